@@ -83,7 +83,7 @@ static std::string rc4_of_content(const script_element& element) {
 struct content_encoder {
     std::string_view element;
     std::string (*encode)(const script_element& element);
-    bool gives_bytes; // written as digits when between plain characters
+    bool is_binary; // written as digits when between plain characters
 };
 
 static constexpr content_encoder encoders[] = {
@@ -109,7 +109,7 @@ static std::string encoded(const script_element& element, bool between_digits) {
         return {};
     }
     const std::string bytes = encoder->encode(element);
-    return encoder->gives_bytes && !between_digits
+    return encoder->is_binary && !between_digits
                ? lib_string("%.*H", bytes.size(), byte_view(bytes))
                : bytes;
 }

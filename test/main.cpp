@@ -31,7 +31,7 @@ static bool is_script(const char* file) {
 
 // Guards against a report that would overwrite a script: one to be run, or one given to -out by
 // mistake.
-static bool takes_place_of_script(const char* report, const std::vector<const char*>& scripts) {
+static bool would_overwrite_script(const char* report, const std::vector<const char*>& scripts) {
     std::error_code none;
     return std::filesystem::is_regular_file(report, none) &&
            (is_script(report) || std::ranges::any_of(scripts, [&](const char* script) {
@@ -63,7 +63,7 @@ int main(int argc, char** argv) {
         if (!arguments[i].starts_with('-') && arguments[i - 1] != "-out" &&
             std::ranges::find(scripts, argv[i]) == scripts.end())
             fprintf(stderr, "Only the scripts behind the first -in are run: not %s\n", argv[i]);
-    if (takes_place_of_script(report, scripts)) {
+    if (would_overwrite_script(report, scripts)) {
         puts("Error: file open failed");
         fprintf(stderr, "%s: the report would take the place of this script\n", report);
         return 1;

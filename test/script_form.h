@@ -3,7 +3,7 @@
 //
 //     static const script_form rel([](sig_event_rel& e, script_fields& f) {
 //         f("cause", e.cause);
-//         f("uui", e.user_user, as::demanded);
+//         f("uui", e.user_user, as::always_compared);
 //     });
 //
 // Scripts use the event's trace name in small letters, "sig_rel", unless the form gives another.
@@ -18,7 +18,7 @@ namespace tarv_os {
 // How a field is read and compared; values combine.
 enum class as : unsigned {
     plain = 0,           // an absent attribute matches anything
-    demanded = 1,        // an absent attribute means an empty field
+    always_compared = 1, // an absent attribute means an empty field
     not_compared = 2,    // scripts set it, checks ignore it
     flags = 4,           // a list of named constants and numbers
     unless_false = 8,    // a truth value: everything but "false" is true
@@ -89,7 +89,7 @@ public:
         if (source_)
             return;
         T sent = field;
-        if (how & as::demanded)
+        if (how & as::always_compared)
             field = T{};
         read(name, field, how);
         if (!(how & (as::not_compared | as::compared_apart)))

@@ -13,7 +13,7 @@ constexpr char closing_tags[] = "</steps></test>";
 
 script_text::script_text(size_t size)
     : size(size), buffer(std::make_unique_for_overwrite<char[]>(size + sizeof closing_tags)),
-      document(buffer.get()), looked_at(xml_io::max_nodes) {
+      document(buffer.get()), was_read(xml_io::max_nodes) {
     buffer[0] = 0;
 }
 
@@ -38,18 +38,18 @@ const char* script_element::attribute(const char* name) const {
     const auto value = text_ ? document().get_attrib_index(index_, name) : xml_io::none;
     if (value == xml_io::none)
         return nullptr;
-    text_->looked_at[value - 1] = true;
+    text_->was_read[value - 1] = true;
     return document().text(value);
 }
 
-script_element script_element::looked_at(xml_io::index index) const {
+script_element script_element::mark_read(xml_io::index index) const {
     if (index != xml_io::none)
-        text_->looked_at[index] = true;
+        text_->was_read[index] = true;
     return {text_, index};
 }
 
 script_element script_element::child(const char* name) const {
-    return text_ ? looked_at(document().get_tag(index_, name)) : script_element();
+    return text_ ? mark_read(document().get_tag(index_, name)) : script_element();
 }
 
 script_element script_element::first_child() const {
@@ -59,7 +59,7 @@ script_element script_element::first_child() const {
 script_element script_element::next_sibling(const char* name) const {
     if (!text_)
         return {};
-    return looked_at(document().get_next_tag(document().parent(index_), name, index_));
+    return mark_read(document().get_next_tag(document().parent(index_), name, index_));
 }
 
 script_element script_element::next_sibling() const {
@@ -68,7 +68,7 @@ script_element script_element::next_sibling() const {
 
 void script_element::ignore() const {
     if (text_)
-        text_->looked_at[index_] = false;
+        text_->was_read[index_] = false;
 }
 
 std::vector<std::string> script_element::ignored() const {
@@ -78,11 +78,11 @@ std::vector<std::string> script_element::ignored() const {
     const xml_io& all = document();
     for (auto at = all.get_first(index_); at != xml_io::none; at = all.get_next(index_, at)) {
         const auto type = all.type(at);
-        if (type == xml_io::node_type::element && text_->looked_at[at])
+        if (type == xml_io::node_type::element && text_->was_read[at])
             std::ranges::move(script_element(text_, at).ignored(), std::back_inserter(found));
         else if (type == xml_io::node_type::element)
             found.push_back(lib_string("<%s>", all.text(at)));
-        else if (type == xml_io::node_type::attribute && !text_->looked_at[at])
+        else if (type == xml_io::node_type::attribute && !text_->was_read[at])
             found.push_back(script_attribute(all.text(at), all.text(at + 1)));
     }
     return found;
@@ -141,7 +141,7 @@ script_element script_file::next_step() {
             return {text_, step};
         }
         if (document.closed(steps_)) {
-            remark_steps_behind();
+            remark_steps_after_end();
             return {};
         }
         if (at_end_) { // nothing but the closing tags may be missing
@@ -151,18 +151,18 @@ script_element script_file::next_step() {
                 broken(result);
             return {};
         }
-        go_on_from(step, size);
+        drop_before(step, size);
     }
 }
 
 // Steps after an early end tag, or a second script pasted after the first, would be ignored
 // silently. Only a script made from a report has something else there, the report's list of
 // objects.
-void script_file::remark_steps_behind() {
+void script_file::remark_steps_after_end() {
     const xml_io& document = text_->document;
-    const auto behind = document.get_next_tag(document.parent(steps_), nullptr, steps_);
-    const char* found = behind == xml_io::none ? strstr(document.resume_position(), "<steps>")
-                                               : document.text(behind);
+    const auto next = document.get_next_tag(document.parent(steps_), nullptr, steps_);
+    const char* found =
+        next == xml_io::none ? strstr(document.resume_position(), "<steps>") : document.text(next);
     if (!found || !strcmp(found, "objects"))
         return;
     position_ = position_of(found);
@@ -170,7 +170,7 @@ void script_file::remark_steps_behind() {
 }
 
 // Drops everything before the step, or everything parsed so far if it is none.
-void script_file::go_on_from(xml_io::index step, size_t size) {
+void script_file::drop_before(xml_io::index step, size_t size) {
     const xml_io& old = text_->document;
     const char* kept = step == xml_io::none ? old.resume_position() : old.text(step);
     const size_t needed = sizeof "test" + sizeof "steps" + (old.end_position() - kept) + 1;

@@ -19,7 +19,7 @@ struct script_text {
     size_t size; // with the closing zero byte
     std::unique_ptr<char[]> buffer;
     xml_io document;
-    std::vector<bool> looked_at; // the elements and attributes read so far
+    std::vector<bool> was_read; // for each element and attribute
 };
 
 // A place in a script file, as shown to its author.
@@ -52,8 +52,8 @@ private:
     };
 
     void read();
-    void go_on_from(xml_io::index step, size_t size);
-    void remark_steps_behind();
+    void drop_before(xml_io::index step, size_t size);
+    void remark_steps_after_end();
     size_t position_of(const char* text) const; // in the file
     [[noreturn]] void broken(xml_io::result result);
 

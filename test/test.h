@@ -40,7 +40,7 @@ public:
     void ignore() const;
 
 private:
-    script_element looked_at(xml_io::index index) const;
+    script_element mark_read(xml_io::index index) const;
 
     std::shared_ptr<script_text> text_; // null: none
     xml_io::index index_ = xml_io::none;

@@ -35,8 +35,8 @@ void test_engine::error(const char* text) {
     printf("Error: %s\n", text);
     fflush(stdout);
     if (!std::exchange(failed_, true)) { // otherwise writing the error has failed itself
-        if (acts_)
-            remark_ignored(executed_, executed_at_, false);
+        if (later_steps_taken_)
+            remark_on_ignored(executed_, executed_at_, false);
         if (!files_.empty() && files_.back().has_too_many_nodes())
             remark("too many short steps in one file; include a second one");
         const std::string help = explanation();
@@ -84,9 +84,9 @@ static std::string why_unclosed(const script_element& step) {
 script_element test_engine::advance() {
     if (std::exchange(put_back_, false))
         return step_;
-    if (std::exchange(answers_, false))
-        remark_ignored(step_, place(), true);
-    acts_ = true;
+    if (std::exchange(check_taken_, false))
+        remark_on_ignored(step_, place(), true);
+    later_steps_taken_ = true;
     for (;;) {
         if (files_.empty()) {
             used_up_ = scripts_.empty();
@@ -128,13 +128,13 @@ script_element test_engine::next_step_of(const char* object) {
         step = advance();
     }
     const char* named = step.attribute("obj");
-    answers_ = !strcmp(step.name(), "chk") && named && !strcmp(named, object);
-    return answers_ ? step : script_element();
+    check_taken_ = !strcmp(step.name(), "chk") && named && !strcmp(named, object);
+    return check_taken_ ? step : script_element();
 }
 
 void test_engine::put_back() {
     put_back_ = true;
-    answers_ = false;
+    check_taken_ = false;
 }
 
 void test_engine::run() {
@@ -169,9 +169,9 @@ void test_engine::execute(const script_element& step) {
         fail("obj not found");
     executed_ = step;
     executed_at_ = place();
-    acts_ = false;
+    later_steps_taken_ = false;
     object->exe(step);
-    remark_ignored(std::exchange(executed_, {}), executed_at_, true);
+    remark_on_ignored(std::exchange(executed_, {}), executed_at_, true);
 }
 
 // ---- Remarks for the author
@@ -192,7 +192,8 @@ void test_engine::remark(const std::string& text, const script_place& place) {
 
 // Objects ignore what they don't know, so without this remark a typing error shows late, if at all.
 // While a step is not done, further commands in it may still be read.
-void test_engine::remark_ignored(const script_element& step, const script_place& place, bool done) {
+void test_engine::remark_on_ignored(const script_element& step, const script_place& place,
+                                    bool done) {
     for (const std::string& text : step.ignored()) {
         const std::string element = text[0] == '<' ? text.substr(1, text.size() - 2) : "";
         const bool is_command = !element.empty() && step.child(element.c_str());

@@ -43,7 +43,7 @@ private:
 
     script_place place() const; // where the script is
     void remark(const std::string& text, const script_place& place);
-    void remark_ignored(const script_element& step, const script_place& place, bool done);
+    void remark_on_ignored(const script_element& step, const script_place& place, bool done);
     std::string explanation() const;
 
     test_report report_;
@@ -52,13 +52,13 @@ private:
     std::string file_name_;           // of the last one
     script_element step_;             // the last one that was taken
     bool put_back_ = false;
-    bool answers_ = false; // the step is a check that its object has received
-    bool used_up_ = false; // there are no more steps
+    bool check_taken_ = false; // the step is a check that its object has received
+    bool used_up_ = false;     // there are no more steps
     bool failed_ = false;
 
     script_element executed_; // the "exe" step that runs
     script_place executed_at_;
-    bool acts_ = false;              // modules have taken steps that follow it
+    bool later_steps_taken_ = false; // modules have taken steps that follow it
     std::vector<remark_at> remarks_; // the latest last
 };
 

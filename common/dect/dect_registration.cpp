@@ -111,8 +111,8 @@ signaling_config dect_registrar(const char* name, serial& user, uint16_t port) {
     return config;
 }
 
-signaling_config dect_registration(const char* name, serial& user, const dect_registrar_place& at,
-                                   packet alias) {
+signaling_config dect_registration(const char* name, serial& user,
+                                   const dect_registration_target& at, packet alias) {
     signaling_config config = dect_signaling(voip_type::reg_gateway, name, user);
     config.addr = at.addr;
     config.alt_gk = at.alternate;

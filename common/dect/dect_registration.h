@@ -74,14 +74,14 @@ const char* dect_reason_text(uint16_t reason); // "Reason unknown." for any othe
 signaling_config dect_registrar(const char* name, serial& user, uint16_t port);
 
 // Address and credentials for registering at another master.
-struct dect_registrar_place {
+struct dect_registration_target {
     ip_addr addr;
     ip_addr alternate;
     text gk_id;
     octets key; // voip_provider::protect_password() of the password
 };
-signaling_config dect_registration(const char* name, serial& user, const dect_registrar_place& at,
-                                   packet alias);
+signaling_config dect_registration(const char* name, serial& user,
+                                   const dect_registration_target& at, packet alias);
 
 constexpr uint32_t dect_call_options = 6; // of calls between masters and radios
 

@@ -53,7 +53,7 @@ uint16_t dectendpoint::update_from(dectendpoint& read_again) {
     return changes;
 }
 
-void dectendpoint::become(std::string other_ipei) {
+void dectendpoint::change_ipei(std::string other_ipei) {
     ipei = std::move(other_ipei);
     subscription = {};
     cki.clear();
@@ -61,16 +61,16 @@ void dectendpoint::become(std::string other_ipei) {
     user_assigned_ = false;
 }
 
-bool dectendpoint::give_to(dectuser_if& user) {
+bool dectendpoint::assign_to(dectuser_if& user) {
     user_ = &user;
     if (!std::exchange(anonymous_, false))
         return false;
-    stay();
+    cancel_removal();
     time_stamp_ = 0;
     return true;
 }
 
-void dectendpoint::leave_user(std::string shown, std::string code) {
+void dectendpoint::unassign(std::string shown, std::string code) {
     user_ = nullptr;
     anonymous_ = true;
     user_assigned_ = false;

@@ -3,7 +3,7 @@
 
 #include "common/dect/dectendpoint_if.h"
 #include "common/dect/protocol/handset_entry.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 
 namespace tarv_os {
 
@@ -43,11 +43,11 @@ public:
 
     // Takes over newer data of the same handset. Returns the changes as bits of handset_change.
     uint16_t update_from(dectendpoint& read_again);
-    void become(std::string other_ipei); // also drops the old subscription and keys
+    void change_ipei(std::string other_ipei); // also drops the old subscription and keys
 
     dectuser_if* owner() const { return user_; }
-    bool give_to(dectuser_if& user); // true if it was anonymous
-    void leave_user(std::string shown, std::string code);
+    bool assign_to(dectuser_if& user); // true if it was anonymous
+    void unassign(std::string shown, std::string code);
     void set_master_id(text id) { master_id_ = std::move(id); }
     const text& directory_value() const { return directory_value_; }
 
@@ -56,10 +56,13 @@ public:
     void set_subscribing(bool on);
     void confirm_subscription() { subscribing_ = subscription_state::confirmed; }
 
-    // A handset that has lost its user is deleted when the timer expires, unless stay() stops it.
-    void ends_with(std::unique_ptr<part_timer> departure) { departure_ = std::move(departure); }
-    void depart(uint32_t ticks) { departure_->start(ticks); }
-    void stay() { departure_->stop(); }
+    // A handset that has lost its user is deleted when the timer expires, unless cancel_removal()
+    // stops it.
+    void set_removal_timer(std::unique_ptr<callback_timer> timer) {
+        removal_timer_ = std::move(timer);
+    }
+    void start_removal(uint32_t ticks) { removal_timer_->start(ticks); }
+    void cancel_removal() { removal_timer_->stop(); }
 
     context_t get_reg_ref() const { return last_radio_; } // of its last radio
     void set_reg_ref(context_t radio) { last_radio_ = radio; }
@@ -75,7 +78,7 @@ private:
     uint64_t time_stamp_ = 0;
     bool user_assigned_ = false;
     subscription_state subscribing_ = subscription_state::idle;
-    std::unique_ptr<part_timer> departure_;
+    std::unique_ptr<callback_timer> removal_timer_;
     context_t last_radio_ = 0;
 };
 

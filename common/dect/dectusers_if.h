@@ -122,7 +122,7 @@ public:
                                       const party_number& dialled) = 0;
 
     // ---- Reports from the master and the radio of this device
-    struct master_choices {
+    struct database_options { // from the master's configuration
         text id;
         uint32_t users_per_page = 50; // directory entries read at a time
         bool inband_dtmf = false;
@@ -132,7 +132,7 @@ public:
     virtual void set_roles(const dect_roles& of_master) = 0;
     virtual void set_protocol(text name) = 0;                          // "H323", towards the PBX
     virtual void set_location_provider(location_provider* master) = 0; // null: it has gone
-    virtual void take_choices(const master_choices& of_master) = 0;
+    virtual void set_options(const database_options& of_master) = 0;
     virtual void radio_started() = 0;
 
 protected:

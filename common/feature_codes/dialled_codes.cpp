@@ -87,7 +87,7 @@ static bool press_softkey(const feature_user& user, const feature_match& code) {
 static void change_forwarding(dtmffty_ep& of, dtmffty_call& call, const feature_match& code,
                               forwarding when, bool on) {
     if (of.user().forwards_locally)
-        call.tell_result(of.local_feature(code));
+        call.send_result(of.local_feature(code));
     else if (on)
         of.forwarding().cf_activate(call, when, code.parameter(0));
     else
@@ -118,7 +118,7 @@ static void run_code(dtmffty_ep& of, dtmffty_call& call, const feature_match& co
     case pin: case lock: case lock0: case dnd: case dnd0: case dnd_int: case dnd_int0: case dnd_ext:
     case dnd_ext0: case cw: case cw0: case logout: case clir: case clir0:
         // clang-format on
-        return call.tell_result(of.local_feature(code));
+        return call.send_result(of.local_feature(code));
     case pick_grp:
         return pick_up(user, call, {.name = ucs2_text(u"*")}, no_park_position);
     case pick_dir:
@@ -133,16 +133,16 @@ static void run_code(dtmffty_ep& of, dtmffty_call& call, const feature_match& co
     case grp:
     case grp0:
         if (!user.settings.group)
-            return call.tell_result(false);
+            return call.send_result(false);
         return of.forwarding().forward_group(call, which == grp);
     case cc0:
-        return call.tell_result(of.completion().cc_cancel());
+        return call.send_result(of.completion().cc_cancel());
     case mwi0:
         return of.messages().update(0);
     case nclir:
     case nclir0:
         of.hide_next_call(which == nclir);
-        return call.tell_result(true);
+        return call.send_result(true);
     case suri:
     case suria:
         return call_service(user, call, code);
@@ -152,7 +152,7 @@ static void run_code(dtmffty_ep& of, dtmffty_call& call, const feature_match& co
         return user.phone.create_call().intercept(call, user.own.number, std::nullopt);
     case softkey:
         if (!code.parameters.empty())
-            call.tell_result(press_softkey(user, code));
+            call.send_result(press_softkey(user, code));
         return;
     case cc:
         return;

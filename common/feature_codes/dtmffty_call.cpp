@@ -12,7 +12,7 @@ namespace tarv_os {
 
 dtmffty_call::dtmffty_call(dtmffty_ep& endpoint, uint16_t level)
     : serial(endpoint.user().cfg.owner(), "DTMFFTY-CALL", level),
-      feature_call_sides(endpoint.user().facilities), endpoint_(&endpoint) {
+      feature_call_sides(endpoint.user().encoding), endpoint_(&endpoint) {
     endpoint.add(*this);
 }
 
@@ -25,7 +25,7 @@ void dtmffty_call::end() {
     dtmffty_call* const asking = partner_;
     unlink();
     if (asking && (state_ == purpose::pickup ||
-                   (state_ == purpose::forwarding_change && !asking->result_told_)))
+                   (state_ == purpose::forwarding_change && !asking->result_sent_)))
         asking->play(feature_signal::congestion);
     else if (asking && state_ == purpose::being_parked)
         asking->disconnect_user(cause_ie::of(cause_normal), feature_signal::confirm, display_);
@@ -79,8 +79,8 @@ feature_request::answer_handler feature_request::on_results(
 void dtmffty_call::confirm_to_partner() {
     if (!partner_)
         return;
-    partner_->result_told_ = true;
-    partner_->tell_result(true);
+    partner_->result_sent_ = true;
+    partner_->send_result(true);
 }
 
 void dtmffty_call::release_after(uint32_t ticks) {
@@ -183,7 +183,7 @@ void dtmffty_call::incoming_call(sig_event_setup setup) {
     if (picked_up && take_pickup(setup, facilities))
         return;
     channel_ = setup.media.channel;
-    if (!transferred && turn_away(setup, remote_controlled))
+    if (!transferred && forward_or_refuse(setup, remote_controlled))
         return;
     user_setup(std::move(setup), facilities);
     awaits_reply_ = endpoint_ && endpoint_->user().forwards_locally &&
@@ -215,7 +215,7 @@ bool dtmffty_call::take_pickup(const sig_event_setup& setup, const std::vector<e
 }
 
 // True if the call is forwarded or refused.
-bool dtmffty_call::turn_away(const sig_event_setup& setup, bool remote_controlled) {
+bool dtmffty_call::forward_or_refuse(const sig_event_setup& setup, bool remote_controlled) {
     constexpr uint8_t plan_bits = 0x0f, private_plan = 9;
     dtmffty_ep& features = *endpoint_;
     const feature_user& user = features.user();

@@ -90,7 +90,7 @@ private:
     void waiting_tone(bool on); // on the user's other calls
     void on_connected();
     bool take_pickup(const sig_event_setup& setup, const std::vector<event>& facilities);
-    bool turn_away(const sig_event_setup& setup, bool remote_controlled);
+    bool forward_or_refuse(const sig_event_setup& setup, bool remote_controlled);
 
     // ---- dtmffty_call_user.cpp; true means that the event has been handled
     bool user_event_in_call(event& e);
@@ -123,7 +123,7 @@ private:
     bool awaits_reply_ = false; // and is forwarded without one
     bool connected_ = false;
     bool waiting_ = false;     // the user's other calls play its call-waiting tone
-    bool result_told_ = false; // the user has received SIG_DISC for the request
+    bool result_sent_ = false; // the user has received SIG_DISC for the request
     p_timer hotline_{*this, hotline_timer};
     p_timer no_reply_{*this, no_reply_timer};
     p_timer guard_{*this, guard_timer};

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-dtmffty_ep::dtmffty_ep(dtmffty_cfg& cfg, forwards where, facilities how)
+dtmffty_ep::dtmffty_ep(dtmffty_cfg& cfg, forwards where, facility_encoding how)
     : user_{cfg, *this, where == forwards::locally, how} {}
 
 dtmffty_ep::~dtmffty_ep() {

@@ -15,9 +15,9 @@ struct ras_event_registration_up;
 class dtmffty_ep : public feature_phone {
 public:
     enum class forwards : uint8_t { in_network, locally };
-    using facilities = feature_call_sides::facilities;
+    using facility_encoding = feature_call_sides::facility_encoding;
 
-    dtmffty_ep(dtmffty_cfg& cfg, forwards where, facilities how);
+    dtmffty_ep(dtmffty_cfg& cfg, forwards where, facility_encoding how);
     dtmffty_ep(const dtmffty_ep&) = delete;
     virtual ~dtmffty_ep();
 
@@ -33,7 +33,8 @@ public:
     void registered(const ras_event_registration_up& up);
     void registration_text(const text& from_registrar);
     void show_diversion_message(std::string_view message);
-    void set_status_shown(bool shown) { status_shown_ = shown; } // makes the dial tone special
+    // While the phone displays a status, such as forwarding, it gets the special dial tone.
+    void set_status_shown(bool shown) { status_shown_ = shown; }
 
     bool dial_allowed(const party_number& dialled);
     void mark_dial_tone(sig_event_setup_ack& ack);

@@ -24,7 +24,7 @@ void feature_call_sides::disconnect_user(cause_ie cause, feature_signal signal, 
         .cause = cause, .display = std::move(display), .signal = {static_cast<uint8_t>(signal)}});
 }
 
-void feature_call_sides::tell_result(bool done) {
+void feature_call_sides::send_result(bool done) {
     disconnect_user(cause_ie::of(cause_normal),
                     done ? feature_signal::confirm : feature_signal::reorder);
 }

@@ -28,21 +28,23 @@ enum class feature_signal : uint8_t {
 
 class feature_call_sides : public retirable {
 public:
-    enum class facilities : uint8_t { pass, convert }; // convert between the sides' encodings
+    // convert: facilities are converted between the sides' encodings
+    enum class facility_encoding : uint8_t { pass, convert };
 
     // A call that has ended sends nothing more.
     void to_network(event e);
     void to_user(event e);
     void play(feature_signal signal);
     void disconnect_user(cause_ie cause, feature_signal signal, octets display = {});
-    void tell_result(bool done);             // of the user's request; also ends the user's side
+    void send_result(bool done);             // of the user's request; also ends the user's side
     void reroute(const std::string& number); // the network calls this number instead; ignores ""
 
     virtual std::vector<event> decode_network_facility(const packet_list& packets) = 0;
     virtual packet_list encode_network_facility(const std::vector<event>& facilities) = 0;
 
 protected:
-    explicit feature_call_sides(facilities how) : converts_(how == facilities::convert) {}
+    explicit feature_call_sides(facility_encoding how)
+        : converts_(how == facility_encoding::convert) {}
 
     // Prepares the network's side for the setup, which is sent next. Adds `request` unless the
     // setup has facilities.

@@ -19,7 +19,7 @@ struct feature_user {
     dtmffty_cfg& cfg;
     feature_phone& phone;
     const bool forwards_locally; // since the network can't
-    const feature_call_sides::facilities facilities;
+    const feature_call_sides::facility_encoding encoding;
     feature_settings settings{};
     sig_party own{};                                 // as registered
     list<dtmffty_call> calls = list<dtmffty_call>(); // the calls own themselves
@@ -28,7 +28,7 @@ struct feature_user {
     sig_event_setup own_setup() const; // for requests that the network answers itself
     // True if the network controls the user's tones and texts.
     bool remote_controlled() const {
-        return facilities == feature_call_sides::facilities::convert && cfg.remotecc();
+        return encoding == feature_call_sides::facility_encoding::convert && cfg.remotecc();
     }
     fty_party own_party() const { return {own.number, own.name}; }
 };

@@ -15,8 +15,8 @@ void btree_base::duplicate_key() {
     assertion_failed("btree-put");
 }
 
-void btree_base::hang(btree_node& parent, bool behind, btree_node* child) {
-    parent.child_[behind] = child;
+void btree_base::hang(btree_node& parent, bool after, btree_node* child) {
+    parent.child_[after] = child;
     if (child)
         child->parent_ = &parent;
     if (parent.count_) // not the head
@@ -50,48 +50,48 @@ btree_node* btree_base::balance(btree_node& node) {
 }
 
 // Joins two balanced trees of any weight and a node that sorts between them.
-btree_node* btree_base::join(btree_node* before, btree_node& middle, btree_node* behind) {
+btree_node* btree_base::join(btree_node* before, btree_node& middle, btree_node* after) {
     btree_node* root = &middle;
-    if (weight(before) > 3 * weight(behind)) {
+    if (weight(before) > 3 * weight(after)) {
         root = before;
-        hang(*root, true, join(root->child_[1], middle, behind));
-    } else if (weight(behind) > 3 * weight(before)) {
-        root = behind;
+        hang(*root, true, join(root->child_[1], middle, after));
+    } else if (weight(after) > 3 * weight(before)) {
+        root = after;
         hang(*root, false, join(before, middle, root->child_[0]));
     } else {
         hang(middle, false, before);
-        hang(middle, true, behind);
+        hang(middle, true, after);
     }
     return balance(*root);
 }
 
 // Joins two adjacent trees, by merging the heavier one into the near end of the lighter one.
-btree_node* btree_base::merge(btree_node* before, btree_node* behind) {
-    if (!before || !behind)
-        return before ? before : behind;
-    if (count_of(behind) < count_of(before))
-        return join(merge(before, behind->child_[0]), *behind, behind->child_[1]);
-    return join(before->child_[0], *before, merge(before->child_[1], behind));
+btree_node* btree_base::merge(btree_node* before, btree_node* after) {
+    if (!before || !after)
+        return before ? before : after;
+    if (count_of(after) < count_of(before))
+        return join(merge(before, after->child_[0]), *after, after->child_[1]);
+    return join(before->child_[0], *before, merge(before->child_[1], after));
 }
 
 // Restores counts and balance from a node up to the root.
 void btree_base::settle(btree_node* from) {
     while (from->count_) {
         btree_node& parent = *from->parent_;
-        const bool behind = parent.child_[1] == from;
-        hang(parent, behind, balance(*from));
+        const bool after = parent.child_[1] == from;
+        hang(parent, after, balance(*from));
         from = &parent;
     }
 }
 
-void btree_base::put(btree_node& node, btree_node* parent, bool behind) {
+void btree_base::put(btree_node& node, btree_node* parent, bool after) {
     if (node.parent_)
         duplicate_key();
     if (!parent) {
         hang(head_, false, &node);
         return;
     }
-    hang(*parent, behind, &node);
+    hang(*parent, after, &node);
     settle(parent);
 }
 
@@ -119,14 +119,14 @@ btree_node* btree_base::outermost(bool last) const {
     return at;
 }
 
-btree_node* btree_base::neighbour(const btree_node& node, bool behind) {
-    if (btree_node* at = node.child_[behind]) {
-        while (at->child_[!behind])
-            at = at->child_[!behind];
+btree_node* btree_base::neighbour(const btree_node& node, bool after) {
+    if (btree_node* at = node.child_[after]) {
+        while (at->child_[!after])
+            at = at->child_[!after];
         return at;
     }
     const btree_node* at = &node;
-    while (at->parent_ && at->parent_->child_[behind] == at)
+    while (at->parent_ && at->parent_->child_[after] == at)
         at = at->parent_;
     return at->parent_ && at->parent_->count_ ? at->parent_ : nullptr;
 }

@@ -63,25 +63,25 @@ protected:
     ~btree_base() { clear(); }
 
     btree_node* root() const { return head_.child_[0]; }
-    static btree_node* child(const btree_node& node, bool behind) { return node.child_[behind]; }
+    static btree_node* child(const btree_node& node, bool after) { return node.child_[after]; }
     static uint32_t count_of(const btree_node* node) { return node ? node->count_ : 0; }
 
     [[noreturn]] static void duplicate_key();
     // Attaches a node to a parent that has no child on that side. With a null parent, the node
     // becomes the root of an empty tree.
-    void put(btree_node& node, btree_node* parent, bool behind);
+    void put(btree_node& node, btree_node* parent, bool after);
     void get(btree_node& node);
     btree_node* outermost(bool last) const;
-    static btree_node* neighbour(const btree_node& node, bool behind);
+    static btree_node* neighbour(const btree_node& node, bool after);
 
 private:
     friend class btree_node;
     static uint32_t weight(const btree_node* node) { return count_of(node) + 1; }
-    static void hang(btree_node& parent, bool behind, btree_node* child);
+    static void hang(btree_node& parent, bool after, btree_node* child);
     static btree_node* rotate(btree_node& node, bool heavy);
     static btree_node* balance(btree_node& node);
-    static btree_node* join(btree_node* before, btree_node& middle, btree_node* behind);
-    static btree_node* merge(btree_node* before, btree_node* behind);
+    static btree_node* join(btree_node* before, btree_node& middle, btree_node* after);
+    static btree_node* merge(btree_node* before, btree_node* after);
     static void settle(btree_node* from);
     static void take_out(btree_node& node);
     static void forget(btree_node* subtree);

@@ -7,14 +7,14 @@ void list_element::remove() {
         owner_->take_out(*this);
 }
 
-bool list_base::put(list_element* behind, list_element& element) {
-    if (element.owner_ || (behind && !holds(*behind)))
+bool list_base::put(list_element* after, list_element& element) {
+    if (element.owner_ || (after && !holds(*after)))
         return false;
     element.owner_ = this;
-    element.previous_ = behind;
-    element.next_ = behind ? behind->next_ : first_;
+    element.previous_ = after;
+    element.next_ = after ? after->next_ : first_;
     (element.next_ ? element.next_->previous_ : last_) = &element;
-    (behind ? behind->next_ : first_) = &element;
+    (after ? after->next_ : first_) = &element;
     ++count_;
     return true;
 }

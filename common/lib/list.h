@@ -49,8 +49,8 @@ protected:
     ~list_base() { clear(); }
 
     void clear();
-    // Inserts the element after `behind`, or at the head if that is null.
-    bool put(list_element* behind, list_element& element);
+    // Inserts the element after `after`, or at the head if that is null.
+    bool put(list_element* after, list_element& element);
     bool take_out(list_element& element); // false: it isn't in this list
     bool holds(const list_element& element) const { return element.owner_ == this; }
     static list_element* next(const list_element& element) { return element.next_; }
@@ -69,7 +69,7 @@ template <class T, class Element = list_element>
 class list : public list_base {
 public:
     using iterator = link_iterator<list, T>;
-    enum class place { before, behind };
+    enum class place { before, after };
 
     // Each returns false and changes nothing if the object is already in a list, or if `other`
     // isn't in this one.
@@ -82,9 +82,9 @@ public:
         return (!other || holds(element_of(*other))) &&
                insert_after(other ? previous(*other) : nullptr, object);
     }
-    // If `other` is null, `before` appends at the tail and `behind` inserts at the head.
+    // If `other` is null, `before` appends at the tail and `after` inserts at the head.
     bool insert(place where, T* other, T& object) {
-        if (where == place::behind)
+        if (where == place::after)
             return insert_after(other, object);
         return other ? insert_before(other, object) : put_tail(object);
     }

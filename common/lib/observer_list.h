@@ -4,7 +4,7 @@
 //         virtual void line_down() = 0;
 //     };
 //     observer_list<line_observer> observers;
-//     observers.tell(&line_observer::line_down);
+//     observers.notify(&line_observer::line_down);
 #pragma once
 
 #include <cstdint>
@@ -92,7 +92,7 @@ public:
     // Calls a member function of each observer, or a function with each. Skips those added
     // meanwhile.
     template <class Message, class... Values>
-    void tell(Message message, Values&&... values) const {
+    void notify(Message message, Values&&... values) const {
         for (walk all(*this); observer* next = all.next();)
             std::invoke(message, static_cast<Observer&>(*next), values...);
     }

@@ -98,7 +98,7 @@ struct packet::record {
 // ---- Making and destroying
 
 packet::packet(const void* bytes, int n, context_t user) {
-    made().user = user;
+    ensure_record().user = user;
     const auto* from = static_cast<const uint8_t*>(bytes);
     for (int done = 0; done < n;) {
         const int size = std::min(n - done, piece);
@@ -113,12 +113,12 @@ packet::packet(const void* bytes, int n, context_t user) {
 packet::packet(byte_view bytes) : packet(bytes.data(), static_cast<int>(bytes.size())) {}
 
 packet::packet(event held) {
-    made().held = std::move(held);
+    ensure_record().held = std::move(held);
 }
 
 packet packet::empty_packet() {
     packet p;
-    p.made();
+    p.ensure_record();
     return p;
 }
 
@@ -136,7 +136,7 @@ packet packet::sized(int n) {
 packet::packet(const packet& other) {
     packet* into = this;
     for (const record* from = other.record_; from; from = from->next.record_) {
-        record& r = into->made();
+        record& r = into->ensure_record();
         r.share_buffers(*from);
         r.sort_key = from->sort_key;
         r.tag_text = from->tag_text;
@@ -165,7 +165,7 @@ packet packet::bytes_only() const {
     return p;
 }
 
-packet::record& packet::made() {
+packet::record& packet::ensure_record() {
     if (!record_)
         record_ = new record;
     return *record_;
@@ -198,7 +198,7 @@ bool packet::equal(const packet& other) const {
 // ---- Adding
 
 void packet::put_tail(const void* bytes, int n) {
-    record& r = made();
+    record& r = ensure_record();
     const auto* from = static_cast<const uint8_t*>(bytes);
     if (n <= 0)
         return;
@@ -223,7 +223,7 @@ void packet::put_tail(byte_view bytes) {
 }
 
 void packet::put_head(const void* bytes, int n) {
-    record& r = made();
+    record& r = ensure_record();
     const auto* from = static_cast<const uint8_t*>(bytes);
     if (n <= 0)
         return;
@@ -253,7 +253,7 @@ void packet::join(packet other) {
     if (!other.record_)
         return;
     constexpr int largest_crumb = 64; // a separate buffer would take more memory than so few bytes
-    record& r = made();
+    record& r = ensure_record();
     record& o = *other.record_;
     if (r.last && o.length <= largest_crumb)
         return put_tail(other.str());
@@ -519,7 +519,7 @@ int32_t packet::sort_key() const {
 }
 
 void packet::set_sort_key(int32_t key) {
-    made().sort_key = key;
+    ensure_record().sort_key = key;
 }
 
 context_t packet::user() const {
@@ -527,11 +527,11 @@ context_t packet::user() const {
 }
 
 void packet::set_user(context_t user) {
-    made().user = user;
+    ensure_record().user = user;
 }
 
 void packet::set_tag(const char* text, uint32_t value) {
-    made().tag_text = text;
+    ensure_record().tag_text = text;
     record_->tag_value = value;
 }
 

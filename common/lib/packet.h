@@ -109,7 +109,7 @@ public:
 private:
     struct buffer;
     struct record;
-    record& made();
+    record& ensure_record();
     template <class Visit>
     int walk(packet_cursor& at, int n, Visit visit) const;
 

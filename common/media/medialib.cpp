@@ -36,7 +36,7 @@ medialib::~medialib() {
     if (waiting_)
         waiting_->close();
     if (owned_ && !close_pending_ && serial_is_alive(&owner)) // the borrower then closes it
-        peer_.tell(channel_event_media_unbind{});
+        peer_.send_to_peer(channel_event_media_unbind{});
 }
 
 std::string medialib::media_state() const {
@@ -107,7 +107,7 @@ void medialib::bind_request(serial& from) {
 
 void medialib::accept(serial& from) {
     peer_.set(&from);
-    peer_.tell(channel_event_media_bind{});
+    peer_.send_to_peer(channel_event_media_bind{});
 }
 
 void medialib::media_bind(serial& binder) {
@@ -117,7 +117,7 @@ void medialib::media_bind(serial& binder) {
     if (current_->bind(binder))
         current_ = nullptr;
     if (close_pending_)
-        peer_.tell(channel_event_media_unbind{});
+        peer_.send_to_peer(channel_event_media_unbind{});
 }
 
 void medialib::media_bind_cancel() {
@@ -137,9 +137,9 @@ void medialib::media_bind_complete(media_channel* borrowed) {
 // An owner asks for its lent channel back. Without any channel there is nothing to return.
 void medialib::media_unbind(serial& from) {
     if (!close_pending_ && owned_)
-        peer_.tell(channel_event_media_unbind{});
+        peer_.send_to_peer(channel_event_media_unbind{});
     else if (!close_pending_ && !current_)
-        peer_.tell(channel_event_media_unbind_complete{});
+        peer_.send_to_peer(channel_event_media_unbind_complete{});
     peer_.set(nullptr);
     if (current_ != owned_ && current_)
         std::exchange(current_, owned_)->media_unbind(from);
@@ -168,7 +168,7 @@ bool medialib::media_close() {
         unused->close();
     if (std::exchange(close_pending_, true) || offered_)
         return false;
-    peer_.tell(channel_event_media_unbind{});
+    peer_.send_to_peer(channel_event_media_unbind{});
     peer_.set(nullptr);
     return false;
 }

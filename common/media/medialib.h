@@ -1,7 +1,7 @@
 // The media side of a signalling channel or media endpoint.
 #pragma once
 
-#include "common/media/peer_bearer.h"
+#include "common/media/forwarding_bearer.h"
 
 namespace tarv_os {
 
@@ -68,7 +68,7 @@ private:
     void media_unbind_complete();
     void end_close();
 
-    peer_bearer peer_;                 // has borrowed our channel, or lent us the current one
+    forwarding_bearer peer_;           // has borrowed our channel, or lent us the current one
     media_channel* current_ = nullptr; // null while our own is lent
     media_channel* owned_ = nullptr;
     media_channel* waiting_ = nullptr; // replaces the one that is being closed

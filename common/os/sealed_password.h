@@ -21,7 +21,7 @@ Block password_block(std::string_view password) {
 
 // Encrypts or decrypts a copy of the block. Each block uses the key stream from its start.
 template <class Block>
-Block under_key(Block block, byte_view key) {
+Block ciphered(Block block, byte_view key) {
     cipher_block(block, key);
     return block;
 }

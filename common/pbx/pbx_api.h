@@ -3,7 +3,7 @@
 // part you use.
 //
 // The folders, the lowest layer first. Each includes only those before it, with a few exceptions
-// that the test "rooms" lists; users/ and directory/ know each other.
+// that the test "subsystems" lists; users/ and directory/ know each other.
 //
 //   record/     what the directory stores of a user, as plain values, and the number filters
 //   settings/   this PBX's options, modules and secrets (in admin/pbx_secrets.h)

@@ -9,7 +9,7 @@ namespace tarv_os {
 struct cause_name {
     uint8_t value;
     const char* text;
-    const char* told = text; // for SIP peers and call records; null: they get the number
+    const char* external_text = text; // for SIP peers and call records; null: they get the number
 };
 
 static constexpr cause_name cause_names[] = {
@@ -89,9 +89,10 @@ std::string cause_text(uint8_t value) {
                                           : found->text;
 }
 
-std::string cause_text_for_others(uint8_t value) {
+std::string external_cause_text(uint8_t value) {
     const auto* found = std::ranges::find(cause_names, value, &cause_name::value);
-    return found == std::end(cause_names) || !found->told ? std::to_string(value) : found->told;
+    return found == std::end(cause_names) || !found->external_text ? std::to_string(value)
+                                                                   : found->external_text;
 }
 
 } // namespace tarv_os

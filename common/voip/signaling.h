@@ -11,7 +11,7 @@
 //     ph_event.h       tones, digits, raw and fax data; channel_event.h is for media paths
 //     dect_event.h     events between a DECT master, its radios and the handsets
 //     media/           offered and selected media (channels.h), codecs and keys
-//     call_end.h       the call layer's handle for a call, which closes all in the right order
+//     call_handle.h    the call layer's handle for a call, which closes all in the right order
 //     voip_options.h   the kinds of signalings and calls
 #pragma once
 

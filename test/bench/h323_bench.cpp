@@ -20,17 +20,17 @@ static void time_h323_calls(stopwatch& among_many, stopwatch& among_few) {
     const auto populate = [&](size_t count) {
         while (from.calls.size() < count) {
             from.dial({.media = {.channel = -1}}, with_channel::no);
-            to.accept(with_channel::no).tell(sig_event_conn{});
+            to.accept(with_channel::no).send(sig_event_conn{});
             to.listener.forget();
         }
     };
     auto call = [&] {
         app_call& caller = from.dial({.media = app_media(channels_command::proposal)});
         app_call& callee = to.accept();
-        callee.tell(sig_event_conn{.media = app_media(channels_command::select)});
-        caller.tell(sig_event_rel{});
+        callee.send(sig_event_conn{.media = app_media(channels_command::select)});
+        caller.send(sig_event_rel{});
         for (h323_line* line : {&from, &to}) {
-            if (!line->calls.back().heard_to_the_end().ends_with("SIG_REL"))
+            if (!line->calls.back().received_until_release().ends_with("SIG_REL"))
                 fail("the call was not released");
             line->calls.back().close();
             line->calls.pop_back();

@@ -26,7 +26,7 @@ static void rtp_packet_among_many_channels(benchmark::State& state) {
     const std::string frame(160, 'x');
     const auto out_and_in = [&] {
         all.front().say(frame);
-        if (all.front().take_sound() != frame)
+        if (all.front().take_audio() != frame)
             limit_is_broken(state, "no sound");
     };
     compare_in_turns(state, 1.5, 2, [&](stopwatch& among_many, stopwatch& among_few) {

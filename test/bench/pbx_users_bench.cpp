@@ -1,5 +1,5 @@
 // The cost of one user on a PBX that has many others, each with a phone.
-#include "common/pbx/admin/transfer/pbx_upload.h"
+#include "common/pbx/admin/import_export/pbx_upload.h"
 #include "common/pbx/users/pbx_user.h"
 #include "test/bench/ratio.h"
 #include "test/unit/rig/pbx_rig.h"
@@ -55,7 +55,7 @@ RATIO_BENCHMARK(pbx_change_user_among_many);
 static void pbx_import_row_among_many(benchmark::State& state) {
     compare_among_many_users(state, [](pbx_rig& rig) {
         const std::string next = rig.user("anna").record().e164 == "10" ? "11" : "10";
-        const auto import = pbx_upload::create(rig.pbx(), admin_transfers::format::table, {});
+        const auto import = pbx_upload::create(rig.pbx(), admin_import_export::format::table, {});
         if (import->read("anna;anna;" + next, true))
             fail("the row was not read");
         serial_queue_run();

@@ -25,7 +25,7 @@ static void time_visits(stopwatch& among_many, stopwatch& among_few) {
         rig.admit_with_password(own_handle);
         rig.request("REGISTER", {rig.signature()});
         rig.request("REGISTER", {rig.signature() + "Expires: 0\r\n"});
-        if (rig.sent() != "200 200" || rig.gatekeeper.heard() != "RAS_UNREGISTRATION")
+        if (rig.sent() != "200 200" || rig.gatekeeper.received() != "RAS_UNREGISTRATION")
             fail("the phone was not registered");
         forget();
     };

@@ -18,7 +18,7 @@ public:
         rig_.request("BYE");
         app_call& call = rig_.calls.back();
         call.close_channel();
-        if (rig_.sent() != "200" || call.heard() != "SIG_REL")
+        if (rig_.sent() != "200" || call.received() != "SIG_REL")
             fail("the call did not end");
         call.close();
         rig_.calls.pop_back();

@@ -22,14 +22,14 @@ private:
                    "<_dummyvoip_media_channel/><_dummyvoip_channel/><_dummyvoip_signaling/></chk>");
 };
 
-struct call_logic : serial {
-    call_logic() : serial("call logic") {}
+struct call_layer : serial {
+    call_layer() : serial("call layer") {}
 };
 
 // A call from the first ring until it is cleared.
 class live_call {
 public:
-    live_call(call_logic& user, signaling& line)
+    live_call(call_layer& user, signaling& line)
         : user_(user), line_(line), call_(*line.create_call(user, 0, 0, "CALL", false)),
           channel_(call_.create_channel(1, user, 0, "CHANNEL", 0)) {
         user_.send(call_, sig_event_setup{});
@@ -43,7 +43,7 @@ public:
     }
 
 private:
-    call_logic& user_;
+    call_layer& user_;
     signaling& line_;
     call& call_;
     serial* channel_;
@@ -54,7 +54,7 @@ private:
 static void call_among_many(benchmark::State& state) {
     constexpr size_t calls_of_a_line = 10000;
     any_script script;
-    call_logic user;
+    call_layer user;
     const char* const start_line[] = {"VOIP"};
     const std::unique_ptr<module_entity> module(module::find("dummyvoip")->create(start_line));
     auto& provider = provider_in(*module);

@@ -88,7 +88,7 @@ static const script_form file_open([](file_event_open& e, script_fields& f) {
 });
 
 static const script_form file_read_result([](file_event_read_result& e, script_fields& f) {
-    f("eof", e.eof, as::demanded | as::unless_false);
+    f("eof", e.eof, as::always_compared | as::unless_false);
     hex(f, e.data);
 });
 

@@ -9,7 +9,7 @@ static const script_form httpclient_request_form([](httpclient_event_request& e,
     f("url", e.url);
     f("username", e.username);
     f("password", e.password);
-    f("data", e.body, as::demanded);
+    f("data", e.body, as::always_compared);
     f("content-length", e.content_length);
 });
 

@@ -83,7 +83,7 @@ static const script_form socket_accept([](socket_event_accept& e, script_fields&
 static const plain_forms<socket_event_send_result, socket_event_recvfromto_result> data_forms;
 
 static const script_form socket_send([](socket_event_send& e, script_fields& f) {
-    f("data", e.data, as::demanded);
+    f("data", e.data, as::always_compared);
 });
 
 static const script_form socket_sendto([](socket_event_sendto& e, script_fields& f) {

@@ -36,7 +36,7 @@ queued_timer* timer_queue::advance(uint64_t until) {
     }
 }
 
-void timer_queue::begin_anew() {
+void timer_queue::reset() {
     if (std::ranges::all_of(slots_, &slot::empty))
         now_ = base_ = 0;
 }

@@ -26,7 +26,7 @@ public:
     // queue. If there is none, advances to the tick itself and returns null.
     queued_timer* advance(uint64_t until);
 
-    void begin_anew(); // at tick 0, unless a timer is waiting
+    void reset(); // to tick 0, unless a timer is waiting
 
 private:
     using slot = list<queued_timer>;

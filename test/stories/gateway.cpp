@@ -183,13 +183,13 @@ private:
     void acts(const resident& who) {
         a_talk *active = talks_.active(who), *held = talks_.held_by(who),
                *ringing = talks_.ringing_at(who);
-        const bool is_held = active && active->beyond(who).holds;
+        const bool is_held = active && active->peer_of(who).holds;
         const resident& other = one_of(people);
         if (ringing && one_in(2) && !(active && (held || !active->answered)))
             return answers(*ringing);
         if (!active && !ringing && talks_.of(who).size() < 2 && one_in(2))
             return calls(who, other);
-        if (active && held && one_in(2) && !is_held && !held->beyond(who).holds &&
+        if (active && held && one_in(2) && !is_held && !held->peer_of(who).holds &&
             address_of(active->of(who).call) == address_of(held->of(who).call))
             return joins(who, *held, *active);
         if (active && held && active->answered && one_in(3)) {
@@ -201,13 +201,13 @@ private:
         if (held && !active && one_in(2))
             return retrieves(who, *held);
         if (active && active->answered && !who.has_port() && !is_held && one_in(4))
-            return sends_on(who, *active, other);
-        if (held && held->answered && !who.has_port() && !held->beyond(who).holds && one_in(4))
-            return sends_on(who, *held, other);
+            return transfers_to(who, *active, other);
+        if (held && held->answered && !who.has_port() && !held->peer_of(who).holds && one_in(4))
+            return transfers_to(who, *held, other);
         if (active && !who.has_port() && !is_held && !held && !ringing && one_in(5))
-            return loses_to(who, *active, other);
+            return takes_over(other, *active, who);
         if (active && active->answered && who.is_outside() && !is_held && one_in(6))
-            return gives_away(who, *active);
+            return network_transfers(who, *active);
         if (const auto all = talks_.of(who); !all.empty() && one_in(8))
             hangs_up(who, *all[below(all.size())]);
     }
@@ -233,7 +233,7 @@ private:
         if (digits != called.own_number)
             wrong("is called by a wrong number", lib_string("%s: %s", called.name, digits));
         if (called.has_port())
-            call->say(sig_event_cei{.reference = called.port_reference});
+            call->send(sig_event_cei{.reference = called.port_reference});
         return call;
     }
     bool is_busy(const resident& who) {
@@ -253,10 +253,10 @@ private:
         if (!out)
             wrong("the call isn't taken", who.name);
         if (who.has_port())
-            out->say(sig_event_cei{.reference = who.port_reference});
+            out->send(sig_event_cei{.reference = who.port_reference});
         if (by_digits)
             for (const char digit : std::string_view(other.number))
-                out->say(sig_event_info{.cdpn = party_number::from_text({&digit, 1})});
+                out->send(sig_event_info{.cdpn = party_number::from_text({&digit, 1})});
         dialled_[out] = other.number;
         const fake_call_ptr in = rings_at(other);
         if (is_busy(other))
@@ -267,7 +267,7 @@ private:
     void refuses(const resident& who, const fake_call_ptr& in, const fake_call_ptr& out) {
         tell(lib_string("%s is busy", who.name));
         in->hang_up(cause_user_busy);
-        if (!out->is_over() && !str::contains(out->heard(), "SIG_DISC"))
+        if (!out->is_over() && !str::contains(out->received(), "SIG_DISC"))
             wrong("doesn't learn that the other is busy", who.name);
         out->hang_up();
         must_close({in, out}, who);
@@ -285,55 +285,55 @@ private:
         tell(lib_string("%s answers %s", who.name, ringing.caller.who->name));
         ringing.called.call->answer();
         ringing.answered = true;
-        if (!str::contains(ringing.caller.call->heard(), "SIG_CONN"))
+        if (!str::contains(ringing.caller.call->received(), "SIG_CONN"))
             wrong("hears no answer", ringing.names());
     }
     // One phone only notifies the hold, and plays music itself.
     bool holds_by_notice(const resident& who) const { return &who == notifier_; }
     void holds(const resident& who, a_talk& active) {
-        tell(lib_string("%s holds %s", who.name, active.beyond(who).who->name));
+        tell(lib_string("%s holds %s", who.name, active.peer_of(who).who->name));
         fake_call& mine = *active.of(who).call;
         active.of(who).holds = true;
         if (!who.has_port())
-            return mine.say_facility(holds_by_notice(who) ? event(fty_event_hold_notify{})
-                                                          : event(fty_event_remote_hold{}));
-        mine.say(sig_event_hold{});
-        mine.media_says(ph_event_deactivate{});
+            return mine.send_facility(holds_by_notice(who) ? event(fty_event_hold_notify{})
+                                                           : event(fty_event_remote_hold{}));
+        mine.send(sig_event_hold{});
+        mine.send_from_channel(ph_event_deactivate{});
     }
     void retrieves(const resident& who, a_talk& held) {
-        tell(lib_string("%s retrieves %s", who.name, held.beyond(who).who->name));
+        tell(lib_string("%s retrieves %s", who.name, held.peer_of(who).who->name));
         fake_call& mine = *held.of(who).call;
         held.of(who).holds = false;
         if (!who.has_port())
-            return mine.say_facility(holds_by_notice(who) ? event(fty_event_retrieve_notify{})
-                                                          : event(fty_event_remote_retrieve{}));
-        mine.say(sig_event_retrieve{});
-        if (!str::contains(mine.heard(), "SIG_RETRIEVE_ACK"))
+            return mine.send_facility(holds_by_notice(who) ? event(fty_event_retrieve_notify{})
+                                                           : event(fty_event_remote_retrieve{}));
+        mine.send(sig_event_retrieve{});
+        if (!str::contains(mine.received(), "SIG_RETRIEVE_ACK"))
             wrong("can't retrieve", who.name);
     }
     void hangs_up(const resident& who, a_talk& one) {
         a_talk ended = talks_.take(one);
-        tell(lib_string("%s hangs up on %s", who.name, ended.beyond(who).who->name));
+        tell(lib_string("%s hangs up on %s", who.name, ended.peer_of(who).who->name));
         ended.of(who).call->hang_up();
-        if (!ended.beyond(who).call->is_over()) // the other party hears a tone first
-            ended.beyond(who).call->hang_up();
+        if (!ended.peer_of(who).call->is_over()) // the other party hears a tone first
+            ended.peer_of(who).call->hang_up();
         must_close({ended.caller.call, ended.called.call}, who);
     }
 
     // ---- Transfers
 
     void joins(const resident& who, a_talk& held, a_talk& active) {
-        if (held.beyond(who).who == active.beyond(who).who)
+        if (held.peer_of(who).who == active.peer_of(who).who)
             return;
         a_talk first = talks_.take(held), second = talks_.take(active);
-        const a_talk::side one = first.beyond(who), other = second.beyond(who);
+        const a_talk::side one = first.peer_of(who), other = second.peer_of(who);
         const fake_call_ptr mine = first.of(who).call, mine_too = second.of(who).call;
         tell(lib_string("%s joins %s and %s", who.name, one.who->name, other.who->name));
         if (who.has_port()) {
             const bool one_gateway = at_one_gateway(one.call, other.call);
             const bool by_order = !flag_.empty() && &line_of(who) == isdn_.get() && one_in(3);
             if (by_order)
-                (one_in(2) ? mine : mine_too)->say_facility(fty_event_q950_ect_execute{});
+                (one_in(2) ? mine : mine_too)->send_facility(fty_event_q950_ect_execute{});
             leaves_both(mine, mine_too, by_order);
             if (one_gateway && !by_order && one_in(2)) {
                 tell("their gateway joins them itself");
@@ -344,8 +344,8 @@ private:
             if (one_gateway)
                 run_for(6 * ticks_per_second); // it doesn't join them
         } else {
-            mine_too->say_facility(fty_event_ct_identify{});
-            mine->say_facility(
+            mine_too->send_facility(fty_event_ct_identify{});
+            mine->send_facility(
                 fty_event_ct_initiate{.id = mine_too->last<fty_event_ct_identify_result>().id});
         }
         must_close({mine, mine_too}, who);
@@ -358,16 +358,16 @@ private:
             tell("the held call ends first");
         for (const fake_call_ptr& each : {first, second})
             if (!each->closed())
-                each->say(sig_event_rel{.transfer = !after_order});
+                each->send(sig_event_rel{.transfer = !after_order});
     }
-    void sends_on(const resident& who, a_talk& active, const resident& target) {
-        const resident& sent = *active.beyond(who).who;
+    void transfers_to(const resident& who, a_talk& active, const resident& target) {
+        const resident& sent = *active.peer_of(who).who;
         if (active.has(target) || !can_call(sent, target))
             return;
         a_talk former = talks_.take(active);
-        const fake_call_ptr mine = former.of(who).call, theirs = former.beyond(who).call;
+        const fake_call_ptr mine = former.of(who).call, theirs = former.peer_of(who).call;
         tell(lib_string("%s sends %s to %s", who.name, sent.name, target.name));
-        mine->say_facility(
+        mine->send_facility(
             fty_event_ct_initiate{.rerouting = party_number::from_text(target.number)});
         const fake_call_ptr in = rings_at(target);
         if (!talks_.of(target).empty() || one_in(6)) {
@@ -380,28 +380,28 @@ private:
     }
     // The network of an outside party transfers the call to another number, perhaps after holding
     // it.
-    void gives_away(const resident& who, a_talk& active) {
+    void network_transfers(const resident& who, a_talk& active) {
         if (flag_.empty()) // numbers in facilities pass as they are
             return;
         fake_call& mine = *active.of(who).call;
         const std::string heir = std::to_string(300 + below(600));
         tell(lib_string("%s gives his call to 0%s", who.name, heir));
         if (one_in(2))
-            mine.say_facility(holds_by_notice(who) ? event(fty_event_hold_notify{})
-                                                   : event(fty_event_remote_hold{}));
-        mine.say_facility(fty_event_ct_complete{.redirection = {party_number::from_text(heir)}});
+            mine.send_facility(holds_by_notice(who) ? event(fty_event_hold_notify{})
+                                                    : event(fty_event_remote_hold{}));
+        mine.send_facility(fty_event_ct_complete{.redirection = {party_number::from_text(heir)}});
         replaced_[active.of(who).call] = "0" + heir;
     }
     // The heir takes over the call by its transfer identity.
-    void loses_to(const resident& who, a_talk& active, const resident& heir) {
-        const resident& party = *active.beyond(who).who;
+    void takes_over(const resident& heir, a_talk& active, const resident& who) {
+        const resident& party = *active.peer_of(who).who;
         if (active.has(heir) || heir.has_port() || !talks_.of(heir).empty() ||
             !can_call(heir, party))
             return;
         a_talk former = talks_.take(active);
         const fake_call_ptr lost = former.of(who).call;
         tell(lib_string("%s takes %s from %s", heir.name, party.name, who.name));
-        lost->say_facility(fty_event_ct_identify{});
+        lost->send_facility(fty_event_ct_identify{});
         sig_event_setup setup = relay_.setup_to(
             party.number,
             event_list(fty_event_ct_setup{lost->last<fty_event_ct_identify_result>().id}));
@@ -410,9 +410,9 @@ private:
         if (!out)
             wrong("can't take a call over", heir.name);
         dialled_[out] = party.number;
-        out->say(sig_event_conn_ack{});
+        out->send(sig_event_conn_ack{});
         must_close({lost}, who);
-        talks_.push_back({{&heir, out}, {&party, former.beyond(who).call}, former.answered});
+        talks_.push_back({{&heir, out}, {&party, former.peer_of(who).call}, former.answered});
     }
 
     const std::string flag_ = one_in(2) ? "i" : "";

@@ -37,7 +37,7 @@ public:
         for (desk& each : desks_)
             if (each.call)
                 hangs_up(each);
-        for (const dect_box* radio : {&kitchen_, &lobby_})
+        for (const dect_device* radio : {&kitchen_, &lobby_})
             for (const fake_call_ptr& call : radio->air().open_calls())
                 call->hang_up(); // a waiting call rings when the others have ended
         rig_.wait(20 * ticks_per_second);
@@ -63,7 +63,7 @@ private:
             return datagram_fate::arrives;
         };
         const auto word = [] { return ph_event_send{.data = packet("hello"), .payload_type = 8}; };
-        anna_->media_says(word());
+        anna_->send_from_channel(word());
         for (const auto& each : rig_.forwarder.open) { // after a walk, from radio to radio
             const auto* other = alive_as<fake_forwarder::channel>(each->peer.get());
             if (each->active && other && str::view(other->name()) == handover)
@@ -89,7 +89,7 @@ private:
     }
     void check() {
         for (const desk& each : desks_)
-            if (each.call && str::contains(each.call->call.heard_to_the_end(), "SIG_REL"))
+            if (each.call && str::contains(each.call->call.received_until_release(), "SIG_REL"))
                 wrong("a call has ended", each.name);
         if (!active_)
             return;
@@ -114,7 +114,7 @@ private:
                 idle.push_back(&each);
         return idle.empty() ? nullptr : idle[below(idle.size())];
     }
-    void arrives_at(dect_box& radio) {
+    void arrives_at(dect_device& radio) {
         radio_ = &radio;
         radio.air_says(sig_event_dect_req{.ipei = ipei});
         radio.air_says(sig_event_dect_location_update{.ref = radio.reference(ipei),
@@ -192,17 +192,17 @@ private:
         is_released(std::exchange(active_, nullptr));
     }
     void walks() {
-        dect_box& to = radio_ == &kitchen_ ? lobby_ : kitchen_;
+        dect_device& to = radio_ == &kitchen_ ? lobby_ : kitchen_;
         tell("anna walks to the other radio");
         to.air_says(sig_event_dect_req{.ipei = ipei});
         const fake_call_ptr now = to.dial(ipei, "", event_list(fty_event_tarvelonics_handover{}));
         if (!now)
             wrong("the radio doesn't take the handset");
-        anna_->say_facility(fty_event_tarvelonics_handover_result{});
+        anna_->send_facility(fty_event_tarvelonics_handover_result{});
         rig_.wait(50);
-        now->say_facility(fty_event_tarvelonics_handover_complete{});
+        now->send_facility(fty_event_tarvelonics_handover_complete{});
         rig_.wait(50);
-        anna_->say(sig_event_disc{});
+        anna_->send(sig_event_disc{});
         anna_->hang_up();
         anna_ = now;
         radio_ = &to;
@@ -250,14 +250,14 @@ private:
     void is_sent_to(desk& other) {
         desk& sender = *std::exchange(active_, &other);
         tell(lib_string("%s sends anna to %s", sender.name, other.name));
-        sender.call->call.tell(sig_event_facility{facility_at(
+        sender.call->call.send(sig_event_facility{facility_at(
             *sender.phone,
             fty_event_ct_initiate{.rerouting = party_number::from_text(other.number)})});
         rig_.wait(100);
         other.call = &rig_.answer(*other.phone);
         rig_.wait(200);
         agreeing_party& left = *std::exchange(sender.call, nullptr);
-        if (!str::contains(left.call.heard_to_the_end(), "SIG_REL"))
+        if (!str::contains(left.call.received_until_release(), "SIG_REL"))
             rig_.hangs_up(left);
         else
             left.call.close();
@@ -266,11 +266,11 @@ private:
     const bool has_sip_ = one_in(2); // the DECT system, towards the PBX
     dect_office rig_{has_sip_ ? "/prot SIP" : "",
                      has_sip_ ? dect_office::stacks::sip : dect_office::stacks::h323};
-    dect_box &kitchen_ = rig_.kitchen, &lobby_ = rig_.add_radio(2);
+    dect_device &kitchen_ = rig_.kitchen, &lobby_ = rig_.add_radio(2);
     std::array<desk, 3> desks_{{{"bob", "20", &rig_.bob},
                                 {"carl", "30", &rig_.carl},
                                 {"dora", "40", &rig_.add_phone("dora", "40")}}};
-    dect_box* radio_ = &kitchen_;
+    dect_device* radio_ = &kitchen_;
     fake_call_ptr anna_; // the handset's call at its radio, the same for all parties
     desk *active_ = nullptr, *held_ = nullptr, *waiting_ = nullptr;
 };

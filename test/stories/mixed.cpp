@@ -51,7 +51,7 @@ public:
         settle();
         at_annas_->close_channel(); // her call can't end before this
         follow(50);
-        if (!str::contains(at_annas_->heard(), "SIG_REL"))
+        if (!str::contains(at_annas_->received(), "SIG_REL"))
             wrong("a call doesn't end");
         rig_.close_all();
     }
@@ -99,8 +99,8 @@ private:
     void anna_calls() {
         tell("anna calls carl");
         at_annas_ = &anna_->new_call(with_channel::yes);
-        at_annas_->channel.tell(channel_event_init{annas_sound_});
-        at_annas_->tell(
+        at_annas_->channel.send(channel_event_init{annas_sound_});
+        at_annas_->send(
             sig_event_setup{.cdpn = party_number::from_text("30"),
                             .sending_complete = true,
                             .media = {channel_rig::own_media(), channels_command::proposal, -1}});
@@ -115,8 +115,8 @@ private:
         at_carls_ = &carl_->dial("10");
         follow(5);
         at_annas_ = &anna_->accept();
-        at_annas_->channel.tell(channel_event_init{annas_sound_});
-        at_annas_->tell(
+        at_annas_->channel.send(channel_event_init{annas_sound_});
+        at_annas_->send(
             sig_event_conn{.media = {channel_rig::own_media(), channels_command::select, -1}});
     }
 
@@ -169,13 +169,13 @@ private:
             return anna_retrieves();
         tell("anna holds");
         anna_holds_ = true;
-        at_annas_->channel.tell(channel_event_media_reject{});
-        at_annas_->channel.tell(channel_event_pause{});
+        at_annas_->channel.send(channel_event_media_reject{});
+        at_annas_->channel.send(channel_event_pause{});
     }
     void anna_retrieves() {
         tell("anna retrieves");
         anna_holds_ = false;
-        at_annas_->channel.tell(channel_event_unpause_done{.channels = channel_rig::own_media()});
+        at_annas_->channel.send(channel_event_unpause_done{.channels = channel_rig::own_media()});
     }
     void carl_acts() {
         switch (below(5)) {

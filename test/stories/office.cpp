@@ -106,7 +106,7 @@ private:
     // parked.
     static const pbx_connector_api* party_of(const pbx_connector_api& leg) {
         const pbx_connector_api* party = leg.state().is(call_state::connected) ? leg.links().peer()
-                                         : leg.state().is_ringing() ? leg.links().served()
+                                         : leg.state().is_ringing() ? leg.links().calling_leg()
                                                                     : nullptr;
         const bool is_real = party && !party->marks().plays_tone && !party->state().is_parked() &&
                              !party->released() && !leg.released() && !pbx_transfering::of(leg) &&
@@ -168,7 +168,7 @@ private:
     }
     static void check_sound(const phone_call& of, const pbx_connector_api& leg,
                             const pbx_connector_api& party, bool believes_held) {
-        if (leg.marks().is_away || party.marks().is_away || !party.marks().has_media ||
+        if (leg.marks().holds_by_pbx || party.marks().holds_by_pbx || !party.marks().has_media ||
             !party.state().is(call_state::connected))
             return;
         if (const_cast<pbx_connector_api&>(leg).media().partner() != &party)
@@ -241,7 +241,7 @@ private:
         for (phone_call* each : open_calls())
             if (const pbx_connector_api* leg = leg_of(*each);
                 each->who == &who && leg && leg->state().is(call_state::connected))
-                each->call->say_facility(fty_event_hold_notify{});
+                each->call->send_facility(fty_event_hold_notify{});
         sig_event_setup setup = pbx_phone::setup_to(other.number);
         if (one_in(6))
             setup.cgpn = party_number::from_text(lib_string("R%s", who.number));
@@ -266,7 +266,7 @@ private:
             return;
         }
         for (const pbx_connector_api* leg : rig_.user(from.name).calls().legs())
-            if (leg->marks().shown && !leg->released() &&
+            if (leg->marks().is_ordinary && !leg->released() &&
                 (leg->state().is_ringing() || leg->state().is_parked())) {
                 tell(lib_string("%s presses the lamp of %s", who.name, from.name));
                 return begins(
@@ -295,19 +295,19 @@ private:
         switch (below(7)) {
         case 0:
             tell(lib_string("%s holds", name));
-            return of.call->say_facility(fty_event_hold_notify{});
+            return of.call->send_facility(fty_event_hold_notify{});
         case 1:
             tell(lib_string("%s retrieves", name));
-            return of.call->say_facility(fty_event_retrieve_notify{});
+            return of.call->send_facility(fty_event_retrieve_notify{});
         case 2:
             if (&other == of.who)
                 return;
             tell(lib_string("%s sends his party to %s", name, other.name));
-            return of.call->say_facility(
+            return of.call->send_facility(
                 fty_event_ct_initiate{.rerouting = party_number::from_text(other.number)});
         case 3:
             tell(lib_string("%s parks his party at %s", name, other.name));
-            return of.call->say_facility(fty_event_cp_park{
+            return of.call->send_facility(fty_event_cp_park{
                 .parked_to = {party_number::from_text(other.number)}, .park_position = UINT32_MAX});
         case 4:
             return uses_client(*of.who, other);
@@ -320,9 +320,9 @@ private:
             if (second == &held || second->who != held.who)
                 continue;
             tell(lib_string("%s joins his two calls", held.who->name));
-            second->call->say_facility(fty_event_ct_identify{});
+            second->call->send_facility(fty_event_ct_identify{});
             const uint32_t id = second->call->last<fty_event_ct_identify_result>().id;
-            return held.call->say_facility(fty_event_ct_initiate{
+            return held.call->send_facility(fty_event_ct_initiate{
                 .id = id, .rerouting = party_number::from_text(held.who->number)});
         }
     }
@@ -352,7 +352,7 @@ private:
             wrong("can't call any more", lib_string("%s to %s", who.name, other.name));
         in->alert();
         in->answer();
-        if (!str::contains(out->heard(), "SIG_CONN"))
+        if (!str::contains(out->received(), "SIG_CONN"))
             wrong("hears no answer any more", who.name);
         out->hang_up();
         if (!in->is_over())

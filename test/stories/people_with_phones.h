@@ -47,11 +47,11 @@ protected:
             }
         return false;
     }
-    bool somebody_rings() const {
+    bool any_phone_rings() const {
         return std::ranges::any_of(talks_, [](const a_talk& each) { return !each.answered; });
     }
     void time_passes() {
-        const auto seconds = static_cast<uint32_t>(below(somebody_rings() ? 15 : 120));
+        const auto seconds = static_cast<uint32_t>(below(any_phone_rings() ? 15 : 120));
         tell(lib_string("%u s", seconds));
         waits(seconds * ticks_per_second);
     }
@@ -65,7 +65,7 @@ protected:
 
     // Each call sends its own letter for a while. Returns the letters that the other phones
     // received.
-    std::map<conversation*, std::string> what_all_hear() {
+    std::map<conversation*, std::string> received_audio() {
         constexpr int frames = 50, enough = 30;
         std::map<conversation*, std::string> heard;
         letters_.clear();
@@ -75,7 +75,7 @@ protected:
                     each.plays_music ? music : static_cast<char>('a' + letters_.size());
                 letters_[open] = letter;
                 open->ear.played.clear();
-                open->ear.to_say = std::string(frames, letter);
+                open->ear.to_send = std::string(frames, letter);
             }
         for (int frame = 0; frame < frames + 10; ++frame) {
             for (const auto& [call, letter] : letters_)
@@ -89,7 +89,7 @@ protected:
         return heard;
     }
     void check() {
-        std::map<conversation*, std::string> heard = what_all_hear();
+        std::map<conversation*, std::string> heard = received_audio();
         for (const a_talk& each : talks_)
             for (const auto& [side, other] :
                  {std::pair(each.caller, each.called), std::pair(each.called, each.caller)}) {
@@ -132,7 +132,7 @@ protected:
     void acts(phone_user& who) {
         a_talk *active = talks_.active(who), *held = talks_.held_by(who),
                *ringing = talks_.ringing_at(who);
-        const bool is_held = active && active->beyond(who).holds;
+        const bool is_held = active && active->peer_of(who).holds;
         if (ringing && one_in(2) && !(active && (held || !active->answered || is_held)))
             return answers(*ringing);
         if (!active && !ringing && talks_.of(who).size() < 2 && one_in(2))
@@ -142,7 +142,7 @@ protected:
                 hangs_up(who, *active);
         } else if (active && held) {
             if (one_in(2))
-                return transfers(who, *held, *active);
+                return joins(who, *held, *active);
             holds(who, *active);
             retrieves(who, *held);
         } else if (held && one_in(2)) {
@@ -150,7 +150,7 @@ protected:
         } else if (active && !ringing && one_in(3)) {
             holds(who, *active);
         } else if (active && !who.is_outside && one_in(4)) {
-            sends_on(who, *active, one_of(people_));
+            transfers_to(who, *active, one_of(people_));
         } else if (active && one_in(4)) {
             hangs_up(who, *active);
         }
@@ -192,21 +192,22 @@ protected:
             wrong("who sent him on isn't released", ringing.names());
     }
     void holds(phone_user& who, a_talk& active) {
-        tell(lib_string("%s holds %s", who.name, active.beyond(who).who->name));
+        tell(lib_string("%s holds %s", who.name, active.peer_of(who).who->name));
         using kind = desk_phone::hold_kind;
-        who.phone->hold(*active.of(who).call, who.holds_by_notice ? kind::told : kind::asked);
+        who.phone->hold(*active.of(who).call,
+                        who.holds_by_notice ? kind::notified : kind::requested);
         active.of(who).holds = true;
         waits(100);
     }
     virtual void retrieves(phone_user& who, a_talk& held) {
-        tell(lib_string("%s retrieves %s", who.name, held.beyond(who).who->name));
+        tell(lib_string("%s retrieves %s", who.name, held.peer_of(who).who->name));
         who.phone->retrieve(*held.of(who).call);
         held.of(who).holds = false;
         waits(100);
     }
-    void transfers(phone_user& who, a_talk& held, a_talk& active) {
-        phone_user &first = *held.beyond(who).who, &second = *active.beyond(who).who;
-        if (held.beyond(who).holds || &first == &second || (first.is_room && second.is_room))
+    void joins(phone_user& who, a_talk& held, a_talk& active) {
+        phone_user &first = *held.peer_of(who).who, &second = *active.peer_of(who).who;
+        if (held.peer_of(who).holds || &first == &second || (first.is_room && second.is_room))
             return;
         tell(lib_string("%s joins %s and %s", who.name, first.name, second.name));
         a_talk one = talks_.take(held), other = talks_.take(active);
@@ -215,25 +216,25 @@ protected:
         waits(200);
         if (!mine.over || !mine_too.over)
             wrong("who joined two isn't released", who.name);
-        talks_.push_back({one.beyond(who), other.beyond(who), true});
+        talks_.push_back({one.peer_of(who), other.peer_of(who), true});
     }
-    void sends_on(phone_user& who, a_talk& active, phone_user& target) {
+    void transfers_to(phone_user& who, a_talk& active, phone_user& target) {
         if (active.has(target) || target.plays_music ||
             (!target.is_room && !talks_.of(target).empty()) ||
-            (active.beyond(who).who->is_room && target.is_room))
+            (active.peer_of(who).who->is_room && target.is_room))
             return;
         a_talk sent = talks_.take(active);
-        tell(lib_string("%s sends %s to %s", who.name, sent.beyond(who).who->name, target.name));
+        tell(lib_string("%s sends %s to %s", who.name, sent.peer_of(who).who->name, target.name));
         who.phone->transfer(*sent.of(who).call, number_at(who, target).c_str());
-        talks_.push_back({sent.beyond(who), {&target, &rings_at(target)}});
-        senders_[sent.beyond(who).call] = sent.of(who).call;
+        talks_.push_back({sent.peer_of(who), {&target, &rings_at(target)}});
+        senders_[sent.peer_of(who).call] = sent.of(who).call;
         waits(200);
         if (target.is_room)
             answers(talks_.back());
     }
     void hangs_up(phone_user& who, a_talk& active) {
         a_talk ended = talks_.take(active);
-        tell(lib_string("%s hangs up on %s", who.name, ended.beyond(who).who->name));
+        tell(lib_string("%s hangs up on %s", who.name, ended.peer_of(who).who->name));
         who.phone->hang_up(*ended.of(who).call);
         waits(100);
         for (phone_user& each : people_) // the caller that they had transferred has left

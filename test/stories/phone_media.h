@@ -12,7 +12,7 @@ struct phone_abilities {
     std::vector<sdp_stream> streams;
     bool always_new_key = false; // in each description of its media; else one per call
 
-    bool has_sound(bool secure) const {
+    bool has_audio(bool secure) const {
         return std::ranges::any_of(streams, [&](const sdp_stream& each) {
             return each.is_audio() && each.is_secure() == secure;
         });
@@ -21,7 +21,7 @@ struct phone_abilities {
     const sdp_stream* choose(const sdp_description& offer) const {
         const sdp_stream* chosen = nullptr;
         for (const sdp_stream& each : offer.streams)
-            if (each.is_audio() && has_sound(each.is_secure()) &&
+            if (each.is_audio() && has_audio(each.is_secure()) &&
                 each.is_secure() == !each.key.empty() &&
                 (!chosen || (each.is_secure() && !chosen->is_secure())))
                 chosen = &each;
@@ -40,7 +40,7 @@ public:
     void move_to(unsigned port) { port_ = port; }
 
     std::string offer() {
-        reopen_sound();
+        reopen_audio();
         return describe(wants);
     }
     std::string offer_all() { return offer(); } // after an offerless INVITE
@@ -73,48 +73,48 @@ public:
         if (std::ranges::count_if(streams_, &sdp_stream::is_audio) != 1)
             wrong("SIP: an answer without audio, or with all of it", both);
         theirs_ = answer;
-        const sdp_stream& sound = their_sound();
-        if (sound.direction.with(wants) != sound.direction)
+        const sdp_stream& audio = peer_audio();
+        if (audio.direction.with(wants) != audio.direction)
             wrong("SIP: an answer in a direction that wasn't offered", both);
-        if (sound.is_secure() && sound.key.empty())
+        if (audio.is_secure() && audio.key.empty())
             wrong("SIP: SRTP without a key", both);
-        agreed_ = wants.with(sound.direction);
+        agreed_ = wants.with(audio.direction);
     }
 
     // Where it sends its audio, as "192.0.2.61:6100", and where it listens; empty for nowhere.
     std::string sends_to() const {
         return agreed_.sends && !theirs_.text.empty()
-                   ? lib_string("%s:%u", their_sound().addr, their_sound().port)
+                   ? lib_string("%s:%u", peer_audio().addr, peer_audio().port)
                    : "";
     }
     std::string listens_at() const {
-        return agreed_.receives ? lib_string("%s:%u", addr_, port_of(sound())) : "";
+        return agreed_.receives ? lib_string("%s:%u", addr_, port_of(audio())) : "";
     }
     // The keys of both sides; empty without SRTP.
-    std::string own_key() const { return streams_[sound()].is_secure() ? key_ : ""; }
-    std::string their_key() const { return theirs_.text.empty() ? "" : their_sound().key; }
+    std::string own_key() const { return streams_[audio()].is_secure() ? key_ : ""; }
+    std::string peer_key() const { return theirs_.text.empty() ? "" : peer_audio().key; }
 
 private:
     static std::string profile(const sdp_stream& of) {
         return of.formats.substr(0, of.formats.find(' '));
     }
-    size_t sound() const {
+    size_t audio() const {
         return static_cast<size_t>(std::ranges::find_if(streams_, &sdp_stream::is_audio) -
                                    streams_.begin());
     }
-    const sdp_stream& their_sound() const { return theirs_.streams[sound()]; }
+    const sdp_stream& peer_audio() const { return theirs_.streams[audio()]; }
     unsigned port_of(size_t stream) const { return port_ + 2 * static_cast<unsigned>(stream); }
 
-    bool offers_sound(bool secure) const {
+    bool offers_audio(bool secure) const {
         return std::ranges::any_of(streams_, [&](const sdp_stream& each) {
             return each.is_audio() && each.is_secure() == secure;
         });
     }
     // Offers the audio stream that was refused last time, in the same place.
-    void reopen_sound() {
+    void reopen_audio() {
         for (sdp_stream& each : streams_)
-            if (each.kind == "audio" && phone_.has_sound(each.is_secure()) &&
-                !offers_sound(each.is_secure()))
+            if (each.kind == "audio" && phone_.has_audio(each.is_secure()) &&
+                !offers_audio(each.is_secure()))
                 each.port = 1;
     }
     std::string describe(media_direction direction) {

@@ -26,7 +26,7 @@ public:
     void step() override {
         if (gives_up_waiting())
             return;
-        if (network_fails_ && !somebody_rings() && one_in(6))
+        if (network_fails_ && !any_phone_rings() && one_in(6))
             network_fails();
         else if (one_in(12))
             time_passes();
@@ -73,18 +73,18 @@ private:
 
     void does_something(phone_user& who) {
         const std::vector<a_talk*> talks = talks_.of(who);
-        if (talks.size() != 1 || !talks[0]->answered || talks[0]->beyond(who).holds || !one_in(6))
+        if (talks.size() != 1 || !talks[0]->answered || talks[0]->peer_of(who).holds || !one_in(6))
             return acts(who);
         if (who.is_outside)
-            sends_outside(who, *talks[0]);
+            transfers_outside(who, *talks[0]);
         else if (talks[0]->of(who).holds)
-            sends_on(who, *talks[0], one_of(people_));
+            transfers_to(who, *talks[0], one_of(people_));
         else
             holds_for_a_moment(who, *talks[0]);
     }
     void holds_for_a_moment(phone_user& who, a_talk& active) {
         tell(lib_string("%s holds %s for a moment, again and again", who.name,
-                        active.beyond(who).who->name));
+                        active.peer_of(who).who->name));
         for (size_t times = 1 + below(3); times; --times) {
             who.phone->hold(*active.of(who).call);
             run_for(pick({0, 1, 3, 10, 30}));
@@ -94,12 +94,12 @@ private:
         run_for(400);
     }
     // Transfers a party to the carrier's only phone, which is the user's own.
-    void sends_outside(phone_user& who, a_talk& one) {
+    void transfers_outside(phone_user& who, a_talk& one) {
         a_talk sent = talks_.take(one);
-        tell(lib_string("%s sends %s to somebody outside", who.name, sent.beyond(who).who->name));
+        tell(lib_string("%s sends %s to somebody outside", who.name, sent.peer_of(who).who->name));
         who.phone->transfer(*sent.of(who).call, "778");
-        talks_.push_back({sent.beyond(who), {&who, &rings_at(who)}});
-        senders_[sent.beyond(who).call] = sent.of(who).call;
+        talks_.push_back({sent.peer_of(who), {&who, &rings_at(who)}});
+        senders_[sent.peer_of(who).call] = sent.of(who).call;
         run_for(200);
     }
 
@@ -120,8 +120,8 @@ private:
         default:
             tell("a bad cable for 10 s");
             rig_.cable.fate = [this] {
-                return one_in(20) ? pick({datagram_fate::lost, datagram_fate::doubled,
-                                          datagram_fate::overtaken})
+                return one_in(20) ? pick({datagram_fate::lost, datagram_fate::duplicated,
+                                          datagram_fate::reordered})
                                   : datagram_fate::arrives;
             };
             run_for(10 * ticks_per_second);

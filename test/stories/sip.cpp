@@ -94,7 +94,7 @@ private:
         tell("one message in 15 is lost or comes twice");
         rig_.net.fate = [this](const memory_datagram& sent) {
             return sent.to.port != 5060 || !network_.one_in(15) ? datagram_fate::arrives
-                   : network_.one_in(3)                         ? datagram_fate::doubled
+                   : network_.one_in(3)                         ? datagram_fate::duplicated
                                                                 : datagram_fate::lost;
         };
     }
@@ -144,11 +144,11 @@ private:
                         wrong("doesn't send to where the other listens",
                               lib_string("%s to %s: '%s', not '%s'", side.who->name,
                                          other.who->name, to, at));
-                    if (side.call->own_key() != other.call->their_key())
+                    if (side.call->own_key() != other.call->peer_key())
                         wrong("speaks with a key that the other doesn't know",
                               lib_string("%s to %s: '%s', not '%s'", side.who->name,
                                          other.who->name, side.call->own_key(),
-                                         other.call->their_key()));
+                                         other.call->peer_key()));
                 }
     }
 
@@ -175,7 +175,7 @@ private:
         case 2:
             return holds(who, *active);
         case 3:
-            return &other != &who && talks_.of(other).empty() ? sends_on(who, *active, other)
+            return &other != &who && talks_.of(other).empty() ? transfers_to(who, *active, other)
                                                               : void();
         case 4:
             tell(lib_string("%s asks for an offer", who.name));
@@ -211,14 +211,14 @@ private:
     void holds(sip_user& who, a_talk& active) {
         active.of(who).call->wants = pick({media_direction{true, false}, {false, false}});
         active.of(who).holds = true;
-        tell(lib_string("%s holds %s (%s)", who.name, active.beyond(who).who->name,
+        tell(lib_string("%s holds %s (%s)", who.name, active.peer_of(who).who->name,
                         active.of(who).call->wants.text()));
         who.phone->offer(*active.of(who).call);
     }
     void retrieves(sip_user& who, a_talk& held) {
         if (!held.of(who).call->is_settled())
             return;
-        tell(lib_string("%s retrieves %s", who.name, held.beyond(who).who->name));
+        tell(lib_string("%s retrieves %s", who.name, held.peer_of(who).who->name));
         held.of(who).call->wants = {};
         held.of(who).holds = false;
         who.phone->offer(*held.of(who).call);
@@ -226,16 +226,16 @@ private:
     void hangs_up(sip_user& who, a_talk& one) {
         settle();
         a_talk ended = talks_.take(one);
-        tell(lib_string("%s hangs up on %s", who.name, ended.beyond(who).who->name));
+        tell(lib_string("%s hangs up on %s", who.name, ended.peer_of(who).who->name));
         who.phone->hang_up(*ended.of(who).call);
         settle();
         follow(5 * ticks_per_second);
-        if (ended.beyond(who).call->at != sip_phone::stage::over)
+        if (ended.peer_of(who).call->at != sip_phone::stage::over)
             wrong("a call doesn't end", ended.names());
     }
-    void sends_on(sip_user& who, a_talk& active, sip_user& target) {
+    void transfers_to(sip_user& who, a_talk& active, sip_user& target) {
         a_talk former = talks_.take(active);
-        const a_talk::side sent = former.beyond(who);
+        const a_talk::side sent = former.peer_of(who);
         tell(lib_string("%s sends %s to %s", who.name, sent.who->name, target.name));
         who.phone->refer(*former.of(who).call, lib_string("sip:%s@pbx.example", target.number));
         talks_.push_back({sent, {&target, &rings_at(target)}});
@@ -246,7 +246,7 @@ private:
         settle();
         a_talk first = talks_.take(held), second = talks_.take(active);
         sip_phone::call &mine = *first.of(who).call, &mine_too = *second.of(who).call;
-        const a_talk::side one = first.beyond(who), other = second.beyond(who);
+        const a_talk::side one = first.peer_of(who), other = second.peer_of(who);
         tell(lib_string("%s joins %s and %s", who.name, one.who->name, other.who->name));
         who.phone->refer(mine, sip_phone::place_of(mine_too));
         talks_.push_back({one, other, true});

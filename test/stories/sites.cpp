@@ -207,7 +207,7 @@ private:
             return calls(who, other);
         if (held && !active)
             return retrieves(who, *held);
-        if (!active || active->beyond(who).holds)
+        if (!active || active->peer_of(who).holds)
             return;
         if (held)
             return one_in(2) ? joins(who, *held, *active) : void();
@@ -219,15 +219,16 @@ private:
             return parks(who, *active, other);
         case 6:
             return &other != &who && talks_.of(other).empty()
-                       ? sent_by_application(who, *active, other)
+                       ? transfers_by_client(who, *active, other)
                        : void();
         case 7:
-            return &other != &who && talks_.of(other).empty() ? sends_in_vain(who, *active, other)
-                                                              : void();
+            return &other != &who && talks_.of(other).empty()
+                       ? fails_to_transfer(who, *active, other)
+                       : void();
         case 0:
             return hangs_up(who, *active);
         case 1:
-            return &other != &who && talks_.of(other).empty() ? sends_on(who, *active, other)
+            return &other != &who && talks_.of(other).empty() ? transfers_to(who, *active, other)
                                                               : void();
         default:
             return holds(who, *active);
@@ -257,40 +258,40 @@ private:
         ringing.answered = true;
     }
     static void holds(const site_member& who, a_talk& active) {
-        tell(lib_string("%s holds %s", who.name, active.beyond(who).who->name));
-        active.of(who).call->say_facility(fty_event_hold_notify{});
+        tell(lib_string("%s holds %s", who.name, active.peer_of(who).who->name));
+        active.of(who).call->send_facility(fty_event_hold_notify{});
         active.of(who).holds = true;
     }
     static void retrieves(const site_member& who, a_talk& held) {
-        tell(lib_string("%s retrieves %s", who.name, held.beyond(who).who->name));
-        held.of(who).call->say_facility(fty_event_retrieve_notify{});
+        tell(lib_string("%s retrieves %s", who.name, held.peer_of(who).who->name));
+        held.of(who).call->send_facility(fty_event_retrieve_notify{});
         held.of(who).holds = false;
     }
     void hangs_up(const site_member& who, a_talk& one) {
         a_talk ended = talks_.take(one);
-        tell(lib_string("%s hangs up on %s", who.name, ended.beyond(who).who->name));
+        tell(lib_string("%s hangs up on %s", who.name, ended.peer_of(who).who->name));
         ended.of(who).call->hang_up();
         waits(50);
-        if (!ended.beyond(who).call->is_over())
+        if (!ended.peer_of(who).call->is_over())
             wrong("a call doesn't end", ended.names());
     }
     void joins(const site_member& who, a_talk& held, a_talk& active) {
         a_talk first = talks_.take(held), second = talks_.take(active);
-        const a_talk::side one = first.beyond(who), other = second.beyond(who);
+        const a_talk::side one = first.peer_of(who), other = second.peer_of(who);
         const fake_call_ptr mine = first.of(who).call, mine_too = second.of(who).call;
         tell(lib_string("%s joins %s and %s", who.name, one.who->name, other.who->name));
-        mine_too->say_facility(fty_event_ct_identify{});
-        mine->say_facility(
+        mine_too->send_facility(fty_event_ct_identify{});
+        mine->send_facility(
             fty_event_ct_initiate{.id = mine_too->last<fty_event_ct_identify_result>().id,
                                   .rerouting = party_number::from_text(other.who->number)});
         must_end({mine, mine_too}, who);
         talks_.push_back({one, other, second.answered});
     }
-    void sends_on(const site_member& who, a_talk& active, site_member& target) {
+    void transfers_to(const site_member& who, a_talk& active, site_member& target) {
         a_talk former = talks_.take(active);
-        const a_talk::side sent = former.beyond(who);
+        const a_talk::side sent = former.peer_of(who);
         tell(lib_string("%s sends %s to %s", who.name, sent.who->name, target.name));
-        former.of(who).call->say_facility(
+        former.of(who).call->send_facility(
             fty_event_ct_initiate{.rerouting = party_number::from_text(target.number)});
         talks_.push_back({sent, {&target, rings_at(target)}});
         answers(talks_.back());
@@ -311,10 +312,10 @@ private:
             active.has(picker) || talks_.ringing_at(at))
             return;
         a_talk former = talks_.take(active);
-        const a_talk::side party = former.beyond(who);
+        const a_talk::side party = former.peer_of(who);
         tell(lib_string("%s parks %s at %s, and %s takes him", who.name, party.who->name, at.name,
                         picker.name));
-        former.of(who).call->say_facility(fty_event_cp_park{
+        former.of(who).call->send_facility(fty_event_cp_park{
             .parked_to = {party_number::from_text(at.number)}, .park_position = UINT32_MAX});
         must_end({former.of(who).call}, who);
         if (one_in(2))
@@ -339,7 +340,7 @@ private:
         site_member& by = *ringing.called.who;
         a_talk former = talks_.take(ringing);
         tell(lib_string("%s deflects %s to %s", by.name, former.caller.who->name, other.name));
-        former.called.call->say_facility(
+        former.called.call->send_facility(
             fty_event_diversion_callreroute{.called = {party_number::from_text(other.number)}});
         const fake_call_ptr in = rings_at(other);
         must_end({former.called.call}, by);
@@ -347,16 +348,17 @@ private:
     }
     pbx_connector_api* leg_of(const site_member& who) {
         for (pbx_connector_api* leg : who.pbx->user(who.name).calls().legs())
-            if (leg->marks().shown && leg->links().peer() && !leg->state().has(call_flag::holding))
+            if (leg->marks().is_ordinary && leg->links().peer() &&
+                !leg->state().has(call_flag::holding))
                 return leg;
         return nullptr;
     }
-    void sent_by_application(site_member& who, a_talk& active, site_member& target) {
+    void transfers_by_client(site_member& who, a_talk& active, site_member& target) {
         pbx_connector_api* leg = leg_of(who);
         if (!leg || talks_.of(who).size() > 1)
             return;
         a_talk former = talks_.take(active);
-        const a_talk::side sent = former.beyond(who);
+        const a_talk::side sent = former.peer_of(who);
         tell(lib_string("%s's client sends %s to %s", who.name, sent.who->name, target.name));
         if (!redirect(*leg->links().peer(), who.pbx->user(who.name),
                       {party_number::from_text(target.number)}, {}))
@@ -380,11 +382,11 @@ private:
         waits(50);
         talks_.push_back({sent, {&who, again}, true});
     }
-    void sends_in_vain(site_member& who, a_talk& active, site_member& target) {
+    void fails_to_transfer(site_member& who, a_talk& active, site_member& target) {
         a_talk former = talks_.take(active);
-        const a_talk::side sent = former.beyond(who);
+        const a_talk::side sent = former.peer_of(who);
         tell(lib_string("%s sends %s to %s", who.name, sent.who->name, target.name));
-        former.of(who).call->say_facility(
+        former.of(who).call->send_facility(
             fty_event_ct_initiate{.rerouting = party_number::from_text(target.number)});
         const fake_call_ptr in = rings_at(target);
         if (one_in(2)) {
@@ -408,8 +410,8 @@ private:
 
     pbx_surroundings surroundings_;
     memory_network network_;
-    h323_box north_{network_, "NORTH", ip_addr::v4(192, 0, 2, 1)};
-    h323_box south_{network_, "SOUTH", ip_addr::v4(192, 0, 2, 2)};
+    h323_device north_{network_, "NORTH", ip_addr::v4(192, 0, 2, 1)};
+    h323_device south_{network_, "SOUTH", ip_addr::v4(192, 0, 2, 2)};
     // The directories share the variables of this process, so the master's has another name.
     started_pbx master_{"PBX0-m", "/mode master /gk-id pbx.example /loc north /client-enabled",
                         "NORTH_TCP", "NORTH"};

@@ -52,10 +52,10 @@ void play_here(const player& who, unsigned seed, const step_seeds& steps) {
     listeners.Append(new expectations);
     const std::unique_ptr<story> told = who.begin(seed);
     for (const unsigned step : steps) {
-        told->choose_anew(step);
+        told->reseed(step);
         told->step();
     }
-    told->choose_anew(seed);
+    told->reseed(seed);
     told->end();
 }
 

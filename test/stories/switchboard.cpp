@@ -97,7 +97,7 @@ private:
     std::string number_seen_at(a_talk& of, const side& at) {
         const auto dialled = dialled_.find(at.call);
         return !of.answered && dialled != dialled_.end() ? dialled->second->number
-                                                         : number_of(of.beyond(*at.who));
+                                                         : number_of(of.peer_of(*at.who));
     }
     std::string name_of_number(const std::string& number) const {
         for (const member& each : people_)
@@ -142,7 +142,7 @@ private:
         nobody_rings();
     }
     void check_phone(a_talk& of, const side& at) {
-        const side& other = of.beyond(*at.who);
+        const side& other = of.peer_of(*at.who);
         const std::string names = lib_string("%s with %s", at.who->name, other.who->name);
         if (at.call->is_over())
             wrong("a call has ended", names);
@@ -202,7 +202,7 @@ private:
         std::vector<std::string> expected, shown;
         for (a_talk* each : talks_.of(who))
             if (each->answered)
-                expected.insert(expected.end(), 2, number_of(each->beyond(who)));
+                expected.insert(expected.end(), 2, number_of(each->peer_of(who)));
             else if (each->caller.who == &who)
                 expected.push_back(dialled_.at(each->caller.call)->number);
             else
@@ -232,22 +232,22 @@ private:
     void acts(member& who) {
         a_talk *active = talks_.active(who), *held = talks_.held_by(who),
                *ringing = talks_.ringing_at(who);
-        const bool is_held = active && active->beyond(who).holds;
+        const bool is_held = active && active->peer_of(who).holds;
         member& other = one_of(people_);
         if (ringing && one_in(2) && !(active && (held || !active->answered)))
             return answers(*ringing);
         if (!active && !ringing && talks_.of(who).size() < 2 && one_in(2))
             return calls(who, other);
-        if (who.is_user() && active && held && one_in(2) && !is_held && !held->beyond(who).holds)
+        if (who.is_user() && active && held && one_in(2) && !is_held && !held->peer_of(who).holds)
             return joins(who, *held, *active);
         if (who.is_user() && !is_held && active && active->answered && !held && !ringing)
             switch (below(5)) {
             case 0:
                 return holds(who, *active);
             case 1:
-                return sends_on(who, *active, other);
+                return transfers_to(who, *active, other);
             case 2:
-                return sends_on_by_client(who, *active, other);
+                return transfers_by_client(who, *active, other);
             case 3:
                 return parks(who, *active, other);
             default:
@@ -328,13 +328,13 @@ private:
         if (!is_free(*at)) {
             tell(lib_string("%s is busy", at->name));
             in->hang_up(cause_user_busy);
-            return goes_on(*at, {&who, out}) ? void() : must_end({in, out}, who);
+            return forwards_on_busy(*at, {&who, out}) ? void() : must_end({in, out}, who);
         }
         in->alert();
         talks_.push_back({{&who, out}, {at, in}});
     }
     // Forwards a party that finds a member busy. False if nobody takes the call there.
-    bool goes_on(const member& busy, const side& party) {
+    bool forwards_on_busy(const member& busy, const side& party) {
         member* const next = busy.forwards_always ? nullptr : busy.forwards_to;
         const bool is_engaged = next && (next == party.who || !talks_.of(*next).empty());
         if (!next || (next->has == member::device::mobile && is_engaged))
@@ -361,18 +361,18 @@ private:
         ringing.answered = true;
     }
     void holds(member& who, a_talk& active) {
-        tell(lib_string("%s holds %s", who.name, active.beyond(who).who->name));
+        tell(lib_string("%s holds %s", who.name, active.peer_of(who).who->name));
         active.of(who).holds = true;
-        active.of(who).call->say_facility(fty_event_hold_notify{});
+        active.of(who).call->send_facility(fty_event_hold_notify{});
     }
     void retrieves(member& who, a_talk& held) {
-        tell(lib_string("%s retrieves %s", who.name, held.beyond(who).who->name));
+        tell(lib_string("%s retrieves %s", who.name, held.peer_of(who).who->name));
         held.of(who).holds = false;
-        held.of(who).call->say_facility(fty_event_retrieve_notify{});
+        held.of(who).call->send_facility(fty_event_retrieve_notify{});
     }
     void hangs_up(member& who, a_talk& one) {
         a_talk ended = talks_.take(one);
-        tell(lib_string("%s hangs up on %s", who.name, ended.beyond(who).who->name));
+        tell(lib_string("%s hangs up on %s", who.name, ended.peer_of(who).who->name));
         ended.of(who).call->hang_up();
         must_end({ended.caller.call, ended.called.call}, who);
     }
@@ -386,7 +386,7 @@ private:
     // ---- Transfers
 
     // If nobody takes a transferred party, its sender is called back.
-    void comes_back(member& sender, const side& party) {
+    void recalls(member& sender, const side& party) {
         const fake_call_ptr again = rings_at(sender);
         again->alert();
         tell(lib_string("%s is called back", sender.name));
@@ -405,21 +405,21 @@ private:
         tell(lib_string("%s %s", target.name, does ? "answers" : "declines"));
         if (!does) {
             in->hang_up(pick<uint8_t>({cause_user_busy, cause_call_rejected}));
-            return goes_on(target, party);
+            return forwards_on_busy(target, party);
         }
         in->answer();
         talks_.push_back({party, {&target, in}, true});
         return true;
     }
     void joins(member& who, a_talk& held, a_talk& active) {
-        if (held.beyond(who).who == active.beyond(who).who)
+        if (held.peer_of(who).who == active.peer_of(who).who)
             return;
         a_talk first = talks_.take(held), second = talks_.take(active);
-        const side one = first.beyond(who), other = second.beyond(who);
+        const side one = first.peer_of(who), other = second.peer_of(who);
         const fake_call_ptr mine = first.of(who).call, mine_too = second.of(who).call;
         tell(lib_string("%s joins %s and %s", who.name, one.who->name, other.who->name));
-        mine_too->say_facility(fty_event_ct_identify{});
-        mine->say_facility(
+        mine_too->send_facility(fty_event_ct_identify{});
+        mine->send_facility(
             fty_event_ct_initiate{.id = mine_too->last<fty_event_ct_identify_result>().id,
                                   .rerouting = party_number::from_text(other.who->number)});
         must_end({mine, mine_too}, who);
@@ -434,18 +434,18 @@ private:
         }
         tell(lib_string("%s declines", other.who->name));
         other.call->hang_up(cause_call_rejected);
-        if (!goes_on(*other.who, one))
-            comes_back(who, one);
+        if (!forwards_on_busy(*other.who, one))
+            recalls(who, one);
     }
-    void sends_on(member& who, a_talk& active, member& other) {
-        member& sent = *active.beyond(who).who;
+    void transfers_to(member& who, a_talk& active, member& other) {
+        member& sent = *active.peer_of(who).who;
         member* const target = reached(other, sent);
         if (!target || target == &who || &other == &who)
             return;
         a_talk former = talks_.take(active);
-        const side mine = former.of(who), party = former.beyond(who);
+        const side mine = former.of(who), party = former.peer_of(who);
         tell(lib_string("%s sends %s to %s", who.name, sent.name, other.name));
-        mine.call->say_facility(
+        mine.call->send_facility(
             fty_event_ct_initiate{.rerouting = party_number::from_text(other.number)});
         const fake_call_ptr in = rings_at(*target);
         const bool leaves = one_in(2);
@@ -456,16 +456,16 @@ private:
         if (takes(*target, party, in))
             return must_end({mine.call}, who);
         if (leaves)
-            return comes_back(who, party);
+            return recalls(who, party);
         talks_.push_back(former);
     }
-    void sends_on_by_client(member& who, a_talk& active, member& other) {
-        member& sent = *active.beyond(who).who;
+    void transfers_by_client(member& who, a_talk& active, member& other) {
+        member& sent = *active.peer_of(who).who;
         member* const target = reached(other, sent);
         if (!target || target == &who || &other == &who)
             return;
         a_talk former = talks_.take(active);
-        const side party = former.beyond(who);
+        const side party = former.peer_of(who);
         tell(lib_string("%s's client sends %s to %s", who.name, sent.name, other.name));
         who.client->ask(
             "call-transfer",
@@ -473,7 +473,7 @@ private:
         const fake_call_ptr in = rings_at(*target);
         must_end({former.of(who).call}, who);
         if (!takes(*target, party, in))
-            comes_back(who, party);
+            recalls(who, party);
     }
     // The ringing phone deflects the caller to another member.
     void deflects(a_talk& ringing, member& other) {
@@ -483,7 +483,7 @@ private:
             return;
         a_talk former = talks_.take(ringing);
         tell(lib_string("%s deflects %s to %s", by.name, former.caller.who->name, other.name));
-        former.called.call->say_facility(
+        former.called.call->send_facility(
             fty_event_diversion_callreroute{.called = {party_number::from_text(other.number)}});
         const fake_call_ptr in = rings_at(*target);
         must_end({former.called.call}, by);
@@ -495,7 +495,7 @@ private:
         if (!target || target->forwards_to || active.has(*target) || active.has(other))
             return;
         a_talk former = talks_.take(active);
-        const side mine = former.of(who), party = former.beyond(who);
+        const side mine = former.of(who), party = former.peer_of(who);
         tell(lib_string("%s dials %s at his mobile", who.name, other.name));
         press(mine.call, "**");
         music_plays();
@@ -521,7 +521,7 @@ private:
         if (!waits && !does) {
             tell(lib_string("%s declines", target->name));
             in->hang_up(cause_call_rejected);
-            return comes_back(who, party);
+            return recalls(who, party);
         }
         if (!waits)
             takes_next(*target, in);
@@ -548,10 +548,10 @@ private:
             active.has(picker) || talks_.ringing_at(at)) // that call would be picked up instead
             return;
         a_talk former = talks_.take(active);
-        const side party = former.beyond(who);
+        const side party = former.peer_of(who);
         tell(lib_string("%s parks %s at %s, and %s takes him", who.name, party.who->name, at.name,
                         picker.name));
-        former.of(who).call->say_facility(fty_event_cp_park{
+        former.of(who).call->send_facility(fty_event_cp_park{
             .parked_to = {party_number::from_text(at.number)}, .park_position = UINT32_MAX});
         must_end({former.of(who).call}, who);
         if (one_in(2))
@@ -590,8 +590,8 @@ private:
         const fake_call_ptr& call = active.of(who).call;
         tell(lib_string("%s gives his call to %s", who.name, now));
         if (one_in(2))
-            call->say_facility(fty_event_hold_notify{});
-        call->say_facility(fty_event_ct_complete{.redirection = {party_number::from_text(now)}});
+            call->send_facility(fty_event_hold_notify{});
+        call->send_facility(fty_event_ct_complete{.redirection = {party_number::from_text(now)}});
         outside_[call] = now;
     }
 

@@ -228,9 +228,9 @@ private:
     void client_holds(phone_user& who) { // only with a single call
         const std::vector<a_talk*> talks = talks_.of(who);
         if (talks.size() != 1 || !talks[0]->answered || talks[0]->is_held() ||
-            (relay_ && talks[0]->beyond(who).who->is_room)) // the room would hear the music
+            (relay_ && talks[0]->peer_of(who).who->is_room)) // the room would hear the music
             return;
-        tell(lib_string("the client of %s holds %s", who.name, talks[0]->beyond(who).who->name));
+        tell(lib_string("the client of %s holds %s", who.name, talks[0]->peer_of(who).who->name));
         talks[0]->of(who).holds = true;
         held_by_clients_[talks[0]->of(who).call] = leg_of(who).id();
         leg_of(who).hold_request();
@@ -240,7 +240,7 @@ private:
         const auto by_client = held_by_clients_.extract(held.of(who).call);
         if (!by_client)
             return people_with_phones::retrieves(who, held);
-        tell(lib_string("the client of %s retrieves %s", who.name, held.beyond(who).who->name));
+        tell(lib_string("the client of %s retrieves %s", who.name, held.peer_of(who).who->name));
         held.of(who).holds = false;
         const started_pbx& pbx = is_north(who) ? *north_pbx_ : *south_pbx_;
         pbx.pbx().legs().find(by_client.mapped())->retrieve_request();

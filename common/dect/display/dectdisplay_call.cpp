@@ -18,12 +18,12 @@ octets dectdisplay_call::shown(shown_slot slot) const {
 
 // ---- Texts
 
-std::string dectdisplay_call::own_text(uint8_t id) const {
+std::string dectdisplay_call::localised_text(uint8_t id) const {
     return std::string(str::view(dect_text(language_, id)));
 }
 
 // Kelto handsets take the texts of calls in single bytes.
-std::string dectdisplay_call::in_its_characters(std::string_view utf8) const {
+std::string dectdisplay_call::to_handset_charset(std::string_view utf8) const {
     return display_.kelto ? latin1_to_handset_page(str::to_latin1(utf8)) : std::string(utf8);
 }
 
@@ -62,13 +62,13 @@ dectdisplay_call::shown_slot dectdisplay_call::compose(unsigned slot, const call
         const bool original =
             (original_called_ && known(diversion->original_called)) || !known(diversion->diverting);
         const fty_party& party = original ? diversion->original_called : diversion->diverting;
-        add_party(lines, in_its_characters(party.name.utf8()), party.number, ">");
+        add_party(lines, to_handset_charset(party.name.utf8()), party.number, ">");
     } else if (const auto& transfer = info.transfer) {
         constexpr size_t max_name = 96;
         std::string name = str::ucs2_to_utf8(transfer->name.view().substr(0, max_name));
         if (!name.empty())
             name += '\n';
-        add_party(lines, in_its_characters(name), transfer->transferring, ">");
+        add_party(lines, to_handset_charset(name), transfer->transferring, ">");
     }
     slots_[slot].show(
         display_.coding < 2 ? dect_display_format_call(lines, display_, slots_[slot].digits) : "");

@@ -69,10 +69,10 @@ private:
                    const char* style) const;
     shown_slot put_text(unsigned slot, std::string_view text); // formatted like an idle display
     shown_slot put_text(unsigned slot, uint8_t text_id) {
-        return put_text(slot, own_text(text_id));
+        return put_text(slot, localised_text(text_id));
     }
-    std::string own_text(uint8_t id) const; // in the handset's language
-    std::string in_its_characters(std::string_view utf8) const;
+    std::string localised_text(uint8_t id) const; // in the handset's language
+    std::string to_handset_charset(std::string_view utf8) const;
     std::string first_line(const slot& of) const;
     octets shown(shown_slot slot) const;
 

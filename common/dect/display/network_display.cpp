@@ -94,7 +94,7 @@ dectdisplay_call::shown_slot dectdisplay_call::show_retrieved(unsigned call) {
 
 // The name of a parking place is "line@building" or only "line".
 dectdisplay_call::shown_slot dectdisplay_call::show_parked(const sig_party& party) {
-    const std::string parked = own_text(dect_text_id::parked), place = party.name.utf8();
+    const std::string parked = localised_text(dect_text_id::parked), place = party.name.utf8();
     std::string_view second = place;
     const std::string_view first = str::take_until(second, "@");
     repeats_ = repeat_limit - 1; // shown once
@@ -104,7 +104,7 @@ dectdisplay_call::shown_slot dectdisplay_call::show_parked(const sig_party& part
 
 void dectdisplay_call::take_name(fty_event_name_identification& identified, call_info& info) {
     constexpr size_t max_name = 256;
-    info.name = in_its_characters(identified.name);
+    info.name = to_handset_charset(identified.name);
     if (!display_.coding)
         identified.name = str::to_latin1(identified.name, max_name);
 }

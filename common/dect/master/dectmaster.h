@@ -71,8 +71,8 @@ public:
 private:
     // ---- dectmaster.cpp
     void serial_event(serial* sender, event& e) override;
-    void serial_timeout(context_t timer) override { part_timer::expire(timer); }
-    void serial_timeoutx(p_timer&, context_t timer) override { part_timer::expire(timer); }
+    void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
+    void serial_timeoutx(p_timer&, context_t timer) override { callback_timer::expire(timer); }
     void on_closed(serial_event_close& e);
     void on_config_result(module_event_config_result& e);
     void on_directory_state(vars_notify& e);

@@ -169,10 +169,10 @@ bool dectmaster::restart_is_needed() const {
 }
 
 void dectmaster::tell_database() {
-    context_.users.take_choices({.id = options_.id,
-                                 .users_per_page = options_.users_per_sec,
-                                 .inband_dtmf = options_.inband_dtmf,
-                                 .short_busy_tone = options_.short_busy_tone});
+    context_.users.set_options({.id = options_.id,
+                                .users_per_page = options_.users_per_sec,
+                                .inband_dtmf = options_.inband_dtmf,
+                                .short_busy_tone = options_.short_busy_tone});
 }
 
 // PARI: all radios of a system share one identity, which a master must assign.
@@ -188,9 +188,9 @@ void dectmaster::update_pari(bool is_new) {
                                                 .protocol = options_.prot.changed(),
                                                 .pbx = options_.pbx.changed()};
     if (changes.id || changes.protocol || changes.pbx)
-        change_.monitors().tell(&master_state_monitor::configuration_changed, changes);
+        change_.monitors().notify(&master_state_monitor::configuration_changed, changes);
     if (is_new || changes.pbx) {
-        change_.monitors().tell(&master_state_monitor::pbx_type_changed, options_.pbx_kind());
+        change_.monitors().notify(&master_state_monitor::pbx_type_changed, options_.pbx_kind());
         gatekeeper_.verify_all();
     }
     if (pari_changed && !is_new)

@@ -33,7 +33,7 @@ void master_services::add_call_monitor(dectmaster_call_monitor& monitor) {
 bool master_services::call_monitor_claims(dectmaster_ep& endpoint, const text& status, uint32_t a,
                                           uint32_t b) {
     bool claimed = false;
-    call_monitors_.tell([&](dectmaster_call_monitor& monitor) {
+    call_monitors_.notify([&](dectmaster_call_monitor& monitor) {
         claimed = claimed || monitor.claims(endpoint, status, a, b);
     });
     return claimed;
@@ -95,7 +95,7 @@ bool master_services::trunk_not_skinny() {
 }
 
 bool master_services::trunk_is_sip() {
-    return master_.options.speaks_sip();
+    return master_.options.uses_sip();
 }
 
 const char* master_services::trunk_protocol() {

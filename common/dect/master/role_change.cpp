@@ -32,7 +32,7 @@ void role_change::become_active() {
         master_.log.send(notice(master_, mirror_active, "Master active"));
         serve(true);
     }
-    master_.missing_radios.give_time();
+    master_.missing_radios.restart_grace_period();
     master_.mobility.start();
     changed();
     master_.broadcast.activate();
@@ -81,7 +81,7 @@ void role_change::add(master_state_monitor& monitor) {
 }
 
 void role_change::tell_state() {
-    monitors_.tell(&master_state_monitor::state_changed, role_.state(master_.standbys.address()));
+    monitors_.notify(&master_state_monitor::state_changed, role_.state(master_.standbys.address()));
 }
 
 } // namespace tarv_os

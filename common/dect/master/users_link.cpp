@@ -28,8 +28,8 @@ void users_link::system_arguments_changed() {
     if (master_.gatekeeper.update_name()) {
         master_.primary.start();
         master_.trunks.apply_configuration();
-        master_.change.monitors().tell(&master_state_monitor::trunks_changed,
-                                       master_.trunks.in_use());
+        master_.change.monitors().notify(&master_state_monitor::trunks_changed,
+                                         master_.trunks.in_use());
     } else {
         master_.mobility.announce();
     }
@@ -66,13 +66,13 @@ void users_link::write_handset_extras(const dectendpoint& handset, xml_io& xml, 
     if (!endpoint)
         return;
     write_status_xml(master_, *endpoint, xml, gw);
-    endpoint->monitors().tell(&dectmaster_ep_monitor::write_xml, xml, gw);
+    endpoint->monitors().notify(&dectmaster_ep_monitor::write_xml, xml, gw);
 }
 
 packet users_link::check_handset_edit(const dectendpoint& handset, arguments form) {
     packet answer;
     if (const dectmaster_ep* endpoint = master_.endpoints.find(handset.ipei))
-        endpoint->monitors().tell([&](dectmaster_ep_monitor& monitor) {
+        endpoint->monitors().notify([&](dectmaster_ep_monitor& monitor) {
             if (!answer)
                 answer = monitor.form_command(form);
         });

@@ -8,7 +8,7 @@ namespace tarv_os {
 
 static bool cipher_key(record_io& io, const char* name, octets& key) {
     constexpr size_t longest = 16;
-    io.if_any(name, key);
+    io.unless_default(name, key);
     if (key.size() > longest)
         key = octets(key.data(), longest);
     return true;
@@ -18,12 +18,12 @@ static bool layout(record_io& io, handset_entry& h) {
     constexpr char set[] = "1"; // where other messages have "true"
     bool early_encryption = !h.cki.empty();
     return io.always("ipei", h.ipei) && io.always("dsp", h.display) && io.always("pin", h.pin) &&
-           io.if_any("subscription", h.subscription) &&
+           io.unless_default("subscription", h.subscription) &&
            io.flag("subscribing", h.subscribing, set) &&
-           io.flag("early-encryption", early_encryption, set) && io.if_any("cki", h.cki) &&
+           io.flag("early-encryption", early_encryption, set) && io.unless_default("cki", h.cki) &&
            cipher_key(io, "ciph", h.cipher_key) && io.given("e164", h.e164) &&
            io.given("fc", h.fc) && io.flag("anonymous", h.anonymous, set) &&
-           io.if_any("ts", h.time_stamp) && io.given("master-id", h.master_id) &&
+           io.unless_default("ts", h.time_stamp) && io.given("master-id", h.master_id) &&
            io.given("mcid", h.mcid) && io.flag("user-assigned", h.user_assigned, set) &&
            io.flag("mihotdesk", h.hot_desk, set);
 }
@@ -32,8 +32,8 @@ static bool layout(record_io& io, handset_entry& h) {
 
 static bool layout(record_io& io, users_subscription& m) {
     return io.element("users", "subscription") && io.needed("ipei", m.ipei) &&
-           io.flag("login", m.login) && io.if_any("subs", m.subscription) &&
-           io.if_any("cki", m.cki) && cipher_key(io, "ciph", m.cipher_key);
+           io.flag("login", m.login) && io.unless_default("subs", m.subscription) &&
+           io.unless_default("cki", m.cki) && cipher_key(io, "ciph", m.cipher_key);
 }
 
 static bool layout(record_io& io, users_request& m) {
@@ -89,10 +89,10 @@ static bool layout(record_io& io, handset_location& m) {
     if (!io.reading() && !m.char_coding)
         m.char_coding = dect_unknown;
     return io.element_of({"lu", "lr", "lp"}, m.step) && io.needed("ipei", m.ipei) &&
-           io.if_any("lang", m.language, dect_unknown) &&
-           io.if_any("char-coding", m.char_coding, dect_unknown) &&
-           io.if_any("product-id", m.product_id) && io.if_any("sw-version", m.sw_version) &&
-           io.if_any("oem", m.oem);
+           io.unless_default("lang", m.language, dect_unknown) &&
+           io.unless_default("char-coding", m.char_coding, dect_unknown) &&
+           io.unless_default("product-id", m.product_id) &&
+           io.unless_default("sw-version", m.sw_version) && io.unless_default("oem", m.oem);
 }
 
 static bool layout(record_io& io, location_cancel& m) {
@@ -153,20 +153,22 @@ static bool layout(record_io& io, dect_directory_search& s) {
 
 static bool layout(record_io& io, radio_info& m) {
     text mode = m.mirror ? "mirror" : nullptr;
-    const bool is_one =
-        io.element("master", "info") && io.given("id", m.id) &&
-        io.given("region-code", m.region_code) && io.given("mode", mode) &&
-        io.given("pbx-type", m.pbx_type) && io.always("dev-mm-support", m.dev_mm_support) &&
-        io.given("conf-unit-number", m.conference_unit) && io.if_any("record", m.recording) &&
-        io.if_any("registration-delay", m.registration_delay) && io.child("dir-search", m.search);
+    const bool is_one = io.element("master", "info") && io.given("id", m.id) &&
+                        io.given("region-code", m.region_code) && io.given("mode", mode) &&
+                        io.given("pbx-type", m.pbx_type) &&
+                        io.always("dev-mm-support", m.dev_mm_support) &&
+                        io.given("conf-unit-number", m.conference_unit) &&
+                        io.unless_default("record", m.recording) &&
+                        io.unless_default("registration-delay", m.registration_delay) &&
+                        io.child("dir-search", m.search);
     m.mirror = mode == "mirror";
     return is_one;
 }
 
 static bool layout(record_io& io, location_answer& m) {
     return io.element("lu_ack") && io.needed("ipei", m.ipei) && io.flag("roaming", m.roaming) &&
-           io.if_any("lang", m.language, dect_unknown) &&
-           io.if_any("char-coding", m.char_coding, dect_unknown) &&
+           io.unless_default("lang", m.language, dect_unknown) &&
+           io.unless_default("char-coding", m.char_coding, dect_unknown) &&
            io.given("product-id", m.product_id) && io.given("sw-version", m.sw_version) &&
            io.given("oem", m.oem) && io.given("error", m.error);
 }
@@ -174,14 +176,16 @@ static bool layout(record_io& io, location_answer& m) {
 static bool layout(record_io& io, handset_referral& r) {
     return io.given("ref", r.radio) && io.given("ipei", r.ipei) &&
            io.flag("ar-request", r.ar_request) && io.flag("ck-request", r.ck_request) &&
-           io.flag("unknown", r.unknown) && io.given("name", r.name) && io.if_any("key", r.key) &&
-           io.if_any("ip", r.addr) && io.if_any("alt-ip", r.alternate) && io.given("cki", r.cki) &&
+           io.flag("unknown", r.unknown) && io.given("name", r.name) &&
+           io.unless_default("key", r.key) && io.unless_default("ip", r.addr) &&
+           io.unless_default("alt-ip", r.alternate) && io.given("cki", r.cki) &&
            cipher_key(io, "ciph", r.cipher_key);
 }
 
 static bool layout(record_io& io, master_referral& r) {
     return io.given("ref", r.radio) && io.given("id", r.id) && io.given("name", r.name) &&
-           io.if_any("key", r.key) && io.if_any("ip", r.addr) && io.if_any("alt-ip", r.alternate);
+           io.unless_default("key", r.key) && io.unless_default("ip", r.addr) &&
+           io.unless_default("alt-ip", r.alternate);
 }
 
 static bool layout(record_io& io, referral_message& m) {
@@ -195,18 +199,18 @@ static bool layout(record_io& io, idle_display_message& m) {
 
 static bool layout(record_io& io, radio_variable& v) {
     return io.needed("module-name", v.module) && io.needed("name", v.name) &&
-           io.needed("value", v.value) && io.if_any("flags", v.flags, 1) &&
-           io.if_any("index", v.index, -1);
+           io.needed("value", v.value) && io.unless_default("flags", v.flags, 1) &&
+           io.unless_default("index", v.index, -1);
 }
 
 static bool layout(record_io& io, radio_setup& m) {
     const auto variables = [&](record_io& vars) { return vars.list("var", m.variables); };
     return io.element("config") && io.needed("master-ip", m.master) && io.needed("name", m.name) &&
-           io.needed("pwd", m.password) && io.if_any("device-name", m.device_name) &&
-           io.if_any("alt-master", m.alternate_master) && io.given("radio-id", m.radio_id) &&
-           io.if_any("sync-master", m.sync_master) &&
-           io.if_any("alt-sync-master", m.alternate_sync_master) &&
-           io.if_any("sync-region", m.sync_region) &&
+           io.needed("pwd", m.password) && io.unless_default("device-name", m.device_name) &&
+           io.unless_default("alt-master", m.alternate_master) &&
+           io.given("radio-id", m.radio_id) && io.unless_default("sync-master", m.sync_master) &&
+           io.unless_default("alt-sync-master", m.alternate_sync_master) &&
+           io.unless_default("sync-region", m.sync_region) &&
            io.child("vars", !m.variables.empty(), variables);
 }
 
@@ -233,7 +237,7 @@ static bool layout(record_io& io, mobility_info& m) {
 }
 
 static bool layout(record_io& io, mobility_handset& h) {
-    return io.needed("ipei", h.ipei) && io.if_any("cki", h.cki) &&
+    return io.needed("ipei", h.ipei) && io.unless_default("cki", h.cki) &&
            cipher_key(io, "ciph", h.cipher_key) && io.flag("subs", h.subscribed) &&
            io.flag("anonymous", h.anonymous);
 }
@@ -258,7 +262,7 @@ static bool layout(record_io& io, mobility_identity& m) {
                                                               : nullptr;
     const auto subject = [&](record_io& master) {
         return master.given("name", m.delete_registrations_of) &&
-               master.if_any("ip", m.check_standby);
+               master.unless_default("ip", m.check_standby);
     };
     return io.element("master") && io.needed("id", m.id) && io.always("name", m.name) &&
            io.always("key", m.key) && io.always("alt-ip", m.alternate) &&
@@ -346,8 +350,8 @@ static bool layout(record_io& io, mirror_message& m) {
     return io.element("master-mirror") &&
            (device_first ? device() && command() : command() && device()) &&
            io.given("connected-ip", m.connected) &&
-           io.word_if_any("state", {"inactive", "active"}, m.state) &&
-           io.given("active-ts", m.active_ts) && io.if_any("serial-no", m.serial_number);
+           io.word_unless_default("state", {"inactive", "active"}, m.state) &&
+           io.given("active-ts", m.active_ts) && io.unless_default("serial-no", m.serial_number);
 }
 
 // ---- All messages

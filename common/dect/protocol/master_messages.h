@@ -75,7 +75,7 @@ struct master_referral {
     ip_addr alternate;
 };
 
-// "master" "response"
+// "master" "response": other masters, at which the radio must register
 struct referral_message {
     std::vector<handset_referral> handsets;
     std::vector<master_referral> masters;

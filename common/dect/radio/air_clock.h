@@ -1,7 +1,7 @@
 // Notifies the air side when the clock of the device has been set.
 #pragma once
 
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 
 namespace tarv_os {
 
@@ -17,7 +17,7 @@ private:
     void check();
 
     radio_parts& parts_;
-    part_timer timer_;
+    callback_timer timer_;
     int64_t date_ = 0; // at the last check
     int32_t offset_ = 0;
 };

@@ -112,7 +112,7 @@ void dectradio::on_message(ras_event_tarvelonics_data& e, serial* sender) {
     if (sender == context_.air)
         masters_.send_to_primary(std::move(e.data));
     else if (!e.cmd)
-        take_master_message(parts_, nullptr, e.data);
+        handle_master_message(parts_, nullptr, e.data);
 }
 
 // ---- Media streams
@@ -126,7 +126,7 @@ uint32_t dectradio::limit() const {
 
 void dectradio::changed() {
     const bool busy = limit() && in_use() >= limit();
-    if (std::exchange(busy_told_, busy) != busy)
+    if (std::exchange(busy_reported_, busy) != busy)
         air_.tell(sig_event_dect_busy{busy});
 }
 

@@ -41,7 +41,7 @@ public:
 private:
     // ---- dectradio.cpp
     void serial_event(serial* sender, event& e) override;
-    void serial_timeout(context_t timer) override { part_timer::expire(timer); }
+    void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
     void on_closed(serial_event_close& e);
     void on_config_result(module_event_config_result&);
     void on_version(vars_notify& e);
@@ -86,7 +86,7 @@ private:
     extra_masters extra_masters_;
     master_password password_;
     bool password_changed_ = false;
-    bool busy_told_ = false; // has reported that all streams are in use
+    bool busy_reported_ = false; // has reported that all streams are in use
 
     radio_context context_;
     radio_parts parts_;

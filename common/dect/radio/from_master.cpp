@@ -200,7 +200,7 @@ void message_reader::operator()(const airsync_message& m) {
 
 } // namespace
 
-void take_master_message(radio_parts& parts, dectradio_reg* from, const packet& message) {
+void handle_master_message(radio_parts& parts, dectradio_reg* from, const packet& message) {
     if (const std::optional<dect_message> read = read_dect_message(message))
         std::visit(message_reader(parts, from), *read);
 }

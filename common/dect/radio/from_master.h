@@ -9,6 +9,6 @@ class dectradio_reg;
 struct radio_parts;
 
 // `from` is null while the radio looks for a master.
-void take_master_message(radio_parts& parts, dectradio_reg* from, const packet& message);
+void handle_master_message(radio_parts& parts, dectradio_reg* from, const packet& message);
 
 } // namespace tarv_os

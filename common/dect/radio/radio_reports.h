@@ -3,7 +3,7 @@
 #pragma once
 
 #include "common/dect/protocol/radio_messages.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 #include "common/os/vars.h"
 #include "common/voip/sig_event.h"
 
@@ -34,7 +34,7 @@ private:
     radio_status status() const;
 
     radio_parts& parts_;
-    part_timer timer_;
+    callback_timer timer_;
     text info_;    // last text from the air side
     text version_; // of its firmware
     sync sync_ = sync::lost;

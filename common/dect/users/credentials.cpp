@@ -31,7 +31,7 @@ text credentials::password() const {
 std::string credentials::encipher(std::string_view password) const {
     if (!key_)
         return {};
-    return lib_string("%H", under_key(password_block<user_password_block>(password), *key_));
+    return lib_string("%H", ciphered(password_block<user_password_block>(password), *key_));
 }
 
 std::string credentials::decipher(std::string_view stored) const {
@@ -39,7 +39,7 @@ std::string credentials::decipher(std::string_view stored) const {
         return {};
     user_password_block password{};
     str::hex_to_bytes(stored, password);
-    password = under_key(password, *key_);
+    password = ciphered(password, *key_);
     return std::string(text_in(password));
 }
 
@@ -60,22 +60,22 @@ void credentials::follow(const ldap_entry& admin) {
         follow(stored);
     }
     if (password() != before)
-        database_.monitors.tell(&dectusers_monitor::admin_password_changed);
+        database_.monitors.notify(&dectusers_monitor::admin_password_changed);
 }
 
 void credentials::follow(const sealed& stored) {
     stored_ = stored;
     if (password_) {
-        const block key = under_key(stored.key, *password_);
-        if (same_secret(under_key(stored.password, key), *password_)) {
+        const block key = ciphered(stored.key, *password_);
+        if (same_secret(ciphered(stored.password, key), *password_)) {
             if (key_ != key)
                 store_key(key);
             return;
         }
     }
     if (key_) {
-        const block password = under_key(stored.password, *key_);
-        if (same_secret(under_key(stored.key, password), *key_))
+        const block password = ciphered(stored.password, *key_);
+        if (same_secret(ciphered(stored.key, password), *key_))
             return store_password(password);
     }
     forget();
@@ -95,8 +95,8 @@ static ldap_mods values_with(const attribute_edits& secrets,
 
 void credentials::write_entry(const block& password) const {
     const attribute_edits secrets{
-        {"pwd", lib_string("%H", under_key(password, *key_))},
-        {"key", lib_string("%H", under_key(*key_, password))},
+        {"pwd", lib_string("%H", ciphered(password, *key_))},
+        {"key", lib_string("%H", ciphered(*key_, password))},
     };
     const auto renew = [secrets](const ldap_entry* now, ldap_mods& mods) -> uint32_t {
         if (now)
@@ -115,8 +115,8 @@ bool credentials::set_password(std::string_view password) {
     if (key_) {
         write_entry(wanted); // takes effect when the entry is read again
     } else if (stored_) {
-        const block key = under_key(stored_->key, wanted);
-        if (same_secret(under_key(stored_->password, key), wanted)) {
+        const block key = ciphered(stored_->key, wanted);
+        if (same_secret(ciphered(stored_->password, key), wanted)) {
             store_password(wanted);
             store_key(key);
         }
@@ -125,7 +125,7 @@ bool credentials::set_password(std::string_view password) {
         store_password(wanted);
         write_entry(wanted);
     }
-    database_.monitors.tell(&dectusers_monitor::admin_password_changed);
+    database_.monitors.notify(&dectusers_monitor::admin_password_changed);
     return true;
 }
 
@@ -163,7 +163,7 @@ void credentials::on_variable(const vars_notify& e) {
     const text before = password();
     password_ = secret_in(e.record);
     if (password() != before)
-        database_.monitors.tell(&dectusers_monitor::admin_password_changed);
+        database_.monitors.notify(&dectusers_monitor::admin_password_changed);
 }
 
 } // namespace tarv_os

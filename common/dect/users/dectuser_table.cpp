@@ -71,22 +71,22 @@ std::vector<dectuser*> dectuser_table::select(std::string_view search) const {
 }
 
 bool dectuser_table::is_taken(std::string_view long_name) const {
-    return names_.contains(long_name) || other_names_.contains(long_name) ||
+    return names_.contains(long_name) || foreign_names_.contains(long_name) ||
            is_reserved_cn(long_name);
 }
 
 // ---- Changes
 
-void dectuser_table::note_other(const guid& id, std::string_view long_name) {
-    if (const auto before = others_.extract(id))
-        other_names_.erase(before.mapped());
+void dectuser_table::note_foreign_entry(const guid& id, std::string_view long_name) {
+    if (const auto before = foreign_entries_.extract(id))
+        foreign_names_.erase(before.mapped());
     if (!long_name.empty()) {
-        others_[id] = long_name;
-        other_names_.emplace(long_name);
+        foreign_entries_[id] = long_name;
+        foreign_names_.emplace(long_name);
     }
 }
 
-void dectuser_table::enlist(dectuser& user) {
+void dectuser_table::add_to_indexes(dectuser& user) {
     names_[std::string(user.address.cn)] = &user;
     const std::string digits(user.address.number.digits());
     if (!digits.empty() && !user.hot_desk && !numbers_.try_emplace(digits, &user).second) {
@@ -100,7 +100,7 @@ void dectuser_table::enlist(dectuser& user) {
     }
 }
 
-void dectuser_table::unlist(dectuser& user) {
+void dectuser_table::remove_from_indexes(dectuser& user) {
     const auto forget = [&](auto& index, const auto& key) {
         const auto found = index.find(key);
         if (found != index.end() && found->second == &user)
@@ -115,12 +115,12 @@ void dectuser_table::unlist(dectuser& user) {
 dectuser& dectuser_table::add(std::unique_ptr<dectuser> user) {
     dectuser& added = *user;
     users_[added.guid] = std::move(user);
-    enlist(added);
+    add_to_indexes(added);
     return added;
 }
 
 std::unique_ptr<dectuser> dectuser_table::remove(dectuser& user) {
-    unlist(user);
+    remove_from_indexes(user);
     return std::move(users_.extract(user.guid).mapped());
 }
 

@@ -49,9 +49,9 @@ public:
     dectuser& add(std::unique_ptr<dectuser> user);
     template <class Fill>
     void change(dectuser& user, Fill fill) {
-        unlist(user);
+        remove_from_indexes(user);
         fill(user);
-        enlist(user);
+        add_to_indexes(user);
     }
     std::unique_ptr<dectuser> remove(dectuser& user);
 
@@ -61,23 +61,23 @@ public:
     std::set<std::string> take_refused();
 
     // An entry that is no user of this system. An empty name: it has gone.
-    void note_other(const guid& id, std::string_view long_name);
+    void note_foreign_entry(const guid& id, std::string_view long_name);
 
 private:
     struct refused_keys {
         std::string number;
         std::u16string h323;
     };
-    void enlist(dectuser& user);
-    void unlist(dectuser& user);
+    void add_to_indexes(dectuser& user);
+    void remove_from_indexes(dectuser& user);
 
     by_guid users_;
     std::map<std::string, dectuser*, long_name_order> names_;
     std::map<std::string, dectuser*, std::less<>> numbers_;
     std::map<std::u16string, dectuser*, std::less<>> aliases_;
     std::map<guid, refused_keys> refused_;
-    std::map<guid, std::string> others_;
-    std::set<std::string, long_name_order> other_names_;
+    std::map<guid, std::string> foreign_entries_;
+    std::set<std::string, long_name_order> foreign_names_;
 };
 
 } // namespace tarv_os

@@ -56,7 +56,8 @@ bool dectusers::configure(bool is_new, arguments args) {
     if (is_new) {
         handsets_.load_anonymous();
         publish_login();
-        trace("DECTUSERS: subscribing is %sallowed.", replication_.lets_subscribe() ? "" : "not ");
+        trace("DECTUSERS: subscribing is %sallowed.",
+              replication_.allows_subscribing() ? "" : "not ");
     } else if (is_renamed) {
         system_.write();
     }
@@ -156,7 +157,7 @@ dectusers_if::login_result dectusers::keypad_login(const party_number& identity,
     return tarv_os::keypad_login(context_, identity, dialled.digits());
 }
 
-void dectusers::take_choices(const master_choices& of_master) {
+void dectusers::set_options(const database_options& of_master) {
     system_.set_inband_dtmf(of_master.inband_dtmf);
     system_.set_short_busy_tone(of_master.short_busy_tone);
     device_.master_id = of_master.id;

@@ -31,7 +31,7 @@ public:
     modular_account lookup(const char* user, bool create_session, uint8_t level) override;
     modular_session* login(modular_login& login) override;
     void* get_interface(interface_id wanted) override;
-    void serial_timeout(context_t timer) override { part_timer::expire(timer); }
+    void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
 
     // ---- For the master and the radios of the device
     const system_settings& settings() const override { return system_.settings(); }
@@ -56,7 +56,7 @@ public:
     void set_roles(const dect_roles& of_master) override { device_.roles = of_master; }
     void set_protocol(text name) override { device_.protocol = std::move(name); }
     void set_location_provider(location_provider* master) override { device_.master = master; }
-    void take_choices(const master_choices& of_master) override;
+    void set_options(const database_options& of_master) override;
     void radio_started() override { device_.radio = true; }
 
     users_context& context() { return context_; } // shared by all parts

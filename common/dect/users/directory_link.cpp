@@ -111,7 +111,7 @@ void directory_link::on_page(const ldap_event_search_result& page) {
         return;
     if (!database_.system.exists())
         database_.system.write();
-    database_.monitors.tell(&dectusers_monitor::users_loaded);
+    database_.monitors.notify(&dectusers_monitor::users_loaded);
 }
 
 void directory_link::on_search_result(ldap_event_search_result& e, serial*) {

@@ -2,7 +2,7 @@
 // writes.
 #pragma once
 
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 #include "common/os/serial_ptr.h"
 #include "common/protocol/ldap/ldap_api.h"
 #include "common/protocol/ldap/ldap_event.h"
@@ -68,7 +68,7 @@ private:
     serial_ptr<ldap_conn> writer_;
     uint32_t page_size_ = 50;
     std::string cookie_;
-    part_timer next_page_;
+    callback_timer next_page_;
     bool has_more_ = false;
     bool loaded_ = false;
     std::map<context_t, request> requests_;

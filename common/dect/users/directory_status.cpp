@@ -32,13 +32,13 @@ directory_status::directory_status(users_context& database) : database_(database
     take_local_attributes(watch("LOCAL-ATTRS", users_variable::local_attributes));
 }
 
-bool directory_status::lets_subscribe() const {
+bool directory_status::allows_subscribing() const {
     return settled_ && database_.device.roles.master;
 }
 
 void directory_status::on_status(const vars_notify& e) {
     const std::string_view status = e.record ? e.record->str() : std::string_view();
-    const bool could_subscribe = lets_subscribe();
+    const bool could_subscribe = allows_subscribing();
     settled_ = is_settled(status);
     enabled_ = e.record && is_enabled(status);
     if (settled_ != could_subscribe) {

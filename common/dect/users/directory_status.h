@@ -12,7 +12,7 @@ public:
     explicit directory_status(users_context& database); // reads the variables and watches them
 
     bool enabled() const { return enabled_; } // the directory has a replicator
-    bool lets_subscribe() const;              // on a master, when the replication has settled
+    bool allows_subscribing() const;          // on a master, when the replication has settled
 
     // The attributes that the replicator leaves alone, as XML for the pages.
     const std::string& local_attributes() const { return local_attributes_; }

@@ -5,7 +5,7 @@
 namespace tarv_os {
 
 std::string edit_element(std::string_view element, const char* name, const attribute_edits& edits) {
-    const xml_body_reader before(xml_io::any_size(), element);
+    const xml_body_reader before(xml_io::unlimited_nodes(), element);
     const xml_body_element stored = before.root(name);
     xml_body_writer after(xml_declaration::none, name);
 

@@ -86,7 +86,7 @@ void system_object::follow(const ldap_entry& entry) {
     if (const std::string_view id = entry.value("guid"); id.size() == record_->guid.size())
         std::ranges::copy(id, record_->guid.begin());
     others_ = values_of_others::read(entry);
-    stray_handset_.reset();
+    misplaced_handset_.reset();
     for (const std::string& value : entry.values("pbx"))
         read_value(value);
 
@@ -95,9 +95,9 @@ void system_object::follow(const ldap_entry& entry) {
         if (apply_protocol() || has_other_id)
             write();
     }
-    if (stray_handset_ && cleanups_left_) {
+    if (misplaced_handset_ && cleanups_left_) {
         --cleanups_left_;
-        database_.directory.remove_value(std::string(entry.value("cn")), *stray_handset_);
+        database_.directory.remove_value(std::string(entry.value("cn")), *misplaced_handset_);
     }
 }
 
@@ -108,8 +108,9 @@ void system_object::read_value(const std::string& value) {
         if (value != dect_)
             read_settings(value);
     } else if (element == "gw") {
-        if (!stray_handset_ && document.root().attribute("name") == database_.system_name.value())
-            stray_handset_ = value;
+        if (!misplaced_handset_ &&
+            document.root().attribute("name") == database_.system_name.value())
+            misplaced_handset_ = value;
     }
 }
 
@@ -149,7 +150,7 @@ bool system_object::apply_protocol() {
 void system_object::tell_changes() {
     if (!std::exchange(settings_read_, false))
         return;
-    database_.monitors.tell(&dectusers_monitor::system_arguments_changed);
+    database_.monitors.notify(&dectusers_monitor::system_arguments_changed);
     database_.radios.send_system_config();
 }
 
@@ -165,7 +166,7 @@ void system_object::set(const system_settings& wanted) {
 
 void system_object::set_sys_id(text id) {
     settings_.sys_id = configured_sys_id_ = std::move(id);
-    database_.monitors.tell(&dectusers_monitor::system_arguments_changed);
+    database_.monitors.notify(&dectusers_monitor::system_arguments_changed);
     write();
     database_.radios.send_system_config();
 }

@@ -58,7 +58,7 @@ private:
     std::unique_ptr<dectuser> record_; // read like a user's entry; null if there is no such entry
     std::string dect_;                 // the value that the settings were read from
     values_of_others others_;
-    std::optional<std::string> stray_handset_; // first handset in the entry, to be removed
+    std::optional<std::string> misplaced_handset_; // first handset in the entry, to be removed
     int cleanups_left_ = 10;
 };
 

@@ -74,7 +74,7 @@ struct entry_change {
 
     ldap_mods in(kept_values kept) const;
     // Drops unchanged fields: a form sends all of them, and others may be changing them.
-    void forget_what_stays(const kept_values& before);
+    void drop_unchanged_fields(const kept_values& before);
 };
 
 std::optional<attribute_edits> settings_edits(const submitted_user& wanted,
@@ -131,7 +131,7 @@ ldap_mods entry_change::in(kept_values kept) const {
     return mods;
 }
 
-void entry_change::forget_what_stays(const kept_values& before) {
+void entry_change::drop_unchanged_fields(const kept_values& before) {
     const auto forget = [](auto& given, const auto& old) {
         if (given == old)
             given.reset();
@@ -141,7 +141,7 @@ void entry_change::forget_what_stays(const kept_values& before) {
     forget(wanted.e164, before.e164);
     forget(wanted.auth, before.auth);
     if (wanted.handset_attributes) {
-        const xml_body_reader gw(xml_io::any_size(), wanted.handsets->front());
+        const xml_body_reader gw(xml_io::unlimited_nodes(), wanted.handsets->front());
         handset.emplace();
         for (const char* name : *wanted.handset_attributes)
             handset->emplace_back(name, gw.root("gw").attribute(name));
@@ -149,7 +149,8 @@ void entry_change::forget_what_stays(const kept_values& before) {
     if (!settings)
         return;
     const auto value = find_user_value(before.pbx);
-    const xml_body_reader stored(xml_io::any_size(), value == before.pbx.end() ? "" : *value);
+    const xml_body_reader stored(xml_io::unlimited_nodes(),
+                                 value == before.pbx.end() ? "" : *value);
     std::erase_if(*settings, [&](const auto& edit) {
         return stored.root("user").attribute(edit.first) == edit.second;
     });
@@ -190,7 +191,7 @@ ldap_event_tarv_add_replace change_of_entry(const users_context& database,
         .guid = user && wanted.guid ? std::string(byte_view(user->guid).characters()) : ""};
     const kept_values kept = user ? kept_values::of(*user, system) : kept_values();
     ldap_mods mods = change.in(kept);
-    change.forget_what_stays(kept);
+    change.drop_unchanged_fields(kept);
     return {.dn = ldap_dn_of(cn),
             .mods = std::move(mods),
             .renewal = renewal_of(std::move(change), user, system)};

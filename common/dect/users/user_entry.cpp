@@ -41,17 +41,17 @@ static std::unique_ptr<dectendpoint> read_handset(handset_table& handsets, const
 std::vector<std::string>::const_iterator
 find_user_value(const std::vector<std::string>& pbx_values) {
     return std::ranges::find_if(pbx_values, [](const std::string& value) {
-        return !!xml_body_reader(xml_io::any_size(), value).root("user");
+        return !!xml_body_reader(xml_io::unlimited_nodes(), value).root("user");
     });
 }
 
 std::string stored_password(std::string_view user_value, const credentials& secrets) {
-    const xml_body_reader document(xml_io::any_size(), user_value);
+    const xml_body_reader document(xml_io::unlimited_nodes(), user_value);
     return secrets.decipher(document.root("user").text_attribute("pwd"));
 }
 
 static void read_user_value(std::string_view value, const credentials& secrets, user_entry& into) {
-    const xml_body_reader document(xml_io::any_size(), value);
+    const xml_body_reader document(xml_io::unlimited_nodes(), value);
     const xml_body_element user = document.root("user");
     into.password = secrets.decipher(user.text_attribute("pwd"));
     into.admin = dect_rights_from_name(user.text_attribute("admin"));
@@ -83,7 +83,7 @@ static void apply_own_attributes(const ldap_entry& entry, user_entry& to) {
         if (shows_name && handset->display_name.empty())
             handset->display_name = str::copy_utf8(to.dn, gw_value::max_display_text);
         if (!ipei.empty() && handset->ipei != ipei)
-            handset->become(ipei);
+            handset->change_ipei(ipei);
         if (!code.empty())
             handset->authentication_code = str::copy(code, gw_value::max_code);
     }

@@ -25,8 +25,8 @@ static void write_gw(const users_context& database, dectendpoint& handset, xml_b
                                  .flag("user-assigned", handset.is_user_assigned())
                                  .attribute("fc", handset.fc)
                                  .flag("subscribing", handset.is_subscribing());
-    database.monitors.tell(&dectusers_monitor::write_handset_extras, handset, gw.document(),
-                           gw.index());
+    database.monitors.notify(&dectusers_monitor::write_handset_extras, handset, gw.document(),
+                             gw.index());
     const ip_addr pbx =
         database.device.master ? database.device.master->pbx_of(handset.ipei) : ip_addr();
     if (!ip_addr_is_any(pbx))
@@ -164,7 +164,7 @@ import_result read_import_line(const users_context& database, std::string_view l
     const std::string code = new_authentication_code();
     into.handset = database.handsets.make(
         {.ipei = checked_ipei, .display_name = fields[shown].value, .authentication_code = code});
-    into.handset->give_to(into);
+    into.handset->assign_to(into);
     return import_result::ok;
 }
 

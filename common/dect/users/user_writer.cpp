@@ -10,7 +10,7 @@ constexpr char ldap_error[] = "LDAP error";
 
 // ---- Saving
 
-const dectuser* user_writer::named_by(const submitted_user& wanted) const {
+const dectuser* user_writer::find_user(const submitted_user& wanted) const {
     const std::string given = wanted.guid.value_or("");
     if (given.empty())
         return nullptr;
@@ -25,8 +25,8 @@ static std::string digits_of(const submitted_user& wanted) {
     return std::string(party_number::from_text(wanted.e164.value_or("")).digits());
 }
 
-bool user_writer::is_promised(const dectuser* to_other_than, auto test) const {
-    return std::ranges::any_of(promised_, [&](const promise& each) {
+bool user_writer::is_reserved(const dectuser* to_other_than, auto test) const {
+    return std::ranges::any_of(reservations_, [&](const reservation& each) {
         return !(to_other_than && each.to == to_other_than->guid) && test(each);
     });
 }
@@ -37,31 +37,31 @@ const char* user_writer::check(const submitted_user& wanted, const dectuser* use
     if (cn.empty())
         return "Long Name missing";
     const bool keeps_name = user && users.find_cn(cn) == user;
-    const auto has_name = [&](const promise& other) { return !str::casecmp(other.cn, cn); };
+    const auto has_name = [&](const reservation& other) { return !str::casecmp(other.cn, cn); };
     if (!keeps_name &&
-        (users.is_taken(cn) || cn == database_.system_name.value() || is_promised(user, has_name)))
+        (users.is_taken(cn) || cn == database_.system_name.value() || is_reserved(user, has_name)))
         return "Long Name already exists";
     if (!user && database_.directory.has_more())
         return "LDAP operation pending"; // a new user could overwrite an entry that isn't read yet
     const std::string digits = digits_of(wanted);
     if (numbers == number_check::off || digits.empty())
         return nullptr;
-    const auto has_number = [&](const promise& other) { return other.digits == digits; };
+    const auto has_number = [&](const reservation& other) { return other.digits == digits; };
     const dectuser* holder = users.find_number(digits);
-    return (holder ? holder != user : is_promised(user, has_number)) ? "Duplicate Number" : nullptr;
+    return (holder ? holder != user : is_reserved(user, has_number)) ? "Duplicate Number" : nullptr;
 }
 
-directory_link::ended user_writer::keep_promised(promise what, directory_link::ended then) {
-    const auto place = promised_.insert(promised_.end(), std::move(what));
+directory_link::ended user_writer::reserve(reservation what, directory_link::ended then) {
+    const auto place = reservations_.insert(reservations_.end(), std::move(what));
     return [this, place, then = std::move(then)](bool ok) {
-        promised_.erase(place);
+        reservations_.erase(place);
         then(ok);
     };
 }
 
 const char* user_writer::save(const submitted_user& wanted, const dectuser* user,
                               number_check numbers, directory_link::ended then) {
-    if (!user && wanted.guid && !wanted.guid->empty() && !(user = named_by(wanted)))
+    if (!user && wanted.guid && !wanted.guid->empty() && !(user = find_user(wanted)))
         return "Invalid GUID";
     const std::string cn = wanted.cn.value_or(user ? std::string(user->address.cn) : "");
     if (const char* error = check(wanted, user, cn, numbers))
@@ -69,10 +69,10 @@ const char* user_writer::save(const submitted_user& wanted, const dectuser* user
     if (!database_.directory.connected())
         return ldap_error;
     if (then)
-        then = keep_promised({.to = user ? user->guid : guid(),
-                              .cn = cn,
-                              .digits = numbers == number_check::on ? digits_of(wanted) : ""},
-                             std::move(then));
+        then = reserve({.to = user ? user->guid : guid(),
+                        .cn = cn,
+                        .digits = numbers == number_check::on ? digits_of(wanted) : ""},
+                       std::move(then));
 
     database_.directory.write(change_of_entry(database_, wanted, user, cn), cn, std::move(then));
     return nullptr;

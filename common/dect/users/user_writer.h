@@ -17,7 +17,7 @@ public:
     explicit user_writer(users_context& database) : database_(database) {}
 
     // The user identified by the GUID of a form; null if there is none.
-    const dectuser* named_by(const submitted_user& wanted) const;
+    const dectuser* find_user(const submitted_user& wanted) const;
 
     // Returns an error text, or null if the request was sent. Without `user`, the GUID identifies
     // one or a new user is added.
@@ -37,19 +37,19 @@ public:
 
 private:
     // Reserves the name and number of a pending save, so that no other user gets them.
-    struct promise {
+    struct reservation {
         guid to; // zero: a new user
         std::string cn;
         std::string digits;
     };
     const char* check(const submitted_user& wanted, const dectuser* user, const std::string& cn,
                       number_check numbers) const;
-    bool is_promised(const dectuser* to_other_than, auto test) const;
-    directory_link::ended keep_promised(promise what, directory_link::ended then);
+    bool is_reserved(const dectuser* to_other_than, auto test) const;
+    directory_link::ended reserve(reservation what, directory_link::ended then);
     void save_value(const dectuser& user, std::string gw, directory_link::ended then);
 
     users_context& database_;
-    std::list<promise> promised_;
+    std::list<reservation> reservations_;
 };
 
 } // namespace tarv_os

@@ -1,7 +1,8 @@
 // Reads and writes a record as an XML element, both by the same description:
 //
 //     bool allow_record::layout(record_io& io) {
-//         return io.always("name", name) && io.flag("grp", group) && io.if_any("note", note);
+//         return io.always("name", name) && io.flag("grp", group) &&
+//                io.unless_default("note", note);
 //     }
 //
 //     allow_record allow = read_record<allow_record>(element);
@@ -77,13 +78,13 @@ public:
     // word is read as `unknown`.
     template <class Enum>
     requires std::is_enum_v<Enum>
-    bool word_if_any(const char* name, words<Enum> values, Enum& value, Enum unknown = {}) {
+    bool word_unless_default(const char* name, words<Enum> values, Enum& value, Enum unknown = {}) {
         if (!word(name, values, value))
             value = unknown;
         return true;
     }
     template <class Enum>
-    bool word_if_any(const char* name, words<Enum> values, std::optional<Enum>& value) {
+    bool word_unless_default(const char* name, words<Enum> values, std::optional<Enum>& value) {
         Enum found = value.value_or(Enum{});
         if ((!to_ || value) && word(name, values, found))
             value = found;
@@ -122,7 +123,7 @@ public:
 
     // Not written if it equals `missing`, which is empty, unspecified or 0 by default.
     template <class Value>
-    bool if_any(const char* name, Value& value, std::type_identity_t<Value> missing = {}) {
+    bool unless_default(const char* name, Value& value, std::type_identity_t<Value> missing = {}) {
         if (to_)
             return value == missing || write(name, value_text(value));
         value = std::move(missing);
@@ -130,7 +131,7 @@ public:
             read_value(found, value);
         return true;
     }
-    bool if_any(const char* name, text& value) {
+    bool unless_default(const char* name, text& value) {
         return (to_ && value.empty()) || given(name, value);
     }
     bool flag(const char* name, bool& value, const char* set = "true");
@@ -145,14 +146,14 @@ public:
         return true;
     }
     template <class Number>
-    bool count_if_any(const char* name, Number& value) {
+    bool count_unless_default(const char* name, Number& value) {
         return (to_ && !value) || count(name, value);
     }
 
     // A value that is converted by text_of and value_of. Not written if its text is none; a missing
     // one is read as "".
     template <class Value>
-    bool spelt(const char* name, Value& value, auto text_of, auto value_of) {
+    bool converted(const char* name, Value& value, auto text_of, auto value_of) {
         text spelling = to_ ? text(text_of(value)) : text();
         given(name, spelling);
         if (!to_)

@@ -15,7 +15,7 @@ xml_io::xml_io(char* buffer, bool keep_whitespace)
     : nodes_(max_nodes), buffer_(buffer), keep_whitespace_(keep_whitespace), resume_(buffer),
       end_(buffer) {}
 
-xml_io::xml_io(any_size, std::string text) : own_text_(std::move(text)) {
+xml_io::xml_io(unlimited_nodes, std::string text) : own_text_(std::move(text)) {
     resume_ = end_ = buffer_ = own_text_.data();
 }
 

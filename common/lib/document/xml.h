@@ -32,8 +32,8 @@ public:
     explicit xml_io(std::string text, bool keep_whitespace = false); // to read this text
     // Reads the buffer up to a zero byte. More text may be appended there for read().
     explicit xml_io(char* buffer, bool keep_whitespace = false);
-    struct any_size {}; // no limit on nodes: for texts that the system itself has stored
-    xml_io(any_size, std::string text);
+    struct unlimited_nodes {}; // no limit on nodes: for texts that the system itself has stored
+    xml_io(unlimited_nodes, std::string text);
     xml_io(const xml_io&) = delete;
     xml_io& operator=(const xml_io&) = delete;
 

@@ -11,8 +11,9 @@ xml_body_reader::xml_body_reader(str::view body, size_t limit)
 xml_body_reader::xml_body_reader(const packet& body, int limit)
     : xml_body_reader(body.copy_head(limit).str()) {}
 
-xml_body_reader::xml_body_reader(xml_io::any_size any, str::view body)
-    : document_(any, std::string(body)), complete_(document_.read() == xml_io::result::complete) {}
+xml_body_reader::xml_body_reader(xml_io::unlimited_nodes unlimited, str::view body)
+    : document_(unlimited, std::string(body)),
+      complete_(document_.read() == xml_io::result::complete) {}
 
 xml_body_element xml_body_reader::root() const {
     return {&document_, complete_ ? 0 : xml_io::none};

@@ -62,7 +62,7 @@ class xml_body_reader {
 public:
     explicit xml_body_reader(str::view body, size_t limit = str::no_limit);
     xml_body_reader(const packet& body, int limit);
-    xml_body_reader(xml_io::any_size, str::view body);
+    xml_body_reader(xml_io::unlimited_nodes, str::view body);
 
     // False if the text is malformed, incomplete or has too many nodes.
     explicit operator bool() const { return complete_; }

@@ -11,18 +11,18 @@ bool local_channel::bind(serial& binder) {
     return false;
 }
 
-void local_channel::tell_peer(event e) {
+void local_channel::send_to_peer(event e) {
     if (serial* peer = owner_.media_peer())
         owner_.send(*peer, std::move(e));
 }
 
 void local_channel::ph_send(packet data, uint32_t timestamp, uint32_t payload_type) {
-    tell_peer(ph_event_send{std::move(data), timestamp, payload_type});
+    send_to_peer(ph_event_send{std::move(data), timestamp, payload_type});
 }
 
 void local_channel::rtp_dtmf(char digit) {
-    tell_peer(ph_event_dtmf_start{digit});
-    tell_peer(ph_event_dtmf{dtmf_digit(digit)});
+    send_to_peer(ph_event_dtmf_start{digit});
+    send_to_peer(ph_event_dtmf{dtmf_digit(digit)});
 }
 
 void local_channel::describe(const void* object, packet& into) {

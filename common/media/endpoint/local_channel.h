@@ -33,7 +33,7 @@ public:
 
 private:
     static void describe(const void* object, packet& into);
-    void tell_peer(event e);
+    void send_to_peer(event e);
 
     media_endpoint& owner_;
     const uint32_t peer_id_; // of the other side's descriptor

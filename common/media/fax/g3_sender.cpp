@@ -51,12 +51,12 @@ bool g3_sender::read() {
 void g3_sender::begin_page(const sff_page& page) {
     page_ = page;
     page_read_ = false;
-    covered_lines_ = 0;
+    lines_to_skip_ = 0;
     const std::string text = header_line_text(
         document_.header_template(), {identities_, pages_done_ + 1, page_count(), page.width});
     if (text.size() < 2)
         return;
-    covered_lines_ = fax_glyph_size * (page.resolution == fax_resolution::fine ? 2 : 1);
+    lines_to_skip_ = fax_glyph_size * (page.resolution == fax_resolution::fine ? 2 : 1);
     for (int row = 0; row < fax_glyph_size; ++row) {
         const t4_code code = header_line_row(text, row, page.width);
         add_line(code.octets());
@@ -65,8 +65,8 @@ void g3_sender::begin_page(const sff_page& page) {
 }
 
 void g3_sender::add_document_line(byte_view code) {
-    if (covered_lines_) {
-        --covered_lines_;
+    if (lines_to_skip_) {
+        --lines_to_skip_;
         return;
     }
     add_line(code);

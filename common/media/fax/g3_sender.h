@@ -47,7 +47,7 @@ private:
     uint32_t pages_done_ = 0;
 
     std::optional<sff_page> page_, next_page_;
-    int covered_lines_ = 0; // lines of the document that the header line still replaces
+    int lines_to_skip_ = 0; // lines of the document that the header line still replaces
     std::deque<packet> lines_;
     bool page_read_ = false;
 

@@ -57,7 +57,7 @@ std::optional<std::string> header_field::of_date(std::optional<std::tm>& now) co
 
 } // namespace
 
-std::string header_line_text(std::string_view pattern, const header_facts& facts) {
+std::string header_line_text(std::string_view pattern, const header_line_values& values) {
     constexpr size_t tab = 15;
     const std::string latin1 =
         str::is_utf8(pattern) ? str::to_latin1(pattern) : std::string(pattern);
@@ -76,16 +76,16 @@ std::string header_line_text(std::string_view pattern, const header_facts& facts
             text += '$';
             break;
         case 'I':
-            text += field.aligned(facts.identities.local);
+            text += field.aligned(values.identities.local);
             break;
         case 'R':
-            text += field.aligned(facts.identities.remote);
+            text += field.aligned(values.identities.remote);
             break;
         case 'p':
-            text += field.number(facts.page);
+            text += field.number(values.page);
             break;
         case 'P':
-            text += facts.pages ? "/" + field.number(facts.pages) : "";
+            text += values.pages ? "/" + field.number(values.pages) : "";
             break;
         case 'c':
             centred = true;
@@ -99,7 +99,7 @@ std::string header_line_text(std::string_view pattern, const header_facts& facts
             text += field.of_date(now).value_or("");
         }
     }
-    if (const size_t columns = facts.width / fax_glyph_size; centred && text.size() < columns)
+    if (const size_t columns = values.width / fax_glyph_size; centred && text.size() < columns)
         text.insert(0, (columns - text.size()) / 2, ' ');
     return text.substr(0, longest_header);
 }

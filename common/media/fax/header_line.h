@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-struct header_facts {
+struct header_line_values {
     const fax_identities& identities;
     uint32_t page = 0;  // from 1
     uint32_t pages = 0; // 0: not known
@@ -14,7 +14,7 @@ struct header_facts {
 };
 
 // Replaces the fields "$[-][width]letter". Returns Latin-1.
-std::string header_line_text(std::string_view pattern, const header_facts& facts);
+std::string header_line_text(std::string_view pattern, const header_line_values& values);
 
 t4_code header_line_row(std::string_view text, int row, uint32_t width);
 

@@ -51,7 +51,7 @@ bool ice_agent::may_be_peer(const ip_addr& source) const {
 void ice_agent::timeout() {
     if (state_ == state::checking)
         pace();
-    else if (state_ == state::gathering && gathering_->ask_again())
+    else if (state_ == state::gathering && gathering_->retransmit())
         timer_.start(gathering_ticks);
     else if (state_ == state::gathering)
         end_gathering();
@@ -64,10 +64,10 @@ void ice_agent::initialize(bool t38, byte_view own_fingerprint) {
     checks_ = {};
     audio_ = {.fingerprint = {own_fingerprint}};
     t38_ = peer_ = {};
-    terms_ = {};
+    parameters_ = {};
     state_ = state::gathering;
     gathering_ = std::make_unique<ice_gathering>(sockets_, settings, trace_, t38);
-    if (gathering_->ask_servers())
+    if (gathering_->query_servers())
         return timer_.start(gathering_ticks);
     trace_("Initialize");
     end_gathering();
@@ -103,27 +103,27 @@ void ice_agent::update(const candidate_section& audio, const candidate_section& 
 
 // ---- Connecting
 
-void ice_agent::connect(candidate_section peer, ice_terms terms) {
+void ice_agent::connect(candidate_section peer, ice_check_parameters parameters) {
     if (state_ < state::initialized)
         return;
     if (trace_)
-        trace_("Connect media=%s role=%s stun=%s%s", terms.fax ? "fax" : "audio",
-               role_name(terms.controlling),
-               terms.flavour == stun_flavour::standard ? "standard" : "microsoft",
+        trace_("Connect media=%s role=%s stun=%s%s", parameters.fax ? "fax" : "audio",
+               role_name(parameters.controlling),
+               parameters.flavour == stun_flavour::standard ? "standard" : "microsoft",
                section_text(peer, "REMOTE"));
     if (peer.lite) {
         watch("ICE_LITE");
         trace_("Peer is a lite implementation%s",
-               std::exchange(terms.controlling, true) ? "" : ", set role to controlling");
+               std::exchange(parameters.controlling, true) ? "" : ", set role to controlling");
     }
     timer_.stop();
     peer_ = std::move(peer);
-    terms_ = terms;
+    parameters_ = parameters;
     role_switched_ = false;
     tie_breaker_ = kernel::get_random();
     tie_breaker_ |= uint64_t{kernel::get_random()} << 32;
     path_ = {};
-    checks_ = {.list = {own(), peer_, terms_.controlling}};
+    checks_ = {.list = {own(), peer_, parameters_.controlling}};
     if (peer_.usr == former_.usr && peer_.pwd == former_.pwd)
         if (ice_check* former = checks_.list.find(media_flow::rtp, former_.path.local.addr,
                                                   former_.path.remote.of(media_flow::rtp)))
@@ -136,16 +136,16 @@ void ice_agent::switch_role() {
     if (role_switched_)
         return;
     watch("ICE_SWITCHING_ROLE");
-    trace_("Switch role from %s to %s", role_name(terms_.controlling),
-           role_name(!terms_.controlling));
-    connect(peer_, {!terms_.controlling, terms_.fax, terms_.flavour});
+    trace_("Switch role from %s to %s", role_name(parameters_.controlling),
+           role_name(!parameters_.controlling));
+    connect(peer_, {!parameters_.controlling, parameters_.fax, parameters_.flavour});
     role_switched_ = true;
 }
 
 void ice_agent::on_error(uint16_t error) {
     if (error != stun_role_conflict || role_switched_)
         return trace_("Error code(%u), phrase(%s)", error, stun_error_name(error));
-    trace_("Role conflict indicated, try switch to %s", role_name(!terms_.controlling));
+    trace_("Role conflict indicated, try switch to %s", role_name(!parameters_.controlling));
     switch_role();
 }
 
@@ -160,7 +160,7 @@ void ice_agent::abort_connect() {
 }
 
 void ice_agent::complete() {
-    const ice_check* selected = checks_.list.selected(terms_.controlling);
+    const ice_check* selected = checks_.list.selected(parameters_.controlling);
     const ice_check pair = selected ? *selected : ice_check{};
     path_ = {{pair.local_addr, pair.rtp.local_port, pair.rtcp.local_port},
              {pair.remote_addr, pair.rtp.remote_port, pair.rtcp.remote_port}};
@@ -173,7 +173,7 @@ void ice_agent::complete() {
            local.rtp, remote.addr, remote.rtp, pair.rtp.retries, local.addr, local.rtcp,
            remote.addr, remote.rtcp, pair.rtcp.retries);
     timer_.stop();
-    user_.ice_connected(path_, peer_.fingerprint.view(), terms_.controlling);
+    user_.ice_connected(path_, peer_.fingerprint.view(), parameters_.controlling);
 }
 
 } // namespace tarv_os

@@ -4,12 +4,11 @@
 
 #include "common/media/ice/ice_check_list.h"
 #include "common/media/ice/ice_gathering.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 
 namespace tarv_os {
 
-// Parameters of the checks for one connection.
-struct ice_terms {
+struct ice_check_parameters {
     bool controlling = false;
     bool fax = false;
     stun_flavour flavour = stun_flavour::standard;
@@ -25,7 +24,8 @@ public:
     void initialize(bool t38, byte_view own_fingerprint);
     void update(const candidate_section& audio, const candidate_section& t38); // as signalled
 
-    void connect(candidate_section peer, ice_terms terms); // calls ice_connected() when done
+    // Calls ice_connected() when done.
+    void connect(candidate_section peer, ice_check_parameters parameters);
     void abort_connect();
     void stop_timer() { timer_.stop(); }
 
@@ -36,7 +36,7 @@ private:
     enum class state : uint8_t { idle, gathering, initialized, checking, connected };
 
     // ---- States and roles (ice_agent.cpp)
-    const candidate_section& own() const { return terms_.fax ? t38_ : audio_; }
+    const candidate_section& own() const { return parameters_.fax ? t38_ : audio_; }
     std::string own_sections() const; // for the trace
     void timeout();
     void end_gathering();
@@ -57,9 +57,9 @@ private:
     // ---- The peer's checks (ice_agent_answers.cpp)
     void on_request(const media_arrival& arrival, const packet& message);
     void on_check(const media_arrival& arrival, const stun_request& request);
-    bool gives_way(const stun_check& peer); // false if the peer must change its role
+    bool resolve_role_conflict(const stun_check& peer); // false if the peer must change its role
     void nominated_by_peer(ice_check& check, ice_component& c);
-    void learn(const media_arrival& arrival, const stun_check& peer);
+    void add_reflexive(const media_arrival& arrival, const stun_check& peer);
     void confirm(const media_arrival& arrival, const stun_transaction& transaction);
     void answer(const media_arrival& arrival, packet message);
     void send(socket& via, const media_port& from, const media_port& to, packet message);
@@ -67,12 +67,12 @@ private:
     ice_sockets& sockets_;
     ice_user& user_;
     const labelled_trace trace_;
-    part_timer timer_;
+    callback_timer timer_;
     state state_ = state::idle;
     std::unique_ptr<ice_gathering> gathering_; // only in that state
     candidate_section audio_, t38_, peer_;
 
-    ice_terms terms_;
+    ice_check_parameters parameters_;
     uint64_t tie_breaker_ = 0;
     bool role_switched_ = false; // at most once per connection
     ice_path path_;              // when connected

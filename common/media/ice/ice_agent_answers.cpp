@@ -26,12 +26,12 @@ void ice_agent::on_request(const media_arrival& arrival, const packet& message) 
 void ice_agent::on_check(const media_arrival& arrival, const stun_request& request) {
     const stun_check& peer = request.check;
     const uint32_t version = peer.implementation_version;
-    if ((version == 1 || version == 2) && terms_.flavour == stun_flavour::standard) {
+    if ((version == 1 || version == 2) && parameters_.flavour == stun_flavour::standard) {
         watch("ICE_SWITCHING_ROLE");
         trace_("Switch STUN version from standard to microsoft");
-        return connect(peer_, {terms_.controlling, terms_.fax, stun_flavour::microsoft});
+        return connect(peer_, {parameters_.controlling, parameters_.fax, stun_flavour::microsoft});
     }
-    if (!gives_way(peer))
+    if (!resolve_role_conflict(peer))
         return answer(arrival, stun_error_response(request.transaction, stun_role_conflict));
     if (state_ != state::checking) // there was nothing to check in the new role
         return;
@@ -43,14 +43,14 @@ void ice_agent::on_check(const media_arrival& arrival, const stun_request& reque
                arrival.from.addr, arrival.from.port);
     confirm(arrival, request.transaction);
     if (!check)
-        learn(arrival, peer);
-    else if (!terms_.controlling && peer.use_candidate)
+        add_reflexive(arrival, peer);
+    else if (!parameters_.controlling && peer.use_candidate)
         nominated_by_peer(*check, check->component(arrival.flow));
 }
 
 // The side with the greater tie-breaker becomes controlling.
-bool ice_agent::gives_way(const stun_check& peer) {
-    const bool controlling = terms_.controlling;
+bool ice_agent::resolve_role_conflict(const stun_check& peer) {
+    const bool controlling = parameters_.controlling;
     if (controlling != (peer.controlling || peer.use_candidate))
         return true;
     const bool shall_control = tie_breaker_ >= peer.tie_breaker;
@@ -88,8 +88,8 @@ void ice_agent::nominated_by_peer(ice_check& check, ice_component& c) {
 }
 
 // The request came through a NAT that the peer didn't know of.
-void ice_agent::learn(const media_arrival& arrival, const stun_check& peer) {
-    ice_check* check = checks_.list.learn(arrival.to.addr, arrival.from.addr);
+void ice_agent::add_reflexive(const media_arrival& arrival, const stun_check& peer) {
+    ice_check* check = checks_.list.add_reflexive(arrival.to.addr, arrival.from.addr);
     if (!check)
         return;
     const uint32_t preference = family_of(arrival.to.addr) == ip_family::v4 ? 60000 : 10000;
@@ -97,15 +97,15 @@ void ice_agent::learn(const media_arrival& arrival, const stun_check& peer) {
     c.local_port = arrival.to.port;
     c.remote_port = arrival.from.port;
     c.local_priority = ice_priority(candidate_type::prflx, preference, arrival.flow);
-    c.pair_priority = ice_pair_priority(c.local_priority, peer.priority, terms_.controlling);
-    c.nominated |= !terms_.controlling && peer.use_candidate;
-    if (terms_.fax)
+    c.pair_priority = ice_pair_priority(c.local_priority, peer.priority, parameters_.controlling);
+    c.nominated |= !parameters_.controlling && peer.use_candidate;
+    if (parameters_.fax)
         check->rtcp.nominated = c.nominated;
-    if (!check->rtp.remote_port || (!terms_.fax && !check->rtcp.remote_port))
+    if (!check->rtp.remote_port || (!parameters_.fax && !check->rtcp.remote_port))
         return;
 
     watch("ICE_PRFLX_FOUND");
-    checks_.list.adopt(*check);
+    checks_.list.activate(*check);
     renew_request(check->rtp, ice_state::in_progress);
     note(*check, check->rtp, "%s send request to PRFLX");
     send_request(*check, check->rtp);
@@ -113,10 +113,10 @@ void ice_agent::learn(const media_arrival& arrival, const stun_check& peer) {
 
 void ice_agent::confirm(const media_arrival& arrival, const stun_transaction& transaction) {
     stun_credentials credentials{.password = own().pwd.view()};
-    if (terms_.flavour == stun_flavour::microsoft)
+    if (parameters_.flavour == stun_flavour::microsoft)
         credentials = {own().usr.view(), peer_.usr.view(), own().pwd.view()};
     answer(arrival, stun_success_response(transaction, {arrival.from.addr, arrival.from.port},
-                                          credentials, terms_.flavour));
+                                          credentials, parameters_.flavour));
 }
 
 void ice_agent::answer(const media_arrival& arrival, packet message) {

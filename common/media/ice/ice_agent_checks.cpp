@@ -26,7 +26,8 @@ void ice_agent::pace() {
         return timer_.start(1);
     }
     const uint32_t sent = std::exchange(checks_.sent_in_pass, 0);
-    if (!terms_.controlling && list.goes_on()) { // don't wait for pairs that never answer
+    // Don't wait for pairs that never answer.
+    if (!parameters_.controlling && list.former_pair_works()) {
         if (std::exchange(checks_.waited, true))
             return complete();
         trace_("The former path works, wait 0.5s for another");
@@ -34,7 +35,7 @@ void ice_agent::pace() {
     }
     if (sent)
         return timer_.start(shortest_pass - std::min(sent, shortest_pass - 1));
-    if (terms_.controlling || std::exchange(checks_.waited, true)) {
+    if (parameters_.controlling || std::exchange(checks_.waited, true)) {
         trace_("Abort");
         return complete();
     }
@@ -74,14 +75,14 @@ void ice_agent::renew_request(ice_component& c, ice_state state) {
     c.request =
         stun_check_request(c.transaction, {own().usr.view(), peer_.usr.view(), peer_.pwd.view()},
                            {.priority = c.local_priority,
-                            .controlling = terms_.controlling,
+                            .controlling = parameters_.controlling,
                             .tie_breaker = tie_breaker_,
                             .use_candidate = state == ice_state::succeeded},
-                           terms_.flavour);
+                           parameters_.flavour);
 }
 
 void ice_agent::send_request(ice_check& check, const ice_component& c) {
-    const media_flow flow = terms_.fax          ? media_flow::t38
+    const media_flow flow = parameters_.fax     ? media_flow::t38
                             : &c == &check.rtcp ? media_flow::rtcp
                                                 : media_flow::rtp;
     if (socket* via = sockets_.of(family_of(check.local_addr), flow))
@@ -102,9 +103,9 @@ void ice_agent::on_response(const media_arrival& arrival, const packet& message)
         return refuse("Failed parsing");
     if (const std::optional<uint16_t> error = stun_parse_error(message, c.transaction))
         return on_error(*error);
-    if (!stun_parse_success(message, c.transaction, peer_.pwd.view(), terms_.flavour))
+    if (!stun_parse_success(message, c.transaction, peer_.pwd.view(), parameters_.flavour))
         return refuse("Failed parsing");
-    if (terms_.controlling)
+    if (parameters_.controlling)
         checked_as_controlling(*check, c);
     else
         checked_as_controlled(*check, c);

@@ -4,9 +4,9 @@
 
 namespace tarv_os {
 
-constexpr size_t max_learnt = 4;
+constexpr size_t max_reflexive = 4;
 constexpr size_t max_checks =
-    candidate_section::max_candidates * candidate_section::max_candidates + max_learnt;
+    candidate_section::max_candidates * candidate_section::max_candidates + max_reflexive;
 
 uint64_t ice_pair_priority(uint32_t own, uint32_t peer, bool controlling) {
     const auto [low, high] = std::minmax(own, peer);
@@ -98,25 +98,25 @@ const ice_check* ice_check_list::selected(bool controlling) const {
     return found ? found : working;
 }
 
-bool ice_check_list::goes_on() const {
+bool ice_check_list::former_pair_works() const {
     return std::ranges::any_of(checks_, [](const std::unique_ptr<ice_check>& check) {
         return check->was_selected && check->both(ice_state::valid);
     });
 }
 
-ice_check* ice_check_list::learn(const ip_addr& local, const ip_addr& remote) {
-    for (const auto& check : learnt_)
+ice_check* ice_check_list::add_reflexive(const ip_addr& local, const ip_addr& remote) {
+    for (const auto& check : incomplete_)
         if (check->local_addr == local && check->remote_addr == remote)
             return check.get();
-    if (learnt_.size() == max_learnt || checks_.size() + learnt_.size() >= max_checks)
+    if (incomplete_.size() == max_reflexive || checks_.size() + incomplete_.size() >= max_checks)
         return nullptr;
-    return learnt_.emplace_back(new ice_check{local, remote}).get();
+    return incomplete_.emplace_back(new ice_check{local, remote}).get();
 }
 
-void ice_check_list::adopt(ice_check& learnt) {
-    const auto at = std::ranges::find(learnt_, &learnt, &std::unique_ptr<ice_check>::get);
+void ice_check_list::activate(ice_check& reflexive) {
+    const auto at = std::ranges::find(incomplete_, &reflexive, &std::unique_ptr<ice_check>::get);
     insert(std::move(*at));
-    learnt_.erase(at);
+    incomplete_.erase(at);
 }
 
 } // namespace tarv_os

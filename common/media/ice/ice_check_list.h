@@ -68,19 +68,19 @@ public:
     // Ignores the local port. Returns the oldest of several, or null.
     ice_check* find(media_flow flow, const ip_addr& local, const media_port& remote) const;
     const ice_check* selected(bool controlling) const; // null for none
-    bool goes_on() const; // true if the previously selected pair works again
+    bool former_pair_works() const; // true if the previously selected pair works again
 
     // Creates a pair found by the peer's checks. It isn't in the list until all its ports are known
-    // and adopt() puts it there.
-    ice_check* learn(const ip_addr& local, const ip_addr& remote); // null: there are too many
-    void adopt(ice_check& learnt);
+    // and activate() puts it there. Returns null if there are too many.
+    ice_check* add_reflexive(const ip_addr& local, const ip_addr& remote);
+    void activate(ice_check& reflexive);
 
 private:
     void add(const candidate& own, const candidate& peer, bool controlling);
     void insert(std::unique_ptr<ice_check> check);
 
     std::vector<std::unique_ptr<ice_check>> checks_;
-    std::vector<std::unique_ptr<ice_check>> learnt_;
+    std::vector<std::unique_ptr<ice_check>> incomplete_;
     uint32_t inserted_ = 0;
 };
 

@@ -16,9 +16,9 @@ uint16_t ice_gathering::port_of(ip_family family, media_flow flow) const {
     return own ? own->local_port : 0;
 }
 
-// ---- Asking
+// ---- Queries
 
-bool ice_gathering::ask_servers() {
+bool ice_gathering::query_servers() {
     const auto& [first, second] = settings_.servers;
     if (settings_.disabled || (!first.port && !second.port))
         return false;
@@ -29,25 +29,25 @@ bool ice_gathering::ask_servers() {
     for (size_t server = 0; server < servers_.size(); ++server) {
         if (!settings_.servers[server].port)
             continue;
-        for (question& q : std::span(servers_[server]).first(flows_)) {
-            q.transaction = stun_transaction_init();
-            q.request = stun_binding_request(q.transaction);
+        for (binding& b : std::span(servers_[server]).first(flows_)) {
+            b.transaction = stun_transaction_init();
+            b.request = stun_binding_request(b.transaction);
         }
-        send_open_questions(server);
+        send_open_requests(server);
     }
     return true;
 }
 
-bool ice_gathering::ask_again() {
-    constexpr int max_repetitions = 3;
-    if (repetitions_++ == max_repetitions)
+bool ice_gathering::retransmit() {
+    constexpr int max_retransmissions = 3;
+    if (retransmissions_++ == max_retransmissions)
         return false;
     for (size_t server = 0; server < servers_.size(); ++server)
-        send_open_questions(server);
+        send_open_requests(server);
     return true;
 }
 
-void ice_gathering::send_open_questions(size_t server) {
+void ice_gathering::send_open_requests(size_t server) {
     const media_port& to = settings_.servers[server];
     for (uint8_t flow = 0; flow < flows_; ++flow) {
         const packet& request = servers_[server][flow].request;
@@ -70,15 +70,15 @@ bool ice_gathering::receive(const media_arrival& arrival, const packet& message)
     }
     const auto flow = static_cast<size_t>(arrival.flow);
     for (size_t server = 0; server < servers_.size(); ++server) {
-        question& q = servers_[server][flow];
-        const auto mapping = q.request ? stun_parse_success(message, q.transaction) : std::nullopt;
+        binding& b = servers_[server][flow];
+        const auto mapping = b.request ? stun_parse_success(message, b.transaction) : std::nullopt;
         if (!mapping)
             continue;
-        q = {.base = arrival.to, .mapped = {mapping->address, mapping->port}};
+        b = {.base = arrival.to, .mapped = {mapping->address, mapping->port}};
         watch(flows[flow].moment);
         trace_("STUN %u: Gathered %s server reflexive address %a:%u", server + 1, flows[flow].name,
-               q.mapped.addr, q.mapped.port);
-        if (std::ranges::all_of(servers_[server], &packet::empty, &question::request))
+               b.mapped.addr, b.mapped.port);
+        if (std::ranges::all_of(servers_[server], &packet::empty, &binding::request))
             answers_ = &servers_[server];
         break;
     }
@@ -149,8 +149,8 @@ void ice_gathering::add_stream(candidate_section& to, media_flow flow, const ip_
     add(candidate_type::host, {addr, port_of(family, flow), port_of(family, media_flow::rtcp)}, {});
     if (!answers_)
         return;
-    const question& first = (*answers_)[static_cast<size_t>(flow)];
-    const question& rtcp = (*answers_)[static_cast<size_t>(media_flow::rtcp)];
+    const binding& first = (*answers_)[static_cast<size_t>(flow)];
+    const binding& rtcp = (*answers_)[static_cast<size_t>(media_flow::rtcp)];
     if (first.base.addr == addr)
         add(candidate_type::srflx, {first.mapped.addr, first.mapped.port, rtcp.mapped.port},
             {addr, first.base.port, rtcp.base.port});

@@ -15,8 +15,8 @@ public:
                   bool t38)
         : sockets_(sockets), settings_(settings), trace_(trace), flows_(t38 ? 3 : 2) {}
 
-    bool ask_servers(); // false if there is no server to ask
-    bool ask_again();   // false after the last retransmission
+    bool query_servers(); // false if there is no server to ask
+    bool retransmit();    // false after the last retransmission
     // Returns true once a server has answered for all sockets.
     bool receive(const media_arrival& arrival, const packet& message);
 
@@ -24,15 +24,15 @@ public:
     uint16_t port_of(ip_family family, media_flow flow) const; // 0 if there is no such socket
 
 private:
-    struct question {
+    struct binding {
         stun_transaction transaction{};
         packet request;    // none once it was answered
         media_port base;   // local address at which the answer arrived
         media_port mapped; // address reported by the server
     };
-    using questions = std::array<question, 3>; // by flow
+    using bindings = std::array<binding, 3>; // by flow
 
-    void send_open_questions(size_t server);
+    void send_open_requests(size_t server);
     void add_address(const ip_addr& addr, uint32_t preference, candidate_section& audio,
                      candidate_section& t38);
     void add_stream(candidate_section& to, media_flow flow, const ip_addr& addr,
@@ -42,9 +42,9 @@ private:
     const ice_settings& settings_;
     const labelled_trace& trace_;
     const size_t flows_;
-    std::array<questions, 2> servers_;
-    const questions* answers_ = nullptr; // of the server that has answered for all sockets
-    int repetitions_ = 0;
+    std::array<bindings, 2> servers_;
+    const bindings* answers_ = nullptr; // of the server that has answered for all sockets
+    int retransmissions_ = 0;
     uint32_t components_ = 0; // counts components, to give each a different preference
 };
 

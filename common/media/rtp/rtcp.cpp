@@ -45,8 +45,8 @@ void rtcp::report() {
     user_.send_protected(media_flow::rtcp, packet(bytes));
 
     sender_.forget_audio_clock();
-    if (const uint32_t loss = loss_word(); std::exchange(told_loss_, loss) != loss)
-        user_.tell_user(channel_event_media_statistics{
+    if (const uint32_t loss = loss_word(); std::exchange(last_reported_loss_, loss) != loss)
+        user_.notify_user(channel_event_media_statistics{
             .counters = {loss & lost_count_mask, static_cast<uint32_t>(receiver_.source.jitter)}});
 }
 
@@ -114,21 +114,22 @@ void rtcp::read_sender_report(byte_reader in) {
     const auto differ = [](uint32_t a, uint32_t b, uint32_t tolerance) {
         return std::min(a - b, b - a) > tolerance;
     };
-    if (read.lost == far_end_.lost && !differ(read.jitter, far_end_.jitter, 4) &&
-        !differ(read.round_trip, far_end_.round_trip, 32))
+    if (read.lost == peer_statistics_.lost && !differ(read.jitter, peer_statistics_.jitter, 4) &&
+        !differ(read.round_trip, peer_statistics_.round_trip, 32))
         return;
-    far_end_ = read;
-    tell_far_end();
+    peer_statistics_ = read;
+    report_sent_statistics();
 }
 
 void rtcp::count_fax_loss() {
-    ++far_end_.lost;
-    tell_far_end();
+    ++peer_statistics_.lost;
+    report_sent_statistics();
 }
 
-void rtcp::tell_far_end() {
-    user_.tell_user(channel_event_media_statistics{
-        .xmit = true, .counters = {far_end_.lost, far_end_.jitter, far_end_.round_trip}});
+void rtcp::report_sent_statistics() {
+    user_.notify_user(channel_event_media_statistics{
+        .xmit = true,
+        .counters = {peer_statistics_.lost, peer_statistics_.jitter, peer_statistics_.round_trip}});
 }
 
 } // namespace tarv_os

@@ -20,7 +20,7 @@ public:
     void receive(packet datagram, srtp_session& session);
 
     // Fax has no reports, so the losses that we see count for the other direction too.
-    void start_fax() { far_end_ = {0, 0, 0}; }
+    void start_fax() { peer_statistics_ = {0, 0, 0}; }
     void count_fax_loss();
 
 private:
@@ -37,17 +37,17 @@ private:
     void write_sender_report(byte_writer out, uint32_t now) const;
     void write_description(byte_writer out, const ip_addr& own) const;
     void read_sender_report(byte_reader in);
-    void tell_far_end();
+    void report_sent_statistics();
 
     rtp_stream_user& user_;
     const rtp_sockets& sockets_;
     const rtp_peer& peer_;
     rtp_sender& sender_;
     rtp_receiver& receiver_;
-    part_timer timer_;
-    uint32_t started_ = 0; // the time stamp at which our NTP time is 0
-    reception far_end_;    // as last reported to the user
-    uint32_t told_loss_ = 0;
+    callback_timer timer_;
+    uint32_t started_ = 0;      // the time stamp at which our NTP time is 0
+    reception peer_statistics_; // as last reported to the user
+    uint32_t last_reported_loss_ = 0;
 };
 
 } // namespace tarv_os

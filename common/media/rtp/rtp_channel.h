@@ -50,7 +50,7 @@ private:
     // ---- Creation, lending and closing (rtp_channel.cpp)
     void start(media_user& maker, serial* resolver);
     void serial_event(serial* sender, event& e) override;
-    void serial_timeout(context_t timer) override { part_timer::expire(timer); }
+    void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
     void on_stun_address(const dns_event_gethostbyname_result& e);
     void continue_life();
     void activate() override;
@@ -90,7 +90,7 @@ private:
     void send_protected(media_flow flow, packet plain) override;
     void send_audio(packet data, uint32_t timestamp, uint32_t payload_type) override;
     void play(packet data, uint32_t timestamp, uint32_t payload_type) override;
-    void tell_user(event e) override { send(user_, std::move(e)); }
+    void notify_user(event e) override { send(user_, std::move(e)); }
     void alarm_once(media_alarm code, const char* text) override;
     bool has_alarmed() const override { return alarmed_; }
     void dtls_deliver(packet data) override;

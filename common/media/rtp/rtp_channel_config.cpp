@@ -129,7 +129,7 @@ void rtp_channel::start_media() {
 
 void rtp_channel::config_failed(media_failure why) {
     failure_ = why;
-    tell_user(channel_event_media_config_failed{static_cast<uint8_t>(why)});
+    notify_user(channel_event_media_config_failed{static_cast<uint8_t>(why)});
 }
 
 } // namespace tarv_os

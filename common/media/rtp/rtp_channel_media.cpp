@@ -83,7 +83,7 @@ void rtp_channel::on_datagram(const media_arrival& arrival, event& e) {
     const bool of_peer = is_expected || ice_.may_be_peer(arrival.from.addr);
     if (ice_.receive(arrival, datagram) ||
         (of_peer && security_.receive(arrival, datagram,
-                                      is_expected ? dtls::place::expected : dtls::place::another)))
+                                      is_expected ? dtls::source::expected : dtls::source::other)))
         return;
 
     if (fax) {
@@ -94,7 +94,7 @@ void rtp_channel::on_datagram(const media_arrival& arrival, event& e) {
     } else if (arrival.flow == media_flow::rtp) {
         on_rtp(arrival, std::move(datagram));
     } else if (reports_to && (checked || arrival.from.addr == peer_.ports().addr)) {
-        peer_.has_reported();
+        peer_.on_rtcp();
         rtcp_.receive(std::move(datagram), security_.receiving());
     }
 }

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/media/rtp/rtp_stream_user.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 
 namespace tarv_os {
 
@@ -38,7 +38,7 @@ private:
 
     rtp_stream_user& user_;
     rtp_sender& sender_;
-    part_timer timer_;
+    callback_timer timer_;
     std::vector<uint8_t> codes_; // the first one is being sent, or will be
     size_t packets_sent_ = 0;    // of the current digit
     uint32_t timestamp_ = 0;

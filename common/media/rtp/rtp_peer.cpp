@@ -5,10 +5,11 @@
 namespace tarv_os {
 
 void rtp_peer::signalled(const media_ports& ports, uint8_t media_type, bool multicast) {
-    if (heard_ && rank(heard_->at) && ports == signalled_ && media_type == media_type_ &&
-        multicast == multicast_)
+    if (current_source_ && rank(current_source_->at) && ports == signalled_ &&
+        media_type == media_type_ && multicast == multicast_)
         return;
-    const source_id former{heard_ ? heard_->at : ports_.of(media_flow::rtp), ssrc};
+    const source_id former{current_source_ ? current_source_->at : ports_.of(media_flow::rtp),
+                           ssrc};
     *this = {};
     ssrc = former.ssrc;
     former_ = former;
@@ -19,8 +20,8 @@ void rtp_peer::signalled(const media_ports& ports, uint8_t media_type, bool mult
 
 void rtp_peer::found(const media_ports& ports) {
     ports_ = signalled_ = ports;
-    heard_.reset();
-    reached_ = symmetric_ = false;
+    current_source_.reset();
+    seen_at_signalled_address_ = symmetric_ = false;
 }
 
 bool rtp_peer::is_expected(const media_port& source) const {
@@ -31,23 +32,23 @@ static bool is_unnamed(const media_port& source) { // the socket has checked it
     return !source.port && ip_addr_is_any(source.addr);
 }
 
-bool rtp_peer::is_heard_at(const media_port& source) const {
-    return is_unnamed(source) || (heard_ && heard_->at == source);
+bool rtp_peer::is_current_source(const media_port& source) const {
+    return is_unnamed(source) || (current_source_ && current_source_->at == source);
 }
 
 bool rtp_peer::admits_rtp(const media_port& source, uint32_t source_ssrc, proof shown) {
     return is_unnamed(source) || multicast_ ||
-           admits({source, source_ssrc}, claim_to_sound({source, source_ssrc}, shown), shown);
+           admits({source, source_ssrc}, judge_audio({source, source_ssrc}, shown), shown);
 }
 
 bool rtp_peer::admits_fax(const media_port& source) {
-    return admits({source}, claim_to_fax(source), proof::none);
+    return admits({source}, judge_fax(source), proof::none);
 }
 
-bool rtp_peer::admits(const source_id& source, claim its, proof shown) {
-    if (its == claim::none || its == claim::heard)
-        return its == claim::heard;
-    if (its == claim::peer_after_some_packets) {
+bool rtp_peer::admits(const source_id& source, verdict judged, proof shown) {
+    if (judged == verdict::rejected || judged == verdict::accepted)
+        return judged == verdict::accepted;
+    if (judged == verdict::peer_after_some_packets) {
         if (source != candidate_) {
             candidate_ = source;
             count_ = 2;
@@ -61,44 +62,46 @@ bool rtp_peer::admits(const source_id& source, claim its, proof shown) {
     return true;
 }
 
-rtp_peer::claim rtp_peer::claim_to_sound(const source_id& source, proof shown) {
+rtp_peer::verdict rtp_peer::judge_audio(const source_id& source, proof shown) {
     constexpr uint32_t second = 8000;
-    if (!heard_)
-        return is_expected(source.at) ? claim::peer : claim::peer_after_some_packets;
-    if (source.at == heard_->at || comes_home(source.at))
-        return claim::peer;
-    if (source.at.addr == heard_->at.addr || shown == proof::keys || may_be_late())
-        return claim::peer_after_some_packets;
+    if (!current_source_)
+        return is_expected(source.at) ? verdict::peer : verdict::peer_after_some_packets;
+    if (source.at == current_source_->at || outranks_current(source.at))
+        return verdict::peer;
+    if (source.at.addr == current_source_->at.addr || shown == proof::keys || may_be_late())
+        return verdict::peer_after_some_packets;
     const uint32_t now = kernel::get_timestamp();
     const auto since = [now](std::optional<uint32_t>& begin) {
         return now - begin.emplace(begin.value_or(now));
     };
-    const uint32_t silence = since(silent_since_), absence = since(absent_since_);
+    const uint32_t silence = since(silent_since_), absence = since(no_report_since_);
     if (silence < second / 2)
-        return claim::none;
-    return absence < 10 * second && source.ssrc != heard_->ssrc ? claim::heard : claim::peer;
+        return verdict::rejected;
+    return absence < 10 * second && source.ssrc != current_source_->ssrc ? verdict::accepted
+                                                                         : verdict::peer;
 }
 
 // A muted peer still sends RTCP. Otherwise anybody could take over the audio for a peer that is
 // behind a NAT and has muted its microphone.
-void rtp_peer::has_reported() {
-    if (!reached_)
-        absent_since_.reset();
+void rtp_peer::on_rtcp() {
+    if (!seen_at_signalled_address_)
+        no_report_since_.reset();
 }
 
 // The receiver of a page is silent while the page is sent, so silence doesn't admit other sources.
-rtp_peer::claim rtp_peer::claim_to_fax(const media_port& source) const {
-    if (!heard_ && !is_expected(source))
-        return claim::peer_after_some_packets;
-    const bool his = !heard_ || source.addr == heard_->at.addr || comes_home(source);
-    return his ? claim::peer : claim::none;
+rtp_peer::verdict rtp_peer::judge_fax(const media_port& source) const {
+    if (!current_source_ && !is_expected(source))
+        return verdict::peer_after_some_packets;
+    const bool is_peer =
+        !current_source_ || source.addr == current_source_->at.addr || outranks_current(source);
+    return is_peer ? verdict::peer : verdict::rejected;
 }
 
 // 0 for unknown sources, which are dropped when the peer returns to a known address.
 int rtp_peer::rank(const media_port& source) const {
     if (source.addr == signalled_.addr)
         return source.port == signalled_.rtp ? 3 : 2;
-    return source.addr == home_;
+    return source.addr == known_address_;
 }
 
 // A peer that has sent from the signalled address still receives its media there, unless the new
@@ -106,24 +109,25 @@ int rtp_peer::rank(const media_port& source) const {
 void rtp_peer::follow(const source_id& source, proof shown) {
     count_ = 1;
     silent_since_.reset();
-    absent_since_.reset();
-    late_ -= late_ > 0;
-    if (heard_ && heard_->at == source.at) {
-        heard_->ssrc = source.ssrc;
+    no_report_since_.reset();
+    late_packets_left_ -= late_packets_left_ > 0;
+    if (current_source_ && current_source_->at == source.at) {
+        current_source_->ssrc = source.ssrc;
         return;
     }
     const auto& [addr, port] = source.at;
-    if (!heard_ || may_be_late() || shown == proof::keys ||
-        (source.ssrc == heard_->ssrc && rank(heard_->at)))
-        home_ = addr;
-    heard_ = source;
+    if (!current_source_ || may_be_late() || shown == proof::keys ||
+        (source.ssrc == current_source_->ssrc && rank(current_source_->at)))
+        known_address_ = addr;
+    current_source_ = source;
     if (addr == signalled_.addr) {
-        reached_ = true;
+        seen_at_signalled_address_ = true;
         symmetric_ |= port == signalled_.rtp;
         ports_ = signalled_;
         if (symmetric_)
             ports_.rtp = port;
-    } else if ((!reached_ || shown == proof::keys) && !ip_addr_is_any(signalled_.addr)) {
+    } else if ((!seen_at_signalled_address_ || shown == proof::keys) &&
+               !ip_addr_is_any(signalled_.addr)) {
         ports_.addr = addr;
         ports_.rtp = port;
     }

@@ -27,9 +27,9 @@ public:
     enum class proof : uint8_t { none, keys };
     bool admits_rtp(const media_port& source, uint32_t ssrc, proof shown);
     bool admits_fax(const media_port& source);
-    bool is_heard_at(const media_port& source) const;
+    bool is_current_source(const media_port& source) const;
     bool is_expected(const media_port& source) const; // doesn't learn from the source
-    void has_reported();                              // RTCP, which even a listening peer sends
+    void on_rtcp();                                   // RTCP, which even a listening peer sends
 
     uint32_t ssrc = 0; // of the last packet that was accepted
 
@@ -40,31 +40,36 @@ private:
         friend bool operator==(const source_id&, const source_id&) = default;
     };
     // Whether a source is accepted, and whether it becomes the peer.
-    enum class claim : uint8_t { none, heard, peer_after_some_packets, peer };
+    enum class verdict : uint8_t { rejected, accepted, peer_after_some_packets, peer };
 
-    bool admits(const source_id& source, claim its, proof shown);
-    claim claim_to_sound(const source_id& source, proof shown);
-    claim claim_to_fax(const media_port& source) const;
+    bool admits(const source_id& source, verdict judged, proof shown);
+    verdict judge_audio(const source_id& source, proof shown);
+    verdict judge_fax(const media_port& source) const;
     int rank(const media_port& source) const;
-    bool comes_home(const media_port& source) const { return rank(source) > rank(heard_->at); }
-    bool may_be_late() const { return late_ && !reached_ && heard_->at == former_.at; }
+    bool outranks_current(const media_port& source) const {
+        return rank(source) > rank(current_source_->at);
+    }
+    bool may_be_late() const {
+        return late_packets_left_ && !seen_at_signalled_address_ &&
+               current_source_->at == former_.at;
+    }
     void follow(const source_id& source, proof shown);
 
     media_ports ports_;
     media_ports signalled_;
     uint8_t media_type_ = 0;
     bool multicast_ = false;
-    source_id former_;   // before the last negotiation
-    uint8_t late_ = 200; // number of its packets that may still arrive
+    source_id former_;                // before the last negotiation
+    uint8_t late_packets_left_ = 200; // number of its packets that may still arrive
 
-    std::optional<source_id> heard_; // the accepted source
-    ip_addr home_;                   // last address of the real peer
-    bool reached_ = false;           // the peer has sent from the signalled address
-    bool symmetric_ = false;         // and from the signalled port
+    std::optional<source_id> current_source_; // the accepted source
+    ip_addr known_address_;                   // last address of the real peer
+    bool seen_at_signalled_address_ = false;  // the peer has sent from the signalled address
+    bool symmetric_ = false;                  // and from the signalled port
     source_id candidate_;
-    uint8_t count_ = 0;                    // of its packets since the peer was last heard
-    std::optional<uint32_t> silent_since_; // since when only other sources have been sending
-    std::optional<uint32_t> absent_since_; // the same, but without RTCP reports from the peer
+    uint8_t count_ = 0;                       // of its packets since the last packet of the peer
+    std::optional<uint32_t> silent_since_;    // since when only other sources have been sending
+    std::optional<uint32_t> no_report_since_; // the same, but without RTCP reports from the peer
 };
 
 } // namespace tarv_os

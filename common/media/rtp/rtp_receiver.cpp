@@ -60,7 +60,7 @@ void rtp_receiver::receive(packet datagram, const media_port& from, bool was_pro
 // other.
 bool rtp_receiver::is_replayed(uint16_t sequence, const media_port& from) const {
     const int age = static_cast<int16_t>(source.highest_sequence - sequence);
-    if (!source.heard || age < 0 || (!age && peer_.is_heard_at(from)))
+    if (!source.heard || age < 0 || (!age && peer_.is_current_source(from)))
         return false;
     return age >= replay_window || source.seen >> age & 1;
 }
@@ -110,9 +110,9 @@ void rtp_receiver::on_digit(const packet& payload, uint32_t timestamp) {
     digit_timestamp_ = timestamp;
     digit_ended_ = read.end;
     if (read.digit() && read.end)
-        user_.tell_user(ph_event_dtmf_near{read.digit()});
+        user_.notify_user(ph_event_dtmf_near{read.digit()});
     else if (read.digit())
-        user_.tell_user(ph_event_dtmf_near_start{read.digit()});
+        user_.notify_user(ph_event_dtmf_near_start{read.digit()});
 }
 
 // ---- Audible loss

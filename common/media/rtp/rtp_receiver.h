@@ -4,7 +4,7 @@
 #include "common/media/rtp/rtp_packet.h"
 #include "common/media/rtp/rtp_peer.h"
 #include "common/media/rtp/rtp_stream_user.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 
 #include <optional>
 
@@ -58,7 +58,7 @@ private:
     std::array<uint16_t, 4> history_{0xffff, 0xffff, 0xffff, 0xffff}; // by number modulo 4
     uint32_t wrong_types_ = 0;                                        // in a row
     uint32_t forged_ = 0;                                             // in a row
-    part_timer loss_timer_;
+    callback_timer loss_timer_;
     uint32_t recently_lost_ = 0;  // while loss_timer_ is running
     uint32_t packets_before_ = 0; // when it was started
     uint32_t digit_timestamp_ = 0xffffffff;

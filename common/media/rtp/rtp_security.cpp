@@ -52,15 +52,15 @@ bool rtp_security::set_keys(const srtp_key& own, const srtp_key& peer) {
 }
 
 std::shared_ptr<srtp_session> rtp_security::session_for(const std::array<srtp_key, 2>& of_peer) {
-    const auto known = std::ranges::find(heard_, of_peer, &heard_stream::keys);
-    if (known != heard_.end()) {
-        known->session->expect_new_count();
+    const auto known = std::ranges::find(peer_sessions_, of_peer, &peer_session::keys);
+    if (known != peer_sessions_.end()) {
+        known->session->expect_new_sequence();
         return known->session;
     }
-    if (heard_.size() == most_peers)
-        heard_.erase(heard_.begin());
-    heard_.push_back({of_peer, srtp_session_create(of_peer[0], of_peer[1])});
-    return heard_.back().session;
+    if (peer_sessions_.size() == most_peers)
+        peer_sessions_.erase(peer_sessions_.begin());
+    peer_sessions_.push_back({of_peer, srtp_session_create(of_peer[0], of_peer[1])});
+    return peer_sessions_.back().session;
 }
 
 void rtp_security::make_sessions() {
@@ -168,12 +168,13 @@ void rtp_security::close() {
     rtcp_.timer.stop();
 }
 
-bool rtp_security::receive(const media_arrival& arrival, const packet& datagram, dtls::place from) {
+bool rtp_security::receive(const media_arrival& arrival, const packet& datagram,
+                           dtls::source from) {
     const engine& taker = arrival.flow == media_flow::rtcp ? rtcp_ : rtp_;
     // A phone may keep its DTLS role when the call is moved or transferred to it, whatever our role
     // is.
     if (handshaking_ && &taker == &rtp_ &&
-        rtp_.protocol->gives_way_to(datagram, arrival.from.addr, arrival.from.port))
+        rtp_.protocol->must_change_role(datagram, arrival.from.addr, arrival.from.port))
         shake_hands(handshaking_ == tls_role::client ? tls_role::server : tls_role::client);
     return taker.protocol->recv(datagram, arrival.from.addr, arrival.from.port, from);
 }

@@ -3,7 +3,7 @@
 
 #include "common/media/media_channel.h"
 #include "common/media/media_flow.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 #include "common/protocol/tls/dtls.h"
 #include "common/protocol/tls/srtp_session.h"
 
@@ -51,7 +51,7 @@ public:
     void connect(tls_role own, byte_view peer_fingerprint, const path& over = {});
     void abort_connect();
     bool receive(const media_arrival& arrival, const packet& datagram, // false: it isn't DTLS
-                 dtls::place from = dtls::place::expected);
+                 dtls::source from = dtls::source::expected);
     void send_application_data(packet data);
 
     bool rsa_event(event& e); // false for any other event
@@ -62,7 +62,7 @@ private:
     struct engine {
         engine(serial& channel, dtls_user& user, context_t id, const char* name, bool trace);
         std::unique_ptr<dtls> protocol;
-        part_timer timer;
+        callback_timer timer;
         context_t request = 0; // sent to the RSA service
     };
     struct key_pair {
@@ -83,7 +83,7 @@ private:
 
     // The SRTP session of a peer's stream. If the call returns to that peer, its packet numbers
     // continue.
-    struct heard_stream {
+    struct peer_session {
         std::array<srtp_key, 2> keys; // of RTP and RTCP
         std::shared_ptr<srtp_session> session;
     };
@@ -123,7 +123,7 @@ private:
     key_pairs keys_;
     std::unique_ptr<srtp_session> sending_;
     std::shared_ptr<srtp_session> receiving_;
-    std::vector<heard_stream> heard_;
+    std::vector<peer_session> peer_sessions_;
     int budget_;
 
     engine rtp_, rtcp_;

@@ -35,7 +35,7 @@ private:
 
     rtp_stream_user& user_;
     const rtp_receiver& receiver_;
-    part_timer keep_alive_timer_;
+    callback_timer keep_alive_timer_;
     uint32_t ssrc_ = 0;
     uint16_t sequence_ = 0; // of the last packet
     uint32_t packets_ = 0;  // of audio

@@ -20,7 +20,7 @@ public:
     virtual void send_protected(media_flow flow, packet plain) = 0;
     virtual void send_audio(packet data, uint32_t timestamp, uint32_t payload_type) = 0;
     virtual void play(packet data, uint32_t timestamp, uint32_t payload_type) = 0;
-    virtual void tell_user(event e) = 0;
+    virtual void notify_user(event e) = 0;
 
     // Raises only one alarm for a bad stream.
     virtual void alarm_once(media_alarm code, const char* text) = 0;

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/media/sctp/sctp_packet.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 #include "common/os/trace_switch.h"
 
 #include <map>
@@ -68,7 +68,7 @@ private:
 
     sctp_user& user_;
     const trace_switch trace_;
-    part_timer timer_;
+    callback_timer timer_;
     uint32_t ticks_ = 0;
     uint32_t own_tag_ = 0;
     uint32_t peer_tag_ = 0;

@@ -28,7 +28,7 @@ enum class direction : uint8_t { inactive, recvonly, sendonly, sendrecv };
 const char* direction_name(direction which);
 
 // Names that only some peers know. Answers and new offers to a peer must use its names.
-struct wording {
+struct text_variants {
     bool rfc6188_suites = false; // names of the suites with longer keys
     uint32_t dtls_streams = 0;   // bit n: stream n is UDP/TLS/RTP/SAVP, not RTP/SAVP (RFC 5764)
     bool feedback = false;       // that profile with feedback, SAVPF (RFC 5124)
@@ -49,7 +49,7 @@ struct session {
     int64_t version = 0;
     bool mixed_profiles = false; // it has both RTP and SRTP streams
     uint32_t srtp_streams = 0;   // bit n: stream n has an SRTP profile
-    wording words;
+    text_variants variants;
     std::vector<media_section> sections; // the first is stream 1
 
     sdp::direction audio_direction() const; // of the first audio with a port; else sendrecv
@@ -80,7 +80,7 @@ struct options {
     uint32_t srtp_streams = 0;        // bit n: only stream n is encrypted; 0: all that can be
     bool optional_key = false;        // offers a key with plain RTP, for peers that can use it
     bool feedback_profile = false;    // RFC 4585
-    wording words;
+    text_variants variants;
 };
 
 // Omits the lines that don't fit into max_length.

@@ -52,7 +52,7 @@ std::optional<direction> told_direction(const attribute& line) {
 
 uint16_t coder_of_format(std::string_view format, std::string_view transport) {
     if (format == "t38")
-        return behind("t", transport) ? coder::t38tcp : coder::t38udp;
+        return value_after("t", transport) ? coder::t38tcp : coder::t38udp;
     if (transport == "sip")
         return coder::text_msg;
     if (format == data_channel || transport == data_channel)
@@ -116,7 +116,7 @@ bool has_format_parameter(const part& section, std::string_view parameter) {
     return std::ranges::any_of(section.attributes, [&](const attribute& each) {
         tokenizer line(each.value);
         return each.name == attribute_name::fmtp && each.number && !line.next().empty() &&
-               behind(parameter, line.next());
+               value_after(parameter, line.next());
     });
 }
 
@@ -195,8 +195,8 @@ private:
             session_.srtp_streams |= 1u << stream.number;
             stream.flags |= coder_entry::srtp;
         } else if (transport == "UDP/TLS/RTP/SAVP" || transport == "UDP/TLS/RTP/SAVPF") {
-            session_.words.dtls_streams |= 1u << stream.number;
-            session_.words.feedback = transport.ends_with('F');
+            session_.variants.dtls_streams |= 1u << stream.number;
+            session_.variants.feedback = transport.ends_with('F');
         }
     }
 
@@ -241,7 +241,7 @@ private:
         if (!key)
             return;
         key_ = *key;
-        session_.words.rfc6188_suites = !str::contains(crypto, suite_name(key_.suite));
+        session_.variants.rfc6188_suites = !str::contains(crypto, suite_name(key_.suite));
     }
 
     // Reads the peer's ICE credentials and DTLS fingerprint, which also apply to all later
@@ -254,7 +254,8 @@ private:
             if (digest && ice)
                 ice->fingerprint = *digest;
         } else if (line.name == attribute_name::setup && line.value != "actpass") {
-            session_.words.peer_role = line.value == "active" ? tls_role::client : tls_role::server;
+            session_.variants.peer_role =
+                line.value == "active" ? tls_role::client : tls_role::server;
         } else if (line.name == attribute_name::ice_ufrag) {
             user_fragment_ = line.value;
             if (ice)

@@ -152,19 +152,19 @@ private:
 
         if (ice.lite && !std::exchange(said_lite_, true))
             line("a=ice-lite");
-        const bool named_dtls = dtls && how_.words.dtls_streams;
+        const bool named_dtls = dtls && how_.variants.dtls_streams;
         const bool protects = dtls || named_srtp || (sdes && !how_.optional_key);
-        const char* const profile = !protects             ? "RTP/AVP"
-                                    : !named_dtls         ? "RTP/SAVP"
-                                    : how_.words.feedback ? "UDP/TLS/RTP/SAVPF"
-                                                          : "UDP/TLS/RTP/SAVP";
+        const char* const profile = !protects                ? "RTP/AVP"
+                                    : !named_dtls            ? "RTP/SAVP"
+                                    : how_.variants.feedback ? "UDP/TLS/RTP/SAVPF"
+                                                             : "UDP/TLS/RTP/SAVP";
         line("m=%s%s", media_line(s, profile), further_formats(s));
         line("c=%s", network_address(how_.hold_address ? ip_addr{} : s.addr));
         write_rtpmaps(s);
         if (s.port)
             write_media_attributes(s);
         if (sdes && s.type != media_type::image)
-            line("a=crypto:%s", write_crypto(media_.key, how_.words.rfc6188_suites));
+            line("a=crypto:%s", write_crypto(media_.key, how_.variants.rfc6188_suites));
         if (!ice.usr.empty())
             line("a=ice-ufrag:%s", ice.usr);
         if (!ice.pwd.empty())
@@ -172,9 +172,9 @@ private:
         if (const auto digest = write_fingerprint(ice.fingerprint); digest && dtls)
             line("a=fingerprint:%s", *digest);
         if (named_dtls)
-            line("a=setup:%s", !how_.one_coder_per_stream                 ? "actpass"
-                               : how_.words.peer_role == tls_role::client ? "passive"
-                                                                          : "active");
+            line("a=setup:%s", !how_.one_coder_per_stream                    ? "actpass"
+                               : how_.variants.peer_role == tls_role::client ? "passive"
+                                                                             : "active");
         write_rtcp_port(s, ice);
         for (const std::string& way : write_candidates(ice))
             line("a=candidate:%s", way);

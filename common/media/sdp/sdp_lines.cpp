@@ -33,7 +33,7 @@ constexpr std::pair<std::string_view, attribute_name> attribute_names[] = {
 
 attribute read_attribute(std::string_view line) {
     for (const auto& [text, name] : attribute_names)
-        if (const auto value = behind(text, line))
+        if (const auto value = value_after(text, line))
             return {name, *value, str::to_decimal(*value)};
     return {attribute_name::other, line};
 }
@@ -71,7 +71,7 @@ std::optional<lines> split_lines(std::string_view description) {
     return found;
 }
 
-std::optional<std::string_view> behind(std::string_view beginning, std::string_view text) {
+std::optional<std::string_view> value_after(std::string_view beginning, std::string_view text) {
     const std::optional<std::string_view> rest = str::after_prefix(text, beginning);
     return rest ? without_blanks(*rest) : rest;
 }

@@ -49,7 +49,7 @@ struct lines {
 std::optional<lines> split_lines(std::string_view description); // none for a line without "="
 
 // What follows `beginning` in the text, ignoring case; none if the text starts differently.
-std::optional<std::string_view> behind(std::string_view beginning, std::string_view text);
+std::optional<std::string_view> value_after(std::string_view beginning, std::string_view text);
 
 class tokenizer {
 public:

@@ -4,7 +4,7 @@ namespace tarv_os {
 
 t30::t30(t30_user& user, fax_document& document, const char* name, role role, bool trace)
     : serial(name, 0, trace), user_(user), document_(document), role_(role), trace_(trace, "t30: "),
-      terms_(role.ecm_allowed, trace_), g1_(*this, raising(input::g1)),
+      capabilities_(role.ecm_allowed, trace_), g1_(*this, raising(input::g1)),
       g2_(*this, raising(input::g2)), cng_timer_(*this, [this] { on_cng_timer(); }),
       transmitter_(*this, *this, trace_), t0_(*this, raising(input::t0)),
       t1_(*this, raising(input::t1)), t2_(*this, raising(input::t2)),
@@ -48,7 +48,7 @@ bool t30::go_back(const t30_event& e) {
     return run(e);
 }
 
-bool t30::stay(part_timer& timer, uint32_t ticks) {
+bool t30::stay(callback_timer& timer, uint32_t ticks) {
     timer.start(ticks);
     return true;
 }

@@ -64,7 +64,7 @@ public:
     t30(t30_user& user, fax_document& document, const char* name, role role, bool trace);
 
     void set_subscriber_id(std::string_view text);
-    void set_modems(fax_modems modems) { terms_.offer(modems); }
+    void set_modems(fax_modems modems) { capabilities_.offer(modems); }
     void receive(fax_message message);
 
 private:
@@ -86,13 +86,13 @@ private:
 
     // ---- The state machine (t30.cpp). Functions that return bool return true: the event was
     // handled
-    void serial_timeout(context_t timer) override { part_timer::expire(timer); }
+    void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
     std::function<void()> raising(input expired);
     void raise(const t30_event& e);
     bool run(const t30_event& e);
     bool go(const state& next, const t30_event& e = input::enter);
     bool go_back(const t30_event& e);
-    bool stay(part_timer& timer, uint32_t ticks);
+    bool stay(callback_timer& timer, uint32_t ticks);
     void report(fax_status status, fax_cause cause = fax_cause::unknown, std::string text = {});
     bool abort(fax_cause cause, const char* text, const state& next = node_c);
     bool unexpected(const t30_event& e, const state& next);
@@ -105,8 +105,8 @@ private:
     void on_bad_frame();
     void transmit(fax_message message) override { user_.fax_send(std::move(message)); }
     void transmit_ended() override { raise(input::transmit_ended); }
-    bool hears_v21() const override { return heard_ == fax_indicator::v21_preamble; }
-    bool say(std::initializer_list<input> frames, uint32_t pause = 0);
+    bool receives_v21() const override { return received_signal_ == fax_indicator::v21_preamble; }
+    bool send_frames(std::initializer_list<input> frames, uint32_t pause = 0);
     void queue_frame(input kind);
     bool start_cng();
     void stop_cng();
@@ -125,8 +125,8 @@ private:
     bool on_response_rec(const t30_event& e);
     bool take_command(const t30_event& frame);
     bool take_response(const t30_event& frame);
-    bool take_farewell();
-    bool pass_over(const t30_event& frame);
+    bool take_dcn();
+    bool skip_frame(const t30_event& frame);
     bool take_dis(const t30_event& frame);
     void connected();
 
@@ -164,23 +164,23 @@ private:
     fax_document& document_;
     const role role_;
     const labelled_trace trace_;
-    t30_capabilities terms_;
+    t30_capabilities capabilities_;
     fax_identities identities_;
 
     // In the order in which scripts name their timers. Each state uses g1 and g2 for its own
     // purposes.
-    part_timer g1_, g2_, cng_timer_;
+    callback_timer g1_, g2_, cng_timer_;
     t30_transmitter transmitter_;
-    part_timer t0_, t1_, t2_, t4_, t5_;
+    callback_timer t0_, t1_, t2_, t4_, t5_;
 
     std::array<const state*, 3> states_{&init, &node_b, &node_b}; // newest first
     uint32_t changes_ = 0;                                        // number of state changes
     fax_report report_;
 
-    fax_indicator heard_ = fax_indicator::no_signal;
-    std::optional<part_timer> line_watch_; // from the start of a modem signal until silence
-    bool line_is_alive_ = false;           // something was received since line_watch_ was started
-    packet received_;                      // since the last end of a frame or a signal
+    fax_indicator received_signal_ = fax_indicator::no_signal;
+    std::optional<callback_timer> line_watch_; // from the start of a modem signal until silence
+    bool line_is_alive_ = false; // something was received since line_watch_ was started
+    packet received_;            // since the last end of a frame or a signal
     uint32_t fcs_errors_ = 0;
     bool tone_on_ = false; // CNG or CED
     bool x_bit_ = false;   // of our frames

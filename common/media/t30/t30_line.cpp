@@ -30,7 +30,7 @@ void t30::receive(fax_message message) {
         return on_bad_frame();
     case fax_field::hdlc_fcs_ok_sig_end: {
         const uint32_t before = changes_;
-        heard_ = fax_indicator::no_signal;
+        received_signal_ = fax_indicator::no_signal;
         transmitter_.peer_fell_silent();
         on_frame();
         if (changes_ == before) // the state still waits for the end
@@ -45,7 +45,7 @@ void t30::receive(fax_message message) {
     case fax_field::t4_sig_end:
         if (has_data)
             raise(input::page_data);
-        heard_ = fax_indicator::no_signal;
+        received_signal_ = fax_indicator::no_signal;
         raise(input::no_signal);
         received_ = {};
         return;
@@ -57,20 +57,20 @@ void t30::on_indicator(fax_control control) {
         return trace_("Error: unknown control %u.", control.word);
     if (control.indicator() == fax_indicator::no_signal)
         return on_silence();
-    heard_ = control.indicator();
-    if (heard_ < fax_indicator::v21_preamble)
-        return raise(heard_ == fax_indicator::cng ? input::cng : input::ced);
+    received_signal_ = control.indicator();
+    if (received_signal_ < fax_indicator::v21_preamble)
+        return raise(received_signal_ == fax_indicator::cng ? input::cng : input::ced);
     if (!line_watch_)
         line_watch_.emplace(
             *this, [this] { check_line(); }, longest_gap);
-    raise(static_cast<input>(static_cast<int>(input::v21) + static_cast<int>(heard_) -
+    raise(static_cast<input>(static_cast<int>(input::v21) + static_cast<int>(received_signal_) -
                              static_cast<int>(fax_indicator::v21_preamble)));
 }
 
 // Ends a signal if nothing has been received for too long: its end, or the connection to the peer,
 // was lost.
 void t30::check_line() {
-    const bool signal_is_on = heard_ != fax_indicator::no_signal;
+    const bool signal_is_on = received_signal_ != fax_indicator::no_signal;
     if (signal_is_on && std::exchange(line_is_alive_, false))
         return line_watch_->start(longest_gap);
     line_watch_.reset();
@@ -79,7 +79,7 @@ void t30::check_line() {
 }
 
 void t30::on_silence() {
-    if (std::exchange(heard_, fax_indicator::no_signal) != fax_indicator::no_signal)
+    if (std::exchange(received_signal_, fax_indicator::no_signal) != fax_indicator::no_signal)
         raise(input::no_signal);
     received_ = {}; // only now: the event may have checked it as a training sequence
     transmitter_.peer_fell_silent();
@@ -112,7 +112,7 @@ void t30::on_frame() {
 
 // ---- Sending
 
-bool t30::say(std::initializer_list<input> frames, uint32_t pause) {
+bool t30::send_frames(std::initializer_list<input> frames, uint32_t pause) {
     transmitter_.queue_signal(fax_indicator::v21_preamble, ticks_per_second);
     trace_("Switch on V.21.");
     for (const input kind : frames)
@@ -137,11 +137,11 @@ void t30::queue_frame(input kind) {
     else if (frame.is(input::nsf))
         out.bytes(no_special_features);
     else if (frame.is(input::dis, input::dtc))
-        out.bytes(terms_.dis());
+        out.bytes(capabilities_.dis());
     else if (frame.is(input::dcs))
-        out.bytes(terms_.dcs());
+        out.bytes(capabilities_.dcs());
     else if (frame.is(input::ctc))
-        out.bytes(terms_.dcs().first(2));
+        out.bytes(capabilities_.dcs().first(2));
     else if (frame.is_pps())
         out.bytes(blocks_out_->pps_counters());
     else if (frame.is(input::ppr))

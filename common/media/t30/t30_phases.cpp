@@ -66,7 +66,7 @@ bool t30::on_t(const t30_event& e) {
         stop_cng();
         return go(command_rec);
     }
-    if (e.is(input::no_command) && hears_v21())
+    if (e.is(input::no_command) && receives_v21())
         return go(command_rec);
     if (e.is(input::no_command) && fcs_errors_)
         return true;
@@ -92,12 +92,12 @@ bool t30::on_r(const t30_event& e) {
         return e.is_frame() && go(node_f, e);
     if (!t1_.running())
         return abort(fax_cause::no_response, "");
-    return role_.called ? say({input::nsf, input::csi, input::dis})
-                        : say({input::nsc, input::cig, input::dtc});
+    return role_.called ? send_frames({input::nsf, input::csi, input::dis})
+                        : send_frames({input::nsc, input::cig, input::dtc});
 }
 
 bool t30::take_dis(const t30_event& frame) {
-    terms_.take_dis(frame.information);
+    capabilities_.take_dis(frame.information);
     connected();
     return go(node_a);
 }
@@ -109,9 +109,9 @@ void t30::connected() {
 }
 
 bool t30::on_a(const t30_event&) {
-    if (!role_.receives && terms_.peer_can_receive())
+    if (!role_.receives && capabilities_.peer_can_receive())
         return go(node_d);
-    if (role_.receives && terms_.peer_has_document())
+    if (role_.receives && capabilities_.peer_has_document())
         return go(node_r);
     return abort(fax_cause::remote, "no document to transmit or incompatible remote");
 }
@@ -120,7 +120,7 @@ bool t30::on_a(const t30_event&) {
 
 bool t30::on_c(const t30_event& e) {
     if (e.is(input::enter))
-        return say({input::dcn}) && stay(g1_, longest_signal);
+        return send_frames({input::dcn}) && stay(g1_, longest_signal);
     if (e.is(input::transmit_ended))
         return stay(g1_, ticks_per_second);
     return e.is(input::g1) ? go(node_b) : e.is(input::t2);
@@ -148,7 +148,7 @@ bool t30::on_command_rec(const t30_event& e) {
         return go_back(input::no_command);
     };
     if (e.is(input::enter) || (e.is(input::transmit_ended) && fcs_errors_)) {
-        if (heard_ == fax_indicator::no_signal) {
+        if (received_signal_ == fax_indicator::no_signal) {
             if (!t2_.running())
                 t2_.start(t2_ticks);
             return nothing();
@@ -179,7 +179,7 @@ bool t30::on_command_rec(const t30_event& e) {
         return abort(fax_cause::timeout, "error, busy line", node_b);
     if (e.is(input::g2)) {
         t2_.stop();
-        return say({input::crp});
+        return send_frames({input::crp});
     }
     return e.is_frame() && take_command(e);
 }
@@ -187,11 +187,11 @@ bool t30::on_command_rec(const t30_event& e) {
 bool t30::take_command(const t30_event& frame) {
     if (frame.is(input::dcn)) {
         g1_.stop();
-        return take_farewell();
+        return take_dcn();
     }
     t2_.stop();
     if (fcs_errors_ || frame.is_optional())
-        return pass_over(frame);
+        return skip_frame(frame);
     g1_.stop();
     tries_ = 0;
     if (!frame.is(input::rr))
@@ -230,16 +230,16 @@ bool t30::on_response_rec(const t30_event& e) {
 bool t30::take_response(const t30_event& frame) {
     if (!frame.is(input::dcn) &&
         (fcs_errors_ || frame.is_optional() || frame.is(input::fnv, input::tr)))
-        return pass_over(frame);
+        return skip_frame(frame);
     g1_.stop();
     if (frame.is(input::dcn))
-        return take_farewell();
+        return take_dcn();
     tries_ = frame.is(input::dis, input::dtc) ? tries_ + 1 : 0;
     return go_back(frame);
 }
 
 // The sender may have announced another document, and have none.
-bool t30::take_farewell() {
+bool t30::take_dcn() {
     if (report_.status == fax_status::receiving && last_post_message_.ends_message() &&
         page_receiver().page_complete())
         end_received_document();
@@ -249,7 +249,7 @@ bool t30::take_farewell() {
 }
 
 // Skips a frame: more will follow, or the whole sequence must be repeated.
-bool t30::pass_over(const t30_event& frame) {
+bool t30::skip_frame(const t30_event& frame) {
     if (!fcs_errors_ && frame.is(input::csi, input::tsi, input::cig)) {
         identities_.remote = t30_read_identity(frame.information);
         trace_("Received subscriber id \"%s\" (%s)", identities_.remote, t30_name(frame.kind));

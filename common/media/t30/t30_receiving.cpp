@@ -47,30 +47,30 @@ bool t30::on_f(const t30_event& e) {
         return go(receive_facsimile);
     }
     if (e.is(input::page_data) && pages_in_) // of a page whose training was lost
-        pages_in_->expect_page(terms_.resolution());
+        pages_in_->expect_page(capabilities_.resolution());
     if (e.is(input::dis, input::dtc)) {
         tries_ = 0;
         return take_dis(e);
     }
     if (e.is(input::dcs)) {
-        terms_.take_dcs(e.information);
+        capabilities_.take_dcs(e.information);
         connected();
         return go(receive_tcf);
     }
-    return e.is_frame() && go(terms_.ecm() ? node_vii : node_iii, e);
+    return e.is_frame() && go(capabilities_.ecm() ? node_vii : node_iii, e);
 }
 
 bool t30::on_no_command() {
     if (t2_.running())
-        return heard_ < fax_indicator::v21_preamble ||
-               go(hears_v21() ? command_rec : receive_facsimile);
+        return received_signal_ < fax_indicator::v21_preamble ||
+               go(receives_v21() ? command_rec : receive_facsimile);
     if (report_.status >= fax_status::completed) // only the DCN got lost
         return go(node_b);
     if (last_command_.ends_message()) {
         tries_ = 0;
         return go(node_r);
     }
-    if (!terms_.ecm() || tries_ > 1)
+    if (!capabilities_.ecm() || tries_ > 1)
         return abort(fax_cause::timeout, "synchronisation lost", node_b);
     return go(command_rec);
 }
@@ -91,13 +91,14 @@ bool t30::on_receive_tcf(const t30_event& e) {
         return false;
     g1_.stop();
     g2_.stop();
-    return say({terms_.is_good_training(std::exchange(received_, {})) ? input::cfr : input::ftt});
+    return send_frames(
+        {capabilities_.is_good_training(std::exchange(received_, {})) ? input::cfr : input::ftt});
 }
 
 bool t30::on_receive_facsimile(const t30_event& e) {
     if (e.is(input::enter)) {
-        page_receiver().expect_page(terms_.resolution());
-        if (terms_.ecm())
+        page_receiver().expect_page(capabilities_.resolution());
+        if (capabilities_.ecm())
             block_receiver();
         report(fax_status::receiving);
         return true;
@@ -105,10 +106,10 @@ bool t30::on_receive_facsimile(const t30_event& e) {
     bool ended = e.is(input::no_signal);
     if (e.is(input::page_data)) {
         const packet data = std::exchange(received_, {});
-        ended = !terms_.ecm() && page_receiver().receive_data(data);
-    } else if (e.is(input::fcd) && terms_.ecm()) {
-        block_receiver().on_fcd(e.information, terms_.frame_size());
-    } else if (e.is(input::rcp) && terms_.ecm()) {
+        ended = !capabilities_.ecm() && page_receiver().receive_data(data);
+    } else if (e.is(input::fcd) && capabilities_.ecm()) {
+        block_receiver().on_fcd(e.information, capabilities_.frame_size());
+    } else if (e.is(input::rcp) && capabilities_.ecm()) {
         ended = block_receiver().on_rcp();
     } else if (!ended) {
         return false;
@@ -125,9 +126,9 @@ bool t30::on_iii(const t30_event& e) {
         return unexpected(e, node_b);
     // Only a repeated command can come without a page before it.
     if (std::exchange(last_page_end_, e.kind) != e.kind)
-        page_receiver().expect_page(terms_.resolution());
+        page_receiver().expect_page(capabilities_.resolution());
     const bool good = page_receiver().page_complete();
-    say({good ? input::mcf : input::rtn});
+    send_frames({good ? input::mcf : input::rtn});
     if (good && e.is(input::eop))
         end_received_document();
     return true;
@@ -140,8 +141,8 @@ bool t30::on_vii(const t30_event& e) {
         return go(node_f);
     if (!e.is(input::ctc))
         return e.is_frame() && go(node_viii, e);
-    terms_.take_ctc(e.information);
-    return say({input::ctr});
+    capabilities_.take_ctc(e.information);
+    return send_frames({input::ctr});
 }
 
 static ecm_receiver::ends ended_by(const t30_event& e) {
@@ -157,10 +158,10 @@ bool t30::on_viii(const t30_event& e) {
     else if (!e.is(input::enter))
         return e.is_frame() && go(node_ix, e);
     if (!block_receiver().block_complete())
-        return say({input::ppr});
+        return send_frames({input::ppr});
     if (e.is(input::pps_eop))
         end_received_document();
-    return say({input::mcf});
+    return send_frames({input::mcf});
 }
 
 bool t30::on_ix(const t30_event& e) {
@@ -172,7 +173,7 @@ bool t30::on_ix(const t30_event& e) {
         return e.is_frame() && go(node_x, e);
     if (e.is(input::eor_eop))
         end_received_document();
-    return say({input::err});
+    return send_frames({input::err});
 }
 
 bool t30::on_x(const t30_event& e) {

@@ -31,16 +31,17 @@ bool t30::on_d(const t30_event& e) {
         return may_try ? take_dis(e)
                        : abort(fax_cause::bad_connection, "wrong response, max. tries");
     if (e.is(input::ftt))
-        return terms_.fall_back() ? send_training()
-                                  : abort(fax_cause::bad_connection, "training failed, max. tries");
+        return capabilities_.fall_back()
+                   ? send_training()
+                   : abort(fax_cause::bad_connection, "training failed, max. tries");
     return e.is(input::cfr) ? go(node_i) : unexpected(e, node_c);
 }
 
 bool t30::send_training() {
     constexpr int check_ticks = 75;
-    const fax_modem& modem = terms_.modem();
+    const fax_modem& modem = capabilities_.modem();
     x_bit_ = true;
-    say({input::tsi, input::dcs}, modem_change_ticks);
+    send_frames({input::tsi, input::dcs}, modem_change_ticks);
     trace_("Start training %s.", modem.name);
     transmitter_.queue_signal(modem.training.indicator, modem.training.ticks);
     transmitter_.queue_page_data(packet(std::vector<uint8_t>(check_ticks * modem.octets_a_tick())));
@@ -53,7 +54,7 @@ bool t30::send_training() {
 // ---- Phase C: a page, or a block of it
 
 bool t30::on_i(const t30_event& e) {
-    if (e.is(input::enter) && terms_.ecm())
+    if (e.is(input::enter) && capabilities_.ecm())
         return go(node_iv);
     return send_carrier(e, fax_field::t4_sig_end, node_ii);
 }
@@ -63,7 +64,7 @@ bool t30::on_iv(const t30_event& e) {
 }
 
 bool t30::send_carrier(const t30_event& e, fax_field sig_end, const state& next) {
-    const fax_modem& modem = terms_.modem();
+    const fax_modem& modem = capabilities_.modem();
     if (e.is(input::enter)) {
         transmitter_.queue_pause(modem_change_ticks);
         transmitter_.queue_signal(modem.page.indicator, modem.page.ticks);
@@ -86,16 +87,16 @@ bool t30::on_transmit_facsimile(const t30_event& e) {
     if (e.is(input::enter)) {
         if (!pages_out_)
             pages_out_ = std::make_unique<g3_sender>(document_, identities_);
-        if (!blocks_out_ && terms_.ecm())
+        if (!blocks_out_ && capabilities_.ecm())
             blocks_out_ = std::make_unique<ecm_sender>(*pages_out_);
-        pages_out_->min_line_octets = terms_.min_line_octets();
+        pages_out_->min_line_octets = capabilities_.min_line_octets();
         report(fax_status::transmitting);
     }
     const uint32_t queued_ms =
-        terms_.ecm() ? queue_frames() : queue_lines(e.is(input::transmit_ended));
+        capabilities_.ecm() ? queue_frames() : queue_lines(e.is(input::transmit_ended));
     if (pages_out_->error())
         return abort(fax_cause::file_type, pages_out_->error());
-    if (!(terms_.ecm() ? blocks_out_->block_sent() : pages_out_->page_sent()))
+    if (!(capabilities_.ecm() ? blocks_out_->block_sent() : pages_out_->page_sent()))
         return stay(g1_, std::max(queued_ms / 20, 1u));
     if (!transmitter_.is_idle())
         return true;
@@ -105,7 +106,7 @@ bool t30::on_transmit_facsimile(const t30_event& e) {
 
 // While it waits for the file, it keeps the carrier on with fill bits.
 uint32_t t30::queue_lines(bool ran_dry) {
-    const int octets_a_tick = terms_.modem().octets_a_tick();
+    const int octets_a_tick = capabilities_.modem().octets_a_tick();
     packet lines;
     const auto milliseconds = [&] {
         return static_cast<uint32_t>(lines.length() * 20 / octets_a_tick);
@@ -126,7 +127,7 @@ uint32_t t30::queue_lines(bool ran_dry) {
 
 // The pause after a frame allows for the zeros that HDLC may insert into it.
 uint32_t t30::queue_frames() {
-    const int octets_a_tick = terms_.modem().octets_a_tick();
+    const int octets_a_tick = capabilities_.modem().octets_a_tick();
     uint32_t queued_ms = 0;
     while (queued_ms < queued_ahead_ms) {
         packet frame = blocks_out_->next_frame();
@@ -149,11 +150,11 @@ bool t30::on_ii(const t30_event& e) {
     if (e.is(input::no_response) && tries_ >= max_tries)
         return abort(fax_cause::timeout, "no response, max. tries");
     if (e.is(input::enter, input::no_response))
-        return say({pages_out_->is_last_page() ? input::eop : input::mps});
+        return send_frames({pages_out_->is_last_page() ? input::eop : input::mps});
     if (e.is(input::transmit_ended))
         return go(response_rec);
     if (e.is(input::rtn)) {
-        const bool may_repeat = ++rejected_ <= max_corrections || terms_.fall_back();
+        const bool may_repeat = ++rejected_ <= max_corrections || capabilities_.fall_back();
         return may_repeat && pages_out_->repeat_page()
                    ? go(node_d)
                    : abort(fax_cause::bad_connection, "bad quality by remote");
@@ -177,9 +178,9 @@ bool t30::on_v(const t30_event& e) {
     const bool page_ends = blocks_out_->page_sent(), last = page_ends && pages_out_->is_last_page();
     if (e.is(input::enter, input::no_response))
         return tries_ < max_tries
-                   ? say({last        ? input::pps_eop
-                          : page_ends ? input::pps_mps
-                                      : input::pps_null})
+                   ? send_frames({last        ? input::pps_eop
+                                  : page_ends ? input::pps_mps
+                                              : input::pps_null})
                    : abort(fax_cause::timeout, "synchronisation lost during error correction");
     if (e.is(input::transmit_ended))
         return go(response_rec);
@@ -195,7 +196,7 @@ bool t30::on_v(const t30_event& e) {
         blocks_out_->on_ppr(e.information);
         if (++rejected_ <= max_corrections)
             return go(node_iv);
-        return terms_.fall_back() ? go(ctc_response_rec) : go(node_vi);
+        return capabilities_.fall_back() ? go(ctc_response_rec) : go(node_vi);
     }
     if (!e.is(input::mcf))
         return unexpected(e, node_c);
@@ -209,9 +210,9 @@ bool t30::on_vi(const t30_event& e) {
     const bool page_ends = blocks_out_->page_sent(), last = page_ends && pages_out_->is_last_page();
     if (e.is(input::enter, input::no_response))
         return tries_ < max_tries
-                   ? say({last        ? input::eor_eop
-                          : page_ends ? input::eor_mps
-                                      : input::eor_null})
+                   ? send_frames({last        ? input::eor_eop
+                                  : page_ends ? input::eor_mps
+                                              : input::eor_null})
                    : abort(fax_cause::timeout,
                            "synchronisation lost after max. tries for error correction");
     if (e.is(input::transmit_ended))
@@ -236,7 +237,7 @@ bool t30::on_rr_response_rec(const t30_event& e) {
         return go_back(t5_.running() ? e : input::no_rr_response);
     const bool asks = e.is(input::enter, input::no_response);
     if (asks && t5_.running() && tries_ < max_tries)
-        return say({input::rr});
+        return send_frames({input::rr});
     if (!asks && !e.is_frame())
         return false;
     t5_.stop();
@@ -246,7 +247,7 @@ bool t30::on_rr_response_rec(const t30_event& e) {
 // Asks the receiver to continue with a slower modem.
 bool t30::on_ctc_response_rec(const t30_event& e) {
     if (e.is(input::enter, input::no_response))
-        return tries_ < max_tries ? say({input::ctc}) : go_back(input::no_ctc_response);
+        return tries_ < max_tries ? send_frames({input::ctc}) : go_back(input::no_ctc_response);
     if (e.is(input::transmit_ended))
         return go(response_rec);
     return e.is_frame() && go_back(e.is(input::ctr) ? input::ctc_response : input::no_ctc_response);

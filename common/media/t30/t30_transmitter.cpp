@@ -40,7 +40,7 @@ void t30_transmitter::queue_page_data(packet data) {
 
 void t30_transmitter::queue(item next) {
     queue_.push_back(std::move(next));
-    if (rate_ != v21_rate || !user_.hears_v21())
+    if (rate_ != v21_rate || !user_.receives_v21())
         run();
 }
 

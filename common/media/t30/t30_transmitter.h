@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/media/t38/fax_control.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 #include "common/os/trace_switch.h"
 
 #include <deque>
@@ -14,7 +14,7 @@ class t30_transmitter_user {
 public:
     virtual void transmit(fax_message message) = 0;
     virtual void transmit_ended() = 0; // may be called from within any of the queue functions
-    virtual bool hears_v21() const = 0;
+    virtual bool receives_v21() const = 0;
 
 protected:
     ~t30_transmitter_user() = default;
@@ -58,7 +58,7 @@ private:
 
     t30_transmitter_user& user_;
     const labelled_trace& trace_;
-    part_timer timer_;
+    callback_timer timer_;
     state state_ = state::idle;
     std::deque<item> queue_;
     item current_;

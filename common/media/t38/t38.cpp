@@ -10,8 +10,8 @@ constexpr size_t max_waiting_datagrams = 256; // the sender isn't authenticated
 
 t38::t38(serial& owner, t38_user& user, bool trace, bool pass_through)
     : user_(user), trace_(trace), pass_through_(pass_through),
-      repeat_timer_(owner, [this] { repeat(); }), reorder_timer_(owner, [this] { give_up_gap(); }) {
-}
+      repeat_timer_(owner, [this] { repeat(); }),
+      reorder_timer_(owner, [this] { skip_missing(); }) {}
 
 void t38::activate(bool on) {
     after_loss_ = false;
@@ -76,11 +76,11 @@ void t38::receive(packet datagram) {
         if (receive_backlog_.size() < max_waiting_datagrams)
             receive_backlog_.push_back(std::move(datagram));
     } else if (std::optional<udptl_datagram> read = udptl_decode(datagram, trace_)) {
-        take(std::move(*read));
+        process(std::move(*read));
     }
 }
 
-void t38::take(udptl_datagram datagram) {
+void t38::process(udptl_datagram datagram) {
     // A peer may begin with any number.
     const int64_t number =
         expected_ ? expected_ + static_cast<int16_t>(datagram.number - expected_) : datagram.number;
@@ -126,7 +126,7 @@ void t38::deliver_held() {
         reorder_timer_.start(reorder_ticks);
 }
 
-void t38::give_up_gap() {
+void t38::skip_missing() {
     if (held_.empty())
         return;
     user_.t38_lost();

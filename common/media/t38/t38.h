@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/media/t38/udptl.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 
 #include <map>
 
@@ -42,10 +42,10 @@ private:
 
     void send_piece(fax_message piece);
     void repeat();
-    void take(udptl_datagram datagram);
+    void process(udptl_datagram datagram);
     void deliver(fax_messages messages); // from the expected datagram
     void deliver_held();
-    void give_up_gap();
+    void skip_missing();
 
     t38_user& user_;
     const bool trace_;
@@ -56,13 +56,13 @@ private:
 
     uint16_t next_number_ = 0;
     std::optional<fax_message> repeated_; // the last one sent, if it was short
-    part_timer repeat_timer_;
+    callback_timer repeat_timer_;
 
     // Extended datagram numbers, which don't wrap around.
     int64_t expected_ = 0;
     std::map<int64_t, std::unique_ptr<held_datagram>> held_;
     bool after_loss_ = false; // the next frame to end is incomplete
-    part_timer reorder_timer_;
+    callback_timer reorder_timer_;
 };
 
 } // namespace tarv_os

@@ -15,7 +15,7 @@ enum class fax_direction : uint8_t { unknown, incoming, outgoing };
 // closed.
 class fax_file {
 public:
-    // A failure is reported as a URL. Then the file closes.
+    // After an error, the file closes, and `failed` gets a URL that describes it (fax_error_url).
     fax_file(serial& channel, file_provider& provider, std::function<void(std::string)> failed)
         : channel_(channel), provider_(provider), failed_(std::move(failed)) {}
 

@@ -7,15 +7,15 @@ namespace tarv_os {
 constexpr uint8_t final_text = 3, continued_text = 4;
 constexpr size_t longest_text = 131;
 
-std::optional<fax_text> fax_text::read(const packet& control) {
+std::optional<fax_url_part> fax_url_part::read(const packet& control) {
     const std::string bytes = control.str();
     if (bytes.size() < 3 || !bytes[0])
         return {};
     const std::string text = bytes.substr(2, static_cast<uint8_t>(bytes[0]) - 1);
-    return fax_text{std::string(up_to_zero(text)), bytes[1] == continued_text};
+    return fax_url_part{std::string(up_to_zero(text)), bytes[1] == continued_text};
 }
 
-std::vector<channel_event_control> fax_text::write(std::string_view text) {
+std::vector<channel_event_control> fax_url_part::write(std::string_view text) {
     std::vector<channel_event_control> messages;
     for (size_t at = 0; at < text.size(); at += longest_text) {
         const char type = at + longest_text < text.size() ? continued_text : final_text;
@@ -25,7 +25,7 @@ std::vector<channel_event_control> fax_text::write(std::string_view text) {
     return messages;
 }
 
-channel_event_control fax_text::disconnect(std::string_view result) {
+channel_event_control fax_url_part::disconnect(std::string_view result) {
     return write("DISC" + std::string(result.substr(0, longest_text - 4))).front();
 }
 

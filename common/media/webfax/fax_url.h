@@ -8,11 +8,11 @@
 namespace tarv_os {
 
 // One CHANNEL_CONTROL: a length, a type, and a part of a text.
-struct fax_text {
+struct fax_url_part {
     std::string text;
     bool more = false; // more parts follow
 
-    static std::optional<fax_text> read(const packet& control); // none: it is empty
+    static std::optional<fax_url_part> read(const packet& control); // none: it is empty
     static std::vector<channel_event_control> write(std::string_view text);
     static channel_event_control disconnect(std::string_view result); // in one message
 };

@@ -30,7 +30,7 @@ private:
     coder_list get_coders() override;
     packet get_channels() override { return make_channels({.dtmf = true}); }
     void serial_event(serial* sender, event& e) override;
-    void serial_timeout(context_t timer) override { part_timer::expire(timer); }
+    void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
     void on_dsp_event(serial& sender, event& e);
     bool is_for_dsp(event& e);
     void channel_init(const coder_config& config) override;
@@ -90,7 +90,7 @@ private:
         std::optional<uint32_t> sent_until; // a time stamp
     } audio_;
 
-    part_timer audio_timer_, t38_timer_, connect_timer_;
+    callback_timer audio_timer_, t38_timer_, connect_timer_;
     fax_file file_;
     fax_dsp dsp_;
     std::unique_ptr<t30> t30_; // writes to the file until it ends

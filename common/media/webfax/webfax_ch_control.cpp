@@ -9,7 +9,7 @@ void webfax_ch::channel_control(serial& sender, const packet& control) {
     if (state_ >= state::closing)
         return;
     call_control_ = &sender;
-    const std::optional<fax_text> part = fax_text::read(control);
+    const std::optional<fax_url_part> part = fax_url_part::read(control);
     if (!part)
         return;
     if (!part->more && str::equal_nocase(part->text, "CONNECTED"))
@@ -81,7 +81,7 @@ void webfax_ch::set_direction(fax_direction direction) {
 // ---- Reports
 
 void webfax_ch::tell(std::string_view text) {
-    for (channel_event_control& message : fax_text::write(text))
+    for (channel_event_control& message : fax_url_part::write(text))
         send(call_control_, std::move(message));
 }
 
@@ -104,7 +104,7 @@ void webfax_ch::fail(std::string url) {
 }
 
 void webfax_ch::hang_up() {
-    send(std::exchange(call_control_, {}), fax_text::disconnect(final_url_));
+    send(std::exchange(call_control_, {}), fax_url_part::disconnect(final_url_));
 }
 
 } // namespace tarv_os

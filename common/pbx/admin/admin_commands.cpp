@@ -133,7 +133,7 @@ static const char* client_command(pbx_api& pbx, soap_http_session& session,
         return admin_reply::parameters_missing;
 
     for (pbx_registration* registration : user->registrations().all()) {
-        if (registration->from() != pbx_registration::origin::endpoint || // can't answer
+        if (registration->origin() != registration_origin::endpoint || // can't answer
             (addr && str::to_ip(addr).address != registration->endpoint().addr))
             continue;
         registration->await_answer(session);

@@ -95,25 +95,25 @@ packet pbx_admin_session::cmd(packet command) {
 
 // The client is ready for the next piece of an export.
 void pbx_admin_session::cmd_end() {
-    if (!transfers_.is_exporting())
+    if (!import_export_.is_exporting())
         return;
     module_event_cmd_result result{.data = packet::empty_packet()};
-    result.more = transfers_.next_piece(result.data);
+    result.more = import_export_.next_piece(result.data);
     pbx().own_serial().send(client(), std::move(result));
 }
 
 modular_session::upload_answer pbx_admin_session::data(serial&, packet piece, bool last) {
-    return {transfers_.take_piece(std::move(piece), last)};
+    return {import_export_.take_piece(std::move(piece), last)};
 }
 
 // ---- The change under way
 
 const char* pbx_admin_session::change(const admin_line& line, const start_change& start,
-                                      held_answer::maker answer) {
+                                      deferred_answer::maker answer) {
     if (is_changing())
         return change_is_pending;
     // First, since the change may end before start() returns.
-    change_.hold(&line.requester, std::move(answer));
+    change_.defer(&line.requester, std::move(answer));
     const char* error = start(*this);
     if (error)
         change_.drop();
@@ -121,7 +121,7 @@ const char* pbx_admin_session::change(const admin_line& line, const start_change
 }
 
 void pbx_admin_session::update_done(bool ok) {
-    change_.give(pbx().own_serial(), ok);
+    change_.send(pbx().own_serial(), ok);
     if (logged_out_)
         end();
 }

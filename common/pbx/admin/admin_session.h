@@ -11,10 +11,10 @@
 #pragma once
 
 #include "common/lib/command_line.h"
-#include "common/os/held_answer.h"
+#include "common/os/deferred_answer.h"
 #include "common/os/modular.h"
+#include "common/pbx/admin/import_export/admin_import_export.h"
 #include "common/pbx/admin/object_change.h"
-#include "common/pbx/admin/transfer/admin_transfers.h"
 #include "common/pbx/admin/user_element.h"
 
 namespace tarv_os {
@@ -74,7 +74,7 @@ public:
     pbx_api& pbx() const;
     const text& login_cn() const { return login_cn_; } // the user's cn, or else the login name
     with_secrets sees_secrets() const;
-    admin_transfers& transfers() { return transfers_; }
+    admin_import_export& import_export() { return import_export_; }
 
     packet run(serial& requester, arguments words);
 
@@ -82,8 +82,8 @@ public:
     // requester then receives what `answer` makes of the result. Otherwise returns an error text.
     using start_change = std::function<const char*(object_update_pending& pending)>;
     const char* change(const admin_line& line, const start_change& start,
-                       held_answer::maker answer);
-    bool is_changing() const { return change_.held(); }
+                       deferred_answer::maker answer);
+    bool is_changing() const { return change_.is_pending(); }
 
     // ---- Session interface
     packet cmd(packet command) override;
@@ -97,9 +97,9 @@ private:
 
     pbx_admin& admin_;
     const text login_cn_;
-    held_answer change_;
+    deferred_answer change_;
     bool logged_out_ = false;
-    admin_transfers transfers_{*this};
+    admin_import_export import_export_{*this};
 };
 
 // ---- Start of pages that show an object

@@ -55,7 +55,7 @@ static void append_call(packet& out, const pbx_connector_api& leg) {
 void xml_calls(packet& out, pbx_api& pbx, uint32_t flags) {
     for (const pbx_connector_api* leg : pbx.legs().all()) {
         const leg_marks& marks = leg->marks();
-        if (flags & call_listing::ordinary_only && !marks.shown)
+        if (flags & call_listing::ordinary_only && !marks.is_ordinary)
             continue;
         if (marks.has_media || !(flags & call_listing::with_media_only))
             append_call(out, *leg);

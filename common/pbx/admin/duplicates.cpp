@@ -11,7 +11,7 @@ namespace tarv_os {
 namespace {
 
 // All objects but own_cn. Where no object holds a number or name yet, a pending change may be
-// assigning it: see promised().
+// assigning it: see pending().
 class other_objects {
 public:
     other_objects(pbx_api& pbx, const std::string& own_cn) : pbx_(pbx), own_cn_(own_cn) {}
@@ -19,20 +19,20 @@ public:
     bool have_number_of(const user_record& record) const;
     bool have_name(std::string_view name) const {
         const pbx_user* holder = pbx_.users().find_user_by_h323(name);
-        return !name.empty() && (holder ? is_other(*holder) : promised().have_name(name, own_cn_));
+        return !name.empty() && (holder ? is_other(*holder) : pending().have_name(name, own_cn_));
     }
     bool have_device(std::string_view hw) const {
         const pbx_user* holder = pbx_.users().find_user_by_device(hw);
-        return !hw.empty() && (holder ? is_other(*holder) : promised().have_device(hw, own_cn_));
+        return !hw.empty() && (holder ? is_other(*holder) : pending().have_device(hw, own_cn_));
     }
     bool have_email(std::string_view address) const {
         const pbx_user* holder = pbx_.users().find_user_by_email(address);
-        return holder ? is_other(*holder) : promised().have_email(address, own_cn_);
+        return holder ? is_other(*holder) : pending().have_email(address, own_cn_);
     }
 
 private:
     bool is_other(const pbx_user& holder) const { return holder.cn() != own_cn_; }
-    const promised_ids& promised() const { return pbx_.store().promised(); }
+    const pending_ids& pending() const { return pbx_.store().pending(); }
 
     pbx_api& pbx_;
     const std::string& own_cn_;
@@ -49,7 +49,7 @@ bool other_objects::have_number_of(const user_record& record) const {
     if (digits_of(record).empty())
         return false;
     const pbx_user* holder = holder_of_number(pbx_, record);
-    return holder ? is_other(*holder) : promised().have_number_of(record, own_cn_);
+    return holder ? is_other(*holder) : pending().have_number_of(record, own_cn_);
 }
 
 } // namespace
@@ -78,7 +78,7 @@ const char* find_duplicate(pbx_api& pbx, const std::string& own_cn, const pbx_ob
                                                                         : nullptr;
 }
 
-bool shares_ids(pbx_api& pbx, const std::string& own_cn, const user_record& record) {
+bool has_duplicate(pbx_api& pbx, const std::string& own_cn, const user_record& record) {
     const pbx_object_update all{.h323 = record.h323,
                                 .e164 = record.e164,
                                 .hw_id = record.hw_id,
@@ -87,7 +87,7 @@ bool shares_ids(pbx_api& pbx, const std::string& own_cn, const user_record& reco
     return find_duplicate(pbx, own_cn, all, record);
 }
 
-void confirm_holders(pbx_api& pbx, const user_record& newcomer) {
+void keep_ids_of_holders(pbx_api& pbx, const user_record& newcomer) {
     const user_table& users = pbx.users();
     std::vector<pbx_user*> holders{holder_of_number(pbx, newcomer)};
     const auto add_holders_of = [&](const std::string& name) { // devices and users share names

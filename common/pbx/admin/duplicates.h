@@ -13,8 +13,8 @@ class pbx_api;
 const char* find_duplicate(pbx_api& pbx, const std::string& own_cn, const pbx_object_update& update,
                            const user_record& record);
 // Whether another object has any of the record's numbers or names.
-bool shares_ids(pbx_api& pbx, const std::string& own_cn, const user_record& record);
+bool has_duplicate(pbx_api& pbx, const std::string& own_cn, const user_record& record);
 // An object that already holds a number or name of the newcomer keeps it: clears its `yields` flag.
-void confirm_holders(pbx_api& pbx, const user_record& newcomer);
+void keep_ids_of_holders(pbx_api& pbx, const user_record& newcomer);
 
 } // namespace tarv_os

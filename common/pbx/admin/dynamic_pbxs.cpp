@@ -91,7 +91,7 @@ void trace_dynamic_pbxs(pbx_api& parent) {
 // ---- Adding, deleting, listing
 
 // The id becomes part of module names, of variables and of a distinguished name.
-static const char* fault_of_id(std::string_view id) {
+static const char* id_error(std::string_view id) {
     constexpr size_t longest = 16;
     if (id.size() > longest)
         return "Id too long";
@@ -107,7 +107,7 @@ static bool is_switched_on(const std::string& instance) {
 const char* add_dynamic_pbx(pbx_api& parent, std::string_view id, std::string_view system_name) {
     if (id.empty() || system_name.empty())
         return "Id and Name required";
-    if (const char* fault = fault_of_id(id))
+    if (const char* fault = id_error(id))
         return fault;
     const char* name = parent.module().instance_name();
     const std::string instance = lib_string("%s-%s", name, id), key = options_key(name, instance);
@@ -124,7 +124,7 @@ const char* add_dynamic_pbx(pbx_api& parent, std::string_view id, std::string_vi
 void delete_dynamic_pbx(pbx_api& parent, std::string_view id) {
     const char* name = parent.module().instance_name();
     const std::string instance = lib_string("%s-%s", name, id);
-    if (id.empty() || fault_of_id(id) || !the_vars || the_vars->read(instance.c_str(), "STATE"))
+    if (id.empty() || id_error(id) || !the_vars || the_vars->read(instance.c_str(), "STATE"))
         return; // the variable "STATE" exists while the PBX runs
     the_vars->remove(options_key(name, instance).c_str(), nullptr);
     for_each_variable(instance + "/",

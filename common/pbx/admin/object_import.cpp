@@ -93,9 +93,9 @@ const char* import_object(pbx_api& pbx, xml_body_element element) {
     }
     // An object that already holds the number keeps it. Import this one all the same: the export
     // may give the holder another number later.
-    record.yields = shares_ids(pbx, of_guid ? of_guid->cn() : record.cn, record);
+    record.yields = has_duplicate(pbx, of_guid ? of_guid->cn() : record.cn, record);
     if (record.yields)
-        confirm_holders(pbx, record);
+        keep_ids_of_holders(pbx, record);
     ldap_mods mods = record.write(before);
     if (record.guid != guid())
         mods.insert(mods.begin(), record.guid_mod());

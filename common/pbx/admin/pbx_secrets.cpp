@@ -44,13 +44,13 @@ text pbx_secrets::password() const {
 std::optional<stored_password> pbx_secrets::encipher(std::string_view password) const {
     if (!key_)
         return std::nullopt;
-    return under_key(password_block<stored_password>(password), *key_);
+    return ciphered(password_block<stored_password>(password), *key_);
 }
 
 std::optional<std::string> pbx_secrets::decipher(const stored_password& stored) const {
     if (!key_)
         return std::nullopt;
-    const stored_password clear = under_key(stored, *key_);
+    const stored_password clear = ciphered(stored, *key_);
     const std::string_view password = text_in(clear);
     if (password_block<stored_password>(password) != clear)
         return std::nullopt;
@@ -62,8 +62,8 @@ std::optional<std::string> pbx_secrets::decipher(const stored_password& stored) 
 void pbx_secrets::follow(const stored_secrets& stored) {
     if (stored.pwd && stored.key) {
         const std::optional<secret_block> before = password_;
-        const secret_block password = key_ ? under_key(*stored.pwd, *key_) : secret_block();
-        if (key_ && under_key(*stored.key, password) == *key_) {
+        const secret_block password = key_ ? ciphered(*stored.pwd, *key_) : secret_block();
+        if (key_ && ciphered(*stored.key, password) == *key_) {
             password_ = password;
         } else if (password_ && open(stored, *password_)) {
             mark_synchronised(); // the entry of another PBX, which a slave got from its master
@@ -75,7 +75,7 @@ void pbx_secrets::follow(const stored_secrets& stored) {
     }
     kerberos_password_.reset();
     if (key_ && stored.kpwd)
-        kerberos_password_ = under_key(*stored.kpwd, *key_);
+        kerberos_password_ = ciphered(*stored.kpwd, *key_);
 }
 
 void pbx_secrets::create(std::string_view password) {
@@ -92,8 +92,8 @@ bool pbx_secrets::open(const stored_secrets& stored, std::string_view password) 
 bool pbx_secrets::open(const stored_secrets& stored, const secret_block& password) {
     if (!stored.key || !stored.pwd)
         return false;
-    const secret_block key = under_key(*stored.key, password);
-    if (!same_secret(under_key(*stored.pwd, key), password))
+    const secret_block key = ciphered(*stored.key, password);
+    if (!same_secret(ciphered(*stored.pwd, key), password))
         return false;
     hold(password, key);
     return true;
@@ -111,11 +111,11 @@ stored_secrets pbx_secrets::seal(stored_secrets stored, std::optional<std::strin
     if (!key_)
         return stored;
     if (kerberos_password && !kerberos_password->empty())
-        stored.kpwd = under_key(password_block<secret_block>(*kerberos_password), *key_);
+        stored.kpwd = ciphered(password_block<secret_block>(*kerberos_password), *key_);
     if (password || (password_ && !(stored.pwd && stored.key))) {
         const secret_block clear = password ? password_block<secret_block>(*password) : *password_;
-        stored.pwd = under_key(clear, *key_);
-        stored.key = under_key(*key_, clear);
+        stored.pwd = ciphered(clear, *key_);
+        stored.key = ciphered(*key_, clear);
     }
     return stored;
 }

@@ -135,7 +135,7 @@ std::string user_writer::number_text() const {
 }
 
 std::string user_writer::email_text() const {
-    if (is_stored() && !user_.identity().is_whole())
+    if (is_stored() && !user_.identity().has_all_keys())
         return record_.email_text();
     return user_record{.emails = user_.identity().emails(), .h323_email = record_.h323_email}
         .email_text();

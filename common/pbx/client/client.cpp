@@ -124,12 +124,12 @@ packet pbx_client::connect(const pbx_client_request& request) {
     auto& session = *(sessions_[id] = std::make_unique<pbx_client_session>(*this, id, request));
     log(session, "created");
     latest_.push_back(id);
-    end_surplus();
+    limit_unauthenticated();
     return session.ask_for_login();
 }
 
 // Limits unauthenticated sessions: anyone can open them, and with large requests.
-void pbx_client::end_surplus() {
+void pbx_client::limit_unauthenticated() {
     constexpr size_t most_without_login = 1000;
     if (latest_.size() <= most_without_login)
         return;
@@ -150,7 +150,7 @@ packet pbx_client::answer(serial& requester, pbx_client_session& session,
         request.has("seq") && request.has("digest"))
         return log_in(session, request);
     if (request.is("message", "update-request") && request.has("seq"))
-        return session.hold_poll(requester, request) ? packet() : refusal();
+        return session.keep_poll_open(requester, request) ? packet() : refusal();
     if (packet closed = session.close(request)) {
         end(session, "logout");
         return closed;

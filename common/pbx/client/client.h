@@ -69,7 +69,7 @@ private:
     packet info() const;
     packet answer(serial& requester, const pbx_client_request& request);
     packet connect(const pbx_client_request& request);
-    void end_surplus();
+    void limit_unauthenticated();
     packet answer(serial& requester, pbx_client_session& session,
                   const pbx_client_request& request);
     packet log_in(pbx_client_session& session, const pbx_client_request& request);

@@ -19,22 +19,22 @@ void client_poll::start() {
 void client_poll::queue(packet element) {
     if (element)
         waiting_.join(packet(xml_characters(element.str())));
-    if (waiting_.length() && held_.get())
+    if (waiting_.length() && open_request_.get())
         send();
 }
 
-bool client_poll::hold(serial& requester, uint32_t number) {
-    if (held_.get() || number_.value_or(number) != number)
+bool client_poll::keep_open(serial& requester, uint32_t number) {
+    if (open_request_.get() || number_.value_or(number) != number)
         return false;
     number_ = number;
-    held_ = &requester;
+    open_request_ = &requester;
     timer_.start(client_hold_ticks);
     queue({});
     return true;
 }
 
 bool client_poll::on_timeout() {
-    if (!held_.get())
+    if (!open_request_.get())
         return false;
     send();
     return true;
@@ -51,7 +51,8 @@ void client_poll::send() {
     document.add_attrib_unsigned(update, "seq", *number_);
     document.add_attrib_hexstring(update, "digest", signature_.of_update(*number_, waiting_));
     document.add_packet(update, std::exchange(waiting_, {}));
-    answers_as_.send(std::exchange(held_, {}), module_event_cmd_result{.data = document.encode()});
+    answers_as_.send(std::exchange(open_request_, {}),
+                     module_event_cmd_result{.data = document.encode()});
     ++*number_;
     timer_.start(client_return_ticks);
 }

@@ -20,9 +20,9 @@ public:
     void queue(packet element);
     // False if another request is open already, or if the number isn't the one expected. The first
     // request sets the number.
-    bool hold(serial& requester, uint32_t number);
-    bool on_timeout();          // false: the client has gone
-    void drop() { held_ = {}; } // without an answer
+    bool keep_open(serial& requester, uint32_t number);
+    bool on_timeout();                  // false: the client has gone
+    void drop() { open_request_ = {}; } // without an answer
 
     std::string key() const; // encrypts secrets in the next update
 
@@ -32,7 +32,7 @@ private:
     serial& answers_as_;
     const client_signature& signature_;
     packet waiting_; // elements
-    serial_ref held_;
+    serial_ref open_request_;
     std::optional<uint32_t> number_;
     p_timer timer_;
 };

@@ -56,12 +56,12 @@ bool pbx_client_session::on_timeout() {
     return poll_.on_timeout();
 }
 
-bool pbx_client_session::hold_poll(serial& requester, const pbx_client_request& request) {
-    return state_ == state::connected && poll_.hold(requester, request.number("seq"));
+bool pbx_client_session::keep_poll_open(serial& requester, const pbx_client_request& request) {
+    return state_ == state::connected && poll_.keep_open(requester, request.number("seq"));
 }
 
 bool pbx_client_session::is_served_elsewhere() const {
-    return user_ && place_->is_over(*user_);
+    return user_ && login_server_->is_over(*user_);
 }
 
 // ---- For its parts
@@ -156,9 +156,9 @@ pbx_client_session::login_result pbx_client_session::login(const pbx_client_requ
         return fail("authentication failed (invalid password)");
 
     user_ = user;
-    place_.emplace(*user);
-    if (place_->elsewhere()) {
-        answer = redirect(*place_->elsewhere());
+    login_server_.emplace(*user);
+    if (login_server_->elsewhere()) {
+        answer = redirect(*login_server_->elsewhere());
         return login_result::redirected;
     }
     start(request.number("profile"));
@@ -168,7 +168,7 @@ pbx_client_session::login_result pbx_client_session::login(const pbx_client_requ
 
 void pbx_client_session::start(uint32_t profile) {
     state_ = state::connected;
-    phone_.emplace(client_, *user_);
+    phone_settings_.emplace(client_, *user_);
     parts_ = std::make_unique<parts>(*this);
     settings().report_site();
     contacts().report(profile);

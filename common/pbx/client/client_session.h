@@ -1,13 +1,13 @@
 // A client's session, as its parts use it, and the map of this folder.
 //
-//   client.h            the module "pbx_client", which owns the sessions
-//   client_request.h    the table of requests, to which each part adds its own
-//   client_signature.h  how client and PBX prove that they know the password
-//   client_replies.h    the answers to its signed requests
-//   client_poll.h       notifications to it
-//   client_phone.h      settings shared with its user's phones
-//   client_options.h    lists that a client sends
-//   client_display.h    how it shows calls and their parties
+//   client.h                 the module "pbx_client", which owns the sessions
+//   client_request.h         the table of requests, to which each part adds its own
+//   client_signature.h       how client and PBX prove that they know the password
+//   client_replies.h         the answers to its signed requests
+//   client_poll.h            notifications to it
+//   client_phone_settings.h  settings shared with its user's phones
+//   client_options.h         lists that a client sends
+//   client_display.h         how it shows calls and their parties
 //   calls/      calls, displays of special objects, and lookups of parties
 //   contacts/   profiles and contacts, the user's presence, and who may see it
 //   settings/   diversions, mobiles, devices and registrations
@@ -17,7 +17,7 @@
 // A request for something that doesn't exist does nothing, but is answered all the same.
 #pragma once
 
-#include "common/pbx/client/client_phone.h"
+#include "common/pbx/client/client_phone_settings.h"
 #include "common/pbx/client/client_poll.h"
 #include "common/pbx/client/client_replies.h"
 #include "common/pbx/client/client_request.h"
@@ -49,8 +49,8 @@ public:
     pbx_client& client() const { return client_; }
     pbx_api& pbx() const;
     pbx_user& user() const { return *user_; }
-    client_phone& phone() { return *phone_; }
-    const client_phone& phone() const { return *phone_; }
+    client_phone_settings& phone_settings() { return *phone_settings_; }
+    const client_phone_settings& phone_settings() const { return *phone_settings_; }
 
     // Queues one element for the next update to the client. Does nothing for an empty packet.
     //
@@ -79,7 +79,7 @@ public:
     packet ask_for_login(); // "login-request"
     enum class login_result : uint8_t { refused, failed, redirected, connected };
     login_result login(const pbx_client_request& request, packet& answer);
-    bool hold_poll(serial& requester, const pbx_client_request& request); // false: refused
+    bool keep_poll_open(serial& requester, const pbx_client_request& request); // false: refused
     // The answer to a signed request; none if it is refused.
     packet close(const pbx_client_request& request);
     packet run(const pbx_client_request& request);
@@ -106,8 +106,8 @@ private:
     client_poll poll_;
 
     pbx_user* user_ = nullptr; // set at login
-    std::optional<login_place> place_;
-    std::optional<client_phone> phone_;
+    std::optional<login_server> login_server_;
+    std::optional<client_phone_settings> phone_settings_;
     std::unique_ptr<parts> parts_;
 };
 

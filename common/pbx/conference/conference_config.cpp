@@ -48,7 +48,7 @@ std::string conference_pin(str::view digits) {
 conference_mcu_device conference_mcu_device::read_xml(xml_body_element from) {
     conference_mcu_device device;
     device.hw = from.text_attribute("hw");
-    device.own_make = str::contains(from.text_attribute("flags"), "i");
+    device.same_vendor = str::contains(from.text_attribute("flags"), "i");
     device.media = conference_media::of_letters(from.text_attribute("media"));
     device.channels = static_cast<uint16_t>(from.number_attribute("number-of-channels", 0));
     const std::string numbers = from.text_attribute("numbers");
@@ -66,7 +66,7 @@ void conference_mcu_device::write_xml(xml_body_node parent) const {
         list += lib_string("%s%n", list.empty() ? "" : ",", number);
     parent.add("mcu-device")
         .attribute("hw", hw)
-        .attribute("flags", own_make ? "i" : "")
+        .attribute("flags", same_vendor ? "i" : "")
         .attribute("media", conference_media::letters(media))
         .number_attribute("number-of-channels", channels)
         .text_if_any("numbers", list);
@@ -75,7 +75,7 @@ void conference_mcu_device::write_xml(xml_body_node parent) const {
 std::string conference_mcu_device::dump() const {
     std::string out =
         lib_string("      mcu-device: %s, flags: %s, number of channels: %u, media:%s", hw,
-                   own_make ? "tarvelonics" : "-", channels, conference_media::words(media));
+                   same_vendor ? "tarvelonics" : "-", channels, conference_media::words(media));
     for (const party_number& number : numbers)
         out += lib_string("%s %n", &number == &numbers.front() ? " | numbers:" : "", number);
     return out + "\r\n";

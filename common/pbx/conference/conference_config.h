@@ -35,7 +35,7 @@ struct conference_mcu_device {
     static constexpr size_t max_numbers = 10;
 
     std::string hw;
-    bool own_make = false;
+    bool same_vendor = false;
     uint32_t media = 0;
     uint16_t channels = 0;             // in all rooms together
     std::vector<party_number> numbers; // each room needs one of its own

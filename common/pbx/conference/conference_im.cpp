@@ -1,7 +1,7 @@
 #include "common/pbx/conference/conference_im.h"
 
 #include "common/pbx/conference/conference_trace.h"
-#include "common/pbx/legs/endpoint_claims.h"
+#include "common/pbx/legs/endpoint_facilities.h"
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/users/user_im.h"
 #include "common/pbx/watch/pbx_im_session.h"

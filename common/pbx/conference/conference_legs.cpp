@@ -13,7 +13,7 @@ namespace tarv_os {
 conference_leg::conference_leg(std::shared_ptr<conference_rooms> conference, receiver tell)
     : pbx_connector_api(conference->user()->pbx()), conference_(std::move(conference)),
       tell_(std::move(tell)) {
-    marks().has_media = marks().shown = true;
+    marks().has_media = marks().is_ordinary = true;
     parties().own = conference_->user()->address();
     owner().set(*conference_->user());
     set_ids({.call = kernel::create_guid(), .conference = kernel::create_guid()});

@@ -187,10 +187,10 @@ std::unique_ptr<mcu_share> conference_rooms::share_of(const conference_mcu_devic
 
     auto share = std::make_unique<mcu_share>();
     share->device = {.hw = device.hw,
-                     .own_make = device.own_make,
+                     .same_vendor = device.same_vendor,
                      .media = device.media & (media | conference_media::fake_audio),
                      .channels = channels};
-    if (device.own_make)
+    if (device.same_vendor)
         share->to_dial = party_number::from_text("*1#");
     else if (!free_numbers.empty())
         share->to_dial = free_numbers.front();

@@ -1,7 +1,7 @@
 // The running rooms of a conference, and their shares of the MCU devices.
 #pragma once
 
-#include "common/pbx/conference/participant_if.h"
+#include "common/pbx/conference/participant_interface.h"
 #include "common/pbx/users/pbx_user.h"
 
 #include <map>

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/os/retire.h"
-#include "common/pbx/conference/participant_if.h"
+#include "common/pbx/conference/participant_interface.h"
 
 namespace tarv_os {
 

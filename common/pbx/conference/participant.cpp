@@ -154,12 +154,12 @@ void pbx_conference_user_call::play(const std::string& url) {
 
 void pbx_conference_user_call::hear_announcements() {
     pbx_connector_api* caller = links().peer();
-    if (announcement_ && caller && !caller->marks().is_away && announcement_->play_to(*caller))
+    if (announcement_ && caller && !caller->marks().holds_by_pbx && announcement_->play_to(*caller))
         devices_.announcement_begins();
 }
 
 // Until callers enter the conference, they are connected with the dialogue, even after a transfer.
-bool pbx_conference_user_call::entertain_peer() {
+bool pbx_conference_user_call::play_to_peer() {
     if (phase_ == phase::in_conference)
         return false;
     if (phase_ == phase::answered)

@@ -37,7 +37,7 @@ private:
     void channel_xmit(event e) override;
     void media_peer_xmit(event e) override { trace("media_peer_xmit:", &e); }
     void receive_dtmf(char) override { trace("receive dtmf"); }
-    bool entertain_peer() override;
+    bool play_to_peer() override;
     void on_end() override;
 
     // Called by the dialogues

@@ -6,7 +6,7 @@ static bool wants_fake_audio(const conference_mcu_device& share, const channels&
     using namespace conference_media;
     const bool collaborates = share.media & collaboration;
     return !(share.media & audio) &&
-           (share.media & fake_audio || (collaborates && share.own_make)) &&
+           (share.media & fake_audio || (collaborates && share.same_vendor)) &&
            (collaborates || (share.media & video && !offer.coders.empty()));
 }
 

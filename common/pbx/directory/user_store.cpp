@@ -4,7 +4,7 @@
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/pbx_filter.h"
-#include "common/pbx/record/record_renewal.h"
+#include "common/pbx/record/record_merge.h"
 #include "common/pbx/registrar/registrar.h"
 #include "common/pbx/settings/pbx_links.h"
 #include "common/pbx/users/pbx_user.h"
@@ -32,7 +32,7 @@ void set_request_context(event& request, context_t context) {
 
 user_store::user_store(pbx_api& pbx, std::function<void()> state_changed)
     : pbx_receiver(pbx), pbx_(pbx), state_changed_(std::move(state_changed)),
-      last_context_(last_reserved_context), promised_(pbx) {}
+      last_context_(last_reserved_context), pending_ids_(pbx) {}
 
 user_store::~user_store() {
     drop_connection();
@@ -79,8 +79,8 @@ void user_store::on_disconnected(ldap_event_disconnected&) {
     drop_connection();
     closing_ = false;
     notifications_ = first_search_ = 0;
-    while (!pending_.empty()) {
-        auto& [context, write] = *pending_.begin();
+    while (!pending_writes_.empty()) {
+        auto& [context, write] = *pending_writes_.begin();
         if (const auto answered = std::exchange(write.answered, {}))
             answered(ldap_result::unavailable);
         finish(context, nullptr);
@@ -107,14 +107,14 @@ static bool may_come_first(const ldap_entry& entry) {
 }
 
 void user_store::on_search_result(ldap_event_search_result& e) {
-    if (pending_.contains(e.context))
+    if (pending_writes_.contains(e.context))
         return finish(e.context, &e);
     if (!e.context || (e.context != notifications_ && e.context != first_search_) || closing_)
         return;
     if (e.context == first_search_)
         std::ranges::stable_partition(e.entries, may_come_first);
     for (const ldap_entry& entry : e.entries)
-        take_news(entry);
+        handle_notification(entry);
     if (e.context == first_search_ && !std::exchange(users_read_, true))
         state_changed_();
 }
@@ -130,7 +130,7 @@ std::string user_store::key_of(const guid& id, std::string_view cn) const {
     return user ? user->cn() : std::string(cn);
 }
 
-void user_store::take_news(const ldap_entry& entry) {
+void user_store::handle_notification(const ldap_entry& entry) {
     const std::string cn(entry.value("cn"));
     const pbx_user* holder = pbx_.users().find_user_by_cn(cn);
     const pbx_user* known =
@@ -145,7 +145,7 @@ void user_store::take_news(const ldap_entry& entry) {
     const auto own = known ? busy_.find(known->cn()) : busy_.end();
     if (own != busy_.end()) {
         own->second.stale = true;
-        own->second.news = entry;
+        own->second.last_notification = entry;
     } else if (!waits) {
         apply(entry);
     }
@@ -215,15 +215,15 @@ void user_store::expect(const std::string& key, busy_entry& busy, std::optional<
     busy.user = std::move(user);
     if (busy.user)
         names_.emplace(busy.user->cn, key);
-    promised_.promise(key, busy.user && !busy.deleting ? &*busy.user : nullptr);
+    pending_ids_.assign(key, busy.user && !busy.deleting ? &*busy.user : nullptr);
 }
 
-ldap_renewal user_store::renewal_of(const directory_write& what, const std::string& key) const {
+ldap_renewal user_store::merge_of(const directory_write& what, const std::string& key) const {
     if (what.admin)
-        return tarv_os::renewal_of(latest_admin(), *what.admin);
+        return tarv_os::merge_of(latest_admin(), *what.admin);
     if (!what.user)
         return {};
-    return tarv_os::renewal_of(is_being_deleted(key) ? nullptr : latest(key), *what.user);
+    return tarv_os::merge_of(is_being_deleted(key) ? nullptr : latest(key), *what.user);
 }
 
 bool user_store::write(directory_write what) {
@@ -232,7 +232,7 @@ bool user_store::write(directory_write what) {
     const context_t context = ++last_context_;
     const std::string key = key_of(what.user ? what.user->guid : guid(), what.cn);
     if (auto* replace = what.request.as<ldap_event_tarv_add_replace>())
-        replace->renewal = renewal_of(what, key);
+        replace->renewal = merge_of(what, key);
     busy_entry& busy = busy_[key];
     ++busy.writes;
     busy.deleting = what.request.is<ldap_event_delete>();
@@ -240,8 +240,8 @@ bool user_store::write(directory_write what) {
     if (what.admin)
         busy.admin = std::move(what.admin);
     const bool always_read = what.answered && !what.request.is<ldap_event_add>();
-    pending_[context] = {key, what.cn, std::move(what.answered), std::move(what.applied),
-                         always_read};
+    pending_writes_[context] = {key, what.cn, std::move(what.answered), std::move(what.applied),
+                                always_read};
     set_request_context<ldap_event_add, ldap_event_modify, ldap_event_delete,
                         ldap_event_tarv_add_replace>(what.request, context);
     send(std::move(what.request));
@@ -271,8 +271,8 @@ void user_store::on_add_replace_result(ldap_event_tarv_add_replace_result& e) {
 }
 
 void user_store::on_delete_result(ldap_event_delete_result& e) {
-    const auto found = pending_.find(e.context);
-    if (found == pending_.end())
+    const auto found = pending_writes_.find(e.context);
+    if (found == pending_writes_.end())
         return;
     pending_write& write = found->second;
     write.ok = e.result == ldap_result::success;
@@ -284,8 +284,8 @@ void user_store::on_delete_result(ldap_event_delete_result& e) {
 }
 
 void user_store::on_written(context_t context, uint32_t result, order how) {
-    const auto found = pending_.find(context);
-    if (found == pending_.end())
+    const auto found = pending_writes_.find(context);
+    if (found == pending_writes_.end())
         return;
     pending_write& write = found->second;
     write.ok = result == ldap_result::success;
@@ -303,7 +303,7 @@ void user_store::on_written(context_t context, uint32_t result, order how) {
 
 // After a failed rename, the entry still has its old name.
 void user_store::read_again(context_t context) {
-    const pending_write& write = pending_.at(context);
+    const pending_write& write = pending_writes_.at(context);
     read_entry(write.ok ? write.cn : write.key, context);
 }
 
@@ -319,16 +319,16 @@ void user_store::catch_up(const busy_entry& ended, const std::string& cn,
     const auto has = [&](const char* name, std::string_view value) {
         return std::ranges::any_of(read, [&](auto& entry) { return entry.value(name) == value; });
     };
-    if (ended.news && !has("guid", ended.news->value("guid")))
-        take_news(*ended.news);
+    if (ended.last_notification && !has("guid", ended.last_notification->value("guid")))
+        handle_notification(*ended.last_notification);
     for (const ldap_entry& entry : read)
-        take_news(entry);
+        handle_notification(entry);
     if (ended.name_taken && !has("cn", cn))
         read_entry(cn, notifications_);
 }
 
 void user_store::finish(context_t context, const ldap_event_search_result* read) {
-    const pending_write write = std::move(pending_.extract(context).mapped());
+    const pending_write write = std::move(pending_writes_.extract(context).mapped());
     busy_entry& busy = busy_[write.key];
     busy.stale |= read != nullptr;
     if (!--busy.writes) {

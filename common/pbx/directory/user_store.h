@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/os/serial_ptr.h"
-#include "common/pbx/directory/promised_ids.h"
+#include "common/pbx/directory/pending_ids.h"
 #include "common/pbx/pbx_receiver.h"
 #include "common/pbx/record/admin_record.h"
 #include "common/pbx/record/user_record.h"
@@ -48,7 +48,7 @@ public:
     const user_record& latest(const pbx_user& user) const;
     const user_record* latest(std::string_view cn) const; // for a present or future name; or null
     bool is_being_deleted(const std::string& cn) const;   // a change would create it again
-    const promised_ids& promised() const { return promised_; }
+    const pending_ids& pending() const { return pending_ids_; }
     const admin_record& latest_admin() const;
     const admin_record& admin() const { return admin_; } // in force, with the access lists
 
@@ -61,8 +61,8 @@ private:
         std::optional<admin_record> admin;
         bool stale = false;    // the PBX's object may differ from the entry even if the writes fail
         bool deleting = false; // by the last of the writes
-        std::optional<ldap_entry> news; // the last notification, in case the entry was renamed
-        bool name_taken = false;        // by another entry
+        std::optional<ldap_entry> last_notification; // in case the entry was renamed
+        bool name_taken = false;                     // by another entry
     };
     struct pending_write {
         std::string key; // of its busy_entry
@@ -85,14 +85,14 @@ private:
     void expect(const std::string& key, busy_entry& busy, std::optional<user_record> user);
     pbx_user* find_user(const guid& id, std::string_view cn) const;
     std::string key_of(const guid& id, std::string_view cn) const;
-    ldap_renewal renewal_of(const directory_write& what, const std::string& key) const;
+    ldap_renewal merge_of(const directory_write& what, const std::string& key) const;
     enum class order : bool { answer_first, search_first };
     void on_written(context_t context, uint32_t result, order how);
     void read_again(context_t context);
     void read_entry(std::string_view cn, context_t context);
     void finish(context_t context, const ldap_event_search_result* read);
     void catch_up(const busy_entry& ended, const std::string& cn, std::span<const ldap_entry> read);
-    void take_news(const ldap_entry& entry);
+    void handle_notification(const ldap_entry& entry);
     void apply(const ldap_entry& entry);
     void remove(const guid& id, std::string_view cn);
     void send(event e);
@@ -106,10 +106,10 @@ private:
     context_t last_context_;
     context_t notifications_ = 0;
     context_t first_search_ = 0;
-    std::map<context_t, pending_write> pending_;
+    std::map<context_t, pending_write> pending_writes_;
     std::map<std::string, busy_entry> busy_;
     std::set<std::pair<std::string, std::string>> names_; // future names, with their keys in busy_
-    promised_ids promised_;
+    pending_ids pending_ids_;
     admin_record admin_;
 };
 

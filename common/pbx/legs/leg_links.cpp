@@ -21,12 +21,12 @@ void leg_links::set_peer(pbx_connector_api* other) {
         other->links().peer_ = &leg_;
 }
 
-void leg_links::serve(pbx_connector_api* caller) {
-    if (served_)
-        std::erase(served_->links().dependents_, &leg_);
-    served_ = if_both_live(leg_, caller);
-    if (served_)
-        served_->links().dependents_.push_back(&leg_);
+void leg_links::set_calling_leg(pbx_connector_api* caller) {
+    if (calling_leg_)
+        std::erase(calling_leg_->links().called_legs_, &leg_);
+    calling_leg_ = if_both_live(leg_, caller);
+    if (calling_leg_)
+        calling_leg_->links().called_legs_.push_back(&leg_);
 }
 
 void leg_links::set_pair(pbx_connector_api* other) {
@@ -41,13 +41,13 @@ void leg_links::set_pair(pbx_connector_api* other) {
 }
 
 pbx_connector_api* leg_links::far_leg() const {
-    return partner() || dependents_.empty() ? partner() : dependents_.front();
+    return partner() || called_legs_.empty() ? partner() : called_legs_.front();
 }
 
 void leg_links::leave_all() {
-    while (!dependents_.empty())
-        dependents_.back()->links().serve(nullptr);
-    serve(nullptr);
+    while (!called_legs_.empty())
+        called_legs_.back()->links().set_calling_leg(nullptr);
+    set_calling_leg(nullptr);
     set_pair(nullptr);
     set_peer(nullptr);
 }

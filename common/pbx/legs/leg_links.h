@@ -16,27 +16,27 @@ public:
     pbx_connector_api* peer() const { return peer_; }
     void set_peer(pbx_connector_api* other); // both leave their former peers
 
-    // Until one answers, the legs placed for a call are dependents: they serve the calling leg.
-    pbx_connector_api* served() const { return served_; }
-    std::vector<pbx_connector_api*> dependents() const { return dependents_; } // the oldest first
-    bool has_dependents() const { return !dependents_.empty(); }
-    void serve(pbx_connector_api* caller);
+    // Until one answers, the legs placed for a call are linked with the calling leg.
+    pbx_connector_api* calling_leg() const { return calling_leg_; }
+    std::vector<pbx_connector_api*> called_legs() const { return called_legs_; } // the oldest first
+    bool has_called_legs() const { return !called_legs_.empty(); }
+    void set_calling_leg(pbx_connector_api* caller);
 
     // Pairs an internal leg with the leg that provides its media: that of a mobile phone.
     pbx_connector_api* pair() const { return pair_; }
     void set_pair(pbx_connector_api* other); // both leave their former pairs
 
-    pbx_connector_api* partner() const { return peer_ ? peer_ : served_; }
-    pbx_connector_api* far_leg() const; // the partner, else the first dependent
+    pbx_connector_api* partner() const { return peer_ ? peer_ : calling_leg_; }
+    pbx_connector_api* far_leg() const; // the partner, else the first called leg
 
     void leave_all();
 
 private:
     pbx_connector_api& leg_;
     pbx_connector_api* peer_ = nullptr;
-    pbx_connector_api* served_ = nullptr;
+    pbx_connector_api* calling_leg_ = nullptr;
     pbx_connector_api* pair_ = nullptr;
-    std::vector<pbx_connector_api*> dependents_;
+    std::vector<pbx_connector_api*> called_legs_;
 };
 
 } // namespace tarv_os

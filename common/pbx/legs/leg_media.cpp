@@ -13,16 +13,16 @@ pbx_connector_api& leg_media::end() const {
     return pair && !leg_.is_media_end() ? *pair : leg_;
 }
 
-leg_media& leg_media::of_end() const {
+leg_media& leg_media::at_media_end() const {
     return end().media();
 }
 
 pbx_connector_api* leg_media::partner() const {
-    return of_end().partner_;
+    return at_media_end().partner_;
 }
 
 void leg_media::join(pbx_connector_api& other) {
-    leg_media &own = of_end(), &theirs = other.media().of_end();
+    leg_media &own = at_media_end(), &theirs = other.media().at_media_end();
     if (own.partner_ == &theirs.leg_ || &own == &theirs)
         return;
     own.leave();
@@ -39,7 +39,7 @@ void leg_media::join_unpause(pbx_connector_api& other) {
 }
 
 void leg_media::unjoin() {
-    of_end().leave();
+    at_media_end().leave();
 }
 
 void leg_media::leave() {
@@ -74,8 +74,8 @@ bool leg_media::pass_on(event& e) const {
     pbx_connector_api *hearer = partner(), *far = leg_.links().far_leg();
     const bool early =
         !hearer && far && !leg_.state().was_connected() && !far->state().was_connected();
-    std::vector<event>& kept = leg_.setup().told_by_channel;
-    if (early && leg_.setup().told_media.channels && kept.size() < most_kept_events) {
+    std::vector<event>& kept = leg_.setup().early_media_events;
+    if (early && leg_.setup().early_media.channels && kept.size() < most_kept_events) {
         kept.push_back(std::move(e));
         return true;
     }

@@ -36,7 +36,7 @@ public:
     void leave(); // when the leg ends; doesn't change its pair's media
 
 private:
-    leg_media& of_end() const;
+    leg_media& at_media_end() const;
 
     pbx_connector_api& leg_;
     pbx_connector_api* partner_ = nullptr;

@@ -121,7 +121,7 @@ void leg_state::set_call_state(call_message message) {
 }
 
 void leg_state::report(const char* text) {
-    intercepts_.tell(&pbx_intercept::new_state, call_flags(), text, false);
+    intercepts_.notify(&pbx_intercept::new_state, call_flags(), text, false);
 }
 
 void leg_state::report_new_party() {
@@ -130,8 +130,8 @@ void leg_state::report_new_party() {
 }
 
 void leg_state::repeat() {
-    intercepts_.tell(&pbx_intercept::new_state, call_flags(), call_message_name(message_of_state()),
-                     true);
+    intercepts_.notify(&pbx_intercept::new_state, call_flags(),
+                       call_message_name(message_of_state()), true);
 }
 
 void leg_state::set_flag(uint16_t flag, bool on) {

@@ -1,7 +1,7 @@
 #include "common/pbx/legs/pbx_connector.h"
 
 #include "common/os/log_events.h"
-#include "common/pbx/legs/endpoint_claims.h"
+#include "common/pbx/legs/endpoint_facilities.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/settings/pbx_links.h"
@@ -61,7 +61,7 @@ void pbx_connector::on_event(serial* sender, event& e) {
 
     if (packet_list* list = sig_facilities_of(e); list && !list->empty()) {
         std::vector<event> facilities = stack_.decode(*list);
-        correct_claims(*this, *e.type(), facilities);
+        correct_facilities(*this, *e.type(), facilities);
         *list = event_to_packet(std::move(facilities));
     }
     recv(std::move(e));

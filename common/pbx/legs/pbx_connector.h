@@ -3,7 +3,7 @@
 
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_receiver.h"
-#include "common/voip/call_end.h"
+#include "common/voip/call_handle.h"
 
 namespace tarv_os {
 
@@ -31,7 +31,7 @@ private:
     void on_channel_event(event& e);
     void on_end() override;
 
-    call_end stack_;
+    call_handle stack_;
     std::unique_ptr<sig_event_media_info> media_info_;
     bool release_sent_ = false;
 };

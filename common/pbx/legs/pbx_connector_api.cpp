@@ -18,7 +18,7 @@ void pbx_connector_api::set_ids(const call_ids& ids) {
     if (!ended_)
         pbx_.legs().index(*this, ids.call);
     if (std::exchange(ids_, ids).conference != ids.conference)
-        intercepts_.tell(&pbx_intercept::conf_changed);
+        intercepts_.notify(&pbx_intercept::conf_changed);
 }
 
 // ---- Release

@@ -3,14 +3,14 @@
 //     endpoint  <-- xmit --  [ intercepts | state ]  <-- peer, or the legs placed for its call
 //               --- recv ->                          -->
 //
-//   leg_owner.h       the user whose call it is
-//   leg_state.h       the state of that call
-//   pbx_intercept.h   hooks that watch or steer the call
-//   leg_links.h       its peer, the leg that it serves, and its dependents
-//   leg_media.h       the leg with which it exchanges media
-//   leg_table.h       the owner of all legs
-//   pbx_connector.h   the leg of a call on a protocol stack; all others end inside the PBX
-//   endpoint_claims.h checks what that stack's endpoints claim
+//   leg_owner.h            the user whose call it is
+//   leg_state.h            the state of that call
+//   pbx_intercept.h        hooks that watch or steer the call
+//   leg_links.h            its peer, and the calling and called legs before the answer
+//   leg_media.h            the leg with which it exchanges media
+//   leg_table.h            the owner of all legs
+//   pbx_connector.h        the leg of a call on a protocol stack; all others end inside the PBX
+//   endpoint_facilities.h  checks what that stack's endpoints claim
 //
 // Operations on legs (routing, hold, transfer, park) are in routing/call_router.h.
 //
@@ -36,23 +36,26 @@ struct leg_parties {
 };
 
 struct leg_marks {
-    bool has_media = false; // false: a call for signalling only
-    bool shown = false;     // an ordinary call, which listings and clients show
+    bool has_media = false;   // false: a call for signalling only
+    bool is_ordinary = false; // shown by listings and clients
     bool accepts_key_presses = false;
-    bool from_elsewhere = false;       // from a system at which the PBX has registered its user
-    bool announces = false;            // called by an announcement key; see endpoint_claims.h
+    bool from_outgoing_registration = false; // from where the PBX itself has registered
+    bool announces = false;            // called by an announcement key; see endpoint_facilities.h
     bool is_intercom = false;          // called by a key that asks the phone to answer
     bool api_disconnect = false;       // an application wants its disconnect events
     bool no_name = false;              // its party's name is withheld
     bool calling_number_given = false; // its own address isn't its user's
-    bool is_away = false;              // holds through an application or a mobile; hears nobody
-    bool asked_to_hold = false;        // holds by FTY_REMOTE_HOLD, which asks the peer's endpoint
+    bool holds_by_pbx = false;         // holds through an application or a mobile; hears nobody
     bool plays_tone = false;           // without a partner, it ends when its media are unjoined
     bool is_conference = false;        // never hangs up, and all members would hear music
     int32_t line_index = -1;           // a trunk's line, or a park position
     uint8_t indication = 0;            // the type of call that group indications show
     bool is_parked_elsewhere = false;  // by the other PBX to which it leads
-    uint32_t mute_parties = 0; // new parties that a PBX has reported since media last flowed
+    uint32_t transfers_without_media = 0; // reported by a PBX since media last flowed
+    // Has asked the peer's endpoint to hold, by FTY_REMOTE_HOLD. Independent of call_flag::holding:
+    // FTY_RETRIEVE_NOTIFY clears that flag, but a SIP peer stays on hold until it receives
+    // FTY_REMOTE_RETRIEVE.
+    bool asked_to_hold = false;
 };
 
 struct leg_setup {
@@ -61,8 +64,8 @@ struct leg_setup {
     // routing, to the remote address.
     std::unique_ptr<sig_event_setup> held;
     // Media that its phone offered before it rang, and may not repeat. Kept until they can be used.
-    call_media told_media;
-    std::vector<event> told_by_channel; // events about those media, kept meanwhile
+    call_media early_media;
+    std::vector<event> early_media_events; // events about those media, kept meanwhile
 };
 
 struct call_ids { // zeros stand for none
@@ -128,9 +131,9 @@ public:
     virtual void retrieve_request();
 
     // Plays music or a dialogue to a newly connected peer. False: the peer gets this leg's media.
-    virtual bool entertain_peer() { return false; }
+    virtual bool play_to_peer() { return false; }
 
-    // ---- Delayed ringing of a dependent
+    // ---- Delayed ringing of a called leg
 
     virtual bool is_delayed() const { return false; }
     virtual void start_now() {} // when nothing else rings any more

@@ -65,9 +65,9 @@ bool intercept_chain::pass(event& e, bool (pbx_intercept::*hook)(event&)) {
 void intercept_chain::show_contents(event& e) {
     if (const packet_list* facilities = sig_facilities_of(e))
         for (const event& facility : fty_packets_to_events(*facilities))
-            tell(&pbx_intercept::fty_notify, facility);
+            notify(&pbx_intercept::fty_notify, facility);
     if (const octets* user_user = sig_user_user_of(e); user_user && !user_user->empty())
-        tell(&pbx_intercept::uui_notify, *user_user);
+        notify(&pbx_intercept::uui_notify, *user_user);
 }
 
 } // namespace tarv_os

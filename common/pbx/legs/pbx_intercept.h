@@ -77,7 +77,7 @@ public:
 
     // Calls an operation of each present intercept, unless it is removed before its turn.
     template <class Operation, class... Values>
-    void tell(Operation operation, const Values&... values) {
+    void notify(Operation operation, const Values&... values) {
         for (pbx_intercept* each : present())
             if (each->leg_ == &leg_)
                 (each->*operation)(values...);

@@ -92,7 +92,7 @@ pbx_connector_api& mobile_phone::make_caller() {
     out_ = &pbx.legs().make<pbx_mobility_out>(pbx, [this](event& e) {
         if (e.is<sig_event_rel>())
             out_ = nullptr;
-        to_.mobile_says(e);
+        to_.on_mobile_event(e);
     });
     out_->owner().set(object_);
     out_->marks().has_media = true;

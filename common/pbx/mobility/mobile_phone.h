@@ -12,8 +12,8 @@ class mobile_phone {
 public:
     class listener {
     public:
-        virtual void mobile_says(event& e) = 0; // to the leg that calls it; SIG_REL is the last
-        virtual void mobile_hears_tones() = 0;  // after it has called in
+        virtual void on_mobile_event(event& e) = 0; // to the leg that calls it; SIG_REL is the last
+        virtual void mobile_hears_tones() = 0;      // after it has called in
         virtual void mobile_presses(char key) = 0;
         virtual void mobile_hangs_up(const cause_ie& cause) = 0;
 

@@ -33,7 +33,7 @@ mobile_identity mobile_of(const pbx_fork& fork) {
     return {.fork_id = fork.id(),
             .address = record.target.party(),
             .device = record.hw,
-            .highest_key = static_cast<uint8_t>(record.gsm ? 2 : 0)};
+            .max_scramble_key = static_cast<uint8_t>(record.gsm ? 2 : 0)};
 }
 
 } // namespace
@@ -96,7 +96,7 @@ void pbx_mobility_user::close_calls() {
     leave_record();
     while (!calls_.empty())
         calls_.begin()->second->close_for_good();
-    cc_list_.tell(&pbx_mobility_cc::object_ends);
+    cc_list_.notify(&pbx_mobility_cc::object_ends);
 }
 
 // ---- Requests of the forks
@@ -121,7 +121,7 @@ pbx_connector_api* pbx_mobility_user::device_call(pbx_fork& fork, sig_event_setu
     if (pbx_mobility_call* call = find_call(fork))
         return call->control().add_call(std::move(setup));
     mobile_identity mobile = mobile_of(fork);
-    mobile.highest_key = 0;
+    mobile.max_scramble_key = 0;
     pbx_mobility_call* call = make_call(fork.user(), std::move(mobile));
     return call ? call->call_back(std::move(setup)) : nullptr;
 }

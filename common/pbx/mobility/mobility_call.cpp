@@ -15,7 +15,7 @@ pbx_mobility_call::pbx_mobility_call(pbx_mobility_user& object, pbx_user& owner,
                                      mobile_identity mobile)
     : serial(owner.pbx().own_serial(), "PBX-MOBILITY-CALL", 0), object_(object), owner_(owner),
       identity_(std::move(mobile)), phone_(*this, object.entry(), object.config().tone),
-      control_(owner, object.config(), identity_.highest_key, phone_, lines_,
+      control_(owner, object.config(), identity_.max_scramble_key, phone_, lines_,
                [this]() -> pbx_mobility_local& { return make_line(); }),
       delay_timer_(owner.pbx(), [this] { on_delay(); }),
       ring_timer_(owner.pbx(), [this] { on_ringing_time(); }) {
@@ -74,13 +74,13 @@ void pbx_mobility_call::party_alerts(pbx_mobility_local& line, bool in_band) {
         return;
     if (called_in_)
         phone_.change(pbx_tone::ringback);
-    else if (!in_band || !party_plays(line))
+    else if (!in_band || !connect_early_media(line))
         phone_.play(pbx_tone::ringback);
 }
 
 // A mobile that has called in stays with its source of tones until the answer.
-bool pbx_mobility_call::party_plays(pbx_mobility_local& line) {
-    const std::vector<pbx_connector_api*> called = line.links().dependents();
+bool pbx_mobility_call::connect_early_media(pbx_mobility_local& line) {
+    const std::vector<pbx_connector_api*> called = line.links().called_legs();
     if (&line != lines_.active() || called_in_ || !phone_.leg() || called.size() != 1 ||
         !called[0]->is_media_end())
         return false;
@@ -105,7 +105,7 @@ void pbx_mobility_call::line_ended(pbx_mobility_local& line) {
     const bool was_active = &line == lines_.active(), was_held = &line == lines_.held();
     lines_.remove(line);
     if (was_held)
-        lines_.move_up();
+        lines_.hold_first_waiting();
     if (closed_)
         return;
     if (!was_active) {
@@ -188,7 +188,7 @@ void pbx_mobility_call::recall(mobility_lines left) {
         line->move_to(this);
     pbx_mobility_local& first = *lines_.next();
     lines_.activate(first);
-    lines_.move_up();
+    lines_.hold_first_waiting();
     ringing_time_ = std::exchange(first.known().ringing, {});
     delay_timer_.start(3 * ticks_per_second);
 }

@@ -3,7 +3,7 @@
 //     mobile == its leg --peer-- out          active local --peer-- a party
 //                  \_____________pair_____________/
 //                                             held local   --peer-- a party who hears music
-//                                             waiting locals, which serve their callers
+//                                             waiting locals, linked with their callers
 #pragma once
 
 #include "common/pbx/mobility/mobile_phone.h"
@@ -20,7 +20,7 @@ struct mobile_identity {
     uint64_t fork_id = 0;
     sig_party address;
     std::string device;
-    uint8_t highest_key = 0;
+    uint8_t max_scramble_key = 0;
 };
 
 // Owned by its mobility object until it closes. After that it has no legs, and does nothing.
@@ -57,7 +57,7 @@ public:
     // ---- Events of its legs
 
     void party_alerts(pbx_mobility_local& line, bool in_band);
-    bool party_plays(pbx_mobility_local& line); // before its answer; false if it can't be heard
+    bool connect_early_media(pbx_mobility_local& line); // false if the party can't be heard
     void party_disconnects(pbx_mobility_local& line, sig_event_disc disc);
     void line_ended(pbx_mobility_local& line);
     void forget(pbx_mobility_local& line) { lines_.remove(line); }
@@ -77,7 +77,7 @@ private:
     void mobile_hangs_up(const cause_ie& cause) override { close(cause); }
 
     // mobility_ringing.cpp
-    void mobile_says(event& e) override;
+    void on_mobile_event(event& e) override;
     route_result call_mobile();
     void on_delay();
     void mobile_alerts(sig_event_alert alert);

@@ -4,8 +4,8 @@
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/legs/pbx_connector_intern.h"
 #include "common/pbx/pbx_api.h"
-#include "common/pbx/routing/call_offer.h"
 #include "common/pbx/routing/call_router.h"
+#include "common/pbx/routing/routed_setup.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_forks.h"
 #include "common/voip/fty_event.h"
@@ -23,16 +23,16 @@ bool pbx_mobility_cc::ask(const pbx_fork& fork, bool no_reply) {
     line.parties().own = user.address();
     line.state().set_call_state(call_message::x_setup);
 
-    call_offer offer{.facilities =
-                         facility_list(fty_event_cc_request{.no_reply = no_reply,
-                                                            .party_a = party_of(user.address()),
-                                                            .party_b = mobile,
-                                                            .retain_signalling = true},
-                                       fty_event_forked{})};
-    offer.set_calling(line);
-    offer.set_called(mobile);
+    routed_setup routed{.facilities =
+                            facility_list(fty_event_cc_request{.no_reply = no_reply,
+                                                               .party_a = party_of(user.address()),
+                                                               .party_b = mobile,
+                                                               .retain_signalling = true},
+                                          fty_event_forked{})};
+    routed.set_calling(line);
+    routed.set_called(mobile);
     return static_cast<bool>(
-        pbx.router().route(user, line, std::move(offer.setup), std::move(offer.facilities)));
+        pbx.router().route(user, line, std::move(routed.setup), std::move(routed.facilities)));
 }
 
 void pbx_mobility_cc::hear(const event& e) {

@@ -5,9 +5,9 @@ namespace tarv_os {
 bool mobility_config::layout(record_io& io) {
     constexpr size_t longest_r_key = 3;
     text key = r_key, silent = no_alert ? "true" : nullptr; // any value means yes
-    const bool complete = io.if_any("tone", tone) && io.given("r-key", key) &&
+    const bool complete = io.unless_default("tone", tone) && io.given("r-key", key) &&
                           io.given("no-alert", silent) &&
-                          io.if_any("alive-timeout", alive_timeout, default_alive_timeout);
+                          io.unless_default("alive-timeout", alive_timeout, default_alive_timeout);
     r_key = key ? key.view().substr(0, longest_r_key) : default_r_key;
     no_alert = !!silent;
     if (!alive_timeout)

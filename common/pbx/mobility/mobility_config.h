@@ -17,7 +17,8 @@ struct mobility_config {
     uint16_t alive_timeout = default_alive_timeout; // ticks
 
     bool layout(record_io& io);
-    static void write_options(arguments options, xml_body_node pseudo); // those of the editor
+    // Writes the options that the administration's editor has sent.
+    static void write_options(arguments options, xml_body_node pseudo);
 };
 
 } // namespace tarv_os

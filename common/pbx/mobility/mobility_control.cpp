@@ -14,10 +14,10 @@
 namespace tarv_os {
 
 mobility_control::mobility_control(pbx_user& owner, const mobility_config& config,
-                                   uint8_t highest_key, mobile_phone& phone, mobility_lines& lines,
-                                   line_maker new_line)
+                                   uint8_t max_scramble_key, mobile_phone& phone,
+                                   mobility_lines& lines, line_maker new_line)
     : owner_(owner), alive_timeout_(config.alive_timeout), phone_(phone), lines_(lines),
-      new_line_(std::move(new_line)), digits_(*this, config.r_key, highest_key),
+      new_line_(std::move(new_line)), digits_(*this, config.r_key, max_scramble_key),
       waiting_tone_timer_(owner.pbx(),
                           [this] {
                               if (pbx_connector_api* party = lines_.party())
@@ -83,7 +83,7 @@ void mobility_control::return_to_held() {
         former->hang_up();
     if (pbx_mobility_local* line = lines_.next()) {
         switch_to(*line);
-        lines_.move_up();
+        lines_.hold_first_waiting();
     }
 }
 
@@ -121,7 +121,7 @@ void mobility_control::on_feature(char digit) {
         open_line();
         phone_.play(pbx_tone::dialling);
     } else if (digit == '0' && waiting) {
-        if (pbx_connector_api* caller = waiting->links().served())
+        if (pbx_connector_api* caller = waiting->links().calling_leg())
             caller->release();
         waiting->hang_up();
     } else if (digit == '1' && has_party(held)) {
@@ -202,13 +202,13 @@ void mobility_control::on_digit(char digit) {
     if (!line.intercepts().intercept_recv(info) || &line != lines_.active())
         return;
 
-    if (!line.links().has_dependents()) {
+    if (!line.links().has_called_legs()) {
         if (!line.known().routed)
             dial_in(pause_after_last_digit);
     } else if (check_filter(line)) {
-        for (pbx_connector_api* dependent : line.links().dependents()) {
-            dependent->parties().own.number.append(dialled);
-            dependent->xmit(info.clone());
+        for (pbx_connector_api* called_leg : line.links().called_legs()) {
+            called_leg->parties().own.number.append(dialled);
+            called_leg->xmit(info.clone());
         }
     }
 }
@@ -258,13 +258,13 @@ void mobility_control::dial() {
     line->marks().calling_number_given = static_cast<bool>(given);
     line->parties().own.number = given ? given : in_private_plan(owner_.calling_number());
 
-    call_offer offer = call_offer::of_party_at(*line);
-    offer.setup.cdpn = line->parties().remote.number;
+    routed_setup routed = routed_setup::of_party_at(*line);
+    routed.setup.cdpn = line->parties().remote.number;
     if (given)
-        offer.setup.source_email = {};
+        routed.setup.source_email = {};
     else
-        offer.setup.facilities = event_to_packet(std::move(offer.facilities));
-    if (route(*line, std::move(offer.setup)))
+        routed.setup.facilities = event_to_packet(std::move(routed.facilities));
+    if (route(*line, std::move(routed.setup)))
         digits_.forget_calling_number();
 }
 
@@ -272,7 +272,7 @@ void mobility_control::dial() {
 bool mobility_control::route(pbx_mobility_local& line, sig_event_setup setup) {
     if (&line != lines_.active())
         return false;
-    setup.media = call_offer::of_party_at(line).setup.media;
+    setup.media = routed_setup::of_party_at(line).setup.media;
     setup.call_id = line.ids().call;
     setup.conf_id = line.ids().conference;
     line.media().set_needs_new_media();

@@ -20,8 +20,8 @@ class mobility_control final : private mobility_digits::listener {
 public:
     using line_maker = std::function<pbx_mobility_local&()>;
 
-    // `highest_key` is that of mobility_digits.
-    mobility_control(pbx_user& owner, const mobility_config& config, uint8_t highest_key,
+    // `max_scramble_key` is that of mobility_digits.
+    mobility_control(pbx_user& owner, const mobility_config& config, uint8_t max_scramble_key,
                      mobile_phone& phone, mobility_lines& lines, line_maker new_line);
 
     // Creates its timers and those of its call, in the order in which scripts name them.

@@ -25,9 +25,9 @@ public:
         ~listener() = default;
     };
 
-    // `highest_key` is 0 for a mobile that may not scramble.
-    mobility_digits(listener& to, std::string r_key, uint8_t highest_key)
-        : to_(to), r_key_(std::move(r_key)), key_(highest_key) {}
+    // `max_scramble_key` is 0 for a mobile that may not scramble.
+    mobility_digits(listener& to, std::string r_key, uint8_t max_scramble_key)
+        : to_(to), r_key_(std::move(r_key)), key_(max_scramble_key) {}
 
     void press(char key);
     void feature(char digit);

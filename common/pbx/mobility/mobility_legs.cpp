@@ -13,7 +13,7 @@ pbx_mobility_local::pbx_mobility_local(pbx_mobility_call& call, pbx_user& of, st
     owner().set(of);
     parties().own = of.address();
     parties().device = std::move(device);
-    marks().has_media = marks().shown = true;
+    marks().has_media = marks().is_ordinary = true;
     answer_timer_.make();
 }
 
@@ -38,7 +38,7 @@ void pbx_mobility_local::begin_for(pbx_connector_api& caller, const sig_event_se
     known_.hops = setup.hops;
     known_.routed = known_.clears_mobile = true;
     parties().remote = address_seen_by(caller, user());
-    links().serve(&caller);
+    links().set_calling_leg(&caller);
     if (no_reply_time)
         answer_timer_.start(no_reply_time);
     begin(direction::to_user, caller.ids().conference);
@@ -50,13 +50,13 @@ void pbx_mobility_local::move_to(pbx_mobility_call* call) {
 }
 
 bool pbx_mobility_local::rings_alone() const {
-    return links().served() && links().served()->links().dependents().size() == 1;
+    return links().calling_leg() && links().calling_leg()->links().called_legs().size() == 1;
 }
 
 // ---- From the mobile
 
 void pbx_mobility_local::alert(sig_event_alert alert) {
-    if (!links().served()) // a party on hold, for whom the mobile is called again
+    if (!links().calling_leg()) // a party on hold, for whom the mobile is called again
         return;
     record("alert-from");
     recv(std::move(alert));
@@ -64,7 +64,7 @@ void pbx_mobility_local::alert(sig_event_alert alert) {
 
 void pbx_mobility_local::connect(sig_event_conn conn) {
     answer_timer_.stop();
-    if (pbx_connector_api* caller = links().served()) {
+    if (pbx_connector_api* caller = links().calling_leg()) {
         record("conn-from");
         caller->media().set_needs_new_media(); // the mobile has never seen the caller's offer
         recv(std::move(conn));
@@ -85,7 +85,7 @@ void pbx_mobility_local::hang_up(const cause_ie& cause) {
 }
 
 void pbx_mobility_local::no_reply() {
-    pbx_connector_api* caller = links().served();
+    pbx_connector_api* caller = links().calling_leg();
     if (caller && user() && !divert(*user(), *caller, diversion_kind::cfnr))
         caller->intercepts().divert_request(pbx_intercept::divert_reason::no_reply);
 }
@@ -131,10 +131,10 @@ void pbx_mobility_local::send(event e) {
         // After an alert, the ringback tone plays on: a SIP peer learns only with the answer where
         // to send media.
         if (call_ && progress->in_band_info && !state().has_seen(call_message::r_alert))
-            call_->party_plays(*this);
+            call_->connect_early_media(*this);
     } else if (e.is<sig_event_channels>()) { // from a party with early media
         if (const pbx_connector_api* heard = media().partner();
-            links().pair() && heard && heard->links().served() == this)
+            links().pair() && heard && heard->links().calling_leg() == this)
             links().pair()->xmit(std::move(e));
     } else if (e.is<sig_event_conn>()) {
         record("conn-to");

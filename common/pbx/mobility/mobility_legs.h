@@ -39,7 +39,7 @@ public:
     void move_to(pbx_mobility_call* call); // null: no more notifications
 
     facts& known() { return known_; }
-    bool is_in_call() const { return links().peer() || links().has_dependents(); }
+    bool is_in_call() const { return links().peer() || links().has_called_legs(); }
     bool rings_alone() const; // nothing else rings for its caller
 
     // Report the mobile's actions to the other party.

@@ -42,7 +42,7 @@ public:
         active_ = &leg;
     }
 
-    void move_up() { // holds the first that waits, if no other is held
+    void hold_first_waiting() { // if no other is held
         if (held_ || waiting_.empty())
             return;
         held_ = waiting_.front();

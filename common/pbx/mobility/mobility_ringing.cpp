@@ -3,8 +3,8 @@
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/mobility/mobility.h"
 #include "common/pbx/pbx_api.h"
-#include "common/pbx/routing/call_offer.h"
 #include "common/pbx/routing/joining.h"
+#include "common/pbx/routing/routed_setup.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/user_presence.h"
@@ -25,7 +25,7 @@ route_result pbx_mobility_call::ring(pbx_connector_api& caller, const sig_event_
     }
     const route_result result = call_mobile();
     if (!result) {
-        line.links().serve(nullptr); // the result tells the caller
+        line.links().set_calling_leg(nullptr); // the result tells the caller
         close(result.cause);
     }
     return result;
@@ -71,7 +71,7 @@ route_result pbx_mobility_call::call_mobile() {
     parties.remote.h323 = identity_.address.name;
     out.set_ids({.call = kernel::create_guid(), .conference = line->ids().conference});
 
-    sig_event_setup setup = call_offer::of_party_at(out).setup;
+    sig_event_setup setup = routed_setup::of_party_at(out).setup;
     setup.cdpn = identity_.address.number;
     setup.dest_email = identity_.address.name;
     setup.sending_complete = true;
@@ -92,14 +92,15 @@ route_result pbx_mobility_call::call_mobile() {
     return owner_.pbx().router().route(owner_, out, std::move(setup), std::move(facilities));
 }
 
-void pbx_mobility_call::mobile_says(event& e) {
+void pbx_mobility_call::on_mobile_event(event& e) {
     if (const auto* release = e.as<sig_event_rel>()) {
         if (phone_.leg()) // the mobile is still there: another party has taken it over
             phone_.follow(nullptr);
         mobile_fails(release->cause);
     } else if (e.is<sig_event_call_proc>()) {
         proceeding_ = true;
-        pbx_connector_api* caller = lines_.active() ? lines_.active()->links().served() : nullptr;
+        pbx_connector_api* caller =
+            lines_.active() ? lines_.active()->links().calling_leg() : nullptr;
         if (caller && caller->state().code() < call_state::complete)
             caller->xmit(sig_event_call_proc{});
     } else if (e.is<sig_event_progress>()) {
@@ -174,7 +175,7 @@ void pbx_mobility_call::give_up() {
 // user's phones then stop ringing.
 void pbx_mobility_call::mobile_fails(const cause_ie& cause) {
     const pbx_mobility_local* line = lines_.active();
-    pbx_connector_api* caller = line ? line->links().served() : nullptr;
+    pbx_connector_api* caller = line ? line->links().calling_leg() : nullptr;
     if (!caller)
         return close(cause);
 
@@ -186,7 +187,7 @@ void pbx_mobility_call::mobile_fails(const cause_ie& cause) {
     const bool busy_for_all = cause.is(cause_user_busy) && owner_.settings().busy_out == 0u;
     if (!declined && !busy_for_all)
         return close(cause);
-    for (pbx_connector_api* other : caller->links().dependents())
+    for (pbx_connector_api* other : caller->links().called_legs())
         if (other != line)
             unlink_and_release(*other);
     close(busy); // the router then follows the user's busy rule

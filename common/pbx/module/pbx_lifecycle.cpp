@@ -44,12 +44,12 @@ void pbx_lifecycle::start() {
     users.add(built_in::moh);
     users.add(built_in::http);
     if (signaling* conference = pbx_.links().conference)
-        pbx_.registrations().add(pbx_registration::origin::outgoing, users.add(built_in::conf),
-                                 nullptr, *conference, {});
+        pbx_.registrations().add(registration_origin::outgoing, users.add(built_in::conf), nullptr,
+                                 *conference, {});
     pbx_.interfaces().attach_interfaces();
     users.add(built_in::standby);
     pbx_.peers().start();
-    unknown_filter_ = pbx_.filters().hold_on(*users.add(built_in::unknown).settings().filter);
+    unknown_filter_ = pbx_.filters().acquire(*users.add(built_in::unknown).settings().filter);
     if (pbx_.settings().is_dyn_instance)
         publish_variable(pbx_.module().instance_name(), "STATE", "running");
     else

@@ -34,7 +34,7 @@ public:
 
     void show(pbx_user& object, state_name name) {
         marks().has_media = true; // or group indications would ignore it
-        marks().shown = true;
+        marks().is_ordinary = true;
         marks().indication = name.indication;
         parties().own.number = party_number(party_number::unknown, name.number);
         set_ids({.call = kernel::create_guid()});
@@ -195,7 +195,7 @@ private:
                               std::vector<event>& facilities, cause_ie& cause) override {
         // An announcement or conference that is transferred to another would never hang up.
         if (!leg.marks().has_media || leg.marks().is_conference ||
-            (leg.marks().plays_tone && leg.marks().shown)) {
+            (leg.marks().plays_tone && leg.marks().is_ordinary)) {
             cause = cause_ie::of(cause_incompatible_destination);
             return false;
         }

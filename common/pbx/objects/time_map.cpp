@@ -46,14 +46,15 @@ bool time_map_entry::layout(record_io& io) {
         const int64_t sum = int64_t{hours} * 60 + minutes;
         of_day = static_cast<uint16_t>(sum < 0 || sum > whole_day ? 0 : sum);
     };
-    io.spelt("days", days, time_map_days_text, days_of_text);
+    io.converted("days", days, time_map_days_text, days_of_text);
     time("start-h", "start-m", start);
     time("end-h", "end-m", end);
     if (!end)
         end = whole_day;
-    return io.if_any("start-day", first.day) && io.if_any("start-month", first.month) &&
-           io.if_any("start-year", first.year) && io.if_any("end-day", last.day) &&
-           io.if_any("end-month", last.month) && io.if_any("end-year", last.year);
+    return io.unless_default("start-day", first.day) &&
+           io.unless_default("start-month", first.month) &&
+           io.unless_default("start-year", first.year) && io.unless_default("end-day", last.day) &&
+           io.unless_default("end-month", last.month) && io.unless_default("end-year", last.year);
 }
 
 std::string time_map_days_text(uint16_t days) {

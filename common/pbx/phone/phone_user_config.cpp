@@ -40,7 +40,7 @@ int phone_user_config::load_xml(const xml_io& xml, xml_io::index element) {
 }
 
 int phone_user_config::load_text(std::string_view text, std::string_view root) {
-    xml_io xml(xml_io::any_size(), std::string{text});
+    xml_io xml(xml_io::unlimited_nodes(), std::string{text});
     return xml.decode() && str::equal_nocase(xml.text(0), root) ? load_xml(xml, 0) : 0;
 }
 
@@ -49,7 +49,7 @@ int phone_user_config::merge_xml(const xml_io& xml, xml_io::index element) {
 }
 
 int phone_user_config::merge_elements(std::string_view phones) {
-    xml_io xml(xml_io::any_size(), "<c>" + std::string(phones) + "</c>");
+    xml_io xml(xml_io::unlimited_nodes(), "<c>" + std::string(phones) + "</c>");
     int count = 0;
     if (xml.decode())
         for (auto phone = xml.get_tag(0, "phone"); phone != xml_io::none;
@@ -65,7 +65,7 @@ int phone_user_config::remove_xml(const xml_io& xml, xml_io::index element, phon
 }
 
 int phone_user_config::remove_text(std::string_view text, phone_removal what) {
-    xml_io xml(xml_io::any_size(), std::string{text});
+    xml_io xml(xml_io::unlimited_nodes(), std::string{text});
     return xml.decode() ? remove_xml(xml, 0, what) : 0;
 }
 

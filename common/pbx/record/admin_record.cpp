@@ -48,7 +48,7 @@ bool access_lists::admits(const ip_addr& addr, bool authenticated) const {
 
 bool stored_secrets::layout(record_io& io) {
     const auto block = [&](const char* name, std::optional<secret_block>& value) {
-        return io.spelt(name, value, hex_if_any<secret_block>, bytes_if_any<secret_block>);
+        return io.converted(name, value, hex_if_any<secret_block>, bytes_if_any<secret_block>);
     };
     return block("pwd", pwd) && block("key", key) && block("kpwd", kpwd);
 }

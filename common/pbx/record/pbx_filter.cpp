@@ -50,7 +50,7 @@ filter_table::verdict filter_table::judge(std::string_view name, std::string_vie
 
 // ---- Defining
 
-filter_table::hold filter_table::hold_on(const std::string& name) {
+filter_table::filter_ref filter_table::acquire(const std::string& name) {
     return filter_record::is_name(name) ? filters_.get(name) : nullptr;
 }
 

@@ -24,7 +24,7 @@ private:
 class filter_table {
 public:
     using bool_finder = std::function<bool(const std::string& name)>; // a boolean object's value
-    using hold = named_ref<const pbx_filter>;                         // must end before the table
+    using filter_ref = named_ref<const pbx_filter>;                   // must end before the table
 
     explicit filter_table(bool_finder value_of) : value_of_(std::move(value_of)) {}
 
@@ -32,7 +32,7 @@ public:
     // every number if no filter has that name.
     bool allows(std::string_view filter, const party_number& number) const;
 
-    hold hold_on(const std::string& name);                  // null if the name is invalid
+    filter_ref acquire(const std::string& name);            // null if the name is invalid
     void define(const std::vector<filter_record>& filters); // replaces all definitions
 
     std::vector<filter_record> records() const; // sorted by name

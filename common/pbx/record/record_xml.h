@@ -33,7 +33,7 @@ void append_xml(packet& out, const char* name, Fill fill) {
 // exceed that.
 class stored_xml : public xml_body_reader {
 public:
-    explicit stored_xml(std::string_view text) : xml_body_reader(xml_io::any_size(), text) {}
+    explicit stored_xml(std::string_view text) : xml_body_reader(xml_io::unlimited_nodes(), text) {}
 };
 
 // Converts hexadecimal digits to bytes. Missing bytes are zero.

@@ -15,15 +15,17 @@ const std::vector<std::string>& user_record::attribute_names() {
 
 bool user_record::layout(record_io& io) {
     using form = user_settings::form;
-    return io.if_any("type", type) && settings.layout(io, form::directory_switches) &&
-           io.if_any("fake", fake) && io.if_any("text", text) && io.if_any("url", url) &&
-           settings.layout(io, form::directory_numbers) && io.flag("local", local) &&
-           io.if_any("gi", gi) &&
-           io.spelt("pwd", password, hex_if_any<stored_password>, bytes_if_any<stored_password>) &&
-           io.spelt("admin", admin, admin_level_name, admin_level_from_name) &&
-           io.if_any("admin-node", admin_node) && io.if_any("admin-pbx", admin_pbx) &&
-           io.flag("critical", critical) && io.flag("no-dev", no_dev) &&
-           io.flag("yields", yields) && io.if_any("config", config) && io.others(other_attributes);
+    return io.unless_default("type", type) && settings.layout(io, form::directory_switches) &&
+           io.unless_default("fake", fake) && io.unless_default("text", text) &&
+           io.unless_default("url", url) && settings.layout(io, form::directory_numbers) &&
+           io.flag("local", local) && io.unless_default("gi", gi) &&
+           io.converted("pwd", password, hex_if_any<stored_password>,
+                        bytes_if_any<stored_password>) &&
+           io.converted("admin", admin, admin_level_name, admin_level_from_name) &&
+           io.unless_default("admin-node", admin_node) &&
+           io.unless_default("admin-pbx", admin_pbx) && io.flag("critical", critical) &&
+           io.flag("no-dev", no_dev) && io.flag("yields", yields) &&
+           io.unless_default("config", config) && io.others(other_attributes);
 }
 
 // ---- The other values of `pbx`

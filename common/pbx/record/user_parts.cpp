@@ -7,11 +7,11 @@ namespace tarv_os {
 // ---- Attributes that several elements have
 
 bool bool_condition::layout(record_io& io) {
-    return io.if_any("bool", name) && (name.empty() || io.flag("bool-not", inverted));
+    return io.unless_default("bool", name) && (name.empty() || io.flag("bool-not", inverted));
 }
 
 bool party_record::layout(record_io& io) {
-    return io.if_any("e164", e164) && io.if_any("h323", h323);
+    return io.unless_default("e164", e164) && io.unless_default("h323", h323);
 }
 
 party_record party_record::of(const sig_party& party) {
@@ -30,7 +30,7 @@ sig_party party_record::party() const {
 bool membership_record::layout(record_io& io) {
     text mode = active ? "active" : nullptr;
     const bool complete = io.always("name", name) && io.given("mode", mode) &&
-                          io.word_if_any("dyn", {nullptr, "in", "out"}, dyn);
+                          io.word_unless_default("dyn", {nullptr, "in", "out"}, dyn);
     active = mode == "active";
     return complete;
 }
@@ -43,7 +43,7 @@ bool diversion_record::source::names(const sig_party& who) const {
            (named.name && !str::utf8_casecmp(party.h323, who.name.utf8()));
 }
 
-bool diversion_record::excepts(const sig_party& who) const {
+bool diversion_record::exempts(const sig_party& who) const {
     return callers == source_rule::all_but &&
            std::ranges::any_of(sources, [&](const source& each) { return each.names(who); });
 }
@@ -63,9 +63,10 @@ bool diversion_record::source::layout(record_io& io) {
 
 bool diversion_record::layout(record_io& io) {
     const auto rule = [&](record_io& src) {
-        return src.word_if_any("type", {nullptr, "do", "dont"}, callers) && src.list("ep", sources);
+        return src.word_unless_default("type", {nullptr, "do", "dont"}, callers) &&
+               src.list("ep", sources);
     };
-    return io.word_if_any("type", {"cfu", "cfb", "cfnr", nullptr}, type, kind::unknown) &&
+    return io.word_unless_default("type", {"cfu", "cfb", "cfnr", nullptr}, type, kind::unknown) &&
            condition.layout(io) && io.child("ep", target) &&
            io.child("src", callers != source_rule::any, rule);
 }
@@ -73,25 +74,25 @@ bool diversion_record::layout(record_io& io) {
 // ---- Forks
 
 bool fork_record::layout(record_io& io) {
-    return target.layout(io) && io.if_any("mobility", mobility) && condition.layout(io) &&
-           io.count_if_any("delay", delay) && io.if_any("hw", hw) && io.flag("off", off) &&
-           io.flag("cw", cw) && io.count_if_any("min", min) && io.count_if_any("max", max) &&
-           io.flag("gsm", gsm);
+    return target.layout(io) && io.unless_default("mobility", mobility) && condition.layout(io) &&
+           io.count_unless_default("delay", delay) && io.unless_default("hw", hw) &&
+           io.flag("off", off) && io.flag("cw", cw) && io.count_unless_default("min", min) &&
+           io.count_unless_default("max", max) && io.flag("gsm", gsm);
 }
 
 // ---- Devices
 
 bool device_record::registration::layout(record_io& io) {
-    const bool complete = io.if_any("voip", voip) && io.if_any("prim", prim) &&
-                          io.if_any("alt", alt) && io.flag("mr", media_relay) &&
-                          io.if_any("coder", coder) && io.if_any("gk-id", gk_id);
+    const bool complete = io.unless_default("voip", voip) && io.unless_default("prim", prim) &&
+                          io.unless_default("alt", alt) && io.flag("mr", media_relay) &&
+                          io.unless_default("coder", coder) && io.unless_default("gk-id", gk_id);
     if (coder != "-" && coder != "G711A" && coder != "G711u" && coder != "G729")
         coder.clear();
     return complete;
 }
 
 bool device_record::layout(record_io& io) {
-    return io.always("hw", hw) && io.if_any("text", text) && io.flag("admin", admin) &&
+    return io.always("hw", hw) && io.unless_default("text", text) && io.flag("admin", admin) &&
            io.flag("tls", tls) && io.flag("no-mob", no_mob) && io.flag("no-filter", no_filter) &&
            io.child("reg", reg);
 }
@@ -99,14 +100,14 @@ bool device_record::layout(record_io& io) {
 // ---- Profiles
 
 bool contact_record::layout(record_io& io) {
-    return io.count("id", id) && io.if_any("name", name) && io.if_any("num", num) &&
-           io.if_any("dsp", dsp) &&
-           io.word_if_any("ext", {nullptr, "tel", "sip"}, ext, external::sip) &&
+    return io.count("id", id) && io.unless_default("name", name) && io.unless_default("num", num) &&
+           io.unless_default("dsp", dsp) &&
+           io.word_unless_default("ext", {nullptr, "tel", "sip"}, ext, external::sip) &&
            io.flag("pr", presence) && io.flag("di", dialog);
 }
 
 bool profile_record::layout(record_io& io) {
-    return io.count("id", id) && io.if_any("name", name) && io.list("c", contacts);
+    return io.count("id", id) && io.unless_default("name", name) && io.list("c", contacts);
 }
 
 // ---- Rights
@@ -140,10 +141,10 @@ static const char* name_of_activity(presence::activity activity) {
 }
 
 bool presence_record::layout(record_io& io) {
-    return io.if_any("c", contact) &&
-           io.spelt("s", status, presence_status_name, presence_status_from_name) &&
-           io.spelt("a", activity, name_of_activity, presence_activity_from_name) &&
-           io.if_any("n", note);
+    return io.unless_default("c", contact) &&
+           io.converted("s", status, presence_status_name, presence_status_from_name) &&
+           io.converted("a", activity, name_of_activity, presence_activity_from_name) &&
+           io.unless_default("n", note);
 }
 
 // ---- Wake-up calls
@@ -162,8 +163,8 @@ bool wakeup_record::layout(record_io& io) {
         return true;
     };
     return time("h", hour) && time("m", minute) && time("s", second) &&
-           io.if_any("name", target.h323) && io.if_any("num", target.e164) &&
-           io.count_if_any("retry", retry) && io.flag("mult", mult) && condition.layout(io);
+           io.unless_default("name", target.h323) && io.unless_default("num", target.e164) &&
+           io.count_unless_default("retry", retry) && io.flag("mult", mult) && condition.layout(io);
 }
 
 } // namespace tarv_os

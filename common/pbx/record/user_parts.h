@@ -74,7 +74,7 @@ struct diversion_record {
 
     bool is_unconditional() const { return condition.name.empty() && callers == source_rule::any; }
     bool applies_to(const sig_party& caller, bool is_external) const; // ignores `condition`
-    bool excepts(const sig_party& who) const;                         // by name or number
+    bool exempts(const sig_party& who) const;                         // by name or number
     bool layout(record_io& io);
     bool operator==(const diversion_record&) const = default;
 };

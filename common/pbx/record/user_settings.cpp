@@ -44,7 +44,7 @@ bool user_settings::layout(record_io& io, form as) {
         if (!is_written(as, is_number, !io.reading() && setting == off))
             return;
         if constexpr (is_number)
-            io.spelt(name, setting, number_text, str::to_decimal);
+            io.converted(name, setting, number_text, str::to_decimal);
         else
             io.given(name, setting);
     });

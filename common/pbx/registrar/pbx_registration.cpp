@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-pbx_registration::pbx_registration(context_t reference, origin from, pbx_user& user,
+pbx_registration::pbx_registration(context_t reference, registration_origin from, pbx_user& user,
                                    voip_interface* interface, shared_signaling sig,
                                    registered_endpoint endpoint)
     : reference_(reference), origin_(from), user_(&user), interface_(interface),
@@ -21,7 +21,7 @@ void pbx_registration::refresh(pbx_user& user, registered_endpoint endpoint) {
 }
 
 void pbx_registration::send(event e) const {
-    if (origin_ == origin::endpoint)
+    if (origin_ == registration_origin::endpoint)
         interface_->send_ras(std::move(e));
     else
         user_->pbx().own_serial().send(sig_.get(), std::move(e));

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/os/retire.h"
-#include "common/voip/call_end.h"
+#include "common/voip/call_handle.h"
 
 namespace tarv_os {
 
@@ -26,28 +26,30 @@ struct registered_endpoint {
     bool operator==(const registered_endpoint&) const = default;
 };
 
+enum class registration_origin : uint8_t {
+    endpoint, // it has registered at one of the PBX's interfaces
+    line,     // a device without a protocol: registrar::register_sig
+    outgoing, // the PBX has registered there, or has its own signaling for it
+};
+
 // Owned by the registrar. It may end with any event, so keep its reference, not a pointer.
 class pbx_registration final : public retirable {
 public:
     MEM_CLASS(pbx_registration, "pbx_registration")
-    enum class origin : uint8_t {
-        endpoint, // it has registered at one of the PBX's interfaces
-        line,     // a device without a protocol: registrar::register_sig
-        outgoing, // the PBX has registered there, or has its own signaling for it
-    };
-
-    pbx_registration(context_t reference, origin from, pbx_user& user, voip_interface* interface,
-                     shared_signaling sig, registered_endpoint endpoint);
+    pbx_registration(context_t reference, registration_origin from, pbx_user& user,
+                     voip_interface* interface, shared_signaling sig, registered_endpoint endpoint);
 
     context_t reference() const { return reference_; }
-    origin from() const { return origin_; }
+    registration_origin origin() const { return origin_; }
     pbx_user& user() const { return *user_; }
     voip_interface* interface() const { return interface_; } // null for `_CONF_`
     const registered_endpoint& endpoint() const { return endpoint_; }
 
     // The signaling for calls to the endpoint, and the reference that names it in their setup.
     const shared_signaling& sig() const { return sig_; }
-    context_t setup_reference() const { return origin_ == origin::endpoint ? reference_ : 0; }
+    context_t setup_reference() const {
+        return origin_ == registration_origin::endpoint ? reference_ : 0;
+    }
 
     // Sends an event to its stack: to the interface's gatekeeper, or to its own signaling.
     void send(event e) const;
@@ -67,7 +69,7 @@ public:
 
 private:
     const context_t reference_;
-    const origin origin_;
+    const registration_origin origin_;
     pbx_user* user_;
     voip_interface* const interface_;
     const shared_signaling sig_;

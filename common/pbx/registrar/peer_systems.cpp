@@ -72,7 +72,7 @@ pbx_address peer_systems::location_address(std::string_view name) const {
 }
 
 // Users who were served here in the place of that PBX are watched there again.
-void peer_systems::came_up(const pbx_user& object) const {
+void peer_systems::pbx_registered(const pbx_user& object) const {
     if (!is_pbx(object))
         return;
     for (pbx_user& user : pbx_.users().all())

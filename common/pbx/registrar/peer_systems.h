@@ -36,7 +36,7 @@ public:
     bool is_pbx(const pbx_user& object) const;
     pbx_address serving_address(const pbx_user& object) const; // of another PBX
     pbx_address location_address(std::string_view location) const;
-    void came_up(const pbx_user& object) const; // that PBX has registered, or this one there
+    void pbx_registered(const pbx_user& object) const; // that PBX has registered, or this one there
 
     // A standby PBX leaves phones and clients to the active one while it is registered there.
     bool master_registered() const;

@@ -26,7 +26,7 @@ static std::string elements_of(const std::vector<Record>& records) {
 
 void provision(const pbx_registration& registration) {
     const pbx_user& user = registration.user();
-    if (registration.from() != pbx_registration::origin::endpoint || !is_provisioned(user))
+    if (registration.origin() != registration_origin::endpoint || !is_provisioned(user))
         return;
     const auto send = [&](uint8_t command, const std::string& data) {
         registration.send(ras_event_tarvelonics_data{

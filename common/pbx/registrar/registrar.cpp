@@ -16,8 +16,6 @@
 
 namespace tarv_os {
 
-using origin = pbx_registration::origin;
-
 registrar::registrar(pbx_api& pbx) : pbx_(pbx) {}
 
 registrar::~registrar() = default;
@@ -29,21 +27,24 @@ pbx_registration* registrar::find(context_t reference) const {
 
 pbx_registration* registrar::find_endpoint(context_t reference, const voip_interface& at) const {
     pbx_registration* found = find(reference);
-    return found && found->from() == origin::endpoint && found->interface() == &at ? found
-                                                                                   : nullptr;
+    return found && found->origin() == registration_origin::endpoint && found->interface() == &at
+               ? found
+               : nullptr;
 }
 
 // ---- Adding and removing
 
-pbx_registration& registrar::add(origin from, pbx_user& user, voip_interface* interface,
-                                 shared_signaling sig, registered_endpoint endpoint) {
+pbx_registration& registrar::add(registration_origin from, pbx_user& user,
+                                 voip_interface* interface, shared_signaling sig,
+                                 registered_endpoint endpoint) {
     pbx_registration& added = make(from, user, interface, std::move(sig), std::move(endpoint));
     file(added);
     return added;
 }
 
-pbx_registration& registrar::make(origin from, pbx_user& user, voip_interface* interface,
-                                  shared_signaling sig, registered_endpoint endpoint) {
+pbx_registration& registrar::make(registration_origin from, pbx_user& user,
+                                  voip_interface* interface, shared_signaling sig,
+                                  registered_endpoint endpoint) {
     auto& made = by_reference_[++last_reference_];
     made = std::make_unique<pbx_registration>(last_reference_, from, user, interface,
                                               std::move(sig), std::move(endpoint));
@@ -64,7 +65,7 @@ void registrar::file(pbx_registration& registration) {
     index(registration, +1);
     user.registrations().add(registration);
     if (was_away)
-        pbx_.peers().came_up(user);
+        pbx_.peers().pbx_registered(user);
 }
 
 void registrar::unfile(pbx_registration& registration) {
@@ -73,7 +74,7 @@ void registrar::unfile(pbx_registration& registration) {
 }
 
 void registrar::index(const pbx_registration& registration, int change) {
-    if (registration.from() != origin::endpoint)
+    if (registration.origin() != registration_origin::endpoint)
         return;
     const registered_endpoint& endpoint = registration.endpoint();
     const std::pair address(endpoint.addr, endpoint.port);
@@ -121,7 +122,7 @@ void registrar::release(pbx_user& user) {
 void registrar::verify(const pbx_registration& registration, bool unregister) const {
     const registered_endpoint& endpoint = registration.endpoint();
     // To a stack, no address means all addresses.
-    if (registration.from() == origin::endpoint && !ip_addr_is_any(endpoint.addr))
+    if (registration.origin() == registration_origin::endpoint && !ip_addr_is_any(endpoint.addr))
         registration.send(ras_event_registration_verify{
             .addr = endpoint.addr, .port = endpoint.port, .unregister = unregister});
 }
@@ -246,7 +247,7 @@ pbx_registration* registrar::register_sig(pbx_sig_info& info, pbx_user& user, st
 
 void registrar::release_sig(context_t reference) {
     const pbx_registration* line = find(reference);
-    if (!line || line->from() != origin::line)
+    if (!line || line->origin() != registration_origin::line)
         return;
     close_signalings(line->user(), [&](user_signaling& own) {
         if (own.registration() != line)

@@ -35,7 +35,7 @@ public:
     void release_sig(context_t reference);
 
     // For signalings that the PBX has created itself.
-    pbx_registration& add(pbx_registration::origin from, pbx_user& user, voip_interface* interface,
+    pbx_registration& add(registration_origin from, pbx_user& user, voip_interface* interface,
                           shared_signaling sig, registered_endpoint endpoint);
     void remove(pbx_registration& registration); // without notifying its stack
 
@@ -60,7 +60,7 @@ private:
     void register_device(pbx_user& user, const device_record& device);
     user_signaling& add_signaling(pbx_user& user, voip_interface& interface,
                                   const device_record& device);
-    pbx_registration& make(pbx_registration::origin from, pbx_user& user, voip_interface* interface,
+    pbx_registration& make(registration_origin from, pbx_user& user, voip_interface* interface,
                            shared_signaling sig, registered_endpoint endpoint);
     void index(const pbx_registration& registration, int change);
     void file(pbx_registration& registration);

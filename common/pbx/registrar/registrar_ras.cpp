@@ -96,7 +96,7 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
                                  .authenticated = authenticated};
     const bool is_new = !known || &known->user() != found.user;
     pbx_registration& registration = known ? *known
-                                           : make(pbx_registration::origin::endpoint, *found.user,
+                                           : make(registration_origin::endpoint, *found.user,
                                                   &interface, interface.sig(), endpoint);
     if (authenticated)
         registration.set_proved_password(found.password);

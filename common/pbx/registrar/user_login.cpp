@@ -26,7 +26,7 @@ static std::optional<pbx_address> home_pbx(const pbx_user& user) {
     return object ? usable(peers.serving_address(*object)) : std::nullopt;
 }
 
-login_place::login_place(const pbx_user& user) : elsewhere_(home_pbx(user)) {
+login_server::login_server(const pbx_user& user) : elsewhere_(home_pbx(user)) {
     pbx_api& pbx = user.pbx();
     if (elsewhere_)
         return;
@@ -37,7 +37,7 @@ login_place::login_place(const pbx_user& user) : elsewhere_(home_pbx(user)) {
             usable({.addr = pbx.peers().master_address(), .path = pbx.module().instance_name()});
 }
 
-bool login_place::is_over(const pbx_user& user) const {
+bool login_server::is_over(const pbx_user& user) const {
     return (for_active_pbx_ && !user.pbx().peers().standby_active()) ||
            (for_other_location_ && home_pbx(user));
 }

@@ -13,9 +13,9 @@ class pbx_user;
 std::string login_password(const pbx_user& user);
 
 // The PBX that serves a user's clients, as determined when one logs in.
-class login_place {
+class login_server {
 public:
-    explicit login_place(const pbx_user& user);
+    explicit login_server(const pbx_user& user);
 
     // The PBX to which the client must go, with address and path; port 0 means the default port.
     // Null if the user is served here.

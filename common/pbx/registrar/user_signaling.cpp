@@ -9,7 +9,7 @@
 namespace tarv_os {
 
 user_signaling::user_signaling(pbx_api& pbx, voip_interface& interface, device_record device)
-    : own_signaling(pbx), interface_(interface), device_(std::move(device)) {}
+    : listening_signaling(pbx), interface_(interface), device_(std::move(device)) {}
 
 pbx_registration* user_signaling::registration() const {
     return pbx().registrations().find(reference_);
@@ -21,7 +21,7 @@ pbx_registration* user_signaling::open_line(pbx_sig_info& info, registered_endpo
         return nullptr;
     listen("PBX-LISTEN");
     line_observer_.add(info);
-    return &add(pbx_registration::origin::line, std::move(endpoint));
+    return &add(registration_origin::line, std::move(endpoint));
 }
 
 void user_signaling::open_registration(signaling_config config, std::function<void()> changed) {
@@ -30,7 +30,7 @@ void user_signaling::open_registration(signaling_config config, std::function<vo
         open(*provider, std::move(config));
 }
 
-pbx_registration& user_signaling::add(pbx_registration::origin from, registered_endpoint endpoint) {
+pbx_registration& user_signaling::add(registration_origin from, registered_endpoint endpoint) {
     endpoint.name = endpoint.hw = device_.hw;
     endpoint.authenticated = true;
     pbx_registration& added =
@@ -56,7 +56,7 @@ void user_signaling::forget_observer() {
 void user_signaling::on_signaling_event(event& e) {
     if (is_line_) {
         if (pbx_registration* line = registration())
-            line_observer_.tell(&pbx_sig_info::recv, *line, e);
+            line_observer_.notify(&pbx_sig_info::recv, *line, e);
         return;
     }
     if (!is_open() || !e.is<ras_event_registration_up, ras_event_registration_down>())
@@ -67,7 +67,7 @@ void user_signaling::on_signaling_event(event& e) {
         return;
     remove_registration();
     if (up)
-        add(pbx_registration::origin::outgoing, {.addr = up->addr});
+        add(registration_origin::outgoing, {.addr = up->addr});
     if (changed_)
         changed_();
 }

@@ -4,13 +4,13 @@
 
 #include "common/pbx/pbx_observers.h"
 #include "common/pbx/record/user_parts.h"
-#include "common/pbx/registrar/own_signaling.h"
+#include "common/pbx/registrar/listening_signaling.h"
 #include "common/pbx/registrar/pbx_registration.h"
 
 namespace tarv_os {
 
 // All calls that it is offered belong to that registration. It must end before its user.
-class user_signaling final : public own_signaling {
+class user_signaling final : public listening_signaling {
 public:
     user_signaling(pbx_api& pbx, voip_interface& interface, device_record device = {});
 
@@ -30,7 +30,7 @@ public:
 private:
     pbx_registration* caller(const sig_event_setup&) const override { return registration(); }
     void on_signaling_event(event& e) override;
-    pbx_registration& add(pbx_registration::origin from, registered_endpoint endpoint);
+    pbx_registration& add(registration_origin from, registered_endpoint endpoint);
 
     pbx_user* user_ = nullptr;
     voip_interface& interface_;

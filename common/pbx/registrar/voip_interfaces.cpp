@@ -10,7 +10,7 @@ namespace tarv_os {
 // ---- One interface
 
 voip_interface::voip_interface(pbx_api& pbx, voip_provider& provider)
-    : own_signaling(pbx), provider_(&provider),
+    : listening_signaling(pbx), provider_(&provider),
       name_(provider.owner() ? provider.owner()->instance_name() : provider.name()) {}
 
 voip_interface::~voip_interface() {

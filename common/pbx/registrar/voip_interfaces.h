@@ -1,21 +1,21 @@
 // The protocol stacks at which endpoints register with the PBX and offer it calls.
 #pragma once
 
-#include "common/pbx/registrar/own_signaling.h"
+#include "common/pbx/registrar/listening_signaling.h"
 
 #include <list>
 
 namespace tarv_os {
 
 // Its gatekeeper and its signaling share one context.
-class voip_interface final : own_signaling {
+class voip_interface final : listening_signaling {
 public:
     voip_interface(pbx_api& pbx, voip_provider& provider);
     ~voip_interface() override;
 
     const std::string& name() const { return name_; } // of the stack's module instance
     voip_provider* provider() const { return provider_; }
-    using own_signaling::sig;
+    using listening_signaling::sig;
     void send_ras(event e) const;                               // to its gatekeeper
     octets protect_password(const std::string& password) const; // in the form for its stack
 

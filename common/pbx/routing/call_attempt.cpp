@@ -1,4 +1,4 @@
-// Life of a call attempt: its digits, its timers, and the events of its dependent legs.
+// Life of a call attempt: its digits, its timers, and the events of its called legs.
 #include "common/pbx/routing/call_attempt.h"
 
 #include "common/pbx/legs/facility_list.h"
@@ -17,14 +17,15 @@ call_attempt* call_attempt::of(const pbx_connector_api& leg) {
     return leg.intercepts().find<call_attempt>();
 }
 
-call_attempt& call_attempt::begin(pbx_connector_api& leg, call_offer offer, calling_party shown) {
+call_attempt& call_attempt::begin(pbx_connector_api& leg, routed_setup routed,
+                                  calling_party shown) {
     if (call_attempt* former = of(leg))
         former->end();
-    return leg.intercepts().make<call_attempt>(leg, std::move(offer), shown);
+    return leg.intercepts().make<call_attempt>(leg, std::move(routed), shown);
 }
 
-call_attempt::call_attempt(pbx_connector_api& leg, call_offer offer, calling_party shown)
-    : pbx_(leg.pbx()), caller_(&leg), offer_(std::move(offer)), calling_party_(shown),
+call_attempt::call_attempt(pbx_connector_api& leg, routed_setup routed, calling_party shown)
+    : pbx_(leg.pbx()), caller_(&leg), routed_(std::move(routed)), calling_party_(shown),
       incomplete_timer_(pbx_, [this] { on_incomplete(); }),
       no_reply_timer_(pbx_, [this] { on_no_reply(); }),
       fork_timer_(pbx_, [this] { ring_next_forks(); }) {}
@@ -36,20 +37,20 @@ void call_attempt::end() {
     remove();
 }
 
-// A PBX object may answer the caller directly, without a dependent leg.
+// A PBX object may answer the caller directly, without a called leg.
 void call_attempt::new_state(uint16_t, const char* message, bool) {
     if (message == std::string_view(call_message_name(call_message::r_conn)))
-        settle_call(caller());
+        party_found(caller());
     else if (caller().released())
         end();
 }
 
 void call_attempt::hand_to(pbx_connector_api& transferred) {
-    for (pbx_connector_api* dependent : caller().links().dependents())
-        dependent->links().serve(&transferred);
+    for (pbx_connector_api* called_leg : caller().links().called_legs())
+        called_leg->links().set_calling_leg(&transferred);
     caller_ = &transferred;
     digits_ = digits::complete;
-    offer_.setup.media = call_offer::of_party_at(transferred).setup.media;
+    routed_.setup.media = routed_setup::of_party_at(transferred).setup.media;
     caller_changed();
     rehome(transferred);
 }
@@ -57,8 +58,8 @@ void call_attempt::hand_to(pbx_connector_api& transferred) {
 // ---- Destinations
 
 template <class Way>
-route_result call_attempt::instead(Way place, const cause_ie& cause_for_former) {
-    const std::vector<pbx_connector_api*> before = caller().links().dependents();
+route_result call_attempt::replace_called_legs(Way place, const cause_ie& cause_for_former) {
+    const std::vector<pbx_connector_api*> before = caller().links().called_legs();
     const pbx_connector_api* const peer = caller().links().peer();
     const user_ref called = std::exchange(called_, {});
     const user_ref picked_from = std::exchange(picked_from_, {});
@@ -72,7 +73,7 @@ route_result call_attempt::instead(Way place, const cause_ie& cause_for_former) 
     };
     if (std::exchange(placing_, placing::no) == placing::has_lost_a_leg && result &&
         caller().links().peer() == peer &&
-        std::ranges::all_of(caller().links().dependents(), was_there))
+        std::ranges::all_of(caller().links().called_legs(), was_there))
         result = route_result::refused(cause_normal_unspecified);
     if (!result) {
         called_ = called;
@@ -87,82 +88,85 @@ route_result call_attempt::instead(Way place, const cause_ie& cause_for_former) 
     no_reply_timer_.stop();
     wait_for_next_forks();
     for (pbx_connector_api* former : before)
-        if (former->links().served() == &caller())
+        if (former->links().calling_leg() == &caller())
             unlink_and_release(*former, cause_for_former);
     return result;
 }
 
-call_offer call_attempt::with(std::vector<event> more_facilities) const {
-    call_offer offer = offer_.clone();
+routed_setup call_attempt::with(std::vector<event> more_facilities) const {
+    routed_setup routed = routed_.clone();
     for (event& facility : more_facilities) {
-        std::erase_if(offer.facilities, [&](event& old) { return old.type() == facility.type(); });
-        offer.facilities.push_back(std::move(facility));
+        std::erase_if(routed.facilities, [&](event& old) { return old.type() == facility.type(); });
+        routed.facilities.push_back(std::move(facility));
     }
-    return offer;
+    return routed;
 }
 
 route_result call_attempt::dial(pbx_user& by) {
-    return instead(
-        [&] { return look_up(by, filter_at(caller(), by), offer_.clone(), branch::main); });
+    return replace_called_legs(
+        [&] { return look_up(by, filter_at(caller(), by), routed_.clone(), branch::main); });
 }
 
 route_result call_attempt::dial(pbx_user& by, const sig_party& target,
                                 std::vector<event> more_facilities) {
-    call_offer offer = with(std::move(more_facilities));
-    offer.sent_by = party_of(by.address());
-    offer.set_called(target);
-    return instead(
-        [&] { return look_up(by, filter_at(caller(), by), std::move(offer), branch::main); });
+    routed_setup routed = with(std::move(more_facilities));
+    routed.last_diverter = party_of(by.address());
+    routed.set_called(target);
+    return replace_called_legs(
+        [&] { return look_up(by, filter_at(caller(), by), std::move(routed), branch::main); });
 }
 
 route_result call_attempt::call(pbx_user& object) {
-    return instead([&] { return reach(object, offer_.clone(), branch::main); });
+    return replace_called_legs([&] { return reach(object, routed_.clone(), branch::main); });
 }
 
-route_result call_attempt::call_himself(pbx_user& user, std::vector<event> more_facilities,
-                                        branch on) {
-    call_offer offer = with(std::move(more_facilities));
-    offer.set_called(party_of(user.address()));
-    return instead([&] { return reach(user, std::move(offer), on); },
-                   cause_ie::of(cause_answered_elsewhere)); // or phones would list it as missed
+route_result call_attempt::call_user(pbx_user& user, std::vector<event> more_facilities,
+                                     branch on) {
+    routed_setup routed = with(std::move(more_facilities));
+    routed.set_called(party_of(user.address()));
+    return replace_called_legs(
+        [&] { return reach(user, std::move(routed), on); },
+        cause_ie::of(cause_answered_elsewhere)); // or phones would list it as missed
 }
 
 route_result call_attempt::call_phones(pbx_user& user, std::vector<event> more_facilities) {
     const user_ref former = called_ ? called_ : picked_from_; // not one who picked it up
-    route_result result = call_himself(user, std::move(more_facilities), branch::phones_only);
+    route_result result = call_user(user, std::move(more_facilities), branch::phones_only);
     if (result)
         picked_from_ = former;
     return result;
 }
 
 route_result call_attempt::call_back(pbx_user& user, std::vector<event> more_facilities) {
-    return call_himself(user, std::move(more_facilities), branch::back);
+    return call_user(user, std::move(more_facilities), branch::back);
 }
 
 route_result call_attempt::divert(pbx_user& by, const sig_party& target, diversion_kind kind) {
-    return instead([&] { return send_on(by, target, kind, offer_.clone(), branch::main); });
+    return replace_called_legs(
+        [&] { return forward(by, target, kind, routed_.clone(), branch::main); });
 }
 
-route_result call_attempt::deflect(pbx_connector_api& dependent, const sig_party& target,
+route_result call_attempt::deflect(pbx_connector_api& called_leg, const sig_party& target,
                                    diversion_kind kind) {
-    pbx_user* by = dependent.user();
+    pbx_user* by = called_leg.user();
     if (!by)
         return route_result::refused(cause_facility_rejected);
-    if (by != called_ && offer_.setup.hops) // or forks could deflect it in a circle for ever
-        --offer_.setup.hops;
-    dependent.links().serve(nullptr); // serve_reroute() sends the result, then releases it
+    if (by != called_ && routed_.setup.hops) // or forks could deflect it in a circle for ever
+        --routed_.setup.hops;
+    // serve_reroute() sends the result, then releases it.
+    called_leg.links().set_calling_leg(nullptr);
     const route_result result = by == called_
                                     ? divert(*by, target, kind)
-                                    : send_on(*by, target, kind, offer_.clone(), branch::fork);
+                                    : forward(*by, target, kind, routed_.clone(), branch::fork);
     if (!result)
-        dependent.links().serve(&caller());
+        called_leg.links().set_calling_leg(&caller());
     return result;
 }
 
 // ---- Digits
 
 bool call_attempt::wants_more_digits() const {
-    const sig_event_setup& setup = offer_.setup;
+    const sig_event_setup& setup = routed_.setup;
     if (setup.sending_complete || !caller().user())
         return false;
     return (setup.cdpn.digits().empty() && !setup.dest_email) ||
@@ -176,10 +180,10 @@ void call_attempt::collect_digits() {
         return caller().release();
     digits_ = digits::collected_here;
     const pbx_destination wanted =
-        pbx_.numbers().find(user->node(), offer_.setup.cdpn, offer_.setup.dest_email);
-    dialled_ = wanted && offer_.setup.cdpn.digits().empty()
+        pbx_.numbers().find(user->node(), routed_.setup.cdpn, routed_.setup.dest_email);
+    dialled_ = wanted && routed_.setup.cdpn.digits().empty()
                    ? pbx_.numbers().as_dialled(*wanted.object, user->node())
-                   : offer_.setup.cdpn;
+                   : routed_.setup.cdpn;
 
     const route_result result = dial(*user);
     if (result) {
@@ -200,9 +204,9 @@ void call_attempt::collect_digits() {
 bool call_attempt::take_digits(sig_event_info& info) {
     if (digits_ == digits::complete)
         return false;
-    for (party_number* number : {&caller().parties().remote.number, &offer_.setup.cdpn, &dialled_})
+    for (party_number* number : {&caller().parties().remote.number, &routed_.setup.cdpn, &dialled_})
         number->append(info.cdpn.if_digits());
-    offer_.setup.sending_complete |= info.sending_complete;
+    routed_.setup.sending_complete |= info.sending_complete;
     caller().state().report();
     if (!leg() || !caller().user())
         return false;
@@ -223,7 +227,7 @@ bool call_attempt::take_digits(sig_event_info& info) {
 
 void call_attempt::on_incomplete() {
     // Longer numbers begin like this one here, but at the master PBX it may be complete.
-    if (pbx_.peers().registered_master() && !std::exchange(offer_.setup.sending_complete, true))
+    if (pbx_.peers().registered_master() && !std::exchange(routed_.setup.sending_complete, true))
         return collect_digits();
     digits_ = digits::complete;
     if (!caller().intercepts().divert_request(divert_reason::incomplete))
@@ -234,17 +238,18 @@ void call_attempt::on_incomplete() {
 
 // In ticks. 0: nothing happens on no reply.
 uint32_t call_attempt::no_reply_time(const pbx_user& user) const {
-    const auto* control = find_facility<fty_event_tarvelonics_pbx_control>(offer_.facilities);
+    const auto* control = find_facility<fty_event_tarvelonics_pbx_control>(routed_.facilities);
     const bool caller_asks = control && control->control == 1;
-    const bool user_asks = offer_.may_be_diverted() &&
-                           find_diversion(user, diversion_kind::cfnr, caller(), offer_.sent_by);
+    const bool user_asks =
+        routed_.may_be_diverted() &&
+        find_diversion(user, diversion_kind::cfnr, caller(), routed_.last_diverter);
     if (user.kind() != user_kind::user || !(caller_asks || user_asks))
         return 0;
     const uint32_t seconds = user.settings().cfnr.value_or(0);
     return seconds ? seconds * ticks_per_second : pbx_.settings().cfnr;
 }
 
-void call_attempt::dependent_proceeds() {
+void call_attempt::called_leg_proceeds() {
     const pbx_user* user = callee();
     if (!user || no_reply_timer_.running())
         return;
@@ -260,15 +265,15 @@ void call_attempt::on_no_reply() {
 
 // ---- Failure
 
-bool call_attempt::dependent_failed(const pbx_connector_api& dependent, cause_ie& cause) {
+bool call_attempt::called_leg_failed(const pbx_connector_api& called_leg, cause_ie& cause) {
     met_busy_ |= cause.is(cause_user_busy);
     if (placing_ != placing::no) {
         placing_ = placing::has_lost_a_leg;
         return true;
     }
     pbx_user* user = called_;
-    const bool own_phone = user && dependent.user() == user;
-    const bool declined = own_phone && dependent.state().has_seen(call_message::x_alert) &&
+    const bool own_phone = user && called_leg.user() == user;
+    const bool declined = own_phone && called_leg.state().has_seen(call_message::x_alert) &&
                           cause.is(cause_call_rejected);
     // If a single call makes the user busy, one busy phone speaks for all.
     const bool busy_for_all =
@@ -293,7 +298,7 @@ bool call_attempt::dependent_failed(const pbx_connector_api& dependent, cause_ie
 
     no_reply_timer_.stop();
     fork_timer_.stop();
-    for (pbx_connector_api* other : caller().links().dependents())
+    for (pbx_connector_api* other : caller().links().called_legs())
         unlink_and_release(*other);
     return false;
 }

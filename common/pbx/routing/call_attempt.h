@@ -3,9 +3,9 @@
 
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_timer.h"
-#include "common/pbx/routing/call_offer.h"
 #include "common/pbx/routing/call_router.h"
 #include "common/pbx/routing/forwarding.h"
+#include "common/pbx/routing/routed_setup.h"
 #include "common/pbx/users/pbx_user.h"
 
 namespace tarv_os {
@@ -25,8 +25,8 @@ public:
 
     static call_attempt* of(const pbx_connector_api& leg);
     // Replaces the leg's current attempt, if any.
-    static call_attempt& begin(pbx_connector_api& leg, call_offer offer, calling_party shown);
-    call_attempt(pbx_connector_api& leg, call_offer offer, calling_party shown);
+    static call_attempt& begin(pbx_connector_api& leg, routed_setup routed, calling_party shown);
+    call_attempt(pbx_connector_api& leg, routed_setup routed, calling_party shown);
 
     // ---- Destinations. On success, the legs that rang before are released.
 
@@ -44,15 +44,15 @@ public:
     // ---- Events during the attempt
 
     bool take_digits(sig_event_info& info); // true: pass them on to the placed legs
-    void dependent_proceeds();
-    // The endpoint of a dependent leg asks to divert the call.
-    route_result deflect(pbx_connector_api& dependent, const sig_party& target,
+    void called_leg_proceeds();
+    // The endpoint of a called leg asks to divert the call.
+    route_result deflect(pbx_connector_api& called_leg, const sig_party& target,
                          diversion_kind kind);
     // True if the call goes on elsewhere. If not, `cause` may have been replaced by a better one.
-    bool dependent_failed(const pbx_connector_api& dependent, cause_ie& cause);
+    bool called_leg_failed(const pbx_connector_api& called_leg, cause_ie& cause);
     void hand_to(pbx_connector_api& transferred); // moves to that leg, with all ringing legs
-    void caller_changed() { offer_.set_calling(caller()); } // for legs placed later
-    const call_offer& offer() const { return offer_; }
+    void caller_changed() { routed_.set_calling(caller()); } // for legs placed later
+    const routed_setup& routed() const { return routed_; }
     void end();
 
 private:
@@ -71,28 +71,28 @@ private:
 
     // call_attempt.cpp
     template <class Way>
-    route_result instead(Way place, const cause_ie& cause_for_former = {});
-    call_offer with(std::vector<event> more_facilities) const;
-    route_result call_himself(pbx_user& user, std::vector<event> more_facilities, branch on);
+    route_result replace_called_legs(Way place, const cause_ie& cause_for_former = {});
+    routed_setup with(std::vector<event> more_facilities) const;
+    route_result call_user(pbx_user& user, std::vector<event> more_facilities, branch on);
     bool wants_more_digits() const;
     void on_incomplete();
     uint32_t no_reply_time(const pbx_user& user) const;
     void on_no_reply();
 
     // call_attempt_reach.cpp
-    route_result look_up(pbx_user& by, std::string_view filter, call_offer offer, branch on);
-    route_result reach(pbx_user& object, call_offer offer, branch on);
-    route_result reach_other_pbx(pbx_user& object, pbx_user& through, call_offer offer);
-    std::optional<route_result> offer_to_object(pbx_user& object, call_offer& offer);
+    route_result look_up(pbx_user& by, std::string_view filter, routed_setup routed, branch on);
+    route_result reach(pbx_user& object, routed_setup routed, branch on);
+    route_result reach_other_pbx(pbx_user& object, pbx_user& through, routed_setup routed);
+    std::optional<route_result> offer_to_object(pbx_user& object, routed_setup& routed);
     std::optional<route_result> follow_rule(pbx_user& user, diversion_kind kind,
-                                            const call_offer& offer, branch on);
-    route_result send_on(pbx_user& by, const sig_party& target, diversion_kind kind,
-                         call_offer offer, branch on);
-    route_result ring(pbx_user& user, call_offer offer, branch on);
-    bool ring_endpoints(pbx_user& user, const call_offer& offer);
-    bool ring_forks(pbx_user& user, const call_offer& offer, bool busy, bool phones_ring);
-    bool ring_mobiles(pbx_user& user, const call_offer& offer);
-    bool ring_fork(pbx_fork& fork, call_offer offer, uint32_t delay, bool busy);
+                                            const routed_setup& routed, branch on);
+    route_result forward(pbx_user& by, const sig_party& target, diversion_kind kind,
+                         routed_setup routed, branch on);
+    route_result ring(pbx_user& user, routed_setup routed, branch on);
+    bool ring_endpoints(pbx_user& user, const routed_setup& routed);
+    bool ring_forks(pbx_user& user, const routed_setup& routed, bool busy, bool phones_ring);
+    bool ring_mobiles(pbx_user& user, const routed_setup& routed);
+    bool ring_fork(pbx_fork& fork, routed_setup routed, uint32_t delay, bool busy);
     void ring_next_forks();
     void wait_for_next_forks();
 
@@ -101,7 +101,7 @@ private:
 
     pbx_api& pbx_;
     pbx_connector_api* caller_; // unlike leg(), still set after end()
-    call_offer offer_;          // as sent to the party being called now
+    routed_setup routed_;       // as sent to the party being called now
     const calling_party calling_party_;
     digits digits_ = digits::complete;
     party_number dialled_; // the number that the caller's filter checks

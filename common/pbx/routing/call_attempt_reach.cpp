@@ -1,5 +1,5 @@
 // The way from a number to the endpoints that ring: number plan, objects, diversions and forks.
-#include "common/pbx/legs/endpoint_claims.h"
+#include "common/pbx/legs/endpoint_facilities.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/record/pbx_filter.h"
@@ -36,9 +36,9 @@ static std::string_view diversion_filter(const pbx_user& user) {
 }
 
 // Replaces the dialled number in the setup by the object's own, followed by the remaining digits.
-route_result call_attempt::look_up(pbx_user& by, std::string_view filter, call_offer offer,
+route_result call_attempt::look_up(pbx_user& by, std::string_view filter, routed_setup routed,
                                    branch on) {
-    sig_event_setup& setup = offer.setup;
+    sig_event_setup& setup = routed.setup;
     const bool by_name = setup.cdpn.digits().empty();
     if (by_name && !setup.dest_email)
         return route_result::refused(cause_invalid_number);
@@ -55,24 +55,24 @@ route_result call_attempt::look_up(pbx_user& by, std::string_view filter, call_o
             return route_result::refused(incomplete ? cause_invalid_number
                                                     : cause_unallocated_number);
         setup.cdpn = number_plan::without_escape(setup.cdpn, by.node());
-        return reach(*master, std::move(offer), on);
+        return reach(*master, std::move(routed), on);
     }
 
     if (found.by_domain)
-        return reach(*found.object, std::move(offer), on);
+        return reach(*found.object, std::move(routed), on);
 
     const endpoint_addr& address = found.object->address();
     setup.cdpn = address.number;
     setup.cdpn.append(party_number(party_number::unknown, found.rest).if_digits());
     if (found.object->kind() == user_kind::user)
-        offer.set_called(party_of(address));
+        routed.set_called(party_of(address));
     else if (by_name)
         setup.dest_email = address.h323;
-    return reach(*found.object, std::move(offer), on);
+    return reach(*found.object, std::move(routed), on);
 }
 
-route_result call_attempt::reach(pbx_user& object, call_offer offer, branch on) {
-    if (!offer.setup.hops--)
+route_result call_attempt::reach(pbx_user& object, routed_setup routed, branch on) {
+    if (!routed.setup.hops--)
         return route_result::refused(cause_routing_error);
     if (caller().state().was_connected() && !may_join(caller(), &object))
         return route_result::refused(cause_facility_rejected);
@@ -87,25 +87,26 @@ route_result call_attempt::reach(pbx_user& object, call_offer offer, branch on) 
     if (pbx_user* through = pbx_.peers().resolve_object(object)) {
         if (on == branch::main)
             called_ = object.kind() == user_kind::gateway ? object.ref() : user_ref();
-        return reach_other_pbx(object, *through, std::move(offer));
+        return reach_other_pbx(object, *through, std::move(routed));
     }
-    if (const auto taken = offer_to_object(object, offer)) {
+    if (const auto taken = offer_to_object(object, routed)) {
         if (*taken && on == branch::main)
             called_ = object.ref();
         return *taken;
     }
     if (object.kind() == user_kind::user)
-        if (const auto taken = object.completions().take(caller(), offer))
+        if (const auto taken = object.completions().take(caller(), routed))
             return *taken;
-    if (const auto diverted = follow_rule(object, diversion_kind::cfu, offer, on))
+    if (const auto diverted = follow_rule(object, diversion_kind::cfu, routed, on))
         return *diverted;
-    return ring(object, std::move(offer), on);
+    return ring(object, std::move(routed), on);
 }
 
 // Between PBXs, numbers are relative to the root node.
-route_result call_attempt::reach_other_pbx(pbx_user& object, pbx_user& through, call_offer offer) {
+route_result call_attempt::reach_other_pbx(pbx_user& object, pbx_user& through,
+                                           routed_setup routed) {
     const number_plan& numbers = pbx_.numbers();
-    sig_event_setup& setup = offer.setup;
+    sig_event_setup& setup = routed.setup;
     setup.cdpn = numbers.as_dialled(setup.cdpn, object.node(), numbers.root());
     if (const pbx_user* user = caller().user();
         user && user->kind() == user_kind::user && calling_party_ != calling_party::as_given)
@@ -114,24 +115,24 @@ route_result call_attempt::reach_other_pbx(pbx_user& object, pbx_user& through, 
     const pbx_registration* way = through.registrations().first();
     if (!way)
         return route_result::refused(cause_subscriber_absent);
-    announce(caller(), object, offer.facilities);
+    announce(caller(), object, routed.facilities);
     const endpoint_addr unknown;
     leg_target target = leg_target::of(*way);
     target.called = pbx_.peers().is_pbx(object) ? &unknown : &object.address();
-    return place_leg(pbx_, &caller(), target, std::move(offer))
+    return place_leg(pbx_, &caller(), target, std::move(routed))
                ? route_result::placed()
                : route_result::refused(cause_subscriber_absent);
 }
 
-std::optional<route_result> call_attempt::offer_to_object(pbx_user& object, call_offer& offer) {
+std::optional<route_result> call_attempt::offer_to_object(pbx_user& object, routed_setup& routed) {
     if (!object.pseudo())
         return std::nullopt;
     pbx_connector_api* const peer_before = caller().links().peer();
     const bool is_transferred = caller().state().was_connected();
     cause_ie cause;
     const std::optional<bool> taken =
-        object.pseudo()->setup(caller().user() ? *caller().user() : object, caller(), offer.setup,
-                               offer.facilities, cause);
+        object.pseudo()->setup(caller().user() ? *caller().user() : object, caller(), routed.setup,
+                               routed.facilities, cause);
     if (!taken)
         return std::nullopt;
 
@@ -142,11 +143,11 @@ std::optional<route_result> call_attempt::offer_to_object(pbx_user& object, call
     if (has_new_peer && peer_before)
         end_hold(*peer_before, &caller());
     if (has_new_peer && caller().state().was_connected())
-        settle_call(caller());
+        party_found(caller());
     if (has_new_peer && is_transferred) {
         caller().parties().remote = object.address();
-        caller().parties().remote.set_number(offer.setup.cdpn);
-        caller().parties().remote.h323 = offer.setup.dest_email;
+        caller().parties().remote.set_number(routed.setup.cdpn);
+        caller().parties().remote.h323 = routed.setup.dest_email;
         caller().state().report_new_party();
     }
     if (*taken || has_new_peer)
@@ -158,19 +159,20 @@ std::optional<route_result> call_attempt::offer_to_object(pbx_user& object, call
 
 // None if the user has no such rule, or if it doesn't apply to this call.
 std::optional<route_result> call_attempt::follow_rule(pbx_user& user, diversion_kind kind,
-                                                      const call_offer& offer, branch on) {
+                                                      const routed_setup& routed, branch on) {
     const bool follows = on == branch::main || (on == branch::fork && kind == diversion_kind::cfu);
-    if (!follows || !offer.may_be_diverted())
+    if (!follows || !routed.may_be_diverted())
         return std::nullopt;
-    const std::optional<sig_party> target = find_diversion(user, kind, caller(), offer.sent_by);
+    const std::optional<sig_party> target =
+        find_diversion(user, kind, caller(), routed.last_diverter);
     if (!target)
         return std::nullopt;
-    return send_on(user, *target, kind, offer.clone(), on);
+    return forward(user, *target, kind, routed.clone(), on);
 }
 
 // If a diverted call would leave on the trunk on which it came, asks the network to reroute it.
-static bool hand_back(pbx_connector_api& line, const pbx_user& by, const sig_party& target,
-                      uint16_t reason) {
+static bool reroute_by_network(pbx_connector_api& line, const pbx_user& by, const sig_party& target,
+                               uint16_t reason) {
     const pbx_user* trunk = line.user();
     party_number called = target.number, diverting = by.address().number;
     if (!trunk || !trunk->pseudo() || line.state().was_connected() ||
@@ -186,60 +188,60 @@ static bool hand_back(pbx_connector_api& line, const pbx_user& by, const sig_par
     return true;
 }
 
-route_result call_attempt::send_on(pbx_user& by, const sig_party& target, diversion_kind kind,
-                                   call_offer offer, branch on) {
+route_result call_attempt::forward(pbx_user& by, const sig_party& target, diversion_kind kind,
+                                   routed_setup routed, branch on) {
     const uint16_t reason = diversion_reason(kind);
-    if (on == branch::main && hand_back(caller(), by, target, reason))
+    if (on == branch::main && reroute_by_network(caller(), by, target, reason))
         return route_result::placed();
 
-    offer.add_diversion(by, reason);
-    offer.sent_by = party_of(by.address());
-    offer.set_called(target);
-    const route_result result = look_up(by, diversion_filter(by), std::move(offer), on);
+    routed.add_diversion(by, reason);
+    routed.last_diverter = party_of(by.address());
+    routed.set_called(target);
+    const route_result result = look_up(by, diversion_filter(by), std::move(routed), on);
     if (result && on == branch::main) {
         const event notice =
             fty_event_diverting_leg1{.reason = reason,
                                      .nominated = {target.number, target.name},
                                      .redirecting = {by.address().number, by.address().h323}};
-        caller().intercepts().tell(&pbx_intercept::fty_notify, notice);
+        caller().intercepts().notify(&pbx_intercept::fty_notify, notice);
     }
     return result;
 }
 
 // ---- Ringing
 
-route_result call_attempt::ring(pbx_user& user, call_offer offer, branch on) {
-    const bool ordinary = offer.is_ordinary();
+route_result call_attempt::ring(pbx_user& user, routed_setup routed, branch on) {
+    const bool ordinary = routed.is_ordinary();
     const bool busy = ordinary && on != branch::phones_only && is_busy(user);
-    bool rings = !busy && ring_endpoints(user, offer);
+    bool rings = !busy && ring_endpoints(user, routed);
     if (on == branch::main) {
-        call_offer before = std::exchange(offer_, offer.clone());
-        rings |= ordinary && ring_forks(user, offer, busy, rings);
+        routed_setup before = std::exchange(routed_, routed.clone());
+        rings |= ordinary && ring_forks(user, routed, busy, rings);
         if (rings)
             called_ = user.ref();
         else
-            offer_ = std::move(before);
+            routed_ = std::move(before);
     } else if (on == branch::back && !rings) {
-        rings = ring_mobiles(user, offer);
+        rings = ring_mobiles(user, routed);
     }
     if (rings)
         return route_result::placed();
 
     const bool said_busy = busy || (on != branch::fork && std::exchange(met_busy_, false));
     const auto diverted =
-        follow_rule(user, said_busy ? diversion_kind::cfb : diversion_kind::cfnr, offer, on);
+        follow_rule(user, said_busy ? diversion_kind::cfb : diversion_kind::cfnr, routed, on);
     if (diverted && *diverted)
         return *diverted;
     return route_result::refused(said_busy ? cause_user_busy : cause_subscriber_absent);
 }
 
 // All phones of a user ring, but only one registration of a gateway gets the call.
-bool call_attempt::ring_endpoints(pbx_user& user, const call_offer& offer) {
+bool call_attempt::ring_endpoints(pbx_user& user, const routed_setup& routed) {
     bool rings = false;
     for (const pbx_registration* endpoint : user.registrations().all()) {
         if (endpoint->retired() || (rings && user.kind() == user_kind::gateway))
             continue;
-        call_offer own = offer.clone();
+        routed_setup own = routed.clone();
         if (calling_party_ == calling_party::as_each_would_dial_it &&
             own.setup.cgpn == caller().parties().own.number)
             own.setup.cgpn = address_seen_by(caller(), &user).number;
@@ -250,7 +252,7 @@ bool call_attempt::ring_endpoints(pbx_user& user, const call_offer& offer) {
 }
 
 // If no phone rings, the first fork starts at once, and the others keep their distance to it.
-bool call_attempt::ring_forks(pbx_user& user, const call_offer& offer, bool busy,
+bool call_attempt::ring_forks(pbx_user& user, const routed_setup& routed, bool busy,
                               bool phones_ring) {
     std::vector<delayed_fork> forks;
     for (const pbx_fork& fork : user.forks().all()) {
@@ -266,7 +268,7 @@ bool call_attempt::ring_forks(pbx_user& user, const call_offer& offer, bool busy
         if (!phones_ring && !rings)
             skipped = delay;
         if (fork && (fork->mobility() || delay == skipped)) {
-            rings |= ring_fork(*fork, offer.clone(), delay - skipped, busy);
+            rings |= ring_fork(*fork, routed.clone(), delay - skipped, busy);
         } else if (fork) {
             delayed_forks_.push_back({id, delay - skipped});
         }
@@ -275,26 +277,26 @@ bool call_attempt::ring_forks(pbx_user& user, const call_offer& offer, bool busy
 }
 
 // For users whose mobiles are their only phones.
-bool call_attempt::ring_mobiles(pbx_user& user, const call_offer& offer) {
+bool call_attempt::ring_mobiles(pbx_user& user, const routed_setup& routed) {
     bool rings = false;
     for (pbx_fork& fork : user.forks().all())
         if (fork.is_on() && fork.mobility())
-            rings |= ring_fork(fork, offer.clone(), 0, false);
+            rings |= ring_fork(fork, routed.clone(), 0, false);
     return rings;
 }
 
-bool call_attempt::ring_fork(pbx_fork& fork, call_offer offer, uint32_t delay, bool busy) {
+bool call_attempt::ring_fork(pbx_fork& fork, routed_setup routed, uint32_t delay, bool busy) {
     pbx_user& user = fork.user();
-    offer.sent_by = party_of(user.address());
-    offer.set_called(fork.record().target.party());
-    offer.facilities.emplace_back(fty_event_forked{});
+    routed.last_diverter = party_of(user.address());
+    routed.set_called(fork.record().target.party());
+    routed.facilities.emplace_back(fty_event_forked{});
 
     route_result result = route_result::refused(cause_no_route_to_destination);
     if (fork.record().mobility.empty())
-        result = look_up(user, diversion_filter(user), std::move(offer), branch::fork);
+        result = look_up(user, diversion_filter(user), std::move(routed), branch::fork);
     else if (pbx_mobility_api* mobility = fork.mobility())
         result = mobility->fork_call(
-            caller(), fork, offer.setup,
+            caller(), fork, routed.setup,
             {.delay = delay, .user_is_busy = busy, .no_reply_time = no_reply_time(user)});
     met_busy_ |= !result && result.cause.is(cause_user_busy);
     return static_cast<bool>(result);
@@ -312,7 +314,7 @@ void call_attempt::ring_next_forks() {
     for (const auto [id, delay] : waiting) {
         pbx_fork* fork = called_ && leg() ? called_->forks().find(id) : nullptr;
         if (fork && delay == waiting.front().delay)
-            ring_fork(*fork, offer_.clone(), 0, false);
+            ring_fork(*fork, routed_.clone(), 0, false);
         else if (fork)
             delayed_forks_.push_back({id, delay - waiting.front().delay});
     }

@@ -15,16 +15,16 @@ namespace tarv_os {
 
 namespace {
 
-// Sends the event to the peer. Before the answer: to the leg that it serves, or to its dependents.
+// Sends the event to the peer. Before the answer: to the calling leg, or to the called legs.
 void pass_onward(pbx_connector_api& leg, event& e) {
     if (pbx_connector_api* peer = leg.links().peer())
         return peer->xmit(std::move(e));
-    if (pbx_connector_api* caller = leg.links().served()) {
+    if (pbx_connector_api* caller = leg.links().calling_leg()) {
         if (!caller->state().was_connected())
             caller->xmit(std::move(e));
     } else if (!leg.state().was_connected()) {
-        for (pbx_connector_api* dependent : leg.links().dependents())
-            dependent->xmit(e.clone());
+        for (pbx_connector_api* called_leg : leg.links().called_legs())
+            called_leg->xmit(e.clone());
     }
 }
 
@@ -35,7 +35,7 @@ void pass_onward(pbx_connector_api& leg, event& e) {
 bool admit_early_media(pbx_connector_api& leg, pbx_connector_api& caller, call_media& media) {
     if (!media.channels)
         return true;
-    leg.setup().told_media = {}; // the event's are newer
+    leg.setup().early_media = {}; // the event's are newer
     if (!caller.media().partner())
         caller.media().join(leg);
     if (caller.media().partner() == &leg.media().end())
@@ -45,15 +45,15 @@ bool admit_early_media(pbx_connector_api& leg, pbx_connector_api& caller, call_m
 }
 
 void complete_media(pbx_connector_api& leg, call_media& media) {
-    if (!media.channels && leg.setup().told_media.channels)
-        media = std::move(leg.setup().told_media);
+    if (!media.channels && leg.setup().early_media.channels)
+        media = std::move(leg.setup().early_media);
 }
 
 // Sends the kept events about early media after the media themselves. While those are still held
 // back, pass_on() keeps the events again.
-void pass_told_by_channel(pbx_connector_api& leg) {
-    for (event& told : std::exchange(leg.setup().told_by_channel, {}))
-        leg.media().pass_on(told);
+void pass_early_media_events(pbx_connector_api& leg) {
+    for (event& kept : std::exchange(leg.setup().early_media_events, {}))
+        leg.media().pass_on(kept);
 }
 
 bool is_in_band(const event& e) {
@@ -65,7 +65,7 @@ bool is_in_band(const event& e) {
 void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) {
     call_attempt* attempt = call_attempt::of(caller);
     if (attempt && e.is<sig_event_call_proc, sig_event_alert>())
-        attempt->dependent_proceeds();
+        attempt->called_leg_proceeds();
     if (caller.state().was_connected())
         return;
 
@@ -74,7 +74,7 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
     // Every phone sends these, so they are no progress for the caller. Keep only their media.
     if (from_phone && e.is<sig_event_setup_ack, sig_event_call_proc>()) {
         if (media.channels)
-            leg.setup().told_media = std::move(media);
+            leg.setup().early_media = std::move(media);
         return;
     }
     if (is_in_band(e))
@@ -84,7 +84,7 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
         caller.xmit(std::move(e));
     else if (media.channels) // only the media are new
         caller.xmit(sig_event_progress{.media = std::move(media), .in_band_info = true});
-    pass_told_by_channel(leg);
+    pass_early_media_events(leg);
 }
 
 // ---- The answer
@@ -125,14 +125,14 @@ void pass_answer(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_co
     if (call_attempt* attempt = call_attempt::of(caller))
         attempt->end();
     pbx_connector_api* const object = caller.links().peer(); // a fork that has yet to answer
-    leg.links().serve(nullptr);
+    leg.links().set_calling_leg(nullptr);
     caller.links().set_peer(&leg);
     if (!caller.marks().plays_tone)
         caller.media().join(leg);
     complete_media(leg, conn.media);
     caller.xmit(std::move(conn));
-    pass_told_by_channel(leg);
-    settle_call(caller);
+    pass_early_media_events(leg);
+    party_found(caller);
     if (object)
         object->release(cause_ie::of(cause_answered_elsewhere));
     if (caller.media().partner() == &leg.media().end() && caller.media().needs_new_media())
@@ -144,7 +144,7 @@ void pass_answer(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_co
 void pass_digits(pbx_connector_api& leg, event& e) {
     sig_event_info& info = *e.as<sig_event_info>();
     if (leg.setup().held)
-        return take_held_setup(leg, info);
+        return continue_held_setup(leg, info);
     call_attempt* attempt = leg.state().was_connected() ? nullptr : call_attempt::of(leg);
     if (!attempt || attempt->take_digits(info))
         pass_onward(leg, e);
@@ -152,12 +152,12 @@ void pass_digits(pbx_connector_api& leg, event& e) {
 
 void pass_channels(pbx_connector_api& leg, event& e) {
     if (e.as<sig_event_channels>()->media.channels)
-        leg.marks().mute_parties = 0;
-    if (pbx_connector_api* caller = leg.links().served()) {
+        leg.marks().transfers_without_media = 0;
+    if (pbx_connector_api* caller = leg.links().calling_leg()) {
         if (!caller->state().was_connected() &&
             admit_early_media(leg, *caller, e.as<sig_event_channels>()->media)) {
             caller->xmit(std::move(e));
-            pass_told_by_channel(leg);
+            pass_early_media_events(leg);
         }
     } else if (pbx_connector_api* partner = leg.media().partner()) {
         partner->xmit(std::move(e));
@@ -174,7 +174,7 @@ void pass_disconnect(pbx_connector_api& leg, event& e) {
     const bool heard = e.as<sig_event_disc>()->in_band_info && hearer &&
                        (leg.links().peer() ? !pbx_transfering::of(*hearer)
                                            : !hearer->state().was_connected() &&
-                                                 hearer->links().dependents().size() == 1);
+                                                 hearer->links().called_legs().size() == 1);
     if (heard)
         pass_onward(leg, e);
     else
@@ -182,12 +182,12 @@ void pass_disconnect(pbx_connector_api& leg, event& e) {
 }
 
 void lose_dependent(pbx_connector_api& caller, pbx_connector_api& leg, sig_event_rel release) {
-    leg.links().serve(nullptr);
+    leg.links().set_calling_leg(nullptr);
     if (caller.released())
         return;
     call_attempt* attempt = call_attempt::of(caller);
-    if ((attempt && attempt->dependent_failed(leg, release.cause)) || still_rings(caller)) {
-        const std::vector<pbx_connector_api*> left = caller.links().dependents();
+    if ((attempt && attempt->called_leg_failed(leg, release.cause)) || still_rings(caller)) {
+        const std::vector<pbx_connector_api*> left = caller.links().called_legs();
         if (!left.empty() && std::ranges::all_of(left, &pbx_connector_api::is_delayed))
             left.front()->start_now();
     } else if (pbx_transfering* transfer = pbx_transfering::of(caller)) {
@@ -203,7 +203,7 @@ void lose_dependent(pbx_connector_api& caller, pbx_connector_api& leg, sig_event
 } // namespace
 
 bool still_rings(const pbx_connector_api& caller) {
-    return !std::ranges::all_of(caller.links().dependents(), &pbx_connector_api::released);
+    return !std::ranges::all_of(caller.links().called_legs(), &pbx_connector_api::released);
 }
 
 void release_peers(pbx_connector_api& leg, const sig_event_rel& release) {
@@ -215,16 +215,16 @@ void release_peers(pbx_connector_api& leg, const sig_event_rel& release) {
             peer->xmit(release);
         }
     }
-    for (pbx_connector_api* dependent : leg.links().dependents())
-        dependent->xmit(release);
-    if (pbx_connector_api* caller = leg.links().served())
+    for (pbx_connector_api* called_leg : leg.links().called_legs())
+        called_leg->xmit(release);
+    if (pbx_connector_api* caller = leg.links().calling_leg())
         lose_dependent(*caller, leg, release);
 }
 
 void pass_received(pbx_connector_api& leg, event& e) {
-    pbx_connector_api* const caller = leg.links().served();
+    pbx_connector_api* const caller = leg.links().calling_leg();
     if (auto* setup = e.as<sig_event_setup>()) {
-        take_setup(leg, *setup);
+        handle_setup(leg, *setup);
     } else if (caller && e.is<sig_event_setup_ack, sig_event_call_proc, sig_event_progress,
                               sig_event_alert>()) {
         pass_progress(leg, *caller, e);
@@ -240,7 +240,7 @@ void pass_received(pbx_connector_api& leg, event& e) {
     } else if (e.is<ph_event_dtmf>()) {
         leg.media().pass_on(e);
     } else if (auto* carrier = e.as<sig_event_facility>()) {
-        if (take_requests(leg, *carrier))
+        if (handle_requests(leg, *carrier))
             pass_onward(leg, e);
     } else if (e.is<sig_event_disc>()) {
         pass_disconnect(leg, e);

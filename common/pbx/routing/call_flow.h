@@ -8,10 +8,10 @@ namespace tarv_os {
 class pbx_connector_api;
 
 void pass_received(pbx_connector_api& leg, event& e); // after intercepts and call state
-// Releases the leg's peer and its dependents. A leg that it serves loses this dependent, and is
-// released if nothing else rings for it.
+// Releases the leg's peer and its called legs. Its calling leg is released if nothing else rings
+// for it.
 void release_peers(pbx_connector_api& leg, const sig_event_rel& release);
 
-bool still_rings(const pbx_connector_api& caller); // a dependent leg may still answer
+bool still_rings(const pbx_connector_api& caller); // a called leg may still answer
 
 } // namespace tarv_os

@@ -2,21 +2,21 @@
 //
 // How a call is routed: a phone's setup creates a leg (incoming). A call_attempt on that leg finds
 // the dialled object, follows its diversions, and places a leg for each phone and fork. These are
-// dependents of the calling leg until one of them answers and becomes its peer (call_flow).
+// its called legs until one of them answers and becomes its peer (call_flow).
 //
-//   call_attempt.h   digits, diversions, forks and their timers
-//   call_offer.h     a setup on its way, and the leg that takes it to an endpoint
-//   call_flow.h      passes an endpoint's events on to the other side
-//   joining.h        joins two legs as peers
-//   hold.h           hold and retrieve; tone.h for the music and tones heard meanwhile
-//   transfer.h       transfer and redirection; pbx_transfering.h for a blind transfer under way
-//   pickup.h         park and pickup
-//   forwarding.h     a user's diversion rules
-//   wakeup_clock.h   wake-up calls
-//   pbx_mobility_api.h   forks that ring a mobile phone
+//   call_attempt.h      digits, diversions, forks and their timers
+//   routed_setup.h      a setup on its way, and the leg that takes it to an endpoint
+//   call_flow.h         passes an endpoint's events on to the other side
+//   joining.h           joins two legs as peers
+//   hold.h              hold and retrieve; tone.h for the music and tones heard meanwhile
+//   transfer.h          transfer and redirection; pbx_transfering.h for a blind transfer under way
+//   pickup.h            park and pickup
+//   forwarding.h        a user's diversion rules
+//   wakeup_clock.h      wake-up calls
+//   pbx_mobility_api.h  forks that ring a mobile phone
 #pragma once
 
-#include "common/voip/call_end.h"
+#include "common/voip/call_handle.h"
 
 #include <map>
 

@@ -18,7 +18,7 @@ namespace {
 
 void serve_reroute(pbx_connector_api& leg, const fty_event_diversion_callreroute& request) {
     call_attempt* attempt =
-        leg.links().served() ? call_attempt::of(*leg.links().served()) : nullptr;
+        leg.links().calling_leg() ? call_attempt::of(*leg.links().calling_leg()) : nullptr;
     const route_result result =
         attempt ? attempt->deflect(leg, {request.called.number, request.called.name},
                                    diversion_kind_of(request.reason))
@@ -50,7 +50,7 @@ bool leads_to_pbx(const pbx_connector_api& leg) {
 }
 
 // Only other PBXs get this notice. A phone would display it.
-bool take_park_notice(pbx_connector_api& leg) {
+bool handle_park_notice(pbx_connector_api& leg) {
     leg.marks().is_parked_elsewhere = true;
     const pbx_connector_api* peer = leg.links().peer();
     return !peer || !leads_to_pbx(*peer);
@@ -74,7 +74,7 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
     else if (const auto* request = facility.as<fty_event_cp_park>())
         serve_park(leg, *request);
     else if (facility.is<fty_event_cp_park_notify>() && leads_to_pbx(leg))
-        return take_park_notice(leg);
+        return handle_park_notice(leg);
     else
         return answers_nobody(leg, facility);
     return true;
@@ -82,9 +82,9 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
 
 // Transfers at both ends can leave a call that only circles through PBXs. No phone is left to hang
 // up, and the notifications of the transfers would go round for ever.
-bool goes_round(pbx_connector_api& leg) {
-    constexpr uint32_t most_mute_parties = 100;
-    return leads_to_pbx(leg) && ++leg.marks().mute_parties > most_mute_parties;
+bool loops_between_pbxs(pbx_connector_api& leg) {
+    constexpr uint32_t most_transfers = 100;
+    return leads_to_pbx(leg) && ++leg.marks().transfers_without_media > most_transfers;
 }
 
 // The far end of a trunk call has a new party, who isn't holding. The phone here learns this from
@@ -113,7 +113,7 @@ void note_new_party(pbx_connector_api& leg, const fty_event_ct_complete& told,
     pbx_connector_api* const peer = leg.links().peer();
     if (peer)
         note_at(*peer);
-    for (pbx_connector_api* ringing : leg.links().dependents()) {
+    for (pbx_connector_api* ringing : leg.links().called_legs()) {
         note_at(*ringing);
         // The message itself passes to a peer, or to the phones that ring for a new call. Phones
         // that ring for a transferred party don't get it.
@@ -124,19 +124,19 @@ void note_new_party(pbx_connector_api& leg, const fty_event_ct_complete& told,
 
 } // namespace
 
-bool take_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
+bool handle_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
     if (carrier.facilities.empty())
         return true;
     std::vector<event> facilities = fty_packets_to_events(carrier.facilities), for_peer;
     if (const auto* told = find_facility<fty_event_ct_complete>(facilities)) {
-        if (goes_round(leg)) {
+        if (loops_between_pbxs(leg)) {
             leg.release();
             return false;
         }
         note_new_party(leg, *told, find_facility<fty_event_name_identification>(facilities));
     }
     for (event& facility : facilities)
-        if (!take_hold(leg, facility) && !leg.released() && !serve_request(leg, facility))
+        if (!handle_hold(leg, facility) && !leg.released() && !serve_request(leg, facility))
             for_peer.push_back(std::move(facility));
     carrier.facilities = event_to_packet(std::move(for_peer));
     return !carrier.facilities.empty();

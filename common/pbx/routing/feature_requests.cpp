@@ -105,13 +105,13 @@ event answer_to(pbx_user& user, const event& request) {
 // ---- Pickup. The phone hangs up when the call that it has asked for rings.
 
 void serve_pickup(pbx_connector_api& leg, const fty_event_cp_pick_req& request) {
-    constexpr std::u16string_view anybody_in_his_groups = u"*";
-    pickup_wish wish{.position = static_cast<int32_t>(request.park_position)};
+    constexpr std::u16string_view any_group_member = u"*";
+    pickup_selector selector{.position = static_cast<int32_t>(request.park_position)};
     if (request.call_id != call_identifier())
-        wish.call_id = request.call_id;
-    else if (request.retrieve_address.name.view() != anybody_in_his_groups)
-        wish.at = request.retrieve_address;
-    if (!pick_up(*leg.user(), wish))
+        selector.call_id = request.call_id;
+    else if (request.retrieve_address.name.view() != any_group_member)
+        selector.at = request.retrieve_address;
+    if (!pick_up(*leg.user(), selector))
         return leg.release(cause_ie::of(cause_call_rejected));
     leg.xmit(sig_event_conn{.facilities = event_to_packet(facility_list(
                                 fty_event_cp_pick_req_result{.call_id = request.call_id}))});
@@ -119,7 +119,7 @@ void serve_pickup(pbx_connector_api& leg, const fty_event_cp_pick_req& request) 
 
 } // namespace
 
-bool take_feature_request(pbx_connector_api& leg, const std::vector<event>& facilities) {
+bool handle_feature_request(pbx_connector_api& leg, const std::vector<event>& facilities) {
     if (leg.marks().has_media || leg.user()->kind() != user_kind::user)
         return false;
     if (const auto* pickup = find_facility<fty_event_cp_pick_req>(facilities)) {

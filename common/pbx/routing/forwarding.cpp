@@ -44,24 +44,26 @@ void clear_forward(pbx_user& user, diversion_kind kind) {
 }
 
 std::optional<sig_party> find_diversion(const pbx_user& user, diversion_kind kind,
-                                        const pbx_connector_api& caller, const sig_party& sent_by) {
+                                        const pbx_connector_api& caller,
+                                        const sig_party& last_diverter) {
     pbx_api& pbx = user.pbx();
     const pbx_user* from = caller.user();
     const bool external = from && from->kind() == user_kind::gateway && !pbx.peers().is_pbx(*from);
     for (const diversion_record& rule : user.record().diversions)
         if (rule.type == kind && !rule.target.empty() &&
             rule.condition.holds(bool_value(pbx.booleans(), rule.condition.name)) &&
-            rule.applies_to(party_of(caller.parties().own), external) && !rule.excepts(sent_by))
+            rule.applies_to(party_of(caller.parties().own), external) &&
+            !rule.exempts(last_diverter))
             return rule.target.party();
     return std::nullopt;
 }
 
 bool divert(pbx_user& user, pbx_connector_api& caller, diversion_kind kind) {
     call_attempt* attempt = call_attempt::of(caller);
-    if (!attempt || !attempt->offer().may_be_diverted())
+    if (!attempt || !attempt->routed().may_be_diverted())
         return false;
     const std::optional<sig_party> target =
-        find_diversion(user, kind, caller, attempt->offer().sent_by);
+        find_diversion(user, kind, caller, attempt->routed().last_diverter);
     return target && attempt->divert(user, *target, kind);
 }
 

@@ -20,9 +20,10 @@ void set_forward(pbx_user& user, diversion_kind kind, const sig_party& target);
 void clear_forward(pbx_user& user, diversion_kind kind);
 
 // Target of the user's first rule of that kind that currently applies to the party at that leg. A
-// rule doesn't apply to calls that were sent on by a party that it excepts.
+// rule doesn't apply to calls that were last diverted by a party that it exempts.
 std::optional<sig_party> find_diversion(const pbx_user& user, diversion_kind kind,
-                                        const pbx_connector_api& caller, const sig_party& sent_by);
+                                        const pbx_connector_api& caller,
+                                        const sig_party& last_diverter);
 // Diverts a call that rings at the user, if there is such a rule. False: it keeps ringing.
 bool divert(pbx_user& user, pbx_connector_api& caller, diversion_kind kind);
 

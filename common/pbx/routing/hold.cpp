@@ -3,7 +3,7 @@
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/peer_systems.h"
-#include "common/pbx/routing/call_offer.h"
+#include "common/pbx/routing/routed_setup.h"
 #include "common/pbx/routing/tone.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/number_plan.h"
@@ -15,19 +15,19 @@
 namespace tarv_os {
 
 void connect_media(pbx_connector_api& a, pbx_connector_api& b) {
-    const bool a_away = a.marks().is_away, b_away = b.marks().is_away;
+    const bool a_holds = a.marks().holds_by_pbx, b_holds = b.marks().holds_by_pbx;
     for (pbx_connector_api* leg : {&a, &b})
-        if (leg->marks().is_away && leg->media().partner())
+        if (leg->marks().holds_by_pbx && leg->media().partner())
             leg->media().pause();
-    if (a_away != b_away)
-        return play_music_on_hold(a_away ? b : a);
-    if (!a_away && !a.entertain_peer() && !b.entertain_peer())
+    if (a_holds != b_holds)
+        return play_music_on_hold(a_holds ? b : a);
+    if (!a_holds && !a.play_to_peer() && !b.play_to_peer())
         a.media().join_unpause(b);
 }
 
 void begin_media(pbx_connector_api& a, pbx_connector_api& b) {
-    if (a.marks().is_away != b.marks().is_away)
-        (a.marks().is_away ? b : a).xmit_fty(fty_event_hold_notify{});
+    if (a.marks().holds_by_pbx != b.marks().holds_by_pbx)
+        (a.marks().holds_by_pbx ? b : a).xmit_fty(fty_event_hold_notify{});
     connect_media(a, b);
 }
 
@@ -37,7 +37,7 @@ bool hold(pbx_connector_api& leg) {
         return false;
     peer->xmit_fty(fty_event_hold_notify{});
     play_music_on_hold(*peer);
-    leg.marks().is_away = true;
+    leg.marks().holds_by_pbx = true;
     leg.state().set_flag(call_flag::holding, true);
     return true;
 }
@@ -49,7 +49,7 @@ void end_hold(pbx_connector_api& leg) {
 void end_hold(pbx_connector_api& leg, pbx_connector_api* held) {
     if (!leg.state().has(call_flag::holding))
         return;
-    leg.marks().is_away = false;
+    leg.marks().holds_by_pbx = false;
     const bool was_asked = std::exchange(leg.marks().asked_to_hold, false);
     if (held)
         held->xmit_fty(was_asked ? event(fty_event_remote_retrieve{})
@@ -59,7 +59,7 @@ void end_hold(pbx_connector_api& leg, pbx_connector_api* held) {
 
 void forget_hold(pbx_connector_api& leg) {
     leg.marks().asked_to_hold = false;
-    if (!leg.marks().is_away)
+    if (!leg.marks().holds_by_pbx)
         leg.state().set_flag(call_flag::holding, false);
 }
 
@@ -74,12 +74,12 @@ void retrieve(pbx_connector_api& leg) {
 // Some phones answer a hold by holding, too. If an application already holds the call, the peer has
 // been notified, and a second hold would end its music. So answer the phone here, and let it
 // retrieve the call.
-bool take_hold(pbx_connector_api& leg, const event& facility) {
+bool handle_hold(pbx_connector_api& leg, const event& facility) {
     const bool asks = facility.is<fty_event_remote_hold, fty_event_remote_retrieve>();
     const bool holds = facility.is<fty_event_remote_hold, fty_event_hold_notify>();
     if (!asks && !holds && !facility.is<fty_event_retrieve_notify>())
         return false;
-    if (!leg.marks().is_away) {
+    if (!leg.marks().holds_by_pbx) {
         if (asks)
             leg.marks().asked_to_hold = holds;
         leg.state().set_flag(call_flag::holding, holds);
@@ -105,7 +105,7 @@ void pbx_connector_api::retrieve_request() {
 // Takes music from an endpoint registered for it, from the one in the options, or from the device.
 static route_result call_music(pbx_connector_api& caller) {
     pbx_api& pbx = caller.pbx();
-    sig_event_setup setup = call_offer::of_party_at(caller).setup;
+    sig_event_setup setup = routed_setup::of_party_at(caller).setup;
     setup.sending_complete = true;
     pbx_user* music = pbx.users().find(built_in::moh);
     if (const pbx_registration* source = music ? music->registrations().first() : nullptr)

@@ -7,8 +7,8 @@ class event;
 class pbx_connector_api;
 
 // Connects the media of two peers. If an application holds the call for one of them
-// (leg_marks::is_away), the other hears music until that application or the phone retrieves the
-// call. A transfer doesn't end this.
+// (leg_marks::holds_by_pbx), the other hears music until that application or the phone retrieves
+// the call. A transfer doesn't end this.
 void connect_media(pbx_connector_api& a, pbx_connector_api& b);
 void begin_media(pbx_connector_api& a, pbx_connector_api& b); // the same between new peers
 
@@ -19,7 +19,7 @@ void end_hold(pbx_connector_api& leg); // only notifies the peer: it is about to
 void end_hold(pbx_connector_api& leg, pbx_connector_api* held); // for a held party with a new peer
 void forget_hold(pbx_connector_api& leg); // its endpoint has a new party, who isn't holding
 // Handles hold and retrieve from the leg's phone. False: pass the facility on to the peer.
-bool take_hold(pbx_connector_api& leg, const event& facility);
+bool handle_hold(pbx_connector_api& leg, const event& facility);
 
 void play_music_on_hold(pbx_connector_api& leg); // until its media are joined with another leg
 

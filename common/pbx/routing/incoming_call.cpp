@@ -1,6 +1,6 @@
 #include "common/pbx/routing/incoming_call.h"
 
-#include "common/pbx/legs/endpoint_claims.h"
+#include "common/pbx/legs/endpoint_facilities.h"
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/legs/pbx_connector.h"
@@ -20,31 +20,31 @@ namespace tarv_os {
 
 // A phone always calls as its registered user, whatever its setup says. Gateways and other PBXs
 // call on behalf of others, and name them.
-static void name_caller(pbx_connector_api& leg, call_offer& offer) {
+static void name_caller(pbx_connector_api& leg, routed_setup& routed) {
     const pbx_user& user = *leg.user();
     endpoint_addr& own = leg.parties().own;
     if (user.kind() == user_kind::gateway || leg.pbx().peers().is_pbx(user)) {
-        if (const auto* name = find_facility<fty_event_name_identification>(offer.facilities);
+        if (const auto* name = find_facility<fty_event_name_identification>(routed.facilities);
             name && !name->restricted)
             own.dn = name->name.empty() ? text(name->name_ucs2.utf8()) : name->name;
         return;
     }
     own = user.address();
-    if (offer.setup.cgpn.is_restricted())
+    if (routed.setup.cgpn.is_restricted())
         own.number.set_restricted(true);
-    offer.set_calling(leg);
-    if (!offer.setup.display.empty()) { // some phones display only this
+    routed.set_calling(leg);
+    if (!routed.setup.display.empty()) { // some phones display only this
         constexpr size_t max_display = 82;
         const std::string name = str::copy_utf8(user.display_name(), max_display);
-        offer.setup.display = own.number.is_restricted() ? octets() : octets(byte_view(name));
+        routed.setup.display = own.number.is_restricted() ? octets() : octets(byte_view(name));
     }
 }
 
 // The leg whose call the setup asks to take over, by a transfer or a pickup.
-static pbx_connector_api* leg_to_replace(pbx_connector_api& leg, const call_offer& offer) {
-    if (const auto* pick = find_facility<fty_event_cp_pick_direct>(offer.facilities))
+static pbx_connector_api* leg_to_replace(pbx_connector_api& leg, const routed_setup& routed) {
+    if (const auto* pick = find_facility<fty_event_cp_pick_direct>(routed.facilities))
         return find_pickup(*leg.user(), {.call_id = pick->call_id});
-    const auto* transfer = find_facility<fty_event_ct_setup>(offer.facilities);
+    const auto* transfer = find_facility<fty_event_ct_setup>(routed.facilities);
     return transfer ? take_identified_leg(leg, transfer->id) : nullptr;
 }
 
@@ -56,8 +56,9 @@ static void note_parties(pbx_connector_api& leg, const sig_event_setup& setup) {
     parties.remote.h323 = setup.dest_email;
 }
 
-static void describe_leg(pbx_connector_api& leg, const pbx_registration& from, call_offer& offer) {
-    sig_event_setup& setup = offer.setup;
+static void describe_leg(pbx_connector_api& leg, const pbx_registration& from,
+                         routed_setup& routed) {
+    sig_event_setup& setup = routed.setup;
     for (std::optional<call_identifier>* id : {&setup.call_id, &setup.conf_id})
         if (!*id)
             *id = kernel::create_guid();
@@ -65,16 +66,16 @@ static void describe_leg(pbx_connector_api& leg, const pbx_registration& from, c
 
     leg.owner().set(from.user());
     leg.parties().device = from.endpoint().hw;
-    leg.marks().accepts_key_presses = from.from() == pbx_registration::origin::line;
-    leg.marks().from_elsewhere = from.from() == pbx_registration::origin::outgoing;
-    if (!leg.marks().from_elsewhere && from.user().kind() == user_kind::user)
-        note_announcement(leg, offer.facilities);
-    leg.marks().shown = offer.is_ordinary();
-    leg.owner().set_counted(offer.is_ordinary());
-    name_caller(leg, offer);
-    correct_claims(leg, sig_event_setup::type, offer.facilities);
+    leg.marks().accepts_key_presses = from.origin() == registration_origin::line;
+    leg.marks().from_outgoing_registration = from.origin() == registration_origin::outgoing;
+    if (!leg.marks().from_outgoing_registration && from.user().kind() == user_kind::user)
+        note_announcement(leg, routed.facilities);
+    leg.marks().is_ordinary = routed.is_ordinary();
+    leg.owner().set_counted(routed.is_ordinary());
+    name_caller(leg, routed);
+    correct_facilities(leg, sig_event_setup::type, routed.facilities);
     note_parties(leg, setup);
-    if (const pbx_connector_api* replaced = leg_to_replace(leg, offer))
+    if (const pbx_connector_api* replaced = leg_to_replace(leg, routed))
         leg.parties().replaced_leg = replaced->id();
 }
 
@@ -89,15 +90,15 @@ void call_router::incoming(shared_signaling sig, serial& listener, sig_event_set
     if (!leg)
         return refuse(cause_resource_unavailable);
 
-    call_offer offer{.facilities = leg->accept(listener, setup)};
-    offer.setup = std::move(setup);
-    describe_leg(*leg, *caller, offer);
-    leg->setup().facilities = std::move(offer.facilities);
-    leg->owner().add_call({.setup = &offer.setup, .facilities = &leg->setup().facilities});
+    routed_setup routed{.facilities = leg->accept(listener, setup)};
+    routed.setup = std::move(setup);
+    describe_leg(*leg, *caller, routed);
+    leg->setup().facilities = std::move(routed.facilities);
+    leg->owner().add_call({.setup = &routed.setup, .facilities = &leg->setup().facilities});
 
-    note_parties(*leg, offer.setup);
-    offer.setup.facilities = event_to_packet(clone_facilities(leg->setup().facilities));
-    leg->recv(std::move(offer.setup));
+    note_parties(*leg, routed.setup);
+    routed.setup.facilities = event_to_packet(clone_facilities(leg->setup().facilities));
+    leg->recv(std::move(routed.setup));
     if (!leg->setup().held || leg->released())
         return;
     if (leg->state().is(call_state::idle))
@@ -110,7 +111,7 @@ static bool take_over_call(pbx_connector_api& leg) {
     const pbx_connector_api* replaced = leg.pbx().legs().find(leg.parties().replaced_leg);
     pbx_connector_api* party = replaced ? replaced->links().partner() : nullptr;
     if (party && !party->released() && may_join(*party, leg.user()))
-        hand_over(*party, leg);
+        connect_transferred(*party, leg);
     else if (leg.parties().replaced_leg ||
              find_facility<fty_event_cp_pick_direct>(leg.setup().facilities))
         leg.release(cause_ie::of(cause_call_rejected));
@@ -123,7 +124,7 @@ static bool take_over_call(pbx_connector_api& leg) {
 // and SIP lets anyone subscribe. They may call, but not watch others with the user's rights, nor
 // change the user's settings.
 static bool claims_rights_of_user(const pbx_connector_api& leg) {
-    return leg.marks().from_elsewhere && !leg.pbx().peers().is_pbx(*leg.user()) &&
+    return leg.marks().from_outgoing_registration && !leg.pbx().peers().is_pbx(*leg.user()) &&
            std::ranges::any_of(leg.setup().facilities, [](const event& facility) {
                return facility.is<fty_event_presence_subscribe, fty_event_dialog_info_subscribe,
                                   fty_event_presence_publish, fty_event_diversion_activate,
@@ -132,7 +133,7 @@ static bool claims_rights_of_user(const pbx_connector_api& leg) {
            });
 }
 
-void take_setup(pbx_connector_api& leg, sig_event_setup& setup) {
+void handle_setup(pbx_connector_api& leg, sig_event_setup& setup) {
     if (leg.setup().held)
         return;
     if (!leg.user())
@@ -142,7 +143,7 @@ void take_setup(pbx_connector_api& leg, sig_event_setup& setup) {
     note_parties(leg, setup);
     // A phone without a user may only dial what the filter "unknown" allows.
     if (leg.user() != leg.pbx().users().find(built_in::unknown) &&
-        (take_over_call(leg) || take_feature_request(leg, leg.setup().facilities) ||
+        (take_over_call(leg) || handle_feature_request(leg, leg.setup().facilities) ||
          take_service_call(leg.pbx(), leg, setup, leg.setup().facilities)))
         return;
     call_attempt::begin(leg, {std::move(setup), clone_facilities(leg.setup().facilities)},
@@ -150,13 +151,13 @@ void take_setup(pbx_connector_api& leg, sig_event_setup& setup) {
         .collect_digits();
 }
 
-void take_held_setup(pbx_connector_api& leg, const sig_event_info& digits) {
+void continue_held_setup(pbx_connector_api& leg, const sig_event_info& digits) {
     const std::unique_ptr<sig_event_setup> setup = std::move(leg.setup().held);
     setup->cdpn = leg.parties().remote.number;
     setup->cdpn.append(digits.cdpn.if_digits());
     setup->dest_email = leg.parties().remote.h323;
     setup->sending_complete |= digits.sending_complete;
-    take_setup(leg, *setup);
+    handle_setup(leg, *setup);
 }
 
 } // namespace tarv_os

@@ -7,7 +7,7 @@ namespace tarv_os {
 
 class pbx_connector_api;
 
-void take_setup(pbx_connector_api& leg, sig_event_setup& setup);
-void take_held_setup(pbx_connector_api& leg, const sig_event_info& digits);
+void handle_setup(pbx_connector_api& leg, sig_event_setup& setup);
+void continue_held_setup(pbx_connector_api& leg, const sig_event_info& digits);
 
 } // namespace tarv_os

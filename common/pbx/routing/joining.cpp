@@ -15,30 +15,30 @@
 namespace tarv_os {
 
 void unlink_and_release(pbx_connector_api& leg, const cause_ie& cause) {
-    leg.links().serve(nullptr);
+    leg.links().set_calling_leg(nullptr);
     leg.links().set_peer(nullptr);
     leg.release(cause);
 }
 
-void settle_call(pbx_connector_api& leg) {
+void party_found(pbx_connector_api& leg) {
     if (call_attempt* attempt = call_attempt::of(leg))
         attempt->end();
     if (pbx_transfering* transfer = pbx_transfering::of(leg))
         transfer->succeeded();
-    for (pbx_connector_api* dependent : leg.links().dependents())
-        unlink_and_release(*dependent, cause_ie::of(cause_answered_elsewhere));
+    for (pbx_connector_api* called_leg : leg.links().called_legs())
+        unlink_and_release(*called_leg, cause_ie::of(cause_answered_elsewhere));
 }
 
-static void tie_legs(pbx_connector_api& a, pbx_connector_api& b) {
+static void link_legs(pbx_connector_api& a, pbx_connector_api& b) {
     for (auto [leg, other] : {std::pair(&a, &b), std::pair(&b, &a)}) {
         if (pbx_connector_api* former = leg->links().peer(); former && former != other)
             end_hold(*former);
-        leg->links().serve(nullptr);
+        leg->links().set_calling_leg(nullptr);
         leg->parties().remote = address_seen_by(*other, leg->user());
     }
     a.links().set_peer(&b);
-    settle_call(a);
-    settle_call(b);
+    party_found(a);
+    party_found(b);
     // An observer may have ended one leg before the link existed that would also end the other.
     if (a.ended() || b.ended()) {
         unlink_and_release(a);
@@ -54,7 +54,7 @@ static void resume_media(pbx_connector_api& a, pbx_connector_api& b) {
 
 void make_peers(pbx_connector_api& a, pbx_connector_api& b) {
     pbx_connector_api* const formers[] = {a.links().peer(), b.links().peer()};
-    tie_legs(a, b);
+    link_legs(a, b);
     for (pbx_connector_api* former : formers)
         if (former && former != &a && former != &b)
             former->release(cause_ie::of(cause_answered_elsewhere));
@@ -68,7 +68,7 @@ void connect_legs(pbx_connector_api& a, pbx_connector_api& b) {
 bool replace_peer(pbx_connector_api& leg, pbx_connector_api& new_peer) {
     if (!may_join(leg, new_peer.user()))
         return false;
-    tie_legs(leg, new_peer);
+    link_legs(leg, new_peer);
     resume_media(leg, new_peer);
     return true;
 }
@@ -81,7 +81,7 @@ static void tell_new_party(pbx_connector_api& leg, transfer_end end) {
         leg.xmit(sig_event_conn{.cn = party.number, .cn_name = party.h323});
 }
 
-void hand_over(pbx_connector_api& transferred, pbx_connector_api& target) {
+void connect_transferred(pbx_connector_api& transferred, pbx_connector_api& target) {
     make_peers(transferred, target);
     tell_new_party(target, transfer_end::secondary); // first: a leg inside the PBX may pass it on
     tell_new_party(transferred, transfer_end::primary);

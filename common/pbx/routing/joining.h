@@ -16,10 +16,10 @@ void connect_legs(pbx_connector_api& a, pbx_connector_api& b); // and connects t
 bool replace_peer(pbx_connector_api& leg, pbx_connector_api& new_peer);
 // Like connect_legs, and notifies each endpoint of its new party. An endpoint whose call isn't
 // answered yet gets the answer.
-void hand_over(pbx_connector_api& transferred, pbx_connector_api& target);
+void connect_transferred(pbx_connector_api& transferred, pbx_connector_api& target);
 
 // The leg has found its party: stops all other ringing for it, and completes a transfer of it.
-void settle_call(pbx_connector_api& leg);
+void party_found(pbx_connector_api& leg);
 // Releases only this leg, not the ones linked with it.
 void unlink_and_release(pbx_connector_api& leg, const cause_ie& cause = {});
 

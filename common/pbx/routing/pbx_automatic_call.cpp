@@ -25,7 +25,7 @@ public:
     }
 
     void ring() {
-        ringing_ = user() && call_attempt::begin(*this, call_offer::of_party_at(*this),
+        ringing_ = user() && call_attempt::begin(*this, routed_setup::of_party_at(*this),
                                                  call_attempt::calling_party::as_given)
                                  .call_phones(*user());
         if (!ringing_)
@@ -68,7 +68,7 @@ private:
 
     void unanswered() {
         ringing_ = false;
-        for (pbx_connector_api* phone : links().dependents())
+        for (pbx_connector_api* phone : links().called_legs())
             unlink_and_release(*phone);
         if (!retries_-- || ended())
             return end();

@@ -18,7 +18,7 @@ public:
     };
 
     // Calls the mobile for the fork's user. The setup names the fork's target. The mobile's leg
-    // must be a dependent of the calling leg.
+    // must be linked with the calling leg.
     virtual route_result fork_call(pbx_connector_api& calling, pbx_fork& fork,
                                    const sig_event_setup& setup, const ringing& how) = 0;
     // Places a call for the fork's user once the mobile has answered. Returns the user's leg, or

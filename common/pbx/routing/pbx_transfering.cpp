@@ -13,7 +13,7 @@
 namespace tarv_os {
 
 static call_attempt& attempt_for(pbx_connector_api& transferred) {
-    return call_attempt::begin(transferred, call_offer::of_party_at(transferred),
+    return call_attempt::begin(transferred, routed_setup::of_party_at(transferred),
                                call_attempt::calling_party::as_each_would_dial_it);
 }
 
@@ -34,7 +34,7 @@ void pbx_transfering::begin(pbx_connector_api& transferring, const sig_party& ta
     pbx_connector_api& transferred = *transferring.links().peer();
     pbx_user& user = *transferring.user();
     pbx_transfering& made = transferred.intercepts().make<pbx_transfering>(transferring);
-    transferred.intercepts().tell(&pbx_intercept::add_party, "ct", user.address());
+    transferred.intercepts().notify(&pbx_intercept::add_party, "ct", user.address());
     user.calls().transfer_added(transferred);
     if (made.ended_)
         return;

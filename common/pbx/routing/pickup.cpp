@@ -26,7 +26,7 @@ public:
 
     pbx_parked(pbx_user& at, int32_t position) : pbx_connector_api(at.pbx()) {
         parties().own = at.address();
-        marks() = {.has_media = true, .shown = true, .line_index = position};
+        marks() = {.has_media = true, .is_ordinary = true, .line_index = position};
         state().set_parked();
     }
 
@@ -35,7 +35,7 @@ private:
         if (e.is<sig_event_disc, sig_event_rel>())
             end();
     }
-    bool entertain_peer() override {
+    bool play_to_peer() override {
         if (pbx_connector_api* party = links().peer())
             play_music_on_hold(*party);
         return true;
@@ -91,21 +91,22 @@ pbx_connector_api* park(pbx_connector_api& leg, pbx_user& at, int32_t position) 
 // A parked caller who already rings at this user can still be picked up by others.
 static bool waits_for(const pbx_user& user, const pbx_connector_api& leg) {
     const pbx_connector_api* caller = leg.links().partner();
-    if (!leg.user() || !leg.marks().shown || leg.released() || !caller || caller->released())
+    if (!leg.user() || !leg.marks().is_ordinary || leg.released() || !caller || caller->released())
         return false;
     if (!leg.state().is_parked())
-        return leg.state().is_ringing() && leg.links().served();
-    return std::ranges::none_of(caller->links().dependents(), [&](const auto* ringing) {
+        return leg.state().is_ringing() && leg.links().calling_leg();
+    return std::ranges::none_of(caller->links().called_legs(), [&](const auto* ringing) {
         return ringing->user() == &user && !ringing->released();
     });
 }
 
-static std::vector<pbx_connector_api*> pickup_candidates(pbx_user& user, const pickup_wish& wish) {
-    if (wish.call_id)
-        return user.pbx().legs().find_call(*wish.call_id);
-    if (wish.at.number.digit_count() || wish.at.name) {
+static std::vector<pbx_connector_api*> pickup_candidates(pbx_user& user,
+                                                         const pickup_selector& selector) {
+    if (selector.call_id)
+        return user.pbx().legs().find_call(*selector.call_id);
+    if (selector.at.number.digit_count() || selector.at.name) {
         const pbx_user* at =
-            user.pbx().numbers().find(user.node(), wish.at.number, wish.at.name).object;
+            user.pbx().numbers().find(user.node(), selector.at.number, selector.at.name).object;
         return at ? at->calls().legs() : std::vector<pbx_connector_api*>();
     }
     std::vector<pbx_connector_api*> legs = user.calls().legs();
@@ -117,10 +118,10 @@ static std::vector<pbx_connector_api*> pickup_candidates(pbx_user& user, const p
     return legs;
 }
 
-pbx_connector_api* find_pickup(pbx_user& user, const pickup_wish& wish) {
-    for (pbx_connector_api* leg : pickup_candidates(user, wish))
+pbx_connector_api* find_pickup(pbx_user& user, const pickup_selector& selector) {
+    for (pbx_connector_api* leg : pickup_candidates(user, selector))
         if (waits_for(user, *leg) &&
-            (wish.position == any_position || wish.position == leg->marks().line_index) &&
+            (selector.position == any_position || selector.position == leg->marks().line_index) &&
             (user.peers().may_pick_up(*leg->user()) || leg->user()->watchers().may_see_calls(user)))
             return leg;
     return nullptr;
@@ -131,8 +132,8 @@ struct pbx_event_pickup_result {
     bool ok = false;
 };
 
-bool pick_up(pbx_user& user, const pickup_wish& wish) {
-    const pbx_connector_api* waiting = find_pickup(user, wish);
+bool pick_up(pbx_user& user, const pickup_selector& selector) {
+    const pbx_connector_api* waiting = find_pickup(user, selector);
     if (!waiting)
         return false;
     return move_to_phones(*waiting->links().partner(), user,
@@ -142,9 +143,10 @@ bool pick_up(pbx_user& user, const pickup_wish& wish) {
                               .party_to_retrieve = party_of(waiting->parties().own)}));
 }
 
-pbx_pickup_req::pbx_pickup_req(pbx_user& user, pbx_pickup_req_info& info, const pickup_wish& wish)
+pbx_pickup_req::pbx_pickup_req(pbx_user& user, pbx_pickup_req_info& info,
+                               const pickup_selector& selector)
     : serial(user.pbx().own_serial(), "PBX-PICKUP", 0), info_(info) {
-    send(*this, pbx_event_pickup_result{pick_up(user, wish)});
+    send(*this, pbx_event_pickup_result{pick_up(user, selector)});
 }
 
 pbx_pickup_req::~pbx_pickup_req() {

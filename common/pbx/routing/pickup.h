@@ -18,7 +18,7 @@ std::optional<int32_t> find_park_position(const pbx_connector_api& leg, const pb
                                           int32_t wanted); // the position that park() would use
 
 // Selects the call to pick up. Members that aren't set match every call; the oldest match is taken.
-struct pickup_wish {
+struct pickup_selector {
     // The called user. Empty: the picking user's own parked calls, then those in the user's groups.
     sig_party at;
     int32_t position = any_position;
@@ -26,17 +26,17 @@ struct pickup_wish {
 };
 
 // The matching ringing or parked leg, if the user may see or pick it up. Its partner is the caller.
-pbx_connector_api* find_pickup(pbx_user& user, const pickup_wish& wish);
+pbx_connector_api* find_pickup(pbx_user& user, const pickup_selector& selector);
 
 // Moves the caller to the user's phones. False if no call matches.
-bool pick_up(pbx_user& user, const pickup_wish& wish);
+bool pick_up(pbx_user& user, const pickup_selector& selector);
 
 // The same for an application. The result arrives through the event queue, unless the request is
 // deleted before.
 class pbx_pickup_req final : private serial {
 public:
     MEM_CLASS(pbx_pickup_req, "pbx_pickup_req")
-    pbx_pickup_req(pbx_user& user, pbx_pickup_req_info& info, const pickup_wish& wish);
+    pbx_pickup_req(pbx_user& user, pbx_pickup_req_info& info, const pickup_selector& selector);
     ~pbx_pickup_req() override;
 
 private:

@@ -49,7 +49,7 @@ bool can_transfer(const pbx_connector_api& leg, const pbx_connector_api& other) 
 // If nobody takes a transferred call between people, the transferring user is called back.
 void follow_call(pbx_connector_api& transferring) {
     const pbx_connector_api* party = transferring.links().peer();
-    if (party && transferring.user() && transferring.marks().shown && still_rings(*party))
+    if (party && transferring.user() && transferring.marks().is_ordinary && still_rings(*party))
         pbx_transfering::follow(transferring);
 }
 
@@ -71,7 +71,7 @@ void transfer_ringing(pbx_connector_api& party, pbx_connector_api& caller) {
         own->end();
     if (call_attempt* attempt = call_attempt::of(caller))
         attempt->hand_to(party);
-    for (pbx_connector_api* ringing : party.links().dependents()) {
+    for (pbx_connector_api* ringing : party.links().called_legs()) {
         ringing->parties().remote = address_seen_by(party, ringing->user());
         send_ct_complete(*ringing, transfer_end::secondary);
         ringing->state().report_new_party();
@@ -88,7 +88,7 @@ bool move_call(pbx_connector_api& leg, Way go) {
     call_attempt* const under_way = call_attempt::of(leg);
     call_attempt& attempt =
         under_way ? *under_way
-                  : call_attempt::begin(leg, call_offer::of_party_at(leg),
+                  : call_attempt::begin(leg, routed_setup::of_party_at(leg),
                                         call_attempt::calling_party::as_each_would_dial_it);
     if (!go(attempt)) {
         leg.parties().remote = remote;
@@ -163,11 +163,11 @@ bool transfer(pbx_connector_api& leg, pbx_connector_api& other) {
     }
     for (pbx_connector_api* joined : {&party, target})
         if (joined)
-            joined->intercepts().tell(&pbx_intercept::add_party, "ct", leg.parties().own);
+            joined->intercepts().notify(&pbx_intercept::add_party, "ct", leg.parties().own);
     leave_call(leg);
     leave_call(other);
     if (target)
-        hand_over(party, *target);
+        connect_transferred(party, *target);
     release_if_alone(party);
     return true;
 }

@@ -15,7 +15,7 @@ namespace tarv_os {
 constexpr uint32_t wakeup_interval = 10; // seconds
 constexpr uint32_t seconds_of_a_day = 24 * 3600;
 
-wakeup_clock::wakeup_clock(pbx_api& pbx) : pbx_(pbx), timer_(pbx, [this] { look(); }) {}
+wakeup_clock::wakeup_clock(pbx_api& pbx) : pbx_(pbx), timer_(pbx, [this] { check(); }) {}
 
 void wakeup_clock::update(pbx_user& user) {
     forget(user);
@@ -41,7 +41,7 @@ void wakeup_clock::forget(const pbx_user& user) {
 void wakeup_clock::keep_time() {
     if (schedule_.empty()) {
         timer_.stop();
-        last_look_.reset();
+        last_check_.reset();
     } else if (!timer_.running()) {
         timer_.start(wakeup_interval * ticks_per_second);
     }
@@ -49,17 +49,17 @@ void wakeup_clock::keep_time() {
 
 // Calls that lie between the last check and now are due. After a change of the clock none are,
 // except those in the hour that daylight saving time skips.
-void wakeup_clock::look() {
+void wakeup_clock::check() {
     constexpr uint32_t longest_gap = 3600 + 2 * wakeup_interval;
     const std::tm local = kernel::get_local_date();
     const uint32_t now = local.tm_hour * 3600 + local.tm_min * 60 + local.tm_sec;
     const auto since = [now](uint32_t time) {
         return (now + seconds_of_a_day - time) % seconds_of_a_day;
     };
-    uint32_t gap = last_look_ ? since(*last_look_) : wakeup_interval;
+    uint32_t gap = last_check_ ? since(*last_check_) : wakeup_interval;
     if (gap > longest_gap)
         gap = 0;
-    last_look_ = now;
+    last_check_ = now;
 
     std::vector<std::pair<uint32_t, user_ref>> due;
     for (uint32_t ago = gap; ago-- > 0;) {

@@ -26,7 +26,7 @@ private:
 
     void forget(const pbx_user& user);
     void keep_time();
-    void look();
+    void check();
     bool is_served_here(const pbx_user& user) const;
     void run(pbx_user& user, uint32_t time_key);
 
@@ -34,7 +34,7 @@ private:
     pbx_timer timer_;
     schedule schedule_;
     std::multimap<const pbx_user*, schedule::iterator> by_user_;
-    std::optional<uint32_t> last_look_; // the second of the day
+    std::optional<uint32_t> last_check_; // the second of the day
 };
 
 } // namespace tarv_os

@@ -22,7 +22,7 @@ fty_event_tarvelonics_remote_control soap_remote_control(int32_t rc) {
 }
 
 pbx_soap_makecall::pbx_soap_makecall(pbx_soap_user& owner, const wish& what)
-    : ordered_call(orderer::application, what.destination), owner_(&owner),
+    : click_to_dial_call(requester::application, what.destination), owner_(&owner),
       call_(&owner.add_call()), wish_(what) {
     owner.makecalls().push_back(this);
 }
@@ -61,7 +61,7 @@ pbx_soap_call* pbx_soap_makecall::hand_over(const leg_start& start) {
 bool pbx_soap_makecall::intercept_recv(event& e) {
     const auto* release = e.as<sig_event_rel>();
     if (!release || !call_)
-        return ordered_call::intercept_recv(e);
+        return click_to_dial_call::intercept_recv(e);
     pbx_soap_call& call = *std::exchange(call_, nullptr);
     call.add_info({"cause", release->cause.empty() ? 0 : release->cause.value()});
     call.attach_leg(*leg(), "r-rel");
@@ -75,7 +75,7 @@ void pbx_soap_makecall::leave_owner() {
         std::exchange(call_, nullptr)->end();
 }
 
-void pbx_soap_makecall::abandon() {
+void pbx_soap_makecall::cancel() {
     leave_owner();
     if (pbx_connector_api* to_phone = leg()) {
         remove();
@@ -108,7 +108,7 @@ static party_number makecall_source(std::string_view given) {
 }
 
 // Applies the dialling rules with which the user's phones are configured.
-static std::string number_as_he_dials(const pbx_user& user, std::string_view number) {
+static std::string apply_dialling_rules(const pbx_user& user, std::string_view number) {
     phone_user_config phone;
     phone.merge_elements(user.templates().inherited_phone_config() + user.record().phone);
     std::optional<std::string> dialled;
@@ -121,7 +121,7 @@ static sig_party makecall_destination(const pbx_user& user, soap_request& reques
     sig_party to = soap_party(request);
     if (const text e164 = request.get_string("e164")) {
         endpoint_addr dialled;
-        dialled.set_e164(number_as_he_dials(user, e164.view()));
+        dialled.set_e164(apply_dialling_rules(user, e164.view()));
         to.number = dialled.number;
     }
     return to;

@@ -1,7 +1,7 @@
 // A call that a user's phone places for a SOAP application.
 #pragma once
 
-#include "common/pbx/routing/ordered_call.h"
+#include "common/pbx/routing/click_to_dial_call.h"
 #include "common/pbx/soap/pbx_soap_user.h"
 #include "common/voip/fty_event.h"
 
@@ -11,7 +11,7 @@ namespace tarv_os {
 fty_event_tarvelonics_remote_control soap_remote_control(int32_t rc);
 
 // Holds the application's call until the phone places its own.
-class pbx_soap_makecall final : public ordered_call {
+class pbx_soap_makecall final : public click_to_dial_call {
 public:
     MEM_CLASS(pbx_soap_makecall, "pbx_soap_makecall")
     struct wish {
@@ -27,7 +27,7 @@ public:
     void add_digits(const party_number& more) { early_digits_ += more.digits(); }
     // Hands the call over to the phone's call, whose setup it completes.
     pbx_soap_call* hand_over(const leg_start& start);
-    void abandon(); // the owner is deleted
+    void cancel(); // the owner is deleted
 
 private:
     bool intercept_recv(event& e) override;

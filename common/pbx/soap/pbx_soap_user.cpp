@@ -46,7 +46,7 @@ void pbx_soap_user::stop() {
     pbx_connector_info::stop_observing();
     pbx_transfering_info::stop_observing();
     while (!makecalls_.empty())
-        makecalls_.front()->abandon();
+        makecalls_.front()->cancel();
     while (!calls_.empty())
         calls_.front()->end();
 }
@@ -81,7 +81,7 @@ pbx_soap_call* pbx_soap_user::awaiting_call(const pbx_connector_api& leg, const 
         return std::exchange(pickup_call_, nullptr);
     if (!start.setup || start.to_endpoint || makecalls_.empty())
         return nullptr;
-    const auto order = std::ranges::find(makecalls_, ordered_call::behind(leg, start));
+    const auto order = std::ranges::find(makecalls_, click_to_dial_call::find_order(leg, start));
     return order == makecalls_.end() ? nullptr : (*order)->hand_over(start);
 }
 
@@ -92,7 +92,7 @@ void pbx_soap_user::connector_added(pbx_connector_api& leg, const leg_start& sta
     if (at_other_device)
         return;
     pbx_soap_call* call = awaiting_call(leg, start);
-    if (!call && !leg.marks().shown)
+    if (!call && !leg.marks().is_ordinary)
         return;
     mark(leg);
     (call ? *call : add_call()).attach_leg(leg);

@@ -148,17 +148,17 @@ static pbx_connector_api* caller_to_pick(pbx_user& user, soap_request& request) 
         pbx_connector_api* leg = call->leg();
         if (!leg || call->is_transfer_watch())
             return leg;
-        return leg->state().is_parked() ? leg->links().peer() : leg->links().served();
+        return leg->state().is_parked() ? leg->links().peer() : leg->links().calling_leg();
     }
     if (request.get_int("call")) // it has ended; don't pick up another call instead
         return nullptr;
-    pickup_wish wish;
+    pickup_selector selector;
     if (const pbx_user* named = soap_named_user(request, "cn")) {
-        wish.at = {user.pbx().numbers().as_dialled(*named, user.node()), named->address().h323};
-        if (!user.peers().may_pick_up(*named) || wish.at.empty())
+        selector.at = {user.pbx().numbers().as_dialled(*named, user.node()), named->address().h323};
+        if (!user.peers().may_pick_up(*named) || selector.at.empty())
             return nullptr;
     }
-    const pbx_connector_api* waiting = find_pickup(user, wish);
+    const pbx_connector_api* waiting = find_pickup(user, selector);
     return waiting ? waiting->links().partner() : nullptr;
 }
 
@@ -182,7 +182,7 @@ static bool redirect_partner(pbx_connector_api& leg, soap_request& request) {
         return false;
     const endpoint_addr &own = leg.parties().own, &far = other->parties().own;
     std::vector<event> facilities;
-    if (leg.links().served())
+    if (leg.links().calling_leg())
         facilities.emplace_back(fty_event_diverting_leg2{
             .diverting = {far.number, far.h323}, .original_called = {own.number, own.h323}});
     else

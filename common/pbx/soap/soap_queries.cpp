@@ -90,7 +90,7 @@ static void soap_calls(soap_request& request) {
     if (!session || !user)
         return;
     for (const pbx_connector_api* leg : user->calls().legs()) {
-        if (!leg->marks().shown)
+        if (!leg->marks().is_ordinary)
             continue;
         pbx_soap_call_report report{.leg = leg, .message = "info"};
         if (const std::optional<pbx_soap_info> conference = soap_conference_info(*leg))

@@ -58,11 +58,11 @@ bool pbx_trunk_call::intercept_xmit(event& e) {
         return false;
 
     if (auto* setup = e.as<sig_event_setup>()) {
-        setup->cdpn = config().outside_to_line(setup->cdpn, trunk_.access_code());
+        setup->cdpn = config().public_to_line(setup->cdpn, trunk_.access_code());
         setup->cgpn = config().extension_to_line(setup->cgpn);
     } else if (const auto* info = e.as<sig_event_info>(); info && retry_) {
-        retry_->offer.setup.cdpn.append(info->cdpn);
-        retry_->offer.setup.sending_complete |= info->sending_complete;
+        retry_->routed.setup.cdpn.append(info->cdpn);
+        retry_->routed.setup.sending_complete |= info->sending_complete;
     } else if (e.is<sig_event_alert>()) {
         alerted_ = true;
     } else if (auto* conn = e.as<sig_event_conn>()) {
@@ -149,7 +149,7 @@ bool pbx_trunk_call::divert_once(diversion kind, const endpoint_addr& to, uint16
 
 void pbx_trunk_call::take_from_line(sig_event_setup& setup) {
     pbx_connector_api& line = *leg();
-    setup.cgpn = config().outside_from_line(setup.cgpn, trunk_.user().calling_number().digits());
+    setup.cgpn = config().public_from_line(setup.cgpn, trunk_.user().calling_number().digits());
     line.parties().own.set_number(setup.cgpn);
     if (config().no_resp.is_set() && line.marks().has_media)
         line.setup().facilities.emplace_back(fty_event_tarvelonics_pbx_control{.control = 1});
@@ -218,12 +218,12 @@ bool pbx_trunk_call::take_digits(sig_event_info& info) {
 // The caller isn't notified of a gateway that fails while there is another.
 bool pbx_trunk_call::try_next_device(const cause_ie& cause) {
     pbx_connector_api& failed = *leg();
-    pbx_connector_api* caller = failed.links().served();
+    pbx_connector_api* caller = failed.links().calling_leg();
     if (!retry_ || !caller || !cause_in_failure_set(cause, failure_causes::not_the_number))
         return false;
-    failed.links().serve(nullptr);
+    failed.links().set_calling_leg(nullptr);
     if (!trunk_.call_next_device(*caller, *std::exchange(retry_, {}))) {
-        failed.links().serve(caller);
+        failed.links().set_calling_leg(caller);
         return false;
     }
     failed.release();

@@ -14,7 +14,7 @@ public:
     pbx_trunk_call(pbx_trunk_user& trunk, int32_t line, bool outgoing);
 
     void take_from_line(sig_event_setup& setup); // before it is routed
-    void keep_for_next_device(trunk_offer call) { retry_ = std::move(call); }
+    void set_retry(trunk_setup call) { retry_ = std::move(call); }
     void trunk_ends();
 
 private:
@@ -47,7 +47,7 @@ private:
     bool media_answered_ = false; // the line's media offer has been answered
     uint8_t diverted_ = 0;
     party_number collected_;           // while the setup is held for a name
-    std::optional<trunk_offer> retry_; // until the line answers
+    std::optional<trunk_setup> retry_; // until the line answers
     pbx_timer hangup_timer_;
 };
 

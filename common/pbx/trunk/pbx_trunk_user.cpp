@@ -35,22 +35,22 @@ public:
 } trunk_handler;
 
 // The party that diverted or transferred the call takes the caller's place, if it is named.
-void present_diverting_party(endpoint_addr& caller, call_offer& offer) {
-    for (event& facility : std::exchange(offer.facilities, {})) {
+void present_diverting_party(endpoint_addr& caller, routed_setup& routed) {
+    for (event& facility : std::exchange(routed.facilities, {})) {
         if (const auto* diversion = facility.as<fty_event_diverting_leg2>()) {
             if (!diversion->diverting.number && !diversion->diverting.name)
                 continue;
-            offer.setup.cgpn = diversion->diverting.number;
-            offer.setup.source_email = diversion->diverting.name;
-            caller = {.number = offer.setup.cgpn, .h323 = offer.setup.source_email};
+            routed.setup.cgpn = diversion->diverting.number;
+            routed.setup.source_email = diversion->diverting.name;
+            caller = {.number = routed.setup.cgpn, .h323 = routed.setup.source_email};
             if (!diversion->redirecting_info.empty())
-                offer.facilities.emplace_back(
+                routed.facilities.emplace_back(
                     fty_event_name_identification{.name = diversion->redirecting_info});
         } else if (const auto* transfer = facility.as<fty_event_ct_setup>()) {
             if (transfer->transferring)
-                caller.set_number(offer.setup.cgpn = transfer->transferring);
+                caller.set_number(routed.setup.cgpn = transfer->transferring);
         } else if (!facility.is<fty_event_name_identification>()) {
-            offer.facilities.push_back(std::move(facility));
+            routed.facilities.push_back(std::move(facility));
         }
     }
 }
@@ -97,7 +97,7 @@ bool pbx_trunk_user::loops_back(const sig_party& called) const {
 }
 
 void pbx_trunk_user::adapt_connected_number(party_number& number) const {
-    number = config_.outside_from_line(number, access_code());
+    number = config_.public_from_line(number, access_code());
 }
 
 bool pbx_trunk_user::reroutes(party_number& called, party_number& diverting) const {
@@ -120,7 +120,7 @@ void pbx_trunk_user::connector_added(pbx_connector_api& leg, const leg_start& st
     pbx_trunk_call& call = *(calls_[line] = made.get());
     leg.intercepts().add(std::move(made));
     if (given)
-        call.keep_for_next_device(std::move(given->call));
+        call.set_retry(std::move(given->call));
     if (call.leg() && start.setup && !start.to_endpoint)
         call.take_from_line(*start.setup);
 }
@@ -135,51 +135,51 @@ void pbx_trunk_user::call_ended(int32_t line) {
 std::optional<bool> pbx_trunk_user::setup(pbx_user& caller, pbx_connector_api& leg,
                                           sig_event_setup& setup, std::vector<event>& facilities,
                                           cause_ie& cause) {
-    call_offer offer{setup, clone_facilities(facilities)};
+    routed_setup routed{setup, clone_facilities(facilities)};
     const bool loops =
-        config_.int_loopback && config_.loopback.is_set() && comes_from_line(caller, leg, offer);
+        config_.int_loopback && config_.loopback.is_set() && comes_from_line(caller, leg, routed);
     const route_result result =
-        loops ? loop_back(leg, std::move(offer)) : call_out(leg, std::move(offer));
+        loops ? loop_back(leg, std::move(routed)) : call_out(leg, std::move(routed));
     cause = result.cause;
     return static_cast<bool>(result);
 }
 
 bool pbx_trunk_user::comes_from_line(const pbx_user& caller, const pbx_connector_api& leg,
-                                     const call_offer& offer) const {
-    const auto* diversion = find_facility<fty_event_diverting_leg2>(offer.facilities);
+                                     const routed_setup& routed) const {
+    const auto* diversion = find_facility<fty_event_diverting_leg2>(routed.facilities);
     const party_number& origin = diversion ? diversion->diverting.number : leg.parties().own.number;
     return user_.address().is_prefix_of(
         user_.pbx().numbers().as_dialled(origin, caller.node(), user_.node()));
 }
 
 // Refuses a fork: to route it again would take the call from the phones that ring in parallel.
-route_result pbx_trunk_user::loop_back(pbx_connector_api& leg, call_offer offer) {
-    if (looping_back_ || find_facility<fty_event_forked>(offer.facilities))
+route_result pbx_trunk_user::loop_back(pbx_connector_api& leg, routed_setup routed) {
+    if (looping_back_ || find_facility<fty_event_forked>(routed.facilities))
         return route_result::refused(cause_unallocated_number);
-    offer.set_called(party_of(config_.loopback));
+    routed.set_called(party_of(config_.loopback));
     looping_back_ = true;
-    const route_result result =
-        user_.pbx().router().route(user_, leg, std::move(offer.setup), std::move(offer.facilities));
+    const route_result result = user_.pbx().router().route(user_, leg, std::move(routed.setup),
+                                                           std::move(routed.facilities));
     looping_back_ = false;
     return result;
 }
 
 // While the leg is placed, observers see the caller as the line does.
-route_result pbx_trunk_user::call_out(pbx_connector_api& leg, call_offer offer) {
+route_result pbx_trunk_user::call_out(pbx_connector_api& leg, routed_setup routed) {
     endpoint_addr& caller = leg.parties().own;
     const endpoint_addr real_caller = caller;
     if (config_.diverting)
-        present_diverting_party(caller, offer);
+        present_diverting_party(caller, routed);
     if (config_.no_name)
-        erase_facilities<fty_event_name_identification>(offer.facilities);
-    const int32_t line = take_wanted_line(offer.facilities);
-    choose_calling_number(caller, offer.setup);
+        erase_facilities<fty_event_name_identification>(routed.facilities);
+    const int32_t line = take_wanted_line(routed.facilities);
+    choose_calling_number(caller, routed.setup);
     if (config_.restricted) {
-        offer.setup.cgpn.set_restricted(true);
+        routed.setup.cgpn.set_restricted(true);
         caller.number.set_restricted(true);
     }
 
-    const route_result result = call_next_device(leg, {std::move(offer)}, line);
+    const route_result result = call_next_device(leg, {std::move(routed)}, line);
     caller = real_caller;
     return result;
 }
@@ -195,17 +195,17 @@ void pbx_trunk_user::choose_calling_number(endpoint_addr& caller, sig_event_setu
     caller.set_number(setup.cgpn = chosen);
 }
 
-route_result pbx_trunk_user::call_next_device(pbx_connector_api& caller, trunk_offer call,
+route_result pbx_trunk_user::call_next_device(pbx_connector_api& caller, trunk_setup call,
                                               int32_t line) {
     const pbx_registration* gateway = devices_.next(user_, call.position);
     if (!gateway)
         return route_result::refused(cause_no_circuit);
-    call_offer offer = call.offer.clone();
+    routed_setup routed = call.routed.clone();
     const bool no_name = caller.marks().no_name;
     caller.marks().no_name |= config_.no_name;
     pending_ = {std::move(call), line};
     const route_result result = user_.pbx().router().call_registration(
-        caller, *gateway, std::move(offer.setup), std::move(offer.facilities));
+        caller, *gateway, std::move(routed.setup), std::move(routed.facilities));
     pending_.reset();
     caller.marks().no_name = no_name;
     return result;

@@ -10,8 +10,8 @@
 
 #include "common/pbx/pbx_observers.h"
 #include "common/pbx/pbx_pseudo.h"
-#include "common/pbx/routing/call_offer.h"
 #include "common/pbx/routing/call_router.h"
+#include "common/pbx/routing/routed_setup.h"
 #include "common/pbx/trunk/device_rotation.h"
 #include "common/pbx/trunk/line_indexes.h"
 #include "common/pbx/trunk/trunk_config.h"
@@ -21,8 +21,8 @@ namespace tarv_os {
 class pbx_trunk_call;
 
 // A call on its way to the line, still with the PBX's numbers, and the gateways that it has tried.
-struct trunk_offer {
-    call_offer offer;
+struct trunk_setup {
+    routed_setup routed;
     device_rotation::position position;
 };
 
@@ -48,22 +48,22 @@ public:
     const trunk_config& config() const { return config_; }
     std::string_view access_code() const;           // its own number
     bool loops_back(const sig_party& called) const; // a call from the line would leave by it again
-    route_result call_next_device(pbx_connector_api& caller, trunk_offer call,
+    route_result call_next_device(pbx_connector_api& caller, trunk_setup call,
                                   int32_t line = line_indexes::any);
     void call_ended(int32_t line);
 
 private:
     struct hand_over {
-        trunk_offer call;
+        trunk_setup call;
         int32_t line;
     };
 
     void connector_added(pbx_connector_api& leg, const leg_start& start) override;
 
     bool comes_from_line(const pbx_user& caller, const pbx_connector_api& leg,
-                         const call_offer& offer) const;
-    route_result loop_back(pbx_connector_api& leg, call_offer offer);
-    route_result call_out(pbx_connector_api& leg, call_offer offer);
+                         const routed_setup& routed) const;
+    route_result loop_back(pbx_connector_api& leg, routed_setup routed);
+    route_result call_out(pbx_connector_api& leg, routed_setup routed);
     void choose_calling_number(endpoint_addr& caller, sig_event_setup& setup) const;
 
     pbx_user& user_;

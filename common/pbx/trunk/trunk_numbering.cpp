@@ -27,14 +27,13 @@ party_number of_unknown_type(const party_number& number) {
 
 } // namespace
 
-party_number trunk_numbering::outside_from_line(party_number number,
-                                                std::string_view access) const {
+party_number trunk_numbering::public_from_line(party_number number, std::string_view access) const {
     strip_beginning(number, public_prefix);
     number.prefix(access);
     return number;
 }
 
-party_number trunk_numbering::outside_to_line(party_number number, std::string_view access) const {
+party_number trunk_numbering::public_to_line(party_number number, std::string_view access) const {
     strip_beginning(number, access);
     number.prefix(public_prefix);
     return number;

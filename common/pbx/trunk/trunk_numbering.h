@@ -17,8 +17,8 @@ struct trunk_numbering {
     std::string international_number() const { return intl + country + area + subscriber; }
 
     // `access` is the prefix that extensions dial for the line.
-    party_number outside_from_line(party_number number, std::string_view access) const;
-    party_number outside_to_line(party_number number, std::string_view access) const;
+    party_number public_from_line(party_number number, std::string_view access) const;
+    party_number public_to_line(party_number number, std::string_view access) const;
     party_number extension_from_line(party_number number) const; // in full, if it isn't ours
     party_number extension_to_line(party_number number) const;
 };

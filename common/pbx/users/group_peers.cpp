@@ -22,8 +22,8 @@ group_peers::peer_set group_peers::peers(direction which) const {
     const bool watched = which == direction::watched;
     peer_set found;
     for (const named_ref<pbx_group>& group : groups_) {
-        const auto himself = group->members().find(number_);
-        if (himself == group->members().end() || (watched && !himself->second.active))
+        const auto own = group->members().find(number_);
+        if (own == group->members().end() || (watched && !own->second.active))
             continue;
         const auto others = static_cast<std::ptrdiff_t>(found.size()); // of earlier groups
         for (const auto& [number, member] : watched ? group->members() : group->active_members())
@@ -87,7 +87,7 @@ void group_peers::end() {
     const relation before = relation_now();
     join({});
     tell_differences(before, {});
-    user_observers_.tell(&pbx_user_info::user_removed, user_);
+    user_observers_.notify(&pbx_user_info::user_removed, user_);
 }
 
 void group_peers::join(std::vector<named_ref<pbx_group>> groups) {
@@ -114,16 +114,16 @@ void group_peers::tell_differences(const relation& before, const relation& now) 
 }
 
 void group_peers::tell_found(const group_peers& other) {
-    user_observers_.tell(&pbx_user_info::user_added, &other.user_);
+    user_observers_.notify(&pbx_user_info::user_added, &other.user_);
     other.user_.calls().each_leg([&](pbx_connector_api& leg, const leg_start& start) {
-        leg_observers_.tell(&pbx_group_connector_info::group_connector_added, leg, start);
+        leg_observers_.notify(&pbx_group_connector_info::group_connector_added, leg, start);
     });
 }
 
 void group_peers::tell_lost(const group_peers& other) {
-    user_observers_.tell(&pbx_user_info::user_removed, other.user_);
+    user_observers_.notify(&pbx_user_info::user_removed, other.user_);
     other.user_.calls().each_leg([&](pbx_connector_api& leg, const leg_start&) {
-        leg_observers_.tell(&pbx_group_connector_info::group_connector_deleted, leg);
+        leg_observers_.notify(&pbx_group_connector_info::group_connector_deleted, leg);
     });
 }
 
@@ -164,12 +164,12 @@ std::vector<const group_peers*> group_peers::audience() const {
 
 void group_peers::tell_changed(pbx_user_info::change what) const {
     for (const group_peers* peer : audience())
-        peer->user_observers_.tell(&pbx_user_info::user_changed, user_, what);
+        peer->user_observers_.notify(&pbx_user_info::user_changed, user_, what);
 }
 
 void group_peers::tell_leg_added(pbx_connector_api& leg, const leg_start& start) const {
     for (const group_peers* peer : audience())
-        peer->leg_observers_.tell([&](pbx_group_connector_info& info) {
+        peer->leg_observers_.notify([&](pbx_group_connector_info& info) {
             if (user_.calls().has_leg(leg))
                 info.group_connector_added(leg, start);
         });
@@ -177,7 +177,7 @@ void group_peers::tell_leg_added(pbx_connector_api& leg, const leg_start& start)
 
 void group_peers::tell_leg_deleted(pbx_connector_api& leg) const {
     for (const group_peers* peer : audience())
-        peer->leg_observers_.tell(&pbx_group_connector_info::group_connector_deleted, leg);
+        peer->leg_observers_.notify(&pbx_group_connector_info::group_connector_deleted, leg);
 }
 
 } // namespace tarv_os

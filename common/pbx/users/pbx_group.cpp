@@ -34,13 +34,13 @@ void pbx_group::enter(uint64_t number, const member& who) {
     else
         active_.take(number);
     if (is_new)
-        observers_.tell(&pbx_group_info::member_added, *who.user);
+        observers_.notify(&pbx_group_info::member_added, *who.user);
 }
 
 void pbx_group::leave(uint64_t number) {
     active_.take(number);
     if (const auto left = members_.take(number))
-        observers_.tell(&pbx_group_info::member_removed, *left->user);
+        observers_.notify(&pbx_group_info::member_removed, *left->user);
 }
 
 } // namespace tarv_os

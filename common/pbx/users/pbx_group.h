@@ -53,8 +53,8 @@ private:
     struct member_list {
         bool put(uint64_t number, const member& who); // false: already a member
         std::optional<member> take(uint64_t number);
-        bool has_among_oldest(uint64_t one, uint64_t himself) const { // `himself` doesn't count
-            return one <= last_ || (one == next_ && himself <= last_ && all.contains(himself));
+        bool has_among_oldest(uint64_t one, uint64_t excluded) const {
+            return one <= last_ || (one == next_ && excluded <= last_ && all.contains(excluded));
         }
 
         std::map<uint64_t, member> all;

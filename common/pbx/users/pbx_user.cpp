@@ -11,8 +11,8 @@
 #include "common/pbx/users/user_forks.h"
 #include "common/pbx/users/user_identity.h"
 #include "common/pbx/users/user_im.h"
+#include "common/pbx/users/user_locations.h"
 #include "common/pbx/users/user_object.h"
-#include "common/pbx/users/user_places.h"
 #include "common/pbx/users/user_presence.h"
 #include "common/pbx/users/user_profiles.h"
 #include "common/pbx/users/user_registrations.h"
@@ -30,7 +30,7 @@ struct pbx_user::parts {
     user_calls calls{user};
     user_forks forks{user};
     user_profiles profiles{user};
-    user_places places{user};
+    user_locations locations{user};
     group_peers peers{user};
     user_presence presence{user};
     user_watchers watchers{user};
@@ -86,7 +86,7 @@ std::string pbx_user::mail_text() const {
 
 void pbx_user::update(user_record next) {
     // A number or name that another user had first may be free by now.
-    if (next != record_ || !identity().is_whole())
+    if (next != record_ || !identity().has_all_keys())
         apply(std::move(next), source::directory);
     else
         pbx_.registrations().verify(*this);
@@ -104,7 +104,7 @@ void pbx_user::rewrite(const std::function<void(user_record&)>& change) {
     if (written != latest && !is_reserved())
         pbx_.store().write_applied(latest, written);
     if (in_force != record_)
-        apply(std::move(in_force), source::himself);
+        apply(std::move(in_force), source::user);
 }
 
 void pbx_user::apply(user_record next, source from) {
@@ -123,7 +123,7 @@ void pbx_user::apply(user_record next, source from) {
     if (record_.groups != before.groups || record_.loc != before.loc)
         peers().update_group_peers();
     pbx_.wakeups().update(*this);
-    parts_->places.update();
+    parts_->locations.update();
     if (from == source::directory)
         pbx_.registrations().verify(*this);
 
@@ -134,23 +134,23 @@ void pbx_user::apply(user_record next, source from) {
     but_for_presence.presence = record_.presence;
     const bool configured = but_for_presence != record_;
     if (configured)
-        config_observers_.tell(&pbx_user_config_info::config_changed);
+        config_observers_.notify(&pbx_user_config_info::config_changed);
     if (before != record_)
         peers().tell_changed(configured ? pbx_user_info::change::configuration
                                         : pbx_user_info::change::state);
-    templates().bequeath();
+    templates().publish_template();
 
     if (provisioning_of(*this) != phone_config)
         provision_all();
     if (from == source::directory || record_.devices != before.devices)
         pbx_.registrations().follow_devices(*this);
-    pbx_.users().hand_on(given_up);
+    pbx_.users().reassign_keys(given_up);
 }
 
 void pbx_user::template_changed() {
     templates().inherit();
     watchers().decide_again();
-    config_observers_.tell(&pbx_user_config_info::config_changed);
+    config_observers_.notify(&pbx_user_config_info::config_changed);
     peers().tell_changed(pbx_user_info::change::configuration);
     provision_all();
 }
@@ -165,7 +165,7 @@ void pbx_user::state_changed() {
         return;
     presence().changed();
     peers().tell_changed(pbx_user_info::change::state);
-    completions().look_again();
+    completions().check_availability();
 }
 
 // ---- The end
@@ -190,7 +190,7 @@ user_table::key_list pbx_user::end() {
     object().end();
     pbx_.wakeups().remove(*this);
     peers().end();
-    parts_->places.end();
+    parts_->locations.end();
     forks().update({});
     templates().end();
     *self_ = nullptr;

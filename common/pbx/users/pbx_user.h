@@ -100,7 +100,7 @@ public:
 
 private:
     struct parts;
-    enum class source : bool { directory, himself };
+    enum class source : bool { directory, user };
     void apply(user_record next, source from);
     void provision_all() const;
 

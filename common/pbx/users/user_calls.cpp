@@ -9,7 +9,7 @@ void user_calls::add_leg(pbx_connector_api& leg, const leg_start& start) {
     if (!order_.emplace(&leg, ++last_order_).second)
         return;
     legs_.emplace(last_order_, entry{&leg, start.to_endpoint});
-    observers_.tell([&](pbx_connector_info& info) {
+    observers_.notify([&](pbx_connector_info& info) {
         if (has_leg(leg))
             info.connector_added(leg, start);
     });
@@ -21,7 +21,7 @@ void user_calls::remove_leg(pbx_connector_api& leg) {
     if (!known)
         return;
     legs_.erase(known.mapped());
-    observers_.tell(&pbx_connector_info::connector_deleted, leg);
+    observers_.notify(&pbx_connector_info::connector_deleted, leg);
     user_.peers().tell_leg_deleted(leg);
 }
 
@@ -61,11 +61,11 @@ void user_calls::add_connector_info(pbx_connector_info& info) {
 }
 
 void user_calls::transfer_added(pbx_connector_api& leg) {
-    transfer_observers_.tell(&pbx_transfering_info::transfer_added, leg);
+    transfer_observers_.notify(&pbx_transfering_info::transfer_added, leg);
 }
 
 void user_calls::transfer_removed(pbx_connector_api& leg) {
-    transfer_observers_.tell(&pbx_transfering_info::transfer_removed, leg);
+    transfer_observers_.notify(&pbx_transfering_info::transfer_removed, leg);
 }
 
 } // namespace tarv_os

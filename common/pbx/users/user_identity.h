@@ -27,8 +27,8 @@ public:
     pbx_location& location() const { return *location_; }
     pbx_location& node() const { return *node_; }
 
-    const std::string& fault() const { return fault_; } // first conflict in the record, or empty
-    bool is_whole() const { return refused_.empty(); }  // has all that the record names
+    const std::string& fault() const { return fault_; }    // first conflict in the record, or empty
+    bool has_all_keys() const { return refused_.empty(); } // has all that the record names
 
 private:
     using index = user_table::index;

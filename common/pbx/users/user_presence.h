@@ -33,7 +33,7 @@ public:
     void set_presence(presence_record entry);
 
     void add_watcher(pbx_presence_watcher& watcher) { watchers_.add(watcher); }
-    void changed() const { watchers_.tell(&pbx_presence_watcher::presence_changed, user_); }
+    void changed() const { watchers_.notify(&pbx_presence_watcher::presence_changed, user_); }
 
 private:
     pbx_user& user_;

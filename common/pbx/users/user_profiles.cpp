@@ -152,27 +152,27 @@ void user_profiles::tell_differences(const std::vector<profile_record>& before) 
     const std::vector<profile_record> now = user_.record().profiles; // observers may change it
     for (const profile_record& old : before)
         if (!with_id(now, old.id))
-            observers_.tell(&info::profile_removed, old.id);
+            observers_.notify(&info::profile_removed, old.id);
     for (const profile_record& profile : now) {
         const profile_record* old = with_id(before, profile.id);
         if (!old) {
-            observers_.tell(&info::profile_added, profile.id);
+            observers_.notify(&info::profile_added, profile.id);
             continue;
         }
         if (old->name != profile.name)
-            observers_.tell(&info::profile_changed, profile.id);
+            observers_.notify(&info::profile_changed, profile.id);
         for (const contact_record& contact : old->contacts)
             if (!with_id(profile.contacts, contact.id))
-                observers_.tell(&info::contact_removed, profile.id, contact.id);
+                observers_.notify(&info::contact_removed, profile.id, contact.id);
         for (const contact_record& contact : profile.contacts) {
             const contact_record* was = with_id(old->contacts, contact.id);
             if (!was || *was != contact)
-                observers_.tell(was ? &info::contact_changed : &info::contact_added, profile.id,
-                                contact.id);
+                observers_.notify(was ? &info::contact_changed : &info::contact_added, profile.id,
+                                  contact.id);
         }
     }
     if (are_full(now) != are_full(before))
-        observers_.tell(&info::contacts_full, are_full(now));
+        observers_.notify(&info::contacts_full, are_full(now));
 }
 
 } // namespace tarv_os

@@ -32,18 +32,18 @@ void user_registrations::add_info(pbx_registration_info& info) {
 
 void user_registrations::add(pbx_registration& added) {
     by_reference_.emplace(added.reference(), &added);
-    observers_.tell(&pbx_registration_info::reg_added, added);
+    observers_.notify(&pbx_registration_info::reg_added, added);
     user_.state_changed();
 }
 
 void user_registrations::remove(pbx_registration& removed) {
     by_reference_.erase(removed.reference());
-    observers_.tell(&pbx_registration_info::reg_deleted, removed);
+    observers_.notify(&pbx_registration_info::reg_deleted, removed);
     user_.state_changed();
 }
 
 void user_registrations::changed(pbx_registration& registration) {
-    observers_.tell(&pbx_registration_info::reg_changed, registration);
+    observers_.notify(&pbx_registration_info::reg_changed, registration);
 }
 
 } // namespace tarv_os

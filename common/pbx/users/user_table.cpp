@@ -137,7 +137,7 @@ pbx_user& user_table::add(built_in which) {
 
 void user_table::remove(pbx_user& user) {
     if (!user.ending())
-        hand_on(end(user));
+        reassign_keys(end(user));
 }
 
 void user_table::remove_all() {
@@ -185,7 +185,7 @@ void user_table::stop_waiting(const unique_key& key, const pbx_user& user) {
         waiting_.erase(found);
 }
 
-void user_table::hand_on(const key_list& given_up) {
+void user_table::reassign_keys(const key_list& given_up) {
     for (const unique_key& key : given_up) {
         const auto waiting = waiting_.find(key);
         if (waiting == waiting_.end() ||

@@ -70,7 +70,7 @@ public:
     void await(const unique_key& key, const pbx_user& user);
     void stop_waiting(const unique_key& key, const pbx_user& user);
     bool is_awaited(const unique_key& key) const { return waiting_.contains(key); }
-    void hand_on(const key_list& given_up);
+    void reassign_keys(const key_list& given_up);
 
 private:
     struct without_case {

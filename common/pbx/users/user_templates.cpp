@@ -25,7 +25,7 @@ public:
 
 void pbx_config_template::define(const user_record* record) {
     record_ = record;
-    heirs_.tell([](heir& each) { each.user->template_changed(); });
+    users_.notify([](template_user& each) { each.user->template_changed(); });
 }
 
 template_finder finder_of(const named_table<pbx_config_template>& templates) {
@@ -55,18 +55,18 @@ void user_templates::inherit() {
             for (const std::string& further : named->template_names())
                 names.insert(further);
     }
-    std::list<pbx_config_template::heir> inherited;
+    std::list<pbx_config_template::template_user> inherited;
     for (const std::string& name : names) {
-        pbx_config_template::heir& heir = inherited.emplace_back();
-        heir.user = &user_;
-        heir.of = templates.get(name);
-        heir.of->add(heir);
+        pbx_config_template::template_user& added = inherited.emplace_back();
+        added.user = &user_;
+        added.of = templates.get(name);
+        added.of->add(added);
     }
     inherited_ = std::move(inherited);
     effective_ = effective_settings(user_.record(), finder_of(templates));
 }
 
-void user_templates::bequeath() {
+void user_templates::publish_template() {
     const bool is_template = user_.object().handler() == &config_handler;
     if (own_ && (!is_template || own_->name() != user_.cn()))
         std::exchange(own_, {})->define(nullptr);

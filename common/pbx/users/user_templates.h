@@ -14,7 +14,7 @@ class pbx_user;
 // The template of one name: empty while no object of the type "config" has that cn.
 class pbx_config_template {
 public:
-    struct heir : observer {
+    struct template_user : observer {
         pbx_user* user = nullptr;
         named_ref<pbx_config_template> of;
     };
@@ -24,12 +24,12 @@ public:
     const std::string& name() const { return name_; }
     const user_record* record() const { return record_; }
     void define(const user_record* record); // call it again after each change; updates its users
-    void add(heir& added) { heirs_.add(added); }
+    void add(template_user& added) { users_.add(added); }
 
 private:
     const std::string name_;
     const user_record* record_ = nullptr;
-    observer_list<heir> heirs_;
+    observer_list<template_user> users_;
 };
 
 template_finder finder_of(const named_table<pbx_config_template>& templates);
@@ -42,14 +42,14 @@ public:
     std::vector<const user_record*> records() const; // highest priority first
     std::string inherited_phone_config() const;      // the `phone` elements, lowest priority first
 
-    void inherit();  // from the user's present record and the present templates
-    void bequeath(); // if the user is a template itself, or was one
+    void inherit();          // from the user's present record and the present templates
+    void publish_template(); // if the user is a template itself, or was one
     void end();
 
 private:
     pbx_user& user_;
     user_settings effective_;
-    std::list<pbx_config_template::heir> inherited_; // also templates of templates
+    std::list<pbx_config_template::template_user> inherited_; // also templates of templates
     named_ref<pbx_config_template> own_;
 };
 

@@ -61,7 +61,7 @@ bool user_watchers::may_see_calls(const pbx_user& watcher) const {
 std::vector<watcher_identity> user_watchers::unallowed() const {
     std::vector<watcher_identity> found;
     std::set<std::u16string_view> names;
-    watchers_.tell([&](const pbx_watcher& watcher) {
+    watchers_.notify([&](const pbx_watcher& watcher) {
         const ucs2_text& name = watcher.identity().address.h323;
         if (unallowed_.contains(&watcher) && name && names.insert(name.view()).second)
             found.push_back(watcher.identity());
@@ -84,13 +84,13 @@ void user_watchers::set_allow(const std::string& name, bool group, std::optional
 }
 
 // Adds the watcher to the unallowed ones, or removes it. True if that changes anything.
-bool user_watchers::refile(const pbx_watcher& watcher) {
+bool user_watchers::update_unallowed(const pbx_watcher& watcher) {
     return evaluate(watcher.identity()) ? unallowed_.erase(&watcher)
                                         : unallowed_.insert(&watcher).second;
 }
 
 void user_watchers::tell_unallowed() const {
-    user_.config_observers().tell(&pbx_user_config_info::unallowed_changed);
+    user_.config_observers().notify(&pbx_user_config_info::unallowed_changed);
 }
 
 void user_watchers::add(pbx_watcher& watcher) {
@@ -105,17 +105,17 @@ void user_watchers::remove(pbx_watcher& watcher) {
 }
 
 void user_watchers::watcher_changed(const pbx_watcher& watcher) {
-    if (refile(watcher) || unallowed_.contains(&watcher)) // with a new name
+    if (update_unallowed(watcher) || unallowed_.contains(&watcher)) // with a new name
         tell_unallowed();
 }
 
 void user_watchers::decide_again() {
-    bool refiled = false;
-    watchers_.tell([&](pbx_watcher& watcher) {
-        refiled |= refile(watcher);
+    bool changed = false;
+    watchers_.notify([&](pbx_watcher& watcher) {
+        changed |= update_unallowed(watcher);
         watcher.target_changed();
     });
-    if (refiled)
+    if (changed)
         tell_unallowed();
 }
 
@@ -123,15 +123,15 @@ void user_watchers::update(const user_record& before) {
     const user_record& now = user_.record();
     const bool renamed = now.groups != before.groups || now.h323 != before.h323;
     if (renamed)
-        own_.tell(&pbx_own_monitor::set_names);
+        own_.notify(&pbx_own_monitor::set_names);
     if (renamed || now.allows != before.allows || now.config != before.config ||
         now.e164 != before.e164 || now.loc != before.loc || now.node != before.node)
         decide_again();
 }
 
 void user_watchers::end() {
-    own_.tell(&pbx_own_monitor::owner_ends);
-    watchers_.tell(&pbx_watcher::target_ends);
+    own_.notify(&pbx_own_monitor::owner_ends);
+    watchers_.notify(&pbx_watcher::target_ends);
 }
 
 } // namespace tarv_os

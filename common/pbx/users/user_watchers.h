@@ -61,7 +61,7 @@ public:
 
 private:
     std::optional<uint32_t> allowed(const watcher_identity& watcher) const;
-    bool refile(const pbx_watcher& watcher);
+    bool update_unallowed(const pbx_watcher& watcher);
     void tell_unallowed() const;
 
     pbx_user& user_;

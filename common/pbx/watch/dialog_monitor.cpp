@@ -53,7 +53,7 @@ private:
     struct watched final : pbx_connector_info {
         explicit watched(pbx_dialog_monitor& monitor) : monitor(monitor) {}
         void connector_added(pbx_connector_api& leg, const leg_start& start) override {
-            if (leg.marks().shown)
+            if (leg.marks().is_ordinary)
                 monitor.add(leg, start.to_endpoint);
         }
         void connector_deleted(pbx_connector_api& leg) override { monitor.remove(leg); }
@@ -102,7 +102,7 @@ private:
         return fty_event_dialog_info_subscribe{.off = !info_.wants_calls()};
     }
 
-    void take_news(std::vector<event> facilities) override {
+    void handle_notifications(std::vector<event> facilities) override {
         for (const event& facility : facilities) {
             const auto* on = facility.as<fty_event_cp_group_indication_on>();
             const auto* off = facility.as<fty_event_cp_group_indication_off>();

@@ -59,7 +59,7 @@ private:
     }
     void take(const std::vector<event>& facilities) override {
         note_wish(facilities);
-        wish_changed();
+        members_wanted_changed();
     }
     bool wants_calls() const override { return wants_calls_; }
 

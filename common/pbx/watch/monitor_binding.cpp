@@ -5,8 +5,8 @@
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/registrar/peer_systems.h"
-#include "common/pbx/routing/call_offer.h"
 #include "common/pbx/routing/call_router.h"
+#include "common/pbx/routing/routed_setup.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/user_identity.h"
@@ -14,9 +14,9 @@
 namespace tarv_os {
 
 // Carries a monitor's subscription to another system. SIG_REL is the last event that it reports.
-class forwarding_leg final : public pbx_connector_api {
+class remote_monitor_leg final : public pbx_connector_api {
 public:
-    forwarding_leg(pbx_api& pbx, std::function<void(event&)> tell)
+    remote_monitor_leg(pbx_api& pbx, std::function<void(event&)> tell)
         : pbx_connector_api(pbx), tell_(std::move(tell)) {}
 
     void hang_up() {
@@ -121,14 +121,14 @@ void pbx_monitor::bind_group() {
     address_ = {.h323 = ucs2_text::from_utf8(group->name())};
     rights_ = group_rights_;
     group->add_info(*this);
-    wish_ = wants_members();
+    members_wanted_ = wants_members();
     report_state(true);
     watch_members();
 }
 
 void pbx_monitor::watch_members() {
     const named_ref<pbx_group> group = bound_.group;
-    if (!group || !wish_)
+    if (!group || !members_wanted_)
         return;
     for (const auto& [number, member] : std::map(group->members()))
         if (bound_.group == group)
@@ -138,18 +138,18 @@ void pbx_monitor::watch_members() {
 // ---- At another system
 
 bool pbx_monitor::forward() {
-    forwarding_leg& leg =
-        pbx_.legs().make<forwarding_leg>(pbx_, [this](event& e) { on_forwarded(e); });
+    remote_monitor_leg& leg =
+        pbx_.legs().make<remote_monitor_leg>(pbx_, [this](event& e) { on_forwarded(e); });
     leg_ = &leg;
     leg.owner().set(*owner_);
     leg.parties().own = identity_.address;
-    call_offer offer{.facilities = group_facilities()};
-    offer.facilities.insert(offer.facilities.begin(), subscribe_facility());
-    offer.set_calling(leg);
-    offer.set_called(request_.target);
+    routed_setup routed{.facilities = group_facilities()};
+    routed.facilities.insert(routed.facilities.begin(), subscribe_facility());
+    routed.set_calling(leg);
+    routed.set_called(request_.target);
     leg.state().set_call_state(call_message::x_setup);
-    wish_ = wants_members();
-    if (pbx_.router().route(*owner_, leg, std::move(offer.setup), std::move(offer.facilities)))
+    members_wanted_ = wants_members();
+    if (pbx_.router().route(*owner_, leg, std::move(routed.setup), std::move(routed.facilities)))
         return true;
     unbind();
     return false;
@@ -165,7 +165,7 @@ std::vector<event> pbx_monitor::group_facilities() const {
 void pbx_monitor::on_forwarded(event& e) {
     if (e.is<sig_event_rel>()) {
         leg_ = nullptr;
-        return lose();
+        return target_lost();
     }
     if (const auto* conn = e.as<sig_event_conn>())
         return on_connected(*conn);
@@ -176,7 +176,7 @@ void pbx_monitor::on_forwarded(event& e) {
     if (const auto* allow = find_facility<fty_event_monitor_allow>(facilities))
         set_rights(allow->flags);
     if (leg_)
-        take_news(std::move(facilities));
+        handle_notifications(std::move(facilities));
 }
 
 // A system that reports no rights has granted all.
@@ -192,18 +192,18 @@ void pbx_monitor::on_connected(const sig_event_conn& conn) {
                                            : name->name,
                 .extra = conn.url};
     report_state(true);
-    wish_changed();
+    members_wanted_changed();
     if (leg_)
-        take_news(std::move(facilities));
+        handle_notifications(std::move(facilities));
 }
 
 // ---- Changes
 
 void pbx_monitor::target_changed() {
     // Users who watch themselves by name still do so under a new name.
-    const bool himself = bound_.user && bound_.user == owner_ && !request_.target.number &&
-                         !pbx_.peers().resolve_object(*owner_);
-    if (!himself && look_up() != bound_) { // the name has a new owner, or is elsewhere
+    const bool watches_owner = bound_.user && bound_.user == owner_ && !request_.target.number &&
+                               !pbx_.peers().resolve_object(*owner_);
+    if (!watches_owner && look_up() != bound_) { // the name has a new owner, or is elsewhere
         unbind();
         report_state(false);
         if (request_.retry == monitor_retry::yes)
@@ -238,13 +238,14 @@ void pbx_monitor::identity_changed() {
         target_changed();
 }
 
-void pbx_monitor::wish_changed() {
-    const bool wish = wants_members();
-    if ((leg_ && !leg_->state().was_connected()) || std::exchange(wish_, wish) == wish)
+void pbx_monitor::members_wanted_changed() {
+    const bool wanted = wants_members();
+    if ((leg_ && !leg_->state().was_connected()) ||
+        std::exchange(members_wanted_, wanted) == wanted)
         return;
     if (leg_)
         leg_->recv(sig_event_facility{.facilities = {{event_to_packet(subscribe_facility())}}});
-    else if (wish)
+    else if (wanted)
         watch_members();
     else if (bound_.group)
         unwatch_all();
@@ -267,7 +268,7 @@ void pbx_monitor::unbind() {
     unwatch_all();
 }
 
-void pbx_monitor::lose() {
+void pbx_monitor::target_lost() {
     unbind();
     report_state(false);
     try_later();

@@ -10,7 +10,7 @@
 
 namespace tarv_os {
 
-class forwarding_leg;
+class remote_monitor_leg;
 struct sig_event_conn;
 
 struct monitor_request {
@@ -28,7 +28,7 @@ public:
     void connect();
     void end();
     void set_groups(std::vector<std::string> groups); // of the user on whose behalf it watches
-    void wish_changed();                              // its observer's wants_calls()
+    void members_wanted_changed();                    // its observer's wants_calls()
 
     pbx_user* target_user() const { return bound_.user; } // null for a group, or one elsewhere
 
@@ -48,7 +48,7 @@ protected:
     virtual void unwatch_all() {}                       // also calls reported by another system
     virtual bool wants_members() const { return true; } // of a group
     virtual event subscribe_facility() const { return {}; }
-    virtual void take_news(std::vector<event> /*facilities*/) {} // from the other system
+    virtual void handle_notifications(std::vector<event> /*facilities*/) {} // from the other system
 
 private:
     struct target {
@@ -60,11 +60,11 @@ private:
 
     const watcher_identity& identity() const override { return identity_; }
     void target_changed() override;
-    void target_ends() override { lose(); }
+    void target_ends() override { target_lost(); }
     void set_names() override;
     void owner_ends() override;
     void member_added(pbx_user& member) override {
-        if (wish_)
+        if (members_wanted_)
             watch(member);
     }
     void member_removed(pbx_user& member) override { unwatch(member); }
@@ -81,7 +81,7 @@ private:
     void identity_changed();
     void set_rights(uint32_t rights);
     void unbind();
-    void lose();
+    void target_lost();
     void try_later();
 
     pbx_api& pbx_;
@@ -90,10 +90,10 @@ private:
     const uint32_t group_rights_;
     watcher_identity identity_;
     target bound_;
-    forwarding_leg* leg_ = nullptr;
+    remote_monitor_leg* leg_ = nullptr;
     endpoint_addr address_;
     uint32_t rights_ = 0;
-    bool wish_ = true; // the last one sent to the group or the other system
+    bool members_wanted_ = true; // the last one sent to the group or the other system
     pbx_timer retry_timer_;
 };
 

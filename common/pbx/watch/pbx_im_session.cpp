@@ -5,9 +5,9 @@
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/peer_systems.h"
-#include "common/pbx/routing/call_offer.h"
 #include "common/pbx/routing/call_router.h"
 #include "common/pbx/routing/joining.h"
+#include "common/pbx/routing/routed_setup.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_im.h"
@@ -25,7 +25,7 @@ void pbx_im_session::add_ep(pbx_im_session_ep& ep) {
 void pbx_im_session::accept(pbx_im_session_ep& ep) {
     if (!endpoints_.holds(&ep) || !state().to_endpoint() || state().was_connected())
         return;
-    endpoints_.tell([&](pbx_im_session_ep& other) {
+    endpoints_.notify([&](pbx_im_session_ep& other) {
         if (&other != &ep)
             remove_ep(other);
     });
@@ -54,7 +54,7 @@ void pbx_im_session::leave(pbx_im_session_ep& ep, const cause_ie& cause) {
 }
 
 void pbx_im_session::tell_state(im_state state) {
-    endpoints_.tell(&pbx_im_session_ep::im_state_changed, *this, state);
+    endpoints_.notify(&pbx_im_session_ep::im_state_changed, *this, state);
 }
 
 void pbx_im_session::send(event e) {
@@ -69,13 +69,13 @@ void pbx_im_session::send(event e) {
     else if (const auto* carrier = e.as<sig_event_facility>())
         for (const event& facility : fty_packets_to_events(carrier->facilities))
             if (const auto* message = facility.as<fty_event_im_message>())
-                endpoints_.tell(&pbx_im_session_ep::im_recv, *message);
+                endpoints_.notify(&pbx_im_session_ep::im_recv, *message);
 }
 
 void pbx_im_session::on_end() {
-    endpoints_.tell([&](pbx_im_session_ep& ep) { remove_ep(ep); });
+    endpoints_.notify([&](pbx_im_session_ep& ep) { remove_ep(ep); });
     if (offered_to_)
-        offered_to_->im().observers().tell(&pbx_im_session_info::im_session_deleted, *this);
+        offered_to_->im().observers().notify(&pbx_im_session_info::im_session_deleted, *this);
     watch("_pbx_im_session");
 }
 
@@ -84,9 +84,9 @@ void pbx_im_session::offer(pbx_user& user, pbx_connector_api& caller) {
     offered_to_ = user.ref();
     parties().own = user.address();
     parties().remote = address_seen_by(caller, &user);
-    links().serve(&caller);
+    links().set_calling_leg(&caller);
     state().set_call_state(call_message::r_setup);
-    user.im().observers().tell([&](pbx_im_session_info& info) {
+    user.im().observers().notify([&](pbx_im_session_info& info) {
         if (!ended() && !state().was_connected())
             info.im_session_added(*this);
     });
@@ -120,11 +120,11 @@ pbx_im_session* im_call(pbx_user& user, pbx_im_session_ep& ep, const sig_party& 
     session.state().set_call_state(call_message::x_setup);
     session.add_ep(ep);
 
-    call_offer offer{.facilities = facility_list(fty_event_im_setup{})};
-    offer.set_calling(session);
-    offer.set_called(target);
+    routed_setup routed{.facilities = facility_list(fty_event_im_setup{})};
+    routed.set_calling(session);
+    routed.set_called(target);
     if (!offer_im_session(session) &&
-        !pbx.router().route(user, session, std::move(offer.setup), std::move(offer.facilities)))
+        !pbx.router().route(user, session, std::move(routed.setup), std::move(routed.facilities)))
         session.leave(ep);
     return session.ended() ? nullptr : &session;
 }

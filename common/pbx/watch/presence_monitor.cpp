@@ -62,7 +62,7 @@ private:
 
     event subscribe_facility() const override { return fty_event_presence_subscribe{}; }
 
-    void take_news(std::vector<event> facilities) override {
+    void handle_notifications(std::vector<event> facilities) override {
         presence_entries entries;
         for (event& facility : facilities)
             if (auto* entry = facility.as<fty_event_presence_notify>())

@@ -16,7 +16,7 @@ protected:
     void tell_rights(uint32_t rights);
     void leg_ended(pbx_connector_api&) override { monitor_.reset(); }
     virtual void take(const std::vector<event>& /*facilities*/) {} // from later messages
-    void wish_changed() { monitor_->wish_changed(); }
+    void members_wanted_changed() { monitor_->members_wanted_changed(); }
 
 private:
     bool intercept_recv(event& e) override;

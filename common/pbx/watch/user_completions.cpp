@@ -4,8 +4,8 @@
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_timer.h"
-#include "common/pbx/routing/call_offer.h"
 #include "common/pbx/routing/pbx_mobility_api.h"
+#include "common/pbx/routing/routed_setup.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_forks.h"
@@ -43,7 +43,7 @@ public:
           expiry_(target.pbx(), [this] { target_.completions().remove(*this); }) {}
 
     void accept(pbx_connector_api& caller) {
-        speak_on(caller);
+        use_call(caller);
         caller.xmit(sig_event_conn{.facilities = event_to_packet(facility_list(
                                        fty_event_cc_request_result{.no_reply = no_reply_}))});
     }
@@ -63,7 +63,7 @@ public:
         }
     }
 
-    void look_again() {
+    void check_availability() {
         if (ended_)
             return;
         awaits_activity_ &= !target_.calls().busy() && !any_mobile(answer::possible);
@@ -87,7 +87,7 @@ public:
             step_ = step::suspended;
         } else {
             step_ = step::watches;
-            look_again();
+            check_availability();
         }
         return true;
     }
@@ -108,7 +108,7 @@ private:
     struct phone_call final : pbx_intercept {
         explicit phone_call(pbx_cc_monitor& monitor) : monitor(monitor) {}
         bool intercept_recv(event& e) override {
-            monitor.hear(e);
+            monitor.handle_phone_event(e);
             return !e.is<sig_event_facility>();
         }
         void leg_ended(pbx_connector_api&) override { monitor.lose_call(); }
@@ -119,7 +119,7 @@ private:
     using answer = pbx_cc_request::answer;
     enum class step : uint8_t { watches, told, suspended }; // suspended: until the phone resumes
 
-    void cc_changed() override { look_again(); }
+    void cc_changed() override { check_availability(); }
 
     bool any_mobile(answer answered) const {
         return std::ranges::any_of(
@@ -140,7 +140,7 @@ private:
 
     // ---- The phone that made the request
 
-    void speak_on(pbx_connector_api& leg) {
+    void use_call(pbx_connector_api& leg) {
         phone_call& made = leg.intercepts().make<phone_call>(*this);
         call_ = made.leg() ? &made : nullptr;
     }
@@ -157,10 +157,10 @@ private:
                                                      .dest_email = party_.name},
                                                     facility_list(news_))
                   : nullptr;
-        leg ? speak_on(*leg) : target_.completions().remove(*this);
+        leg ? use_call(*leg) : target_.completions().remove(*this);
     }
 
-    void hear(event& e) {
+    void handle_phone_event(event& e) {
         if (const packet_list* carried = sig_facilities_of(e))
             for (const event& facility : fty_packets_to_events(*carried))
                 take(facility);
@@ -216,35 +216,35 @@ void user_completions::remove(pbx_cc_monitor& ended) {
     retire(std::move(owned));
 }
 
-void user_completions::look_again() {
+void user_completions::check_availability() {
     for (const auto& monitor : monitors_)
-        monitor->look_again();
+        monitor->check_availability();
 }
 
 std::optional<route_result> user_completions::take(pbx_connector_api& caller,
-                                                   const call_offer& offer) {
-    if (offer.setup.media.channel || user_.ending())
+                                                   const routed_setup& routed) {
+    if (routed.setup.media.channel || user_.ending())
         return std::nullopt;
     std::vector<pbx_cc_monitor*> of_caller;
     for (const auto& monitor : monitors_)
         if (monitor->is_of(caller))
             of_caller.push_back(monitor.get());
 
-    if (const auto* request = find_facility<fty_event_cc_request>(offer.facilities)) {
+    if (const auto* request = find_facility<fty_event_cc_request>(routed.facilities)) {
         for (pbx_cc_monitor* former : of_caller)
             if (!former->has_call())
                 remove(*former);
         pbx_cc_monitor& made =
             *monitors_.emplace_back(std::make_unique<pbx_cc_monitor>(user_, caller, *request));
         made.accept(caller);
-        if (!find_facility<fty_event_forked>(offer.facilities)) // else it is another user's mobile
+        if (!find_facility<fty_event_forked>(routed.facilities)) // else it is another user's mobile
             made.ask_mobiles();
-        made.look_again();
+        made.check_availability();
         return route_result::placed();
     }
 
-    const auto change = std::ranges::find_if(offer.facilities, request_id_in);
-    if (change == offer.facilities.end())
+    const auto change = std::ranges::find_if(routed.facilities, request_id_in);
+    if (change == routed.facilities.end())
         return std::nullopt;
     bool known = false;
     for (pbx_cc_monitor* monitor : of_caller)

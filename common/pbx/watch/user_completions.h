@@ -9,7 +9,7 @@
 namespace tarv_os {
 
 class pbx_cc_monitor;
-struct call_offer;
+struct routed_setup;
 
 // The phone of a caller who found this user busy or absent asks to be notified when the user is
 // free. The PBX answers for the user's phones. After the notification, the caller's phone rings its
@@ -20,8 +20,8 @@ public:
     ~user_completions();
 
     // Handles a call that makes or changes such a request. None: the call is for the user's phones.
-    std::optional<route_result> take(pbx_connector_api& caller, const call_offer& offer);
-    void look_again(); // the user's calls have changed
+    std::optional<route_result> take(pbx_connector_api& caller, const routed_setup& routed);
+    void check_availability(); // the user's calls have changed
     void end();
 
     void remove(pbx_cc_monitor& ended); // called by the monitors

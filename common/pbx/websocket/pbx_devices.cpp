@@ -34,8 +34,8 @@ modular_session* pbx_devices::login(modular_login& login) {
     pbx_user* user = pbx_.users().find_user_by_h323(str::view(login.user));
     if (!user)
         return nullptr;
-    const login_place place(*user);
-    if (const pbx_address* elsewhere = place.elsewhere()) {
+    const login_server server(*user);
+    if (const pbx_address* elsewhere = server.elsewhere()) {
         login.redirect = websocket_uri(*elsewhere, modular_entity::name(), login.secure_channel);
         return nullptr;
     }

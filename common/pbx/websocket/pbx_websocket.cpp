@@ -21,11 +21,11 @@ modular_account pbx_websocket::lookup(const char*, bool, uint8_t) {
 
 // Limits sessions without a login: they would never end, and use up the web server's connections.
 modular_session* pbx_websocket::login(modular_login& login) {
-    constexpr size_t most_strangers = 1000;
+    constexpr size_t most_unauthenticated = 1000;
     auto made = std::make_unique<pbx_websocket_session>(*this, login);
-    strangers_.put_tail(*made);
-    if (strangers_.count() > most_strangers)
-        strangers_.first()->close();
+    unauthenticated_.put_tail(*made);
+    if (unauthenticated_.count() > most_unauthenticated)
+        unauthenticated_.first()->close();
     return &owner().add_session(std::move(made));
 }
 

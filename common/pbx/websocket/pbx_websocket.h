@@ -29,7 +29,7 @@ private:
     modular_account lookup(const char*, bool, uint8_t) override;
     modular_session* login(modular_login& login) override;
 
-    list<pbx_websocket_session> strangers_; // not logged in yet, oldest first
+    list<pbx_websocket_session> unauthenticated_; // oldest first
 };
 
 // The URI of the sub-object of that name at another PBX.

@@ -98,20 +98,20 @@ bool pbx_websocket_session::log_in(request asked) {
 
     const std::string own_proof = digest("ServerAuth", name, password, client_nonce);
     nonce_ = 0;
-    const login_place place(*user);
-    if (const pbx_address* elsewhere = place.elsewhere()) {
+    const login_server server(*user);
+    if (const pbx_address* elsewhere = server.elsewhere()) {
         websocket_message redirect("Redirect");
         redirect.document.add_string(redirect.top, "uri",
                                      websocket_uri(*elsewhere, module_.name(), secure_));
         redirect.document.add_string(redirect.top, "digest", own_proof);
         send_message(redirect.document.encode(), true);
     } else {
-        welcome(*user, own_proof);
+        complete_login(*user, own_proof);
     }
     return true;
 }
 
-void pbx_websocket_session::welcome(pbx_user& user, std::string_view proof) {
+void pbx_websocket_session::complete_login(pbx_user& user, std::string_view proof) {
     user_ = &user;
     user.add_holder(*this);
     list_element::remove();

@@ -23,7 +23,7 @@ struct websocket_message {
 
 // Has no user until a login proves the password. Closes when the user is deleted.
 class pbx_websocket_session final : public ws_connection,
-                                    public list_element, // in pbx_websocket::strangers_
+                                    public list_element, // in pbx_websocket::unauthenticated_
                                     private pbx_user_holder {
 public:
     MEM_CLASS(pbx_websocket_session, "pbx_websocket_session")
@@ -47,7 +47,7 @@ private:
 
     void on_login(request asked);
     bool log_in(request asked);
-    void welcome(pbx_user& user, std::string_view proof);
+    void complete_login(pbx_user& user, std::string_view proof);
     void challenge();
     std::string digest(const char* whose, std::string_view user_name, std::string_view password,
                        uint32_t client_nonce) const;

@@ -105,7 +105,7 @@ packet dummysig::xml_cmd(serial&, arguments, const char*, const ip_addr&) {
 
 std::unique_ptr<soap_handle_session> dummysig::create_session(soap_message&) {
     auto made = std::make_unique<dummysig_session>(*this);
-    dect.welcome(*made);
+    dect.send_handsets(*made);
     return made;
 }
 

@@ -112,7 +112,7 @@ void dummysig_call::answer_with_fax(const sig_event_setup& setup) {
     }
     if (!setup.user_user.empty())
         user_->control_channel(setup.user_user);
-    obey(setup.facilities);
+    handle_remote_control(setup.facilities);
 }
 
 void dummysig_call::answer_by_clients(const sig_event_setup& setup) {
@@ -142,7 +142,7 @@ void dummysig_call::on_info(sig_event_info& e) {
 }
 
 // A remote-control facility from the fax sender connects the call.
-void dummysig_call::obey(const packet_list& facilities) {
+void dummysig_call::handle_remote_control(const packet_list& facilities) {
     for (const event& facility : fty_packets_to_events(facilities)) {
         const auto* command = facility.as<fty_event_tarvelonics_remote_control>();
         if (!command || command->control != remote_control::connect)
@@ -193,7 +193,7 @@ void dummysig_call::on_conn_ack(sig_event_conn_ack&) {
 void dummysig_call::on_facility(sig_event_facility& e) {
     report({.type = "r-facility", .facilities = e.facilities});
     if (endpoint_.kind() == dummysig_kind::webfax)
-        obey(e.facilities);
+        handle_remote_control(e.facilities);
 }
 
 void dummysig_call::on_user_info(sig_event_user_info& e) {
@@ -301,11 +301,11 @@ void dummysig_call::refused_by(dummysig_call_user& listener, const cause_ie& cau
     waiting_.clear();
     sig_event_rel rel{.cause = cause};
     on_rel(rel);
-    unfollowed();
+    end_if_unfollowed();
 }
 
 // Without a client, nothing is left that could answer or clear the call.
-void dummysig_call::unfollowed() {
+void dummysig_call::end_if_unfollowed() {
     if (!followers.empty())
         return;
     if (!user_ && !is_offered())

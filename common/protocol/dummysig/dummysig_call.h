@@ -56,7 +56,7 @@ private:
 
     void send_control(serial& channel, const octets& data);
     void refuse_offers();
-    void too_late();
+    void refuse_late_accept();
     void send_release();
 
     std::deque<dummysig_call*> offers_; // not answered yet; null for a call that was withdrawn
@@ -92,7 +92,7 @@ public:
     bool is_offered() const { return !listeners_.empty(); }
 
     std::vector<dummysig_soap_call*> followers; // SOAP clients notified of its events
-    void unfollowed();                          // one of the followers has left
+    void end_if_unfollowed();                   // call when a follower has left
 
     dummysig_call_user* user() const { return user_; }
 
@@ -118,7 +118,7 @@ private:
     void answer_with_fax(const sig_event_setup& setup);
     void answer_with_media(const sig_event_setup& setup);
     void answer_by_clients(const sig_event_setup& setup);
-    void obey(const packet_list& facilities);
+    void handle_remote_control(const packet_list& facilities);
     void unpause_done(const packet& channels);
     void clear();
     void end(uint8_t cause);

@@ -162,7 +162,7 @@ void dummysig_call_user::on_accept(sig_event_accept& e) {
     else if (offered)
         offered->refused_by(*this, e.cause);
     else if (taker)
-        taker->too_late();
+        taker->refuse_late_accept();
 }
 
 void dummysig_call_user::take(std::unique_ptr<dummysig_call> taken) {
@@ -171,7 +171,7 @@ void dummysig_call_user::take(std::unique_ptr<dummysig_call> taken) {
     call_->taken_by(*this);
 }
 
-void dummysig_call_user::too_late() {
+void dummysig_call_user::refuse_late_accept() {
     if (channel())
         send(*channel(), channel_event_disconnect{});
     if (!std::exchange(released_, true))

@@ -45,7 +45,7 @@ void dummysig_dect::tell(const packet& item) const {
         static_cast<dummysig_session&>(session).put(dummysig_session::dect_item, item);
 }
 
-void dummysig_dect::welcome(dummysig_session& session) const {
+void dummysig_dect::send_handsets(dummysig_session& session) const {
     for (const auto& [reference, handset] : handsets_)
         session.put(dummysig_session::dect_item, item_of(*handset, "dect-add"));
 }

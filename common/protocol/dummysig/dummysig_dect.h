@@ -31,9 +31,9 @@ class dummysig_dect {
 public:
     explicit dummysig_dect(dummysig& module) : module_(module) {}
 
-    void handle(event& e);                         // from the call layer
-    void handle(soap_request& request);            // DectSend
-    void welcome(dummysig_session& session) const; // sends it all handsets
+    void handle(event& e);                               // from the call layer
+    void handle(soap_request& request);                  // DectSend
+    void send_handsets(dummysig_session& session) const; // all of them
 
     dummysig_endpoint* find(context_t reference) const;
     dummysig_endpoint* find(std::string_view ipei) const { return by_ipei_.find(ipei); }

@@ -124,7 +124,7 @@ void dummysig_session::remove(dummysig_soap_call& call) {
     dummysig_call* followed = call.call;
     calls_.remove(call);
     if (followed)
-        followed->unfollowed();
+        followed->end_if_unfollowed();
 }
 
 void dummysig_session::offer(dummysig_call& call, const sig_event_setup& setup) {

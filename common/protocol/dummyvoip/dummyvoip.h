@@ -39,9 +39,9 @@ public:
     // Media descriptions and commands from either side.
     void media_from_user(channels_command command, packet channels);
     void media_from_line(channels_command command, packet channels);
-    void ask(channels_command command, packet channels); // for a proposal, or to select from one
-    void select(packet channels);                        // selects from the line's proposal
-    bool asked() const { return asked_; }
+    void request_media(channels_command command, packet channels); // a proposal or a selection
+    void select(packet channels); // selects from the line's proposal
+    bool media_requested() const { return media_requested_; }
     bool selected() const { return state_ == state::selected; }
 
     packet line_channels; // the line's proposal, or the description to send to the line
@@ -56,7 +56,7 @@ private:
     dummyvoip_call_state& call_;
     const uint16_t number_;
     state state_ = state::idle;
-    bool asked_ = false;
+    bool media_requested_ = false;
     bool ringing_ = false;
     bool tone_ = false;
 };
@@ -154,7 +154,7 @@ private:
     event held_;                // SIG_SETUP or SIG_CONN, waits for the line's media
     call_identifier call_id_{}; // of an offered call
     call_identifier conf_id_{};
-    std::optional<cause_ie> ended_; // set if it ended before it was accepted
+    std::optional<cause_ie> end_cause_; // set if it ended before it was accepted
 
     // A transferred call ends as soon as its replacement makes progress.
     dummyvoip_call_state* transferred_ = nullptr;

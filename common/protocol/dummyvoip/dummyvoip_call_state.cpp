@@ -38,7 +38,7 @@ void dummyvoip_call_state::enter(state next) {
 void dummyvoip_call_state::release(const cause_ie& cause) {
     if (user_)
         return user_->release(cause);
-    ended_ = cause;
+    end_cause_ = cause;
     line_.withdraw(*this);
 }
 
@@ -137,7 +137,7 @@ void dummyvoip_call_state::answer() {
         media_from_user(unanswered_);
         media->alert_off();
         held_ = sig_event_conn{.media = {.channel = -1}};
-        if (line_answer_.command != channels_command::none || !media->asked())
+        if (line_answer_.command != channels_command::none || !media->media_requested())
             send_held(std::exchange(line_answer_, {}));
         enter(state::connected);
     }
@@ -184,7 +184,7 @@ void dummyvoip_call_state::call_from_line(dummyvoip_call_state& transferred,
     transferred_ = &transferred;
 
     media = std::make_unique<dummyvoip_media_channel>(line_, *this);
-    media->ask(channels_command::request, {});
+    media->request_media(channels_command::request, {});
     call& listener = *line_.listener();
     listener.call_id = call_id_ = kernel::create_guid();
     listener.conf_id = conf_id_ = kernel::create_guid();
@@ -204,8 +204,8 @@ void dummyvoip_call_state::taken_by(dummyvoip_call_user& user) {
     user.call_id = call_id_;
     user.conf_id = conf_id_;
     user.send_bound(sig_event_accept_complete{});
-    if (ended_)
-        release(*ended_);
+    if (end_cause_)
+        release(*end_cause_);
 }
 
 void dummyvoip_call_state::end_transfer() {

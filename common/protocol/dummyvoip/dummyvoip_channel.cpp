@@ -51,7 +51,7 @@ static bool choose_coder(channels& line, const channels& other) {
         const uint8_t type = channel_coder_to_media_coder(entry.coder);
         return type != media_type::none && type != media_type::unknown &&
                std::ranges::any_of(other.coders, [&](const coder_entry& theirs) {
-                   return coder_compatible(entry.coder, theirs.coder, choice::exclusive);
+                   return coder_compatible(entry.coder, theirs.coder, coder_match::exclusive);
                });
     });
     if (chosen == line.coders.end())
@@ -87,7 +87,7 @@ void dummyvoip_channel::initialized(const media_transport& own) {
         start_media(line, user.key, false);
     } else {
         call->line_channels = here.encode();
-        call->ask(channels_command::proposal, call->line_channels);
+        call->request_media(channels_command::proposal, call->line_channels);
     }
 }
 
@@ -168,7 +168,7 @@ void dummyvoip_channel::restart_media() {
     relay_ = type == channels_type::relay;
     mode_ = relay_ || type == channels_type::local ? mode::local : mode::remote;
     if (mode_ == mode::remote)
-        return call->ask(channels_command::request, {});
+        return call->request_media(channels_command::request, {});
     if (!relay_) {
         channels own = channels::decode(call->line_channels);
         media_local_config(own, own.key.tag, own.key.suite);

@@ -9,7 +9,7 @@ dummyvoip_media_channel::dummyvoip_media_channel(dummyvoip_signaling& line,
 
 dummyvoip_media_channel::~dummyvoip_media_channel() {
     watch("_dummyvoip_media_channel");
-    if (asked_)
+    if (media_requested_)
         send(channels_command::none, {});
     tone_off();
     line_.remove_channel(number_);
@@ -50,8 +50,8 @@ void dummyvoip_media_channel::send(channels_command command, packet channels) {
         .media = {.channels = std::move(channels), .command = command, .channel = number()}});
 }
 
-void dummyvoip_media_channel::ask(channels_command command, packet channels) {
-    asked_ = true;
+void dummyvoip_media_channel::request_media(channels_command command, packet channels) {
+    media_requested_ = true;
     state_ = command == channels_command::request ? state::requested : state::proposed;
     send(command, std::move(channels));
 }
@@ -69,7 +69,7 @@ void dummyvoip_media_channel::media_from_user(channels_command command, packet c
         user_channels = channels;
     if (command == channels_command::request ||
         (command == channels_command::proposal && channels)) {
-        ask(command, std::move(channels));
+        request_media(command, std::move(channels));
     } else if (command == channels_command::select && channels) {
         select(std::move(channels));
     } else if (command == channels_command::none &&

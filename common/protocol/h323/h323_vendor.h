@@ -19,7 +19,7 @@ inline constexpr h221_identity own_h221_identity{254, 0, 0x270f};
 // Older firmware sends the code with its octets swapped.
 inline constexpr h221_identity older_h221_identity{254, 0, 0x0f27};
 
-constexpr bool is_own_make(const h221_identity& maker) {
+constexpr bool is_same_vendor(const h221_identity& maker) {
     return maker == own_h221_identity || maker == older_h221_identity;
 }
 

@@ -8,7 +8,7 @@ namespace tarv_os {
 struct byte_range {
     uint32_t first = 0;
     uint32_t last = UINT32_MAX; // UINT32_MAX if the header omits it
-    bool is_end = false;        // `last` counts bytes from the end of the file
+    bool is_suffix = false;     // `last` counts bytes from the end of the file
 
     static std::optional<byte_range> read(std::string_view header) {
         header = str::after_prefix(header, "bytes=").value_or(header);
@@ -23,9 +23,9 @@ struct byte_range {
 
     // The part of the range that a file of `size` bytes contains; empty if none.
     std::optional<byte_range> within(uint32_t size) const {
-        if (first >= size || last < first || (is_end && !last))
+        if (first >= size || last < first || (is_suffix && !last))
             return {};
-        if (is_end)
+        if (is_suffix)
             return byte_range{size - std::min(last, size), size - 1};
         return byte_range{first, std::min(last, size - 1)};
     }

@@ -20,13 +20,13 @@ bool command_text::is_reserved(std::string_view name) {
     return str::equal_nocase(plain, "userid") || str::equal_nocase(plain, "userlevel");
 }
 
-bool command_text::names_module(const servlet_context& request) {
+bool command_text::selects_module(const servlet_context& request) {
     return request.access_flags & (httpfile_flag::no_domain | httpfile_flag::is_public);
 }
 
 command_text command_text::of_file(const servlet_context& request) {
     command_text command;
-    if (names_module(request))
+    if (selects_module(request))
         command.add("mod cmd ").add_word(request.head.domain).add(" ");
     const char* chosen = request.get_query("cmd");
     if (chosen && request.access_flags & httpfile_flag::cmd_from_query &&

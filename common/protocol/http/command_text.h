@@ -13,7 +13,7 @@ public:
     // The requested file's own command, with the query as options. It is addressed to the module
     // that the path's directory names.
     static command_text of_file(const servlet_context& request);
-    static bool names_module(const servlet_context& request); // else the login selects the module
+    static bool selects_module(const servlet_context& request); // else the login selects the module
 
     static std::string word(std::string_view from_client);
     static bool is_reserved(std::string_view name);

@@ -39,8 +39,9 @@ http::http(arguments args)
       port_(this, "port", listeners_[0].provider ? listeners_[0].provider->http_port() : 80),
       https_port_(this, "https-port",
                   listeners_[0].provider ? listeners_[0].provider->https_port() : 443),
-      webdav_(webdav_share::of_device()),
-      strangers_([this](stranger& one) { drop(connected_, static_cast<http_request&>(one)); }) {
+      webdav_(webdav_share::of_device()), unauthenticated_([this](unauthenticated_peer& one) {
+          drop(connected_, static_cast<http_request&>(one));
+      }) {
     debug::printf("%s: max. %u sessions", instance_name(), http_session_limit);
     if (!httpfile::dropped().empty())
         debug::printf("%s: DROPPED FILE \"%s\"", instance_name(), httpfile::dropped());
@@ -51,7 +52,7 @@ http::http(arguments args)
     settings_.realm =
         lib_string("%.22s-%s", kernel::get_product_short(), kernel::get_serial_short())
             .substr(0, 31);
-    draw_random();
+    renew_nonces();
     settings_.home = home_argument_;
     if (listeners_[0].provider)
         tftp_ = std::make_unique<tftp>(*this, *listeners_[0].provider);
@@ -70,7 +71,7 @@ http::~http() {
             send(each.provider.get(), serial_event_close{each.socket});
 }
 
-void http::draw_random() {
+void http::renew_nonces() {
     for (uint32_t& number : settings_.random)
         number = kernel::get_random();
     proofs_.clear(); // they belong to the old nonces
@@ -78,7 +79,7 @@ void http::draw_random() {
 }
 
 void http::serial_timeout(context_t) {
-    draw_random();
+    renew_nonces();
 }
 
 void http::serial_event(serial* sender, event& e) {
@@ -195,7 +196,7 @@ bool http::admits(const ip_addr& peer) {
     const bool passes = filter_.admits(peer);
     settings_.http_trace("%s %a", passes ? "match" : "MISmatch", peer);
     if (!passes || connected_.count() + pending_.count() < http_session_limit ||
-        strangers_.end_oldest())
+        unauthenticated_.end_oldest())
         return passes;
     debug::printf("http: session limit (%u) exceeded", http_session_limit);
     return false;
@@ -230,7 +231,7 @@ bool http::connected(http_request& request) {
     if (!accepted)
         return false;
     connected_.put_tail(std::move(accepted));
-    strangers_.add(request);
+    unauthenticated_.add(request);
     settings_.http_trace("http: session connected (%u connected, %u pending)", connected_.count(),
                          pending_.count());
     return true;

@@ -33,8 +33,8 @@ public:
 
     // Used by its connections.
     const http_settings& settings() const { return settings_; }
-    proof_memory& proofs() { return proofs_; } // digests seen on all connections
-    void draw_random();                        // for new nonces; invalidates earlier digests
+    replay_guard& proofs() { return proofs_; } // digests seen on all connections
+    void renew_nonces();                       // for new nonces; invalidates earlier digests
     webdav_share& webdav() const { return *webdav_; }
     bool connected(http_request& request); // false when it wasn't pending
     // Only one connection at a time shows the log.
@@ -92,7 +92,7 @@ private:
     config_text home_{this, "home"};
 
     http_settings settings_;
-    proof_memory proofs_;
+    replay_guard proofs_;
     http_address_filter filter_;
     http_access_form form_;
     p_timer random_timer_{*this};
@@ -100,8 +100,8 @@ private:
     std::unique_ptr<tftp> tftp_;
 
     serial_ptr<http_request> syslog_;
-    strangers strangers_;  // connections without a login
-    request_list pending_; // not yet accepted, the oldest first
+    unauthenticated_peers unauthenticated_; // connections without a login
+    request_list pending_;                  // not yet accepted, the oldest first
     request_list connected_;
     request_list dropped_; // to make room; their sockets are still closing
 };

@@ -8,12 +8,12 @@ constexpr int max_chunk_size_line = 8;
 constexpr int max_trailer_line = 8000;
 
 http_body::http_body(const http_head& head, trace_switch trace)
-    : chunked_(head.chunked), length_(head.content_length), missing_(length_), trace_(trace) {
-    if (missing_ < 0)
+    : chunked_(head.chunked), length_(head.content_length), remaining_(length_), trace_(trace) {
+    if (remaining_ < 0)
         state_ = state::broken;
     else if (chunked_)
         state_ = state::chunk_size;
-    else if (missing_)
+    else if (remaining_)
         state_ = state::bytes;
 }
 
@@ -24,14 +24,14 @@ bool http_body::take(packet& input) {
             if (chunked_)
                 trace_("add chunk data: missing=%i raw_recv_data->length()=%i "
                        "post_received_len=%i post_chunk_len=%i",
-                       missing_, input.length(), length_ - missing_, length_);
-            packet piece = input.take_head(missing_);
-            missing_ -= piece.length();
+                       remaining_, input.length(), length_ - remaining_, length_);
+            packet piece = input.take_head(remaining_);
+            remaining_ -= piece.length();
             data.join(std::move(piece));
             if (!chunked_)
                 trace_("recv_data_len=%i post_content_cnt=%i post_content_len=%i", data.length(),
-                       length_ - missing_, length_);
-            if (!missing_)
+                       length_ - remaining_, length_);
+            if (!remaining_)
                 state_ = chunked_ ? state::chunk_size : state::ended;
             break;
         }
@@ -62,8 +62,8 @@ bool http_body::take_chunk_size(packet& input) {
         return true;
     size_t digits;
     const uint32_t size = str::to_unsigned(line, 16, &digits);
-    missing_ = length_ = static_cast<int32_t>(size);
-    if (!digits || missing_ < 0)
+    remaining_ = length_ = static_cast<int32_t>(size);
+    if (!digits || remaining_ < 0)
         state_ = state::broken;
     else
         state_ = size ? state::bytes : state::trailer;

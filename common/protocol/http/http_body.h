@@ -25,8 +25,8 @@ private:
 
     state state_ = state::ended;
     bool chunked_ = false;
-    int32_t length_ = 0;  // of the body or the chunk
-    int32_t missing_ = 0; // rest of that length
+    int32_t length_ = 0;    // of the body or the chunk
+    int32_t remaining_ = 0; // rest of that length
     trace_switch trace_;
 };
 

@@ -261,12 +261,12 @@ http_head_reader::result http_head_reader::take(packet& input) {
             if (ends_line && text_.empty())
                 continue; // an empty line before a request (RFC 9112, 2.2)
             text_ += c;
-            if (c == '\n' && std::exchange(behind_line_, true)) {
+            if (c == '\n' && std::exchange(after_line_feed_, true)) {
                 input.drop_head(taken);
                 return length_ > max_head ? result::too_long : result::found;
             }
             if (!ends_line) {
-                behind_line_ = false;
+                after_line_feed_ = false;
                 length_ = text_.size();
             }
         }

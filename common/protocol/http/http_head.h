@@ -135,8 +135,8 @@ public:
 
 private:
     std::string text_;
-    size_t length_ = 0;        // up to the last byte that isn't a line end
-    bool behind_line_ = false; // a line feed has followed
+    size_t length_ = 0; // up to the last byte that isn't a line end
+    bool after_line_feed_ = false;
 };
 
 } // namespace tarv_os

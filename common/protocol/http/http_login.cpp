@@ -25,7 +25,7 @@ static bool has_domain(const http_login_request& request) {
     return !(request.flags & (httpfile_flag::no_domain | httpfile_flag::is_public));
 }
 
-http_login::http_login(serial& connection, const http_settings& settings, proof_memory& proofs,
+http_login::http_login(serial& connection, const http_settings& settings, replay_guard& proofs,
                        const ip_addr& client)
     : connection_(connection), settings_(settings), proofs_(proofs), client_(client) {
     make_nonce(client);
@@ -50,13 +50,13 @@ void http_login::start(const http_login_request& request, const serial_ref& stre
     else if (is_needed(request.flags))
         start_clear(request, stream);
     else
-        answer_ourselves(stream, true);
+        answer_locally(stream, true);
 }
 
-void http_login::answer_ourselves(const serial_ref& stream, bool ok) {
+void http_login::answer_locally(const serial_ref& stream, bool ok) {
     connection_.send(stream, module_event_logout{});
     connection_.post(connection_, module_event_login_result{.ok = ok});
-    awaited_ = ourselves;
+    awaited_ = local;
 }
 
 // ---- Passwords
@@ -138,20 +138,20 @@ void http_login::start_digest(const http_login_request& request, const serial_re
     const bool has_uri = has("uri") && names_target(digest["uri"], request.head);
     if (!has_uri ||
         !std::ranges::all_of(std::array{"response", "username", "nc", "cnonce", "qop"}, has)) {
-        answer_ourselves(stream, false);
+        answer_locally(stream, false);
         return debug::printf("http digest err: %x %x %x %x %x %x %x %x", has("response"), has_uri,
                              has("username"), has("realm"), has("nonce"), has("nc"), has("cnonce"),
                              has("qop"));
     }
     if (!is_needed(request.flags))
-        return answer_ourselves(stream, true);
+        return answer_locally(stream, true);
 
     // All IPv4 clients share a nonce, and the digest doesn't cover a form, so a client must not
     // reuse the response of another one.
     proof_ = digest["response"];
     if (proofs_.is_of_another(proof_, client_)) {
         stale_ = true;
-        return answer_ourselves(stream, false);
+        return answer_locally(stream, false);
     }
     claimed_user_ = without_escapes(digest["username"]);
     connection_.send(stream, module_event_login_digest{
@@ -188,7 +188,7 @@ std::string http_login::challenge(const http_login_request& request) const {
 
 // Some modules accept every login and authenticate the user later, over a websocket. Such a login
 // opens nothing but websockets.
-static bool is_nobody(const module_event_login_result& result) {
+static bool is_open_account(const module_event_login_result& result) {
     return result.name.view() == open_account;
 }
 
@@ -196,7 +196,7 @@ void http_login::end_request() {
     if (awaited_) {
         debug::printf("ERROR: newstate(%s.%u) Go to idle while await_login_result!",
                       connection_.name(), connection_.level());
-        ++unwanted_[*awaited_];
+        ++late_results_[*awaited_];
     }
     awaited_.reset();
     started_ = stale_ = false;
@@ -204,15 +204,15 @@ void http_login::end_request() {
 }
 
 bool http_login::take_result(const serial* sender, const module_event_login_result& result) {
-    const source from = sender == &connection_ ? ourselves : service;
-    if (unwanted_[from] || awaited_ != from) {
-        unwanted_[from] -= unwanted_[from] > 0;
+    const source from = sender == &connection_ ? local : service;
+    if (late_results_[from] || awaited_ != from) {
+        late_results_[from] -= late_results_[from] > 0;
         debug::printf("ERROR: serial_event(%s.%u) Unexpected MODULE_LOGIN_RESULT!",
                       connection_.name(), connection_.level());
         return false;
     }
     awaited_.reset();
-    const bool proved = result.ok && !is_nobody(result);
+    const bool proved = result.ok && !is_open_account(result);
     if (proved)
         user_ = claimed_user_;
     if (proved && from == service && !proof_.empty())
@@ -230,7 +230,7 @@ std::optional<http_code> http_login::refusal(const http_login_request& request,
     if (!is_needed(request.flags) || (is_public && request.type == httpfile_type::webdav))
         return {};
     const bool level_fits = result.level != 1 || is_public || request.flags & httpfile_flag::level1;
-    const bool may_enter = !is_nobody(result) || request.type == httpfile_type::websocket;
+    const bool may_enter = !is_open_account(result) || request.type == httpfile_type::websocket;
     if (result.ok && level_fits && may_enter)
         return {};
     return http_code::unauthorized;

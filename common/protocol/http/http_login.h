@@ -2,7 +2,7 @@
 // the command stream, whose answer decides.
 #pragma once
 
-#include "common/lib/crypto/proof_memory.h"
+#include "common/lib/crypto/replay_guard.h"
 #include "common/os/module.h"
 #include "common/protocol/http/http_response.h"
 #include "common/protocol/http/http_settings.h"
@@ -25,7 +25,7 @@ struct http_login_request {
 class http_login {
 public:
     // `connection`, `settings` and `proofs` must outlive it.
-    http_login(serial& connection, const http_settings& settings, proof_memory& proofs,
+    http_login(serial& connection, const http_settings& settings, replay_guard& proofs,
                const ip_addr& client);
 
     // Starts the only login of a request. The connection always receives a MODULE_LOGIN_RESULT.
@@ -44,17 +44,17 @@ public:
 
 private:
     // Sources of results. Those of each source arrive in order.
-    enum source : uint8_t { service, ourselves };
+    enum source : uint8_t { service, local };
 
     void make_nonce(const ip_addr& client);
     bool is_needed(uint16_t flags) const;
     void start_digest(const http_login_request& request, const serial_ref& stream);
     void start_clear(const http_login_request& request, const serial_ref& stream);
-    void answer_ourselves(const serial_ref& stream, bool ok);
+    void answer_locally(const serial_ref& stream, bool ok);
 
     serial& connection_;
     const http_settings& settings_;
-    proof_memory& proofs_;
+    replay_guard& proofs_;
     const ip_addr client_;
     std::string proof_; // the Digest response that the service must check
     std::string nonce_;
@@ -63,7 +63,7 @@ private:
     bool started_ = false;
     bool stale_ = false; // the client must use a new nonce
     std::optional<source> awaited_;
-    unsigned unwanted_[2] = {}; // outstanding results for ended requests, by source
+    unsigned late_results_[2] = {}; // results still to come for ended requests, by source
     std::string claimed_user_;
     std::string user_;
 };

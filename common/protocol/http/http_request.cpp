@@ -10,7 +10,7 @@ constexpr uint32_t http_idle_ticks = 9000;
 constexpr uint32_t timestamps_per_second = 8000;
 constexpr int http_max_unstored = 50000;
 constexpr size_t http_max_unsent = 1000000;
-constexpr size_t http_max_unsent_messages = 100000; // a websocket needs no login
+constexpr size_t http_max_unsent_messages = 100000; // of a websocket, which needs no login
 
 // ---- The connection
 
@@ -41,13 +41,13 @@ void http_request::serial_event(serial* sender, event& e) {
     dispatch<&r::on_recv_result, &r::on_send_result, &r::on_login_result, &r::on_cmd_read_result,
              &r::on_cmd_write_result, &r::on_message, &r::on_accept_complete, &r::on_shutdown,
              &r::on_cmd_close_result>(*this, e, sender);
-    hold(head_reader_.buffered() + static_cast<size_t>(input_.length()) +
-         std::min(unread_, socket_.unsent()));
+    set_buffered_bytes(head_reader_.buffered() + static_cast<size_t>(input_.length()) +
+                       std::min(unread_, socket_.unsent()));
 
     // The syslog page never ends, so only a pending receive shows that its browser has
     // disconnected.
     const bool listens = want_data_ || state_ == http_method::none;
-    if (((listens && !has_enough()) || module_.shows_syslog(*this)) && socket_.is_open() &&
+    if (((listens && !must_pause_reading()) || module_.shows_syslog(*this)) && socket_.is_open() &&
         !closing_) {
         settings_.http_trace("recv_partial");
         socket_.receive();
@@ -55,7 +55,7 @@ void http_request::serial_event(serial* sender, event& e) {
 }
 
 // Pauses a client that uploads faster than we can store, or doesn't read its answers.
-bool http_request::has_enough() const {
+bool http_request::must_pause_reading() const {
     const size_t most =
         state_ == http_method::websocket ? http_max_unsent_messages : http_max_unsent;
     return socket_.unsent() > most || (servlet_ && servlet_->unstored() > http_max_unstored);
@@ -81,7 +81,7 @@ void http_request::on_accept_complete(socket_event_accept_complete&, serial*) {
 
 void http_request::on_recv_result(socket_event_recv_result& e, serial*) {
     idle_timer_.start(http_idle_ticks);
-    note_life();
+    note_activity();
     settings_.http_trace("recv %i + %i", input_.length(), e.data.length());
     const bool closed = e.result == socket_event_recv_result::closed;
     const bool is_wanted = socket_.is_open();
@@ -103,7 +103,7 @@ void http_request::on_send_result(socket_event_send_result&, serial*) {
     if (!socket_.exists())
         return;
     idle_timer_.start(http_idle_ticks);
-    note_life();
+    note_activity();
     socket_.piece_sent();
     if (socket_.is_sending() || !socket_.is_open())
         return;
@@ -297,7 +297,7 @@ void http_request::on_login_result(module_event_login_result& e, serial* sender)
     if (!login_.take_result(sender, e))
         return;
     if (module_.proofs().is_full())
-        module_.draw_random();
+        module_.renew_nonces();
     if (!socket_.exists())
         return;
     request_.redirect = e.redirect;
@@ -308,7 +308,7 @@ void http_request::on_login_result(module_event_login_result& e, serial* sender)
         request_.level = e.level;
         request_.admitted = true;
         if (!login_.user().empty() || state_ == http_method::websocket)
-            leave_strangers(); // a websocket authenticates its user itself
+            leave_unauthenticated(); // a websocket authenticates its user itself
         call_servlet([](servlet& s) { s.login_ok(); });
     }
     if (http_method_has_body(state_))

@@ -13,7 +13,7 @@
 #include "common/protocol/http/http_body.h"
 #include "common/protocol/http/http_login.h"
 #include "common/protocol/http/servlet.h"
-#include "common/protocol/inet/strangers.h"
+#include "common/protocol/inet/unauthenticated_peers.h"
 
 namespace tarv_os {
 
@@ -25,7 +25,7 @@ struct http_listed : list_element {};
 class http_request final : public servlet_context,
                            public serial,
                            public http_listed,
-                           public stranger {
+                           public unauthenticated_peer {
 public:
     MEM_CLASS(http_request, "http_request")
 
@@ -57,7 +57,7 @@ private:
     void on_cmd_close_result(cmd_event_close_result&, serial*);
     void on_message(module_event_message& e, serial*);
 
-    bool has_enough() const; // true: reading from the client pauses
+    bool must_pause_reading() const;
     void receive();
     bool take_head();
     void begin_request();
@@ -82,7 +82,7 @@ private:
     void send(packet header, packet body, piece which, later_content later) override;
     using serial::send;
     void set_status(http_status status) override { request_.status = std::move(status); }
-    void break_off() override;
+    void abort_answer() override;
     void recv_more() override;
     void cmd_start(packet command) override;
     void cmd_read() override;

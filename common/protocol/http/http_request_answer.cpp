@@ -8,7 +8,7 @@ namespace tarv_os {
 constexpr uint32_t command_read_size = 50000;
 
 void http_request::recv_more() {
-    if (!socket_.is_open() || has_enough())
+    if (!socket_.is_open() || must_pause_reading())
         return;
     socket_.receive();
     want_data_ = false;
@@ -86,7 +86,7 @@ void http_request::send(packet header, packet body, piece which, later_content l
         finish_answer();
 }
 
-void http_request::break_off() {
+void http_request::abort_answer() {
     if (state_ == http_method::none)
         return;
     close_after_ = true;

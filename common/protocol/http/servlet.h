@@ -41,7 +41,7 @@ public:
     // Replaces the answer. It is sent at the next send_response(), or when the request body is
     // complete.
     virtual void set_status(http_status) {}
-    virtual void break_off() {} // closes the connection, because the answer can't be completed
+    virtual void abort_answer() {} // closes the connection, because the answer can't be completed
 
     virtual void recv_more() {}
 
@@ -68,7 +68,7 @@ private:
 class servlet {
 public:
     explicit servlet(servlet_context& context)
-        : note(context.servlet_trace()), context(context),
+        : trace(context.servlet_trace()), context(context),
           content(context.file ? context.file->content : "") {}
     servlet(const servlet&) = delete;
     virtual ~servlet() = default;
@@ -88,7 +88,7 @@ public:
 protected:
     void answer(std::string_view page) { context.send_response(packet(page), piece::last); }
 
-    const trace_switch& note;
+    const trace_switch& trace;
     servlet_context& context;
     const std::string_view content; // of the file
 };

@@ -18,13 +18,13 @@ void http_auth::begin_request() {
 }
 
 void http_auth::probe_passed() {
-    state_ = state::repeat;
+    state_ = state::must_resend;
     basic_ = false;
     digest_.reset();
 }
 
 void http_auth::succeeded() {
-    if (state_ == state::repeated)
+    if (state_ == state::resent)
         state_ = state::accepted;
 }
 
@@ -34,13 +34,13 @@ const char* http_auth::challenged(const http_request_text& request, bool can_rep
     digest_.reset();
     if (!request.asked.username)
         return "required, miss credentials";
-    if (before == state::repeat || before == state::failed)
+    if (before == state::must_resend || before == state::failed)
         return "failed, illegal";
-    if (before == state::repeated)
+    if (before == state::resent)
         return "failed, bad credentials";
     if (!can_repeat)
         return "failed, digest changed in PUT";
-    state_ = state::repeat;
+    state_ = state::must_resend;
     return nullptr;
 }
 
@@ -72,9 +72,9 @@ const char* http_auth::take_challenges(const std::vector<std::string>& challenge
 }
 
 std::string http_auth::header_line(const http_request_text& request) {
-    if (state_ == state::repeat)
-        state_ = state::repeated;
-    if (state_ != state::repeated && state_ != state::accepted)
+    if (state_ == state::must_resend)
+        state_ = state::resent;
+    if (state_ != state::resent && state_ != state::accepted)
         return {};
     if (digest_)
         return digest_line(request);

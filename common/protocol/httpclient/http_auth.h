@@ -10,9 +10,9 @@ public:
     // Traces show these numbers.
     enum class state : uint8_t {
         none,
-        repeat,   // the request must be sent again
-        repeated, // it was sent again, with credentials
-        accepted, // credentials accepted, also for further requests
+        must_resend,
+        resent,   // with credentials
+        accepted, // also for further requests
         failed,   // the user gets the 401
     };
 

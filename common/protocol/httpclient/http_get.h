@@ -55,7 +55,7 @@ private:
     void release_socket();
     void finish(uint32_t error);
     void tell(std::string_view what) const;
-    bool is_repeating() const { return auth_.now() == http_auth::state::repeat; }
+    bool is_repeating() const { return auth_.now() == http_auth::state::must_resend; }
     // True if a chunked body would end early here. The user couldn't notice, having no length.
     bool lacks_chunks() const { return response_.chunked && !closed_ && !link_.reconnect; }
 

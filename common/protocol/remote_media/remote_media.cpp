@@ -15,9 +15,9 @@ constexpr const char* application_namespace = "http://www.tarvelonics.example/re
 constexpr const char* calls_namespace = "http://www.tarvelonics.example/remote-media";
 
 template <class Request>
-class soap_media_call final : public remote_media_call<Request, soap_wire, soap_ws_call> {
+class soap_media_call final : public remote_media_call<Request, soap_encoding, soap_ws_call> {
 public:
-    using base = remote_media_call<Request, soap_wire, soap_ws_call>;
+    using base = remote_media_call<Request, soap_encoding, soap_ws_call>;
     MEM_CLASS(soap_media_call, base::memory_class)
 
     soap_media_call(Request request, serial& session, serial& requester)
@@ -82,7 +82,7 @@ private:
         remote_media_session* session = find_session(e.user);
         if (!session || session->closing())
             return nullptr;
-        session->give_way_to(e.addr);
+        session->drop_stale_link(e.addr);
         if (session->connected())
             return nullptr;
         soap_ws_appl& application = *this;

@@ -7,37 +7,37 @@
 namespace tarv_os {
 
 template <class Request>
-struct remote_media_row;
+struct remote_media_method;
 
 template <>
-struct remote_media_row<remote_media_event_channel> {
+struct remote_media_method<remote_media_event_channel> {
     using result = remote_media_event_channel_result;
     static constexpr const char* names[] = {"RemoteMediaChannel", "_remote_media_call_channel",
                                             "_remote_media_json_call_channel"};
 };
 template <>
-struct remote_media_row<remote_media_event_connect> {
+struct remote_media_method<remote_media_event_connect> {
     using result = remote_media_event_connect_result;
     static constexpr const char* names[] = {"RemoteMediaConnect", "_remote_media_call_connect",
                                             "_remote_media_json_call_connect"};
 };
 template <>
-struct remote_media_row<remote_media_event_disconnect> {
+struct remote_media_method<remote_media_event_disconnect> {
     using result = remote_media_event_disconnect_result;
     static constexpr const char* names[] = {"RemoteMediaDisconnect",
                                             "_remote_media_call_disconnect",
                                             "_remote_media_json_call_disconnect"};
 };
 template <>
-struct remote_media_row<remote_media_event_delete> {
+struct remote_media_method<remote_media_event_delete> {
     using result = remote_media_event_delete_result;
     static constexpr const char* names[] = {"RemoteMediaDelete", "_remote_media_call_delete",
                                             "_remote_media_json_call_delete"};
 };
 
-// Index into a row's names, after that of the method: the name that is reported at the end of a
-// call. Without its underscore, it is the call's memory class.
-enum remote_media_wire : size_t { soap_wire = 1, json_wire };
+// Index into the names of a remote_media_method. The name is reported at the end of a call. Without
+// its underscore, it is the call's memory class.
+enum remote_media_encoding : size_t { soap_encoding = 1, json_encoding };
 
 // Calls `take` with the event if it is one of the four.
 template <class Take>
@@ -50,19 +50,19 @@ bool for_remote_media_request(event& e, Take take) {
 }
 
 // A call may outlive its session.
-template <class Request, remote_media_wire Wire, class WireCall>
-class remote_media_call : public WireCall {
+template <class Request, remote_media_encoding Encoding, class WebsocketCall>
+class remote_media_call : public WebsocketCall {
 public:
-    using row = remote_media_row<Request>;
-    using result = typename row::result;
-    static constexpr const char* method = row::names[0];
-    static constexpr const char* memory_class = row::names[Wire] + 1;
+    using description = remote_media_method<Request>;
+    using result = typename description::result;
+    static constexpr const char* method = description::names[0];
+    static constexpr const char* memory_class = description::names[Encoding] + 1;
 
     template <class... Arguments>
     remote_media_call(Request request, serial& session, serial& requester, Arguments... arguments)
-        : WireCall(arguments..., method), request_(std::move(request)), session_(&session),
+        : WebsocketCall(arguments..., method), request_(std::move(request)), session_(&session),
           requester_(&requester) {}
-    ~remote_media_call() override { watch(row::names[Wire]); }
+    ~remote_media_call() override { watch(description::names[Encoding]); }
 
 protected:
     // `read` fills the result from an answer of the right type.

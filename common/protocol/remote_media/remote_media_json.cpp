@@ -77,9 +77,9 @@ void read_offers(const json_io& in, json_io::index message,
 // ---- The module and its objects
 
 template <class Request>
-class json_media_call final : public remote_media_call<Request, json_wire, json_ws_call> {
+class json_media_call final : public remote_media_call<Request, json_encoding, json_ws_call> {
 public:
-    using base = remote_media_call<Request, json_wire, json_ws_call>;
+    using base = remote_media_call<Request, json_encoding, json_ws_call>;
     MEM_CLASS(json_media_call, base::memory_class)
     using base::base;
 

@@ -70,7 +70,7 @@ void remote_media_session::connect(remote_media_link& link, const ip_addr& serve
     send_bound(remote_media_event_start{});
 }
 
-void remote_media_session::give_way_to(const ip_addr& server) {
+void remote_media_session::drop_stale_link(const ip_addr& server) {
     if (!link_ || server != server_)
         return;
     remote_media_link& old = *link_;
@@ -94,7 +94,7 @@ void remote_media_session::serial_event(serial* sender, event& e) {
 
 template <class Request>
 void remote_media_session::forward(event& e, serial& requester) {
-    using result = typename remote_media_row<Request>::result;
+    using result = typename remote_media_method<Request>::result;
     if (link_ && !closing_)
         link_->call(std::move(e), requester);
     else

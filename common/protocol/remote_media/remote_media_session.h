@@ -67,7 +67,7 @@ public:
     bool connected() const { return link_; }
     void connect(remote_media_link& link, const ip_addr& server);
     // The server reconnects, and the old link hasn't noticed the loss.
-    void give_way_to(const ip_addr& server);
+    void drop_stale_link(const ip_addr& server);
     void link_ended();
 
 private:

@@ -6,8 +6,9 @@
 //     transport/    one local port, its sockets and connections
 //
 // The folders of the upper layer, from the bottom up. Each includes only those before it, as the
-// test "rooms" checks; only call/ and negotiation/ include each other. A class that needs a higher
-// folder is declared in its own one, and the functions that need it are defined in the higher one.
+// test "subsystems" checks; only call/ and negotiation/ include each other. A class that needs a
+// higher folder is declared in its own one, and the functions that need it are defined in the
+// higher one.
 //
 //     provider/      shared by all objects of a module: settings, addresses, names, causes
 //     subscription/  dialogs of SUBSCRIBE and NOTIFY

@@ -88,12 +88,12 @@ public:
 
     // True if the datagram belonged to the association. If not, it may be for another protocol. The
     // peer may begin from an unexpected address; until then, an alert from there is ignored.
-    enum class place : uint8_t { expected, another };
+    enum class source : uint8_t { expected, other };
     bool recv(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port,
-              place is = place::expected);
+              source is = source::expected);
     // True if the datagram shows that both sides have the same DTLS role, and that this side must
     // change its own. The owner then connects again, and passes the datagram to recv().
-    bool gives_way_to(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port);
+    bool must_change_role(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port);
     void send_application_data(packet data);
     void timeout();
 

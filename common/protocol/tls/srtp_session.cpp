@@ -97,9 +97,9 @@ bool has_rtp_header(std::span<const uint8_t> rtp) {
     return rtp.size() >= rtp_header && rtp_header_length(rtp) <= rtp.size();
 }
 
-// Counts the packets of one source. The index of a packet consists of the number of times that the
-// sequence numbers have wrapped around, and its sequence number.
-class srtp_packet_count {
+// Tracks the packet indices of one source. The index of a packet consists of the number of times
+// that the sequence numbers have wrapped around, and its sequence number.
+class srtp_index_tracker {
 public:
     uint64_t index_of(std::span<const uint8_t> rtp) const;
     void add(std::span<const uint8_t> rtp, uint64_t index);
@@ -126,39 +126,39 @@ public:
     bool unprotect_rtp(packet& p) override;
     bool protect_rtcp(packet& p) override;
     bool unprotect_rtcp(packet& p) override;
-    void expect_new_count() override;
+    void expect_new_sequence() override;
 
 private:
     const srtp_stream rtp_;
     const srtp_stream rtcp_;
-    srtp_packet_count count_;
-    std::optional<srtp_packet_count> new_count_; // until it is clear that the old count continues
+    srtp_index_tracker indices_;
+    std::optional<srtp_index_tracker> new_indices_; // while the old ones may continue
     uint32_t next_rtcp_ = 0;
 };
 
 // Of the indices with the packet's sequence number, the one nearest to the highest so far (RFC
 // 3711, 3.3.1).
-uint64_t srtp_packet_count::index_of(std::span<const uint8_t> rtp) const {
+uint64_t srtp_index_tracker::index_of(std::span<const uint8_t> rtp) const {
     constexpr uint64_t round = 0x10000;
     const uint64_t sequence = rtp[2] * 256u + rtp[3];
     if (!is_of_source(rtp))
-        return sequence; // a new source starts its own count
+        return sequence; // a new source starts its own sequence
     const uint64_t index = highest_ / round * round + sequence;
     if (index + round / 2 < highest_)
         return index + round;
     return index > highest_ + round / 2 && index >= round ? index - round : index;
 }
 
-void srtp_packet_count::add(std::span<const uint8_t> rtp, uint64_t index) {
+void srtp_index_tracker::add(std::span<const uint8_t> rtp, uint64_t index) {
     highest_ = is_of_source(rtp) ? std::max(highest_, index) : index;
     std::ranges::copy(rtp.subspan(8, 4), ssrc_.begin());
     any_ = true;
 }
 
-void srtp_session_aes_software::expect_new_count() {
-    if (new_count_ && !new_count_->is_empty())
-        count_ = *new_count_;
-    new_count_.emplace();
+void srtp_session_aes_software::expect_new_sequence() {
+    if (new_indices_ && !new_indices_->is_empty())
+        indices_ = *new_indices_;
+    new_indices_.emplace();
 }
 
 // The part of the index that isn't sent. The tag covers it as if it followed the packet.
@@ -179,8 +179,8 @@ bool srtp_session_aes_software::protect_rtp(packet& p) {
     const std::span rtp = std::span(out).first(out.size() - rtp_.tag_length());
     if (!has_rtp_header(rtp))
         return false;
-    const uint64_t index = count_.index_of(rtp);
-    count_.add(rtp, index);
+    const uint64_t index = indices_.index_of(rtp);
+    indices_.add(rtp, index);
     rtp_.crypt(rtp.subspan(rtp_header_length(rtp)), &rtp[8], index);
     rtp_.put_tag(&out[rtp.size()], rtp, rollover_counter(index));
     p.put_tail(out);
@@ -198,14 +198,14 @@ bool srtp_session_aes_software::unprotect_rtp(packet& p) {
         return rtp_.is_authentic(std::span(in).last(rtp_.tag_length()), rtp,
                                  rollover_counter(index));
     };
-    uint64_t index = count_.index_of(rtp);
+    uint64_t index = indices_.index_of(rtp);
     if (is_authentic(index)) {
-        count_.add(rtp, index);
-        new_count_.reset();
+        indices_.add(rtp, index);
+        new_indices_.reset();
     } else {
-        if (!new_count_ || !is_authentic(index = new_count_->index_of(rtp)))
+        if (!new_indices_ || !is_authentic(index = new_indices_->index_of(rtp)))
             return false;
-        new_count_->add(rtp, index);
+        new_indices_->add(rtp, index);
     }
     rtp_.crypt(rtp.subspan(rtp_header_length(rtp)), &rtp[8], index);
     p.put_tail(rtp);

@@ -20,7 +20,7 @@ public:
     virtual bool unprotect_rtcp(packet& p) = 0;
 
     // After a new negotiation, the peer may continue its packet numbers or restart them.
-    virtual void expect_new_count() {}
+    virtual void expect_new_sequence() {}
 };
 
 // Without a suite for RTCP, the session leaves all packets unchanged.

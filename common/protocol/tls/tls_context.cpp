@@ -27,7 +27,7 @@ void tls_context::begin_handshake() {
     transcript.restart();
 }
 
-void tls_context::take_up(const tls_saved_session& session) {
+void tls_context::set_saved_session(const tls_saved_session& session) {
     session_id_ = session.id;
     secrets.resume(session.master_secret);
 }
@@ -183,7 +183,7 @@ bool tls_context::read_client_key_exchange(packet body, const rsa_private_key& k
     if (!key || !tls_read_value(body) || body.length() > packet::max_buffer)
         return false;
     secrets.substitute_pre_master(body, key);
-    if (tls_secrets::fit_into(body, key))
+    if (tls_secrets::may_be_secret(body, key))
         take_pre_master_secret(rsa_decrypt_packet(body, key));
     return true;
 }
@@ -201,7 +201,8 @@ bool tls_context::read_certificate_verify(packet body, const tls_handshake_hash&
 
 tls_verify_data tls_context::compute_verify_data(tls_role sender,
                                                  const tls_handshake_hash& before) const {
-    return secrets.sign(sender == tls_role::server ? "server finished" : "client finished", before);
+    return secrets.make_verify_data(
+        sender == tls_role::server ? "server finished" : "client finished", before);
 }
 
 packet tls_context::write_finished() {

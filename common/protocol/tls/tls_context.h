@@ -46,7 +46,7 @@ public:
     // ---- The session: a new one, unless both hellos name the saved one
 
     void begin_handshake(); // also for a renegotiation
-    void take_up(const tls_saved_session& session);
+    void set_saved_session(const tls_saved_session& session);
     bool resume(); // false: the hellos don't name it
     bool is_resumed() const { return resumed_; }
     void take_new_session(); // for a client: the server's new session

@@ -55,7 +55,7 @@ void tls_record_layer::close_notify() {
 }
 
 void tls_record_layer::send_alert(tls_alert alert) {
-    if (alert == tls_alert::no_renegotiation && !tolerates_chatter())
+    if (alert == tls_alert::no_renegotiation && !allows_idle_message())
         alert = tls_alert::unexpected_message;
     const bool fatal = tls_alert_level(alert) == tls_alert_severity::fatal;
     if (alert != tls_alert::close_notify)
@@ -70,9 +70,9 @@ void tls_record_layer::send_alert(tls_alert alert) {
 
 // Limits alerts and handshakes of the peer. Each costs us an entry in the log, a decryption, or an
 // answer that the peer may not read.
-bool tls_record_layer::tolerates_chatter() {
+bool tls_record_layer::allows_idle_message() {
     constexpr int enough = 100;
-    return ++chatter_ <= enough;
+    return ++idle_messages_ <= enough;
 }
 
 void tls_record_layer::fail(tls_close_reason reason) {
@@ -129,7 +129,7 @@ void tls_record_layer::recv_alert(const packet& body) {
         fail(tls_close_reason::connection);
     else if (alert == tls_alert::close_notify)
         socket_.recv_close_notify();
-    else if (!tolerates_chatter())
+    else if (!allows_idle_message())
         send_alert(tls_alert::unexpected_message);
 }
 
@@ -137,7 +137,7 @@ void tls_record_layer::recv_application_data(packet data) {
     if (!application_data_allowed_)
         return send_alert(tls_alert::unexpected_message);
     if (!data.empty())
-        chatter_ = 0;
+        idle_messages_ = 0;
     socket_.recv_application_data(std::move(data));
 }
 

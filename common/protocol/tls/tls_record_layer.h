@@ -54,7 +54,7 @@ private:
     void write_records(packet data, tls_content type, flush when);
     void change_write_cipher();
     void send_alert(tls_alert alert);
-    bool tolerates_chatter();
+    bool allows_idle_message();
 
     void recv_change_cipher_spec(const packet& body);
     void recv_alert(const packet& body);
@@ -78,7 +78,7 @@ private:
     void begin_handshake();
     bool renegotiates() const;
     bool expects_client_hello() const;
-    x509_result judge_peer();
+    x509_result verify_peer_certificate();
     certificate_chain own_certificates();
     rsa_private_key own_key();
     bool is_server() const { return context_.role() == tls_role::server; }
@@ -98,7 +98,7 @@ private:
     bool certificate_verified_ = false; // that of the client, in this handshake
     bool application_data_allowed_ = false;
     rsa_public_key known_server_; // set once connected
-    int chatter_ = 0;             // warnings and handshakes since the peer's last data
+    int idle_messages_ = 0;       // warnings and handshakes since the peer's last data
 };
 
 } // namespace tarv_os

@@ -79,7 +79,7 @@ void tls_record_layer::recv_hello_request() {
         return send_alert(tls_alert::unexpected_message);
     if (!renegotiates())
         return send_alert(tls_alert::no_renegotiation);
-    if (!tolerates_chatter())
+    if (!allows_idle_message())
         return send_alert(tls_alert::unexpected_message);
     send_client_hello();
 }
@@ -96,7 +96,7 @@ void tls_record_layer::send_client_hello() {
 void tls_record_layer::recv_client_hello(const packet& body) {
     if (!expects_client_hello())
         return send_alert(tls_alert::no_renegotiation);
-    if (!tolerates_chatter())
+    if (!allows_idle_message())
         return send_alert(tls_alert::unexpected_message);
     begin_handshake();
     const tls_alert alert = context_.read_client_hello(body);
@@ -160,7 +160,7 @@ rsa_private_key tls_record_layer::own_key() {
     return domain ? store->get_domain_key(domain.c_str()) : store->get_device_key();
 }
 
-x509_result tls_record_layer::judge_peer() {
+x509_result tls_record_layer::verify_peer_certificate() {
     certificate_manager* store = provider_.certificates();
     if (!store || !store->get_certificate_info(context_.peer_certificates, context_.peer))
         return x509_result::bad_certificate;
@@ -203,7 +203,7 @@ void tls_record_layer::recv_certificate(const packet& body) {
     if (!context_.read_certificate(body))
         result = x509_result::bad_certificate;
     else if (!context_.peer_certificates.empty())
-        result = judge_peer();
+        result = verify_peer_certificate();
     if (result != x509_result::ok && !has_option(socket_option::tls_connect_untrusted))
         return send_alert(alert_for(result));
     // In a renegotiation, the server must keep its key: the user has only approved the first one.

@@ -49,7 +49,7 @@ void tls_secrets::substitute_pre_master(const packet& ciphertext, const rsa_priv
     tls_prf(own_secret, "pre-master secret", ciphertext.str(), pre_master_);
 }
 
-bool tls_secrets::fit_into(const packet& ciphertext, const rsa_private_key& key) {
+bool tls_secrets::may_be_secret(const packet& ciphertext, const rsa_private_key& key) {
     return ciphertext.length() <= rsa_raised_length(sizeof(tls_secret), key.public_key());
 }
 
@@ -94,7 +94,8 @@ std::unique_ptr<tls_session> tls_secrets::create_session(uint16_t suite, uint16_
     return tls::provider().create_session(suite, version, {key, mac_secret, iv});
 }
 
-tls_verify_data tls_secrets::sign(const char* label, const tls_handshake_hash& messages) const {
+tls_verify_data tls_secrets::make_verify_data(const char* label,
+                                              const tls_handshake_hash& messages) const {
     tls_verify_data signature{};
     tls_prf(master_, label, messages, signature);
     return signature;

@@ -30,7 +30,7 @@ public:
     void take_pre_master(const packet& decrypted, std::optional<uint16_t> version_in_front);
     // False if the ciphertext is longer than that of a secret. To decrypt it would only keep the
     // processor busy.
-    static bool fit_into(const packet& ciphertext, const rsa_private_key& key);
+    static bool may_be_secret(const packet& ciphertext, const rsa_private_key& key);
 
     // ---- The master secret, which a resumed session already has
 
@@ -45,7 +45,7 @@ public:
     enum class records_of : uint8_t { client, server };
     std::unique_ptr<tls_session> create_session(uint16_t suite, uint16_t version,
                                                 records_of side) const;
-    tls_verify_data sign(const char* label, const tls_handshake_hash& messages) const;
+    tls_verify_data make_verify_data(const char* label, const tls_handshake_hash& messages) const;
     void export_keying_material(const char* label, const tls_randoms& hellos,
                                 std::span<uint8_t> out) const; // RFC 5705
 

@@ -148,7 +148,7 @@ void tls_socket::on_accept_complete(socket_event_accept_complete&) {
         return;
     copy_ends();
     read_header();
-    provider_.callers.add(*this);
+    provider_.handshaking_peers.add(*this);
 }
 
 // ---- The end of a handshake
@@ -162,7 +162,7 @@ void tls_socket::handshake_done() {
     if (connected_)
         return;
     connected_ = true;
-    leave_strangers();
+    leave_unauthenticated();
     send_pending_ = false;
     const bool server = context_->role() == tls_role::server;
     const bool known =
@@ -211,7 +211,7 @@ void tls_socket::read_header() {
     state_ = state::reading_header;
     reading_paused_ = false;
     to_tcp(socket_event_recv{.count = static_cast<int>(header_.size())});
-    hold(static_cast<size_t>(records_->buffered()));
+    set_buffered_bytes(static_cast<size_t>(records_->buffered()));
 }
 
 void tls_socket::on_recv_result(socket_event_recv_result& e) {
@@ -246,7 +246,7 @@ void tls_socket::take_header(const packet& header) {
         return read_header();
     state_ = state::reading_body;
     to_tcp(socket_event_recv{.count = body_length_});
-    hold(static_cast<size_t>(body_length_ + records_->buffered()));
+    set_buffered_bytes(static_cast<size_t>(body_length_ + records_->buffered()));
 }
 
 void tls_socket::take_body(packet body) {
@@ -364,7 +364,7 @@ void tls_socket::end_lost_send() {
 }
 
 void tls_socket::return_tcp() {
-    leave_strangers();
+    leave_unauthenticated();
     if (tcp_)
         send(provider_.tcp(), serial_event_close{.closing = std::exchange(tcp_, nullptr)});
 }

@@ -2,13 +2,13 @@
 #pragma once
 
 #include "common/protocol/inet/socket.h"
-#include "common/protocol/inet/strangers.h"
+#include "common/protocol/inet/unauthenticated_peers.h"
 #include "common/protocol/tls/tls_record_layer.h"
 
 namespace tarv_os {
 
 // Owns its TCP socket, and returns it to the IP provider once that has closed.
-class tls_socket final : public socket, public stranger {
+class tls_socket final : public socket, public unauthenticated_peer {
 public:
     static void describe(const void* object, packet& into);
     MEM_CLASS_DESCRIBED(tls_socket, "tls_socket", describe)

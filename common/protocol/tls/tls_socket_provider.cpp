@@ -13,7 +13,7 @@ static const char* word_at(arguments args, size_t i) {
 
 tls_socket_provider::tls_socket_provider(arguments args)
     : module_entity(args[0]), socket_provider("TLS", 0, false, this),
-      callers([](stranger& one) { static_cast<tls_socket&>(one).drop(); }),
+      handshaking_peers([](unauthenticated_peer& one) { static_cast<tls_socket&>(one).drop(); }),
       tcp_(modman::find_interface<socket_provider>(word_at(args, 2))),
       certificates_(modman::find_interface<certificate_manager>(word_at(args, 3))),
       log_receiver_(modman::find_serial(word_at(args, 4))),
@@ -87,7 +87,7 @@ bool tls_socket_provider::load_session(const socket& socket, byte_view id, tls_c
                         checks ? tls_session_cache::peers::trusted : tls_session_cache::peers::all);
     if (!found || (mutual && !found->peer.common_name))
         return false;
-    into.take_up(found->session);
+    into.set_saved_session(found->session);
     into.peer = found->peer;
     return true;
 }

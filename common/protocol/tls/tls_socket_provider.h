@@ -4,7 +4,7 @@
 #include "common/os/config.h"
 #include "common/os/module.h"
 #include "common/protocol/inet/socket.h"
-#include "common/protocol/inet/strangers.h"
+#include "common/protocol/inet/unauthenticated_peers.h"
 #include "common/protocol/tls/tls_session_cache.h"
 
 #include <map>
@@ -39,7 +39,7 @@ public:
     serial* error_log() { return log_ ? log_receiver_.get() : nullptr; }
     bool captures() const { return pcap_; } // what they send and receive
 
-    strangers callers; // whose first handshake isn't finished
+    unauthenticated_peers handshaking_peers; // in their first handshake
 
     // Loads the session with that id into the context; without an id, the first one that a client
     // may offer. A socket that checks certificates gets no session that was made without the check.

@@ -36,7 +36,7 @@ void relay_forms::answer() {
 
 // If one form is saved while the lines of another are being stored, the answer after those lines is
 // for the new requester. So answer the first one now, without the settings not in force yet.
-void relay_forms::answer_before(const serial& next) {
+void relay_forms::answer_previous(const serial& next) {
     if (!writer_.busy() || writer_.requester().get() == &next)
         return;
     changed_.shown = changed_.passwords_differ;
@@ -128,7 +128,7 @@ packet relay_forms::change_interface(const form& sent, const gk_interface& inter
                          registration ? &registration->settings() : nullptr,
                          registration ? registration->protocol() : voip_protocol::none},
                         change);
-    answer_before(sent.requester);
+    answer_previous(sent.requester);
     changed_ = {.shown = sent.is("Apply") || line.passwords_differ,
                 .id = interface.id(),
                 .passwords_differ = line.passwords_differ};

@@ -34,7 +34,7 @@ private:
 
     // ---- interface_forms.cpp
     void answer();
-    void answer_before(const serial& next);
+    void answer_previous(const serial& next);
     packet submit_interface(const form& sent, interface_kind kind);
     packet submit_alias(const form& sent);
     packet submit_maps(const form& sent);
@@ -51,7 +51,7 @@ private:
     packet edit_map(const form& sent);
     packet insert_route(const form& sent, const gk_to* beside, const std::string& text);
     std::string route_line(const id8& id, const std::string& text) const;
-    route_lines unwritten_routes();
+    route_lines unsaved_routes();
     packet change_routes(const form& sent, route_lines lines, const id8& route, uint16_t map,
                          bool shown);
     packet changed_route_xml() const;

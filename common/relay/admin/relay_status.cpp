@@ -31,7 +31,7 @@ packet call_xml(const relay_entity& call) {
     if (!call.counter().empty())
         xml.add_attrib(element, "counter", call.counter());
     if (const cause_ie& cause = call.routing.cause(); !cause.empty())
-        xml.add_attrib(element, "cau", cause_text_for_others(cause.value()));
+        xml.add_attrib(element, "cau", external_cause_text(cause.value()));
     add_call_side(xml, xml.add_tag(element, "a"), call.incoming);
     add_call_side(xml, xml.add_tag(element, "b"), call.outgoing);
     return xml.encode();

@@ -41,9 +41,9 @@ std::string relay_forms::route_line(const id8& id, const std::string& text) cons
 }
 
 // Lines for routes that the relay itself has created. They must be stored before any of them moves.
-relay_forms::route_lines relay_forms::unwritten_routes() {
+relay_forms::route_lines relay_forms::unsaved_routes() {
     route_lines lines;
-    if (routes_.take_unwritten())
+    if (routes_.take_unsaved())
         for (const auto& route : routes_.routes())
             if (route->id != id8())
                 lines.push_back(route_line(route->id, routes_.write_route(*route)));
@@ -52,7 +52,7 @@ relay_forms::route_lines relay_forms::unwritten_routes() {
 
 packet relay_forms::change_routes(const form& sent, route_lines lines, const id8& route,
                                   uint16_t map, bool shown) {
-    answer_before(sent.requester);
+    answer_previous(sent.requester);
     changed_ = {.of_route = true, .shown = shown, .id = route, .map = map};
     writer_.write(gk_, &sent.requester, lines);
     return {};
@@ -116,7 +116,7 @@ packet relay_forms::insert_route(const form& sent, const gk_to* beside, const st
     texts.insert(texts.begin() + static_cast<ptrdiff_t>(own), text);
     if (first + texts.size() > ids.size())
         return too_many_routes();
-    route_lines lines = unwritten_routes();
+    route_lines lines = unsaved_routes();
     for (size_t i = 0; i < texts.size(); ++i)
         lines.push_back(route_line(ids[first + i], texts[i]));
     return change_routes(sent, std::move(lines), ids[first + own], 0, sent.is("Apply"));
@@ -146,7 +146,7 @@ packet relay_forms::delete_route(const form& sent, const gk_to& route) {
     texts.erase(texts.begin());
     if (first + texts.size() > ids.size())
         return too_many_routes();
-    route_lines lines = unwritten_routes();
+    route_lines lines = unsaved_routes();
     for (size_t i = 0; i < texts.size() || first + i < routes_.lines_in_use(); ++i)
         lines.push_back(route_line(ids[first + i], i < texts.size() ? texts[i] : ""));
     return change_routes(sent, std::move(lines), route.id, 0, false);
@@ -197,7 +197,7 @@ packet relay_forms::edit_map(const form& sent) {
         return insert_route(sent, route, routes_.write_route({}, sources, edit));
     if (!insert.empty())
         edit.where = insert == "prev-map" ? map_edit::place::before : map_edit::place::behind;
-    route_lines lines = unwritten_routes();
+    route_lines lines = unsaved_routes();
     lines.push_back(route_line(route->id, routes_.write_route(*route, sources, edit)));
     return change_routes(sent, std::move(lines), route->id, id + (insert == "next-map"),
                          sent.is("Apply"));
@@ -233,7 +233,7 @@ packet relay_forms::submit_cgpn(const form& sent) {
     if ((!sent.is("OK") && !sent.is("Apply")) || !route || !sent.fields.find("map"))
         return routes_done();
     const map_edit edit{.id = map_id_of(sent.fields), .cgpn_maps = cgpn_maps_of_form(sent.words)};
-    route_lines lines = unwritten_routes();
+    route_lines lines = unsaved_routes();
     lines.push_back(route_line(route->id, routes_.write_route(*route, 0, edit)));
     return change_routes(sent, std::move(lines), route->id, edit.id, sent.is("Apply"));
 }

@@ -31,7 +31,7 @@ void on_disc(relay_connector& from, event& e) {
 
     if (!to.has_call()) {
         from.send(sig_event_rel{});
-    } else if (from.ref || !call.routing.is_settled()) { // the other leg may get a new peer
+    } else if (from.ref || !call.routing.retries_stopped()) { // the other leg may get a new peer
         from.send(sig_event_disc{});
         if (in_band_info)
             to.send(sig_event_progress{.media = {.command = channels_command::select},
@@ -102,7 +102,7 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
         if (call.transfer.source == &from) // the user has left; the other party waits
             return await_join(call);
         if (!to.has_call())
-            return release_party_left(call);
+            return release_remaining_party(call);
         break;
     case step::joined_at_setup:
         return;
@@ -114,7 +114,7 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
     if (!to.has_call()) {
         if (!call.has_media())
             call.relay.completions.withdraw(to);
-    } else if (from.is_incoming() || call.routing.is_settled()) {
+    } else if (from.is_incoming() || call.routing.retries_stopped()) {
         if (completable)
             offer_completion(to, rel.facilities);
         pass_release(to, rel);
@@ -156,17 +156,17 @@ void on_rel(relay_connector& from, event& e) {
     }
     if (std::exchange(from.other().release_pending, false)) {
         event deferred = sig_event_rel{};
-        call.routing.settle();
+        call.routing.stop_retries();
         on_rel(from.other(), deferred);
     }
     const relay_call_state before = call.progress.state();
     if (rel.cause.value() == cause_protocol_error)
         call.relay.records.report_fault(from, {protocol_error, "Protocol Error", "RELAY", 1});
     call.progress.clear();
-    const context_t line = from.line_context();
+    const context_t connection = from.connection_context();
     if (!call.moh_relay) // music takes no part in services
         pass_facilities(from, e);
-    relay_connector* const moved = call.relay.calls.find_leg(line);
+    relay_connector* const moved = call.relay.calls.find_leg(connection);
     release_leg(moved ? *moved : from, rel, before);
 }
 

@@ -33,12 +33,12 @@ public:
     void connect();
     void clear();
     // For a leg moved here from another call: sets the state, but no date.
-    void go_on_in(relay_call_state reached) { state_ = reached; }
+    void set_state(relay_call_state reached) { state_ = reached; }
 
     // When another party replaces one: a call record ends, and the next begins.
     void end_record() { dates_.disconnected = kernel::get_date(); }
     void begin_record();
-    void take_alert_of(const call_progress& other) { dates_.alerted = other.dates_.alerted; }
+    void copy_alert_date(const call_progress& other) { dates_.alerted = other.dates_.alerted; }
 
 private:
     relay_call_state state_ = relay_call_state::idle;

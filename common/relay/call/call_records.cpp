@@ -149,7 +149,7 @@ std::string call_log_text(const relay_entity& call) {
         line += "/" + call.counter();
     line += " " + replaced(party(a) + "->" + party(b), " ", '+');
     if (const cause_ie& cause = call.routing.cause(); !cause.empty())
-        line += " Cause: " + cause_text_for_others(cause.value());
+        line += " Cause: " + external_cause_text(cause.value());
     line += charge_text(call.charge, {" Charge:units", " Charge:amount", " Charge:curr"});
     if (call.diversion.rerouted_to)
         line += lib_string(" Pr:called=%n", call.diversion.rerouted_to);
@@ -211,7 +211,7 @@ std::string call_records::record(const std::string& word, const relay_entity& ca
     if (leg)
         query.add("dir", leg->is_called ? "out" : "in");
     add_parties(query, call.incoming, call.outgoing);
-    if (const auto& bearer = call.offer.setup.bc; !bearer.empty())
+    if (const auto& bearer = call.request.setup.bc; !bearer.empty())
         query.add("bcaps", element_text(bearer.view()));
     if (const cause_ie& cause = call.routing.cause(); !cause.empty())
         query.add("cause", element_text(cause.view()));

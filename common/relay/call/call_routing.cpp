@@ -96,20 +96,20 @@ std::optional<sig_event_setup> build_setup(relay_entity& call, const gk_interfac
     if (const gk_registration* endpoint = relay.registrar.find(called.handle))
         leg.at.private_net = relay.interfaces.is_private(endpoint->addr);
 
-    sig_event_setup setup = call.offer.setup;
+    sig_event_setup setup = call.request.setup;
     setup.cgpn = numbers.calling;
     setup.cdpn = numbers.called;
     setup.redirecting = call.diversion.last ? numbers.diverting : party_number();
     setup.sending_complete = call.routing.number_is_complete();
-    const ucs2_text& caller = call.offer.calling_name;
+    const ucs2_text& caller = call.request.calling_name;
     setup.source_email = caller ? caller : relay.interfaces.alias_name(numbers.calling);
-    setup.dest_email = leg.reg_name ? leg.reg_name : call.offer.called_name;
+    setup.dest_email = leg.reg_name ? leg.reg_name : call.request.called_name;
     setup.reference = called.handle;
     setup.clear_addresses();
     setup.addr = leg.peer_addr;
     setup.conf_id = setup.call_id = std::nullopt;
     setup.media.command = channels_command::proposal;
-    setup.media.channel = call.offer.channel;
+    setup.media.channel = call.request.channel;
     if (setup.user_user.empty() && !map.uui.empty())
         setup.user_user = octets(byte_view('\3' + map.uui));
 
@@ -223,7 +223,7 @@ void reset_for_retry(relay_entity& call, retry_at where) {
     if (relayfty_call* hook = leg.hook.take())
         hook->end();
     give_up_attempt(call);
-    static_cast<leg_facts&>(leg) = {};
+    static_cast<leg_properties&>(leg) = {};
     call.routing.retry(where, call.incoming.sending_complete);
     call.progress.dial();
 }

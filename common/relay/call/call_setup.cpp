@@ -63,9 +63,9 @@ void accept_setup(relay_context& relay, gk_interface& from, serial* listener,
         return relay.calls.remove(call);
     }
     call.progress.dial();
-    call.offer.channel = channel > 0 ? -1 : channel;
-    call.offer.type = channel ? relay_call_type::media : relay_call_type::control;
-    call.offer.setup.bc = setup.bc;
+    call.request.channel = channel > 0 ? -1 : channel;
+    call.request.type = channel ? relay_call_type::media : relay_call_type::control;
+    call.request.setup.bc = setup.bc;
     if (setup.conf_id)
         call.ids.set_conference_id(*setup.conf_id);
     relay.records.log(call, "Alloc");
@@ -148,8 +148,8 @@ static void take_parties(relay_entity& call, const gk_interface& from,
     leg.no_cdpn = !setup.cdpn;
     leg.sending_complete = setup.sending_complete || leg.dst_name;
 
-    call.offer.calling_name = leg.src_name;
-    call.offer.called_name = leg.dst_name;
+    call.request.calling_name = leg.src_name;
+    call.request.called_name = leg.dst_name;
     call.routing.begin({leg.at.slot_bit, leg.local, leg.remote, leg.diverting, leg.reg_name,
                         leg.sending_complete});
 }
@@ -169,7 +169,7 @@ void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup) 
     call.relay.records.call_event("Call", call.incoming);
     take_diversion(call, setup);
     take_parties(call, from, setup);
-    call.offer.setup = std::move(setup);
+    call.request.setup = std::move(setup);
 
     const bool at_once = call.incoming.at.setup_ack;
     if (at_once)
@@ -211,7 +211,7 @@ static void append_digits(party_number& number, std::string_view digits) {
 // ones.
 static std::string map_dialled_digits(relay_entity& call, const party_number& digits) {
     relay_connector& leg = call.incoming;
-    party_number& dialled = call.offer.dialled;
+    party_number& dialled = call.request.dialled;
     const gk_interface* from = call.relay.interfaces.find(leg.at.id);
     if (!leg.no_cdpn || !from || dialled.digits().size() >= max_dialled_digits)
         return std::string(digits.digits());
@@ -276,8 +276,8 @@ void on_info(relay_connector& from, sig_event_info& info) {
 
 void on_patience_over(relay_entity& call, const p_timer& timer) {
     if (&timer != call.attempt.redirected.get()) {
-        if (is_to_be_joined(call))
-            join_at_last(call);
+        if (awaits_join(call))
+            join_locally(call);
     } else if (!call.progress.is(relay_call_state::connected)) {
         call.attempt.redirected.reset();
         call.outgoing.send(sig_event_rel{});

@@ -14,7 +14,7 @@ void call_table::remove(relay_entity& entity) {
         return;
     retire(std::move(taken.mapped()));
     lookups_.erase(entity.attempt.lookup);
-    entity.let_go();
+    entity.detach();
 }
 
 void call_table::remove_all() {
@@ -35,8 +35,8 @@ relay_entity* call_table::find(context_t number) const {
 }
 
 relay_connector* call_table::find_leg(context_t context) const {
-    const auto found = lines_.find(context);
-    return found == lines_.end() ? nullptr : found->second->leg;
+    const auto found = connections_.find(context);
+    return found == connections_.end() ? nullptr : found->second->leg;
 }
 
 relay_connector* call_table::find_leg(context_t context, const serial* sender) const {

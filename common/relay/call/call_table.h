@@ -20,8 +20,12 @@ public:
     // The leg whose present call or channel has sent an event with that context.
     relay_connector* find_leg(context_t context) const;
     relay_connector* find_leg(context_t context, const serial* sender) const;
-    void add_line(leg_line& line) { lines_[line.context] = &line; }
-    void remove_line(const leg_line& line) { lines_.erase(line.context); }
+    void add_connection(leg_connection& connection) {
+        connections_[connection.context] = &connection;
+    }
+    void remove_connection(const leg_connection& connection) {
+        connections_.erase(connection.context);
+    }
 
     relay_call_index& index() { return index_; } // each call adds itself
     auto with_conference_id(const guid& id) const {
@@ -48,7 +52,7 @@ public:
 
 private:
     relay_call_index index_;
-    std::map<context_t, leg_line*> lines_;
+    std::map<context_t, leg_connection*> connections_;
     std::map<context_t, call_link<relay_entity>> lookups_;
     std::map<const serial*, std::unique_ptr<serial>> helpers_;
     std::map<context_t, std::unique_ptr<relay_entity>> calls_;

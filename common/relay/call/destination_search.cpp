@@ -12,7 +12,7 @@ gk_route_result destination_search::next(const gk_route_table& routes,
     caller_.sending_complete = found.sending_complete;
     enblock_ = found.enblock;
     dial_timeout_ = found.dial_timeout;
-    is_settled_ = found.final;
+    retries_stopped_ = found.final;
     if (found.is != outcome::none)
         cause_ = {};
     if (found.is == outcome::found)
@@ -24,14 +24,14 @@ void destination_search::leg_ended(const cause_ie& cause) {
     if (cause.empty())
         return;
     const bool number_counts = !has(map_flag::wrong_number_ends);
-    is_settled_ |= !cause_in_failure_set(cause, number_counts ? failure_causes::all
-                                                              : failure_causes::not_the_number);
+    retries_stopped_ |= !cause_in_failure_set(
+        cause, number_counts ? failure_causes::all : failure_causes::not_the_number);
     cause_ = cause;
 }
 
 void destination_search::retry(retry_at where, bool number_is_complete) {
     tried_ += where == retry_at::next_destination;
-    is_settled_ = false;
+    retries_stopped_ = false;
     caller_.sending_complete = number_is_complete;
 }
 

@@ -27,21 +27,21 @@ public:
     gk_route_result next(const gk_route_table& routes, const gk_interface_table& interfaces,
                          const route_trace& trace);
     bool has(map_flag flag) const { return flags_.has(flag); } // of the map chosen
-    void go_on_for(const destination_search& other) { flags_ = other.flags_; }
+    void copy_map_flags(const destination_search& other) { flags_ = other.flags_; }
 
     void fail(const cause_ie& cause) { cause_ = cause; }
     void leg_ended(const cause_ie& cause);           // some causes rule out other destinations
     const cause_ie& cause() const { return cause_; } // of the last failure
 
-    void settle() { is_settled_ = true; } // no other destination is tried
-    bool is_settled() const { return is_settled_; }
+    void stop_retries() { retries_stopped_ = true; } // no other destination is tried
+    bool retries_stopped() const { return retries_stopped_; }
     void retry(retry_at where, bool number_is_complete);
     unsigned destinations_tried() const { return tried_; }
 
 private:
     gk_route_request caller_;
     unsigned tried_ = 0;
-    bool is_settled_ = false;
+    bool retries_stopped_ = false;
     bool enblock_ = false;
     uint16_t dial_timeout_ = gk_map::usual_dial_timeout;
     map_flags flags_;

@@ -129,7 +129,7 @@ private:
     void on_alert(sig_event_alert& e) {
         const bool from_h323 = from_.speaks(voip_protocol::h323);
         call_.progress.alert();
-        call_.routing.settle();
+        call_.routing.stop_retries();
         from_.url = e.url;
         relay_.records.call_event("Alert", from_);
         complete_transfer_initiate(call_);
@@ -200,9 +200,9 @@ private:
         to_.deliver(std::move(event_));
         if (from_.is_incoming())
             return;
-        call_.routing.settle();
+        call_.routing.stop_retries();
         call_.timer.stop();
-        sig_event_setup& setup = call_.offer.setup;
+        sig_event_setup& setup = call_.request.setup;
         setup = {.bc = setup.bc, .extra_ie = setup.extra_ie, .hops = setup.hops};
         if (!call_.attempt.post_dial.empty())
             call_.timer.start(ticks_per_second);
@@ -270,9 +270,9 @@ void on_leg_event(relay_connector& from, event& e) {
         return handle_leg_event(from, e);
     if (!releases)
         return from.hook->peer_event(std::move(e));
-    const context_t line = from.line_context();
+    const context_t connection = from.connection_context();
     from.hook->leg_released(e.clone());
-    if (relay_connector* still_there = call.relay.calls.find_leg(line))
+    if (relay_connector* still_there = call.relay.calls.find_leg(connection))
         on_rel(*still_there, e);
 }
 

@@ -19,42 +19,43 @@ call_link<relay_connector> relay_connector::link() {
 
 // ---- The stack's objects
 
-leg_line& relay_connector::line() {
-    if (!line_) {
-        line_ = std::make_unique<leg_line>(entity.relay.self, *this);
-        entity.relay.calls.add_line(*line_);
+leg_connection& relay_connector::connection() {
+    if (!connection_) {
+        connection_ = std::make_unique<leg_connection>(entity.relay.self, *this);
+        entity.relay.calls.add_connection(*connection_);
     }
-    return *line_;
+    return *connection_;
 }
 
 bool relay_connector::create_call(const shared_signaling& on, uint32_t options, const char* name) {
-    return line().end.create_call(on, options, name);
+    return connection().handle.create_call(on, options, name);
 }
 
 bool relay_connector::create_channel(int kind, const char* name) {
-    return line().end.create_channel(kind, name);
+    return connection().handle.create_channel(kind, name);
 }
 
 void relay_connector::create_facility_entity(signaling& of) {
     serial& relay = entity.relay.self;
     if (!facilities())
-        line().facilities = of.create_facility_entity(relay, line().context, entity.id, "FTY",
-                                                      relay.trace || of.trace);
+        connection().facilities = of.create_facility_entity(relay, connection().context, entity.id,
+                                                            "FTY", relay.trace || of.trace);
 }
 
 void relay_connector::close_channel() {
-    if (line_)
-        line_->end.close_channel();
+    if (connection_)
+        connection_->handle.close_channel();
 }
 
 void relay_connector::close() {
-    if (line_)
-        entity.relay.calls.remove_line(*line_);
-    line_.reset();
+    if (connection_)
+        entity.relay.calls.remove_connection(*connection_);
+    connection_.reset();
 }
 
 bool relay_connector::speaks(voip_protocol protocol) const {
-    return line_ && line_->end.stack() && line_->end.stack()->get_prot() == protocol;
+    return connection_ && connection_->handle.stack() &&
+           connection_->handle.stack()->get_prot() == protocol;
 }
 
 // ---- The counter
@@ -70,8 +71,8 @@ void relay_connector::release_counter() {
 // ---- Events
 
 void relay_connector::send(event e) {
-    if (line_)
-        line_->end.send(std::move(e));
+    if (connection_)
+        connection_->handle.send(std::move(e));
 }
 
 void relay_connector::deliver(event e) {
@@ -82,8 +83,8 @@ void relay_connector::deliver(event e) {
 }
 
 void relay_connector::send_to_channel(event e) {
-    if (line_)
-        line_->end.send_to_channel(std::move(e));
+    if (connection_)
+        connection_->handle.send_to_channel(std::move(e));
 }
 
 void relay_connector::send_coder_settings(const leg_media_settings& settings) {
@@ -120,27 +121,27 @@ bool relay_connector::send_facility(const event& facility) {
 
 // ---- Moving
 
-void relay_connector::claim() {
-    if (line_)
-        line_->leg = this;
+void relay_connector::rebind() {
+    if (connection_)
+        connection_->leg = this;
     if (hook)
         hook->hook_into(*this);
 }
 
 void relay_connector::exchange(relay_connector& with) {
-    std::swap<leg_facts>(*this, with);
-    std::swap(line_, with.line_);
+    std::swap<leg_properties>(*this, with);
+    std::swap(connection_, with.connection_);
     std::swap(counter_, with.counter_);
     std::swap(hook, with.hook);
-    claim();
-    with.claim();
+    rebind();
+    with.rebind();
 }
 
-void relay_connector::take_line_of(relay_connector& former) {
+void relay_connector::take_connection_of(relay_connector& former) {
     close();
-    line_ = std::move(former.line_);
+    connection_ = std::move(former.connection_);
     counter_ = std::exchange(former.counter_, {});
-    claim();
+    rebind();
 }
 
 } // namespace tarv_os

@@ -27,7 +27,7 @@ private:
 };
 
 // The properties of a leg and its party. `local` is the number that represents the other leg.
-struct leg_facts {
+struct leg_properties {
     leg_interface at;
     leg_media_settings media;
     party_number local, remote, diverting;
@@ -39,7 +39,7 @@ struct leg_facts {
 
     bool is_called = false; // called by the relay, even if it is `incoming` now
     bool held = false, remote_hold = false;
-    bool told_of_hold = false; // notified of being on hold; the peer may not report the retrieval
+    bool hold_notified = false; // notified of being on hold; the peer may not report the retrieval
     bool sending_complete = false, no_cdpn = false;
     bool paused = false; // its channel needs CHANNEL_UNPAUSE
     bool in_band_info = false;
@@ -53,18 +53,19 @@ struct leg_facts {
     sig_event_media_info::direction tx_media, rx_media;
 };
 
-// The stack's objects for a leg. They keep their context when the leg moves to another call.
-struct leg_line {
-    leg_line(serial& relay, relay_connector& leg) : leg(&leg), end(relay, context) {}
+// A leg's connection to its protocol stack. It keeps its context when the leg moves to another
+// call.
+struct leg_connection {
+    leg_connection(serial& relay, relay_connector& leg) : leg(&leg), handle(relay, context) {}
 
     const context_t context = next_relay_context();
     relay_connector* leg;
-    call_end end;
+    call_handle handle;
     std::unique_ptr<facility_entity> facilities; // needed before the call exists
 };
 
 // One of the two sides of a call. A transfer exchanges the contents of two sides.
-class relay_connector : public leg_facts {
+class relay_connector : public leg_properties {
 public:
     explicit relay_connector(relay_entity& entity) : entity(entity) {}
     relay_connector(const relay_connector&) = delete;
@@ -84,13 +85,15 @@ public:
     void close_channel();
     void close(); // call, channel and facilities
 
-    call* get_call() const { return line_ ? line_->end.get_call() : nullptr; }
-    serial* channel() const { return line_ ? line_->end.channel() : nullptr; }
-    facility_entity* facilities() const { return line_ ? line_->facilities.get() : nullptr; }
+    call* get_call() const { return connection_ ? connection_->handle.get_call() : nullptr; }
+    serial* channel() const { return connection_ ? connection_->handle.channel() : nullptr; }
+    facility_entity* facilities() const {
+        return connection_ ? connection_->facilities.get() : nullptr;
+    }
     bool has_call() const { return get_call(); }
     bool generates_tones() const { return has_call() && get_call()->generates_tones(); }
     bool speaks(voip_protocol protocol) const;
-    context_t line_context() const { return line_ ? line_->context : 0; }
+    context_t connection_context() const { return connection_ ? connection_->context : 0; }
 
     // ---- The counter of the map that has led to this party
 
@@ -110,14 +113,14 @@ public:
     packet_list encode_alone(const event& facility) const;
     bool send_facility(const event& facility); // in a SIG_FACILITY; false without an encoding
 
-    void exchange(relay_connector& with);       // all contents
-    void take_line_of(relay_connector& former); // only the stack's objects, and the counter
+    void exchange(relay_connector& with);             // all contents
+    void take_connection_of(relay_connector& former); // only the stack's objects, and the counter
 
 private:
-    leg_line& line();
-    void claim();
+    leg_connection& connection();
+    void rebind();
 
-    std::unique_ptr<leg_line> line_;
+    std::unique_ptr<leg_connection> connection_;
     std::string counter_;
 };
 

@@ -16,7 +16,7 @@ std::unique_ptr<p_timer> relay_entity::wait(uint32_t ticks) {
     return std::make_unique<p_timer>(relay.self, number, ticks, p_timer::calls::timeoutx);
 }
 
-void relay_entity::let_go() {
+void relay_entity::detach() {
     life_.reset();
     ids.remove();
     relay.completions.remove(completion.request);
@@ -42,7 +42,7 @@ const char* relay_entity::type_name() const {
     static constexpr enum_words<relay_call_type> names{
         "RTP Media",       "Control Call",     "Presence Subscription", "Instant Messaging",
         "Call Completion", "MWI Subscription", "Dialog Subscription"};
-    return names[offer.type];
+    return names[request.type];
 }
 
 void relay_entity::unpause_both() {
@@ -93,19 +93,19 @@ void relay_entity::describe(const void* entity, packet& into) {
     const relay_entity& e = *static_cast<const relay_entity*>(entity);
     const destination_search& routing = e.routing;
     const call_dates& dates = e.progress.dates();
-    const sig_event_setup& setup = e.offer.setup;
+    const sig_event_setup& setup = e.request.setup;
     const auto low = [](int64_t date) { return static_cast<uint32_t>(date); };
     const auto address = [](const relay_entity* other) { return static_cast<const void*>(other); };
     const std::string lines[] = {
         lib_string("id %2x | state %2x | call type %2x | transfer state %2x | transfer id %8x | "
                    "enum ref %i",
-                   e.id, e.progress.state(), e.offer.type, e.transfer.at, e.ids.transfer_id(),
+                   e.id, e.progress.state(), e.request.type, e.transfer.at, e.ids.transfer_id(),
                    e.attempt.lookup != 0),
         lib_string("time %8x | alert time %8x | connect time %8x | disc time %8x",
                    e.progress.begun(), low(dates.alerted), low(dates.connected),
                    low(dates.disconnected)),
         flags_text({{e.appl_busy, "appl busy"},
-                    {routing.is_settled(), "no retry"},
+                    {routing.retries_stopped(), "no retry"},
                     {routing.has(map_flag::wrong_number_ends), "wrong number retry"},
                     {routing.has(map_flag::preempts), "emergency"},
                     {routing.collects_digits(), "enblock"},

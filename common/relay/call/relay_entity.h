@@ -25,7 +25,7 @@ enum class relay_call_type : uint8_t {
 };
 
 // The caller's request.
-struct relay_call_offer {
+struct relay_call_request {
     relay_call_type type = relay_call_type::media;
     int16_t channel = 0;  // 0: it has no media
     party_number dialled; // digits from overlap dialling, before number maps
@@ -103,7 +103,7 @@ public:
 
     relay_connector incoming{*this}, outgoing{*this};
     call_progress progress;
-    relay_call_offer offer;
+    relay_call_request request;
     destination_search routing;
     relay_attempt attempt;
 
@@ -119,13 +119,13 @@ public:
     // name this timer, so every other wait has a timer of its own.
     p_timer timer;
 
-    bool has_media() const { return offer.channel; }
+    bool has_media() const { return request.channel; }
     bool interprets() const { return routing.has(map_flag::interpret); }
     const char* type_name() const;
     const std::string& counter() const; // in which the call counts
     void unpause_both();
     std::unique_ptr<p_timer> wait(uint32_t ticks); // calls on_patience_over at the end
-    void let_go(); // drops all references from and to the call, which the call table has removed
+    void detach(); // drops all references from and to the call, which the call table has removed
 
     call_link<relay_entity> link() { return link_to(*this); }
     template <class Part>

@@ -16,7 +16,7 @@ public:
     MEM_CLASS(relayfty_ep, "relayfty_ep")
 
     relayfty_ep(dtmffty_cfg& cfg, relay_context& relay, const id8& id, forwards where)
-        : dtmffty_ep(cfg, where, facilities::pass), relay_(relay), id_(id) {}
+        : dtmffty_ep(cfg, where, facility_encoding::pass), relay_(relay), id_(id) {}
 
     gk_interface* interface() const { return relay_.interfaces.find(id_); }
 
@@ -106,7 +106,7 @@ void relayfty_call::network_setup(sig_event_setup& setup, const std::vector<even
         return;
     relay_entity& call = leg_->entity;
     gk_interface* const to = interface();
-    call.offer.channel = setup.media.channel;
+    call.request.channel = setup.media.channel;
     if (to && call.outgoing.at.id == id8())
         call.outgoing.at = to->for_leg();
     if (!to || !make_call(call, *to, to->call_options(), setup))
@@ -127,7 +127,7 @@ void relayfty_call::user_setup(sig_event_setup setup, const std::vector<event>&)
     if (call.incoming.at.id == id8()) { // a recall, which has no calling leg yet
         move_to(call.incoming);
         call.incoming.at = from->for_leg();
-        call.offer.channel = setup.media.channel;
+        call.request.channel = setup.media.channel;
         call.progress.dial();
     }
     route_setup(call, *from, std::move(setup));

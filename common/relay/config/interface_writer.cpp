@@ -189,14 +189,14 @@ private:
             put(media_option_order);
             put_coders();
         } else {
-            put_unusual_media();
+            put_non_default_media();
         }
         put_registration();
         const std::string plan = form_ ? (*form_)["maps"] : "";
         plan == "p2p" || plan == "p2mp" ? put_plan(plan) : put_number_maps();
     }
 
-    void put_unusual_media() {
+    void put_non_default_media() {
         interface_settings usual;
         usual.srtp = srtp_suite_default(own_.keying, usual.srtp);
         const auto put_if_unusual = [&](const char* name) {

@@ -12,7 +12,7 @@ gk_alias& alias_table::add(const interface_alias& alias) {
     if (!alias.number.empty())
         numbers_.emplace(alias.number, &added);
     for (size_t length = 1; length < alias.number.size(); ++length)
-        beginnings_.emplace(alias.number.substr(0, length), &added);
+        prefixes_.emplace(alias.number.substr(0, length), &added);
     if (!alias.name.empty())
         names_.emplace(alias.name, &added);
     return added;
@@ -32,7 +32,7 @@ gk_alias* alias_table::find(const alias_entry& entry) const {
     return entry.type == alias_type::e164 ? by_number(entry.value) : nullptr;
 }
 
-alias_table::called_alias alias_table::by_beginning(std::string_view dialled) const {
+alias_table::called_alias alias_table::by_prefix(std::string_view dialled) const {
     if (aliases_.size() == 1 && aliases_[0]->number.empty())
         return {aliases_[0].get()};
     if (dialled.empty())
@@ -41,7 +41,7 @@ alias_table::called_alias alias_table::by_beginning(std::string_view dialled) co
     for (size_t length = 1; length <= std::min(dialled.size(), gk_alias::max_digits); ++length)
         if (gk_alias* found = by_number(dialled.substr(0, length)))
             first = first && first->place < found->place ? first : found;
-    const gk_alias* longer = alias_in(beginnings_, dialled);
+    const gk_alias* longer = alias_in(prefixes_, dialled);
     if (longer && (!first || longer->place < first->place))
         return {.incomplete = true};
     return {first};

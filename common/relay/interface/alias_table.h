@@ -48,14 +48,14 @@ public:
         gk_alias* alias = nullptr;
         bool incomplete = false; // more digits may match an alias
     };
-    called_alias by_beginning(std::string_view dialled) const;
+    called_alias by_prefix(std::string_view dialled) const;
 
 private:
     using digit_index = std::map<std::string, gk_alias*, std::less<>>;
 
     std::vector<std::unique_ptr<gk_alias>> aliases_;
     digit_index numbers_;
-    digit_index beginnings_; // proper prefixes of the numbers
+    digit_index prefixes_; // proper prefixes of the numbers
     std::map<std::u16string, gk_alias*, std::less<>> names_;
 };
 

@@ -3,7 +3,7 @@
 
 #include "common/feature_codes/dtmffty_ep.h"
 #include "common/relay/interface/alias_table.h"
-#include "common/voip/call_end.h"
+#include "common/voip/call_handle.h"
 
 namespace tarv_os {
 

@@ -133,7 +133,7 @@ void gk_interface_table::listener_closed(gk_interface& interface, serial* listen
     if (std::exchange(interface.owns_sig_, false) && interface.sig_)
         gk_.send(*interface.sig_.get(), ras_event_unregister{"RELAY IF deleted"});
     else
-        forget(interface);
+        remove_closed(interface);
 }
 
 void gk_interface_table::unregister_confirmed(ras_event_unregister_confirm&, serial* sender) {
@@ -141,11 +141,11 @@ void gk_interface_table::unregister_confirmed(ras_event_unregister_confirm&, ser
         return old.sig_.get() == sender && !old.listen_;
     };
     if (const gk_interface* old = first_interface(removed_, has_asked))
-        forget(*old);
+        remove_closed(*old);
 }
 
 // The signaling closes after the last leg on it.
-void gk_interface_table::forget(const gk_interface& removed) {
+void gk_interface_table::remove_closed(const gk_interface& removed) {
     const auto kept = removed.shared_from_this(); // deleting it releases calls, which use the lists
     std::erase(removed_, kept);
 }

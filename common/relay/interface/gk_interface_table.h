@@ -81,7 +81,7 @@ private:
     serial_ptr<call> listen(gk_interface& interface, uint32_t options, const char* name,
                             bool trace);
     gk_interface* find_signaling(const serial* sender) const;
-    void forget(const gk_interface& removed);
+    void remove_closed(const gk_interface& removed);
     void raise_alarm(gk_interface& interface, uint32_t code, const char* message,
                      packet details = {});
     void clear_alarm(gk_interface& interface);

@@ -9,7 +9,7 @@ constexpr const char* no_match = "RELAY No Match";
 
 // ---- Matching requests to interfaces
 
-packet gk_registrar::claim::confirmed() const {
+packet gk_registrar::alias_match::confirmed() const {
     packet list;
     if (new_number)
         new_number->put(list);
@@ -18,7 +18,7 @@ packet gk_registrar::claim::confirmed() const {
     return list;
 }
 
-gk_registrar::claim gk_registrar::match(const packet& alias_list) const {
+gk_registrar::alias_match gk_registrar::match(const packet& alias_list) const {
     const std::vector<alias_entry> entries = alias_list_entries(alias_list);
     if (entries.empty())
         return {};
@@ -34,7 +34,7 @@ gk_registrar::claim gk_registrar::match(const packet& alias_list) const {
     if (taker == all.end())
         return {};
 
-    claim wanted{*taker};
+    alias_match wanted{*taker};
     for (const alias_entry& entry : entries) {
         gk_alias* const alias = wanted.interface->aliases().find(entry);
         if (alias && !std::ranges::count(wanted.aliases, alias))
@@ -64,7 +64,7 @@ bool gk_registrar::may_register(const gk_interface& at, const ras_event_registra
            from_its_network && is_known;
 }
 
-bool gk_registrar::is_held_by_another(const claim& wanted, context_t own) const {
+bool gk_registrar::is_registered_by_another(const alias_match& wanted, context_t own) const {
     return std::ranges::any_of(wanted.aliases, [&](const gk_alias* alias) {
         return alias->holder != own && find(alias->holder);
     });
@@ -91,9 +91,9 @@ void gk_registrar::registration(ras_event_registration& e, serial* gatekeeper) {
                  ras_event_registration_reject{
                      .context = e.context, .verify = e.verify, .reason = reason, .info = why});
     };
-    claim wanted = match(e.alias);
+    alias_match wanted = match(e.alias);
     const packet confirmed = wanted.confirmed();
-    const bool occupied = is_held_by_another(wanted, e.refreshed);
+    const bool occupied = is_registered_by_another(wanted, e.refreshed);
     if (occupied && !e.refreshed)
         return reject(reason_occupied, "RELAY Account Already Occupied");
     const gk_registration* standing = find(e.refreshed);
@@ -145,7 +145,7 @@ gk_registrar::called_endpoint gk_registrar::find_called(const gk_interface& inte
         return {};
     const alias_table::called_alias called =
         name ? alias_table::called_alias{interface.aliases().by_name(name)}
-             : interface.aliases().by_beginning(number.digits());
+             : interface.aliases().by_prefix(number.digits());
     return {called.alias && find(called.alias->holder) ? called.alias->holder : 0,
             called.incomplete};
 }

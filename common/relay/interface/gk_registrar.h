@@ -25,17 +25,17 @@ public:
                                 const ucs2_text& name) const;
 
 private:
-    struct claim {
+    struct alias_match {
         gk_interface* interface = nullptr;         // null: no interface has all of these aliases
         std::vector<gk_alias*> aliases;            // each once
         std::optional<interface_alias> new_number; // which a wildcard would accept
         packet confirmed() const;
     };
 
-    claim match(const packet& alias_list) const;
+    alias_match match(const packet& alias_list) const;
     bool may_register(const gk_interface& at, const ras_event_registration& e,
                       const serial* gatekeeper) const;
-    bool is_held_by_another(const claim& wanted, context_t own) const;
+    bool is_registered_by_another(const alias_match& wanted, context_t own) const;
 
     serial& gk_;
     gk_interface_table& interfaces_;

@@ -119,7 +119,7 @@ void relay_moh_relay::start_music(const relay_moh_relay& master) {
     call_->incoming.send_coder_settings({master.music(), local});
     call_->incoming.send(
         sig_event_conn{.media = {master.source_channels_, channels_command::proposal, -1}});
-    call_->progress.go_on_in(relay_call_state::connected);
+    call_->progress.set_state(relay_call_state::connected);
 }
 
 void relay_moh_relay::leg_event(relay_connector& from, event& e) {

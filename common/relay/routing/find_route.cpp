@@ -39,8 +39,8 @@ private:
     // ---- The trace
 
     template <class... Values>
-    void say(const char* message, format_for<Values...> format = "",
-             const Values&... values) const {
+    void trace(const char* message, format_for<Values...> format = "",
+               const Values&... values) const {
         if (!trace_)
             return;
         const auto short_id = [](const std::string& id) { return id.substr(0, 4); };
@@ -54,13 +54,13 @@ private:
         trace_(line + lib_string(format, values...));
     }
     template <class... Values>
-    void say_while_searching(const char* message, format_for<Values...> format = "",
-                             const Values&... values) const {
+    void trace_until_found(const char* message, format_for<Values...> format = "",
+                           const Values&... values) const {
         if (!found_)
-            say(message, format, values...);
+            trace(message, format, values...);
     }
-    next pass_over(const char* reason) const {
-        say("CONTINUE TO NEXT MAP", "reason=%s", reason);
+    next skip_map(const char* reason) const {
+        trace("CONTINUE TO NEXT MAP", "reason=%s", reason);
         return next::map;
     }
 
@@ -71,13 +71,13 @@ private:
         route_ = nullptr;
         map_ = nullptr;
         if (pass_)
-            say_while_searching("NEXT TRY", "retry_count=%u", pass_);
+            trace_until_found("NEXT TRY", "retry_count=%u", pass_);
         for (const auto& route : routes_.routes()) {
             if (!(route->sources & request_.source))
                 continue;
             route_ = route.get();
             map_ = nullptr;
-            say_while_searching("EVAL ROUTE");
+            trace_until_found("EVAL ROUTE");
             next step = next::map;
             for (map_place_ = 0; step == next::map && map_place_ < route->maps.size();) {
                 map_ = route->maps[map_place_++].get();
@@ -90,31 +90,31 @@ private:
     }
 
     next try_map(const gk_map& map) {
-        say_while_searching("EVAL MAP");
+        trace_until_found("EVAL MAP");
         if (map.flags.has(map_flag::disabled)) {
-            say_while_searching("MAP DISABLED, CONTINUE TO NEXT MAP");
+            trace_until_found("MAP DISABLED, CONTINUE TO NEXT MAP");
             return next::map;
         }
         const bool by_diverting = map.flags.has(map_flag::by_diverting);
         const auto match =
             by_diverting ? match_map_completely(map, result_.diverting) : match_map(map, number_);
         if (!match) {
-            say_while_searching("SKIP MAP(CDPN-MATCH NOT OK)");
+            trace_until_found("SKIP MAP(CDPN-MATCH NOT OK)");
             return next::map;
         }
         if (by_diverting && !found_)
             number_ = std::exchange(result_.diverting, {});
-        say_while_searching("MAP(CDPN-MATCH OK)");
+        trace_until_found("MAP(CDPN-MATCH OK)");
 
         if (!found_ && !match->incomplete && !map.counter.empty() &&
             routes_.calls_on(map.counter) >= map.limit)
             return pass_full_counter(map);
         if (!found_ && match->incomplete && result_.sending_complete)
-            return pass_over("'incomplete/sending-complete' found=false");
+            return skip_map("'incomplete/sending-complete' found=false");
         if (map.dst.is == map_destination::kind::map)
             return apply_rewriting_map(map, *match);
         if (pass_) {
-            say_while_searching("CONTINUE TO NEXT MAP", "reason='try_count:%u>0'", pass_);
+            trace_until_found("CONTINUE TO NEXT MAP", "reason='try_count:%u>0'", pass_);
             return next::map;
         }
         if (found_)
@@ -131,17 +131,17 @@ private:
 
     next pass_full_counter(const gk_map& map) {
         result_.cause = cause_of_private_network(cause_channel_unavailable);
-        say(behind(map) == next::map ? "CALL-LIMIT REACHED, CONTINUE TO NEXT MAP"
-                                     : "CALL-LIMIT REACHED, CONTINUE TO NEXT ROUTE",
-            "counter='%s':%u>=%u", map.counter, routes_.calls_on(map.counter), map.limit);
+        trace(behind(map) == next::map ? "CALL-LIMIT REACHED, CONTINUE TO NEXT MAP"
+                                       : "CALL-LIMIT REACHED, CONTINUE TO NEXT ROUTE",
+              "counter='%s':%u>=%u", map.counter, routes_.calls_on(map.counter), map.limit);
         return behind(map);
     }
 
     next apply_rewriting_map(const gk_map& map, const map_match& match) {
         if (!found_ && !apply_cgpn_maps(map, result_.calling, result_.diverting))
-            return pass_over("'verify cgpn failed'");
+            return skip_map("'verify cgpn failed'");
         if (match.incomplete) {
-            say_while_searching("CONTINUE TO NEXT ROUTE", "'processed MAP interface'");
+            trace_until_found("CONTINUE TO NEXT ROUTE", "'processed MAP interface'");
             if (found_)
                 result_.final = false;
             else
@@ -150,33 +150,33 @@ private:
         }
         if (!rewriting_stopped_) {
             number_ = rewrite_called(map, match);
-            if (!found_ && !result_.enblock && take_enblock(map)) {
+            if (!found_ && !result_.enblock && apply_enblock(map)) {
                 enblock_by_map_ = true;
                 end_at_hash(map, match.rest);
             }
         }
         rewriting_stopped_ |= map.flags.has(map_flag::stop);
-        say_while_searching("CONTINUE TO NEXT MAP", "reason='processed MAP interface'");
+        trace_until_found("CONTINUE TO NEXT MAP", "reason='processed MAP interface'");
         return next::map;
     }
 
     next disconnect(const gk_map& map, const map_match& match) {
         if (match.incomplete) {
             result_.is = outcome::incomplete;
-            say("STOP(false)", "reason='processed DISC interface' incomplete=true");
+            trace("STOP(false)", "reason='processed DISC interface' incomplete=true");
             return next::result;
         }
         if (!apply_cgpn_maps(map, result_.calling, result_.diverting))
-            return pass_over("'MAP CGPN FAILED',processed DISC interface");
+            return skip_map("'MAP CGPN FAILED',processed DISC interface");
         result_.cause = cause_of_private_network(map.cause);
-        say("STOP(false)", "reason='processed DISC interface' cause=%u", map.cause);
+        trace("STOP(false)", "reason='processed DISC interface' cause=%u", map.cause);
         return next::result;
     }
 
     next note_alternative(const gk_map& map) {
         party_number calling = result_.calling, diverting = result_.diverting;
         if (!apply_cgpn_maps(map, calling, diverting))
-            return pass_over("'verify cgpn failed' found=false");
+            return skip_map("'verify cgpn failed' found=false");
         result_.final = false;
         return next::end;
     }
@@ -185,15 +185,15 @@ private:
         const bool names_one = map.dst.is == map_destination::kind::interface;
         gk_interface* const destination = names_one ? interfaces_.find(map.dst.id) : nullptr;
         if (!destination || destination->settings().disabled || !destination->sig())
-            return pass_over("'destination interface unavailable'");
+            return skip_map("'destination interface unavailable'");
         party_number calling = result_.calling, diverting = result_.diverting;
         if (!apply_cgpn_maps(map, calling, diverting))
-            return pass_over("'verify cgpn failed'");
+            return skip_map("'verify cgpn failed'");
         if (skip_) {
             --skip_;
             if (behind(map) == next::map)
-                return pass_over("'retry>0' found=false");
-            say("CONTINUE TO NEXT ROUTE", "reason='retry>0' final-map=true found=false");
+                return skip_map("'retry>0' found=false");
+            trace("CONTINUE TO NEXT ROUTE", "reason='retry>0' final-map=true found=false");
             return behind(map);
         }
         choose(map, match.incomplete ? outcome::incomplete : outcome::found);
@@ -203,10 +203,10 @@ private:
         result_.destination = destination;
         result_.calling = calling;
         result_.diverting = diverting;
-        if (result_.enblock || take_enblock(map))
+        if (result_.enblock || apply_enblock(map))
             collect_enblock(map, match.rest);
         result_.called = rewrite_called(map, match);
-        say("APPLY CDPN-MAP", "in='%n'->out='%n'", number_, result_.called);
+        trace("APPLY CDPN-MAP", "in='%n'->out='%n'", number_, result_.called);
         take_name(map);
         found_ = true;
         return next::map;
@@ -224,13 +224,13 @@ private:
         map_ = result_.map;
         map_place_ = chosen_place_;
         if (!map_)
-            return say("STOP(false)", "reason='no map found'");
+            return trace("STOP(false)", "reason='no map found'");
         if (result_.is == outcome::incomplete)
-            return say("STOP(true)", "reason='incomplete'");
+            return trace("STOP(true)", "reason='incomplete'");
         result_.final &= !map_->flags.has(map_flag::preempts);
         if (!map_->counter.empty())
-            say("SUCCESS", "counter='%s':%u<%u", map_->counter, routes_.calls_on(map_->counter),
-                map_->limit);
+            trace("SUCCESS", "counter='%s':%u<%u", map_->counter, routes_.calls_on(map_->counter),
+                  map_->limit);
     }
 
     // ---- The called number
@@ -243,7 +243,7 @@ private:
         return made.number;
     }
 
-    bool take_enblock(const gk_map& map) {
+    bool apply_enblock(const gk_map& map) {
         result_.dial_timeout = map.dial_timeout;
         return result_.enblock = map.flags.has(map_flag::enblock);
     }
@@ -263,7 +263,7 @@ private:
                 number_ = with_digits(number_, std::string(number_.digits()) + '#');
             return;
         }
-        say("ENBLOCK", "cdpn=%n", number_);
+        trace("ENBLOCK", "cdpn=%n", number_);
         // Don't run the timer for the next digit while there is nothing to send.
         const std::string_view digits = number_.digits();
         if ((rest >= digits.size() || digits[rest] == '#') && !enblock_by_map_ && map.out.empty())
@@ -294,24 +294,24 @@ private:
                                const map_match& match, const char* message) const {
         constexpr int max_octets = 31;
         const party_number made = rewrite(map, number, match, party_number::unknown).number;
-        say(message, "in='%n'->out='%n'", number, made);
+        trace(message, "in='%n'->out='%n'", number, made);
         return made.length() <= max_octets ? made : party_number();
     }
 
     bool apply_to_calling(const gk_map& map, party_number& calling) const {
         const bool verify = map.flags.has(map_flag::verify_cgpn);
         for (const auto& each : map.cgpn_maps) {
-            say("EVAL CGPN-MAP", "cgpn=%n verify=%s in='%s'->out='%s'", calling,
-                verify ? "true" : "false", each->in, each->out);
+            trace("EVAL CGPN-MAP", "cgpn=%n verify=%s in='%s'->out='%s'", calling,
+                  verify ? "true" : "false", each->in, each->out);
             const auto match = match_map_completely(*each, calling);
             if (!match || (each->name && each->name != request_.reg_name))
                 continue;
-            say("EVAL CGPN-MAP SUCCESS", "in='%s'->out='%s'", each->in, each->out);
+            trace("EVAL CGPN-MAP SUCCESS", "in='%s'->out='%s'", each->in, each->out);
             calling = rewrite_party(*each, calling, *match, "APPLY CGPN-MAP");
             return true;
         }
         if (verify)
-            say("EVAL CGPN-MAP FAILED(verify=true)");
+            trace("EVAL CGPN-MAP FAILED(verify=true)");
         return !verify;
     }
 
@@ -321,7 +321,7 @@ private:
         if (!apply_to_calling(map, calling))
             return false;
         for (const auto& each : map.cgpn_maps) {
-            say("EVAL CGPN-MAP", "dgpn=%n in='%s'->out='%s'", diverting, each->in, each->out);
+            trace("EVAL CGPN-MAP", "dgpn=%n in='%s'->out='%s'", diverting, each->in, each->out);
             if (const auto match = match_map_completely(*each, diverting)) {
                 diverting = rewrite_party(*each, diverting, *match, "APPLY DGPN-MAP");
                 break;

@@ -22,7 +22,7 @@ void gk_route_table::clear() {
     routes_.clear();
     counters_.clear();
     lines_in_use_ = 0;
-    has_unwritten_ = false;
+    has_unsaved_ = false;
 }
 
 std::unique_ptr<gk_map> gk_route_table::read_map(std::string_view text, map_destination dst,
@@ -111,7 +111,7 @@ void gk_route_table::add_registration_routes() {
                 ->maps.push_back(read_map("->", map_destination::of(to->id()), 0));
         }
         lines_in_use_ += 2;
-        has_unwritten_ = true;
+        has_unsaved_ = true;
     }
 }
 

@@ -53,7 +53,7 @@ public:
 
     const std::vector<id8>& line_ids() const { return line_ids_; } // in the order first read
     size_t lines_in_use() const { return std::min(lines_in_use_, line_ids_.size()); }
-    bool take_unwritten() { return std::exchange(has_unwritten_, false); } // routes without a line
+    bool take_unsaved() { return std::exchange(has_unsaved_, false); } // routes without a line
     // Returns "/from A B /to TEST MAP ...". If `sources` is 0, uses those of the route.
     std::string write_route(const gk_to& route, uint64_t sources = 0,
                             const std::optional<map_edit>& edit = {}) const;
@@ -76,7 +76,7 @@ private:
     std::map<std::string, std::unique_ptr<gk_call_counter>> counters_;
     std::vector<id8> line_ids_;
     size_t lines_in_use_ = 0;
-    bool has_unwritten_ = false;
+    bool has_unsaved_ = false;
 };
 
 } // namespace tarv_os

@@ -18,7 +18,7 @@ static bool begins_with(const party_number& stored, const party_number& of_leg) 
 
 void offer_completion(const relay_connector& to, packet_list& facilities) {
     if (to.at.scn && to.entity.interprets())
-        put_in_front(facilities, to.encode(fty_event_q950_cc_t_available{}));
+        prepend(facilities, to.encode(fty_event_q950_cc_t_available{}));
 }
 
 // ---- The records

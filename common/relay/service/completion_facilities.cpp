@@ -12,7 +12,7 @@ class completion_service : facility_service {
 public:
     using facility_service::facility_service;
 
-    std::optional<facility_fate> take(event& facility) {
+    std::optional<facility_action> take(event& facility) {
         using s = completion_service;
         return handle<&s::on_info_retain, &s::on_available, &s::on_request, &s::on_request_result,
                       &s::on_exec_possible, &s::on_ringout, &s::on_t_request,
@@ -46,8 +46,8 @@ private:
     // ---- From VoIP
 
     void on_request(fty_event_cc_request& e) {
-        call.offer.type = relay_call_type::completion;
-        fate = known;
+        call.request.type = relay_call_type::completion;
+        action = known;
         if (!call.interprets())
             return;
         if (to.facilities() && (to.at.scn || from.at.scn)) {
@@ -79,7 +79,7 @@ private:
     }
 
     void on_ringout(fty_event_cc_ringout& e) {
-        fate = known;
+        action = known;
         const relay_cc* request =
             call.interprets() ? table().find(e.call_id.value_or(guid())) : nullptr;
         if (!request)
@@ -94,11 +94,11 @@ private:
     // ---- From ISDN
 
     void on_t_request(fty_event_q950_cc_t_request& e) {
-        call.offer.type = relay_call_type::completion;
+        call.request.type = relay_call_type::completion;
         if (!call.interprets())
             return;
         relay.note("relay::receive_fty(FTY_Q950_CC_T_REQUEST) dest=%n", e.destination);
-        fate = unchanged;
+        action = unchanged;
         if (!to.facilities())
             return;
         call.completion.inbound = true;
@@ -141,7 +141,7 @@ private:
         });
         relay.note("relay::receive_fty(FTY_Q950_CC_T_CALL) e->inbound_cc_entity=%x",
                    asked == all.end() ? 0 : (*asked)->id);
-        fate = asked == all.end() ? dropped : unchanged;
+        action = asked == all.end() ? dropped : unchanged;
         if (asked == all.end())
             return;
         call.completion.inbound_call = (*asked)->link();
@@ -155,8 +155,8 @@ private:
 
 } // namespace
 
-std::optional<facility_fate> take_completion_facility(const received_facility& received,
-                                                      event& facility) {
+std::optional<facility_action> take_completion_facility(const received_facility& received,
+                                                        event& facility) {
     return completion_service(received).take(facility);
 }
 

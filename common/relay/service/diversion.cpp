@@ -11,9 +11,9 @@ class diversion_service : facility_service {
 public:
     using facility_service::facility_service;
 
-    std::optional<facility_fate> take(event& facility) {
+    std::optional<facility_action> take(event& facility) {
         using s = diversion_service;
-        fate = known;
+        action = known;
         return handle<&s::on_reroute, &s::on_reroute_result, &s::on_deflection,
                       &s::on_deflection_result, &s::on_leg1, &s::on_leg3>(*this, facility);
     }
@@ -28,7 +28,7 @@ private:
         facility_entity* const reader = to.facilities();
         if (!reader || (!call.interprets() && !reader->accepts(encoding))) {
             from.send(sig_event_rel{});
-            fate = dropped;
+            action = dropped;
         } else {
             call.attempt.redirected = call.wait(for_caller);
         }
@@ -50,13 +50,13 @@ private:
         e.called.number = map_across(from, number_role::called, e.called.number);
         if (from.speaks(voip_protocol::sip) && !from.is_incoming())
             await_caller();
-        if (!call.interprets() || fate.is == dropped)
+        if (!call.interprets() || action.is == dropped)
             return;
         if (encoding == h450_encoding) {
             call.diversion.rerouted_to = e.called.number;
             if (call.routing.has(map_flag::deflect))
                 replace_by(deflection(), known);
-            call.diversion.deflection_sent |= fate.is == replaced;
+            call.diversion.deflection_sent |= action.is == replaced;
         }
         relay.records.call_event("PARTIAL-REROUTING ", from);
     }
@@ -67,7 +67,7 @@ private:
         if (e.error && from.has_call() && encoding == q932_encoding && call.diversion.rerouted_to) {
             call.diversion.deflection_sent = true;
             from.send_facility(deflection());
-            fate = dropped;
+            action = dropped;
         } else {
             caller_answers(e.error);
         }
@@ -78,7 +78,7 @@ private:
         if (!call.interprets())
             return;
         replace_by(fty_event_diversion_calldeflection(e), known);
-        if (fate.is != replaced)
+        if (action.is != replaced)
             replace_by(
                 fty_event_diversion_callreroute{
                     .called = e.deflect_to, .reason = 1, .counter = 1, .subscription_option = 2},
@@ -104,7 +104,7 @@ private:
         if (call.interprets() && to.at.scn && to.has_call() && to.facilities() &&
             carrier.is<sig_event_alert>()) { // ISDN needs a separate message
             to.send_facility(fty_event_diverting_leg1(e));
-            fate = dropped;
+            action = dropped;
         }
     }
 
@@ -129,8 +129,8 @@ void take_diversion(relay_entity& call, sig_event_setup& setup) {
         diversion = {.diverting = number};
 }
 
-std::optional<facility_fate> take_diversion_facility(const received_facility& received,
-                                                     event& facility) {
+std::optional<facility_action> take_diversion_facility(const received_facility& received,
+                                                       event& facility) {
     return diversion_service(received).take(facility);
 }
 

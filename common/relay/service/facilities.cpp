@@ -16,7 +16,7 @@ class call_services : facility_service {
 public:
     using facility_service::facility_service;
 
-    std::optional<facility_fate> take(event& facility) {
+    std::optional<facility_action> take(event& facility) {
         using s = call_services;
         return handle<&s::on_hold, &s::on_retrieve, &s::on_hold_notice, &s::on_retrieval_notice,
                       &s::on_pick_notify, &s::on_call_waiting, &s::on_mwi, &s::on_name,
@@ -26,7 +26,7 @@ public:
 private:
     // For a port, the relay itself plays the hold tone.
     void hold(bool on, const event& result) {
-        fate = to.at.scn ? dropped : known;
+        action = to.at.scn ? dropped : known;
         if (!to.at.scn) {
             to.remote_hold = on;
             return;
@@ -42,8 +42,8 @@ private:
     void on_hold_notice(fty_event_hold_notify&) { pass_notice(true); }
     void on_retrieval_notice(fty_event_retrieve_notify&) { pass_notice(false); }
     void pass_notice(bool held) {
-        to.told_of_hold = held;
-        fate = known;
+        to.hold_notified = held;
+        action = known;
     }
 
     void on_pick_notify(fty_event_cp_pick_notify& e) {
@@ -54,14 +54,14 @@ private:
     void on_call_waiting(fty_event_call_waiting&) {
         auto* const alert = to.at.scn ? carrier.as<sig_event_alert>() : nullptr;
         if (alert)
-            put_in_front(alert->notify, packet(&call_is_waiting, 1));
-        fate = alert ? dropped : known;
+            prepend(alert->notify, packet(&call_is_waiting, 1));
+        action = alert ? dropped : known;
     }
 
     void on_mwi(fty_event_mwi_activate& e) {
         party_number& centre = e.message_centre.number;
         centre = map_at(from, map_direction::in, number_role::calling, centre);
-        fate = known;
+        action = known;
     }
 
     // ISDN accepts the name of a busy party only after CALL PROCEEDING.
@@ -70,7 +70,7 @@ private:
         if (call.interprets() && e.kind == busy_name && to.facilities() &&
             carrier.is<sig_event_disc, sig_event_rel>())
             to.send(sig_event_call_proc{media_selected()});
-        fate = known;
+        action = known;
     }
 
     void on_intrusion(fty_event_ci_notify& e) {
@@ -111,17 +111,17 @@ bool is_only_translated(const event& facility) {
             fty_event_presence_publish, fty_event_presence_notify, fty_event_im_message>();
 }
 
-facility_fate fate_of(const received_facility& received, event& facility) {
+facility_action action_for(const received_facility& received, event& facility) {
     for (const auto service : {take_transfer_facility, take_isdn_transfer_facility,
                                take_diversion_facility, take_completion_facility})
-        if (auto fate = service(received, facility))
-            return std::move(*fate);
-    if (auto fate = call_services(received).take(facility))
-        return std::move(*fate);
+        if (auto action = service(received, facility))
+            return std::move(*action);
+    if (auto action = call_services(received).take(facility))
+        return std::move(*action);
     const auto type = call_type_of(facility);
-    received.call.offer.type = type.value_or(received.call.offer.type);
-    return type || is_only_translated(facility) ? facility_fate::kind::known
-                                                : facility_fate::kind::unknown;
+    received.call.request.type = type.value_or(received.call.request.type);
+    return type || is_only_translated(facility) ? facility_action::kind::known
+                                                : facility_action::kind::unknown;
 }
 
 // Passes the packet if the leg accepts its encoding. For a port that accepts events, encodes the
@@ -135,13 +135,13 @@ packet untranslated(const relay_connector& to, packet received, const event& fac
 }
 
 packet pass_one(relay_connector& from, event& carrier, packet received) {
-    using enum facility_fate::kind;
+    using enum facility_action::kind;
     relay_entity& call = from.entity;
     relay_connector& to = from.other();
     event facility = from.facilities()->decode(received);
-    facility_fate fate =
-        fate_of({from, to, call, call.relay, carrier, received.sort_key()}, facility);
-    switch (fate.is) {
+    facility_action action =
+        action_for({from, to, call, call.relay, carrier, received.sort_key()}, facility);
+    switch (action.is) {
     case known:
         if (call.interprets())
             return to.facilities() ? to.encode(facility) : received;
@@ -154,23 +154,23 @@ packet pass_one(relay_connector& from, event& carrier, packet received) {
     case replaced:
         break;
     }
-    return std::move(fate.replacement);
+    return std::move(action.replacement);
 }
 
 } // namespace
 
-facility_fate facility_fate::instead(packet replacement, kind otherwise) {
-    facility_fate fate(replacement ? kind::replaced : otherwise);
-    fate.replacement = std::move(replacement);
-    return fate;
+facility_action facility_action::instead(packet replacement, kind otherwise) {
+    facility_action action(replacement ? kind::replaced : otherwise);
+    action.replacement = std::move(replacement);
+    return action;
 }
 
 packet_list receive_fty(relay_connector& from, event& carrier, packet_list facilities) {
     packet_list passed;
-    const context_t line = from.line_context();
+    const context_t connection = from.connection_context();
     for (packet& each : facilities) {
-        if (!from.facilities() ||
-            from.line_context() != line) // the sender has moved to another call
+        // The sender may have moved to another call.
+        if (!from.facilities() || from.connection_context() != connection)
             break;
         if (packet going = pass_one(from, carrier, std::move(each)))
             passed.add(std::move(going));
@@ -191,7 +191,7 @@ void pass_notifications(const relay_connector& from, sig_event_alert& alert) {
         uint8_t first = 0;
         notification.look_head(&first, 1);
         if ((first | 0x80) == call_is_waiting)
-            put_in_front(alert.facilities, to.encode(fty_event_call_waiting{}));
+            prepend(alert.facilities, to.encode(fty_event_call_waiting{}));
         else
             alert.notify.add(std::move(notification));
     }
@@ -206,7 +206,7 @@ void change_party(relay_connector& leg, party_number number, const ucs2_text& na
     leg.src_name = name;
 }
 
-void put_in_front(packet_list& list, packet first) {
+void prepend(packet_list& list, packet first) {
     if (!first)
         return;
     std::vector<packet> all{std::move(first)};

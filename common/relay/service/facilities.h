@@ -8,7 +8,7 @@
 namespace tarv_os {
 
 // What to do with one facility.
-struct facility_fate {
+struct facility_action {
     enum class kind : uint8_t {
         unknown, // passed only in a call that doesn't translate
         known,   // translated, in a call that does
@@ -16,9 +16,9 @@ struct facility_fate {
         unchanged, // passed as received
         replaced
     };
-    facility_fate(kind is) : is(is) {}
+    facility_action(kind is) : is(is) {}
     // Without a packet the result is `otherwise`.
-    static facility_fate instead(packet replacement, kind otherwise);
+    static facility_action instead(packet replacement, kind otherwise);
 
     kind is;
     packet replacement;
@@ -42,37 +42,37 @@ void take_diversion(relay_entity& call, sig_event_setup& setup);
 void pass_notifications(const relay_connector& from, sig_event_alert& alert);
 // Changes the party at a leg: ends a call record, and begins the next.
 void change_party(relay_connector& leg, party_number number, const ucs2_text& name);
-void put_in_front(packet_list& list, packet first); // ignores null
+void prepend(packet_list& list, packet first); // ignores null
 
 // The services in other files. Each returns none for a facility that isn't its own.
-std::optional<facility_fate> take_diversion_facility(const received_facility& received,
-                                                     event& facility);
-std::optional<facility_fate> take_transfer_facility(const received_facility& received,
-                                                    event& facility);
-std::optional<facility_fate> take_isdn_transfer_facility(const received_facility& received,
-                                                         event& facility);
-std::optional<facility_fate> take_completion_facility(const received_facility& received,
+std::optional<facility_action> take_diversion_facility(const received_facility& received,
+                                                       event& facility);
+std::optional<facility_action> take_transfer_facility(const received_facility& received,
                                                       event& facility);
+std::optional<facility_action> take_isdn_transfer_facility(const received_facility& received,
+                                                           event& facility);
+std::optional<facility_action> take_completion_facility(const received_facility& received,
+                                                        event& facility);
 
-// The base class of services, whose handlers may set the fate.
+// The base class of services, whose handlers may set the action.
 class facility_service : protected received_facility {
 public:
     explicit facility_service(const received_facility& received) : received_facility(received) {}
 
 protected:
-    using enum facility_fate::kind;
+    using enum facility_action::kind;
 
     template <auto... Handlers, class Service>
-    std::optional<facility_fate> handle(Service& service, event& facility) {
+    std::optional<facility_action> handle(Service& service, event& facility) {
         if (!dispatch<Handlers...>(service, facility))
             return std::nullopt;
-        return std::move(fate);
+        return std::move(action);
     }
-    void replace_by(const event& other, facility_fate::kind otherwise) {
-        fate = facility_fate::instead(to.encode(other), otherwise);
+    void replace_by(const event& other, facility_action::kind otherwise) {
+        action = facility_action::instead(to.encode(other), otherwise);
     }
 
-    facility_fate fate = unknown;
+    facility_action action = unknown;
 };
 
 } // namespace tarv_os

@@ -39,12 +39,12 @@ void mark_transferring(relay_connector& first, relay_connector& second) {
 }
 
 // References are unique only within a stack, so compare the interface too.
-bool are_of_one_user(const relay_connector& first, const relay_connector& second) {
+bool have_same_user(const relay_connector& first, const relay_connector& second) {
     return first.at.id == second.at.id && first.ref == second.ref;
 }
 
 bool can_be_joined(const relay_connector& first, const relay_connector& second) {
-    return are_of_one_user(first, second) && (first.held || second.held);
+    return have_same_user(first, second) && (first.held || second.held);
 }
 
 template <class Fits>
@@ -97,9 +97,9 @@ void replace_path(relay_connector& from, relay_entity& other) {
     if (was_held)
         from.other().send_facility(fty_event_remote_retrieve{});
     for (relay_connector* leg : {&from, &from.other()})
-        meet_new_party(*leg);
+        reset_for_new_party(*leg);
     from.entity.unpause_both();
-    other.routing.settle();
+    other.routing.stop_retries();
     other.incoming.send(sig_event_disc{});
     other.outgoing.send(sig_event_disc{});
     release_if_idle(other);
@@ -110,12 +110,12 @@ class isdn_transfer_service : facility_service {
 public:
     using facility_service::facility_service;
 
-    std::optional<facility_fate> take(event& facility) {
+    std::optional<facility_action> take(event& facility) {
         using s = isdn_transfer_service;
         // A proposal returns on the other call, even if the map of that call doesn't translate.
         if (!call.interprets() && !facility.is<fty_event_qsig_pr_propose>())
             return std::nullopt;
-        fate = dropped;
+        action = dropped;
         return handle<&s::on_propose, &s::on_link_id_request, &s::on_link_id, &s::on_execute,
                       &s::on_explicit_execute>(*this, facility);
     }
@@ -130,7 +130,7 @@ private:
         }
         relay_entity* const partner = relay.calls.path_partner(call, call.ids.pr_call_id());
         if (!partner) {
-            fate = known;
+            action = known;
         } else if (relay_connector* same_line = leg_at(*partner, from.at.id)) {
             same_line->send_facility(fty_event_qsig_pr_propose(e));
             forget_path(*partner);
@@ -196,8 +196,8 @@ private:
 
 } // namespace
 
-std::optional<facility_fate> take_isdn_transfer_facility(const received_facility& received,
-                                                         event& facility) {
+std::optional<facility_action> take_isdn_transfer_facility(const received_facility& received,
+                                                           event& facility) {
     return isdn_transfer_service(received).take(facility);
 }
 
@@ -241,7 +241,7 @@ void propose_path_replacement(relay_connector& from, const event& carrier,
 
 void transfer_by_release(relay_connector& released, relay_call_state before) {
     relay_entity& call = released.entity;
-    if (is_to_be_joined(call) && call.transfer.peer) // started by the release of the other call
+    if (awaits_join(call) && call.transfer.peer) // started by the release of the other call
         return;
     relay_connector* const second = leg_of_other_call(
         call, [&](const relay_connector& leg) { return can_be_joined(released, leg); });
@@ -249,23 +249,23 @@ void transfer_by_release(relay_connector& released, relay_call_state before) {
         return;
     mark_transferring(released, *second);
     if (!released.held) { // the held call is released next
-        call.progress.go_on_in(relay_call_state::transfer);
+        call.progress.set_state(relay_call_state::transfer);
         call.transfer.at = call_transfer::step::awaits_held_call;
         return;
     }
     // A phone sends DISCONNECT before RELEASE, and the far end hasn't been notified of that.
     const bool only_user_left =
         before == relay_call_state::clearing && !released.other().disconnect_sent;
-    call.progress.go_on_in(only_user_left ? relay_call_state::connected : before);
+    call.progress.set_state(only_user_left ? relay_call_state::connected : before);
     if (call_progress& other = second->entity.progress; other.is(relay_call_state::transfer))
-        other.go_on_in(relay_call_state::connected);
+        other.set_state(relay_call_state::connected);
     connect_far_ends(released, *second);
-    call.progress.go_on_in(relay_call_state::clearing);
+    call.progress.set_state(relay_call_state::clearing);
 }
 
 // ---- Parties that wait for each other
 
-bool is_to_be_joined(const relay_entity& call) {
+bool awaits_join(const relay_entity& call) {
     using step = call_transfer::step;
     return call.transfer.at == step::identifying || call.transfer.at == step::awaits_held_call;
 }
@@ -274,7 +274,7 @@ void await_join(relay_entity& call) {
     call.transfer.patience = call.wait(5 * ticks_per_second);
 }
 
-void join_at_last(relay_entity& call) {
+void join_locally(relay_entity& call) {
     relay_connector* const transferred = call.transfer.destination;
     relay_entity* const other = call.transfer.peer;
     relay_connector* const replaced = other ? other->transfer.source.get() : nullptr;
@@ -283,14 +283,14 @@ void join_at_last(relay_entity& call) {
         return transferred ? transferred->send(sig_event_rel{}) : void();
     }
     for (relay_entity* each : {&call, other}) // the user's releases have cleared them
-        each->progress.go_on_in(relay_call_state::connected);
+        each->progress.set_state(relay_call_state::connected);
     pause_and_join(*transferred, *replaced);
     for (relay_connector* leg : {&call.outgoing, &call.incoming}) // the user may still be there
         leg->send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
     release_if_idle(call);
 }
 
-void release_party_left(relay_entity& call) {
+void release_remaining_party(relay_entity& call) {
     if (relay_entity* partner = call.transfer.peer)
         for (relay_connector* leg : {&partner->incoming, &partner->outgoing})
             leg->send(sig_event_rel{});
@@ -303,7 +303,7 @@ void release_waiting_transfer(const relay_connector& held) {
             transfer.peer) // it waits for its gateway now
             continue;
         for (relay_connector* leg : {&other->outgoing, &other->incoming})
-            if (are_of_one_user(*leg, held))
+            if (have_same_user(*leg, held))
                 leg->other().send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
     }
 }

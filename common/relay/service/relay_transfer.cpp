@@ -40,12 +40,12 @@ static void end_features(relay_connector& leg) {
 
 // Forgets a hold by the former party.
 static void forget_hold(relay_connector& leg) {
-    leg.told_of_hold = false;
+    leg.hold_notified = false;
     if (leg.playing == tone::hold && leg.entity.progress.is(relay_call_state::connected))
         leg.play({});
 }
 
-void meet_new_party(relay_connector& leg) {
+void reset_for_new_party(relay_connector& leg) {
     end_features(leg);
     if (std::exchange(leg.remote_hold, false))
         leg.send_facility(fty_event_remote_retrieve{});
@@ -74,8 +74,8 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
             call->unpause_both();
     for (relay_connector* leg :
          {&going_on.incoming, &going_on.outgoing, &ending.incoming, &ending.outgoing})
-        meet_new_party(*leg);
-    going_on.progress.take_alert_of(ending.progress);
+        reset_for_new_party(*leg);
+    going_on.progress.copy_alert_date(ending.progress);
     ending.progress.end_record();
     renumber(ending);
     renumber(going_on);
@@ -93,7 +93,7 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
         call->transfer.patience.reset();
         end_earlier_transfer(*call);
         call->ids.set_transfer_id(0); // else a repeated id would take over the call
-        call->routing.settle();
+        call->routing.stop_retries();
         if (call->transfer.at != transfer_step::joined_at_setup)
             call->transfer.at = transfer_step::none;
     }
@@ -104,7 +104,7 @@ void pause_and_join(relay_connector& transferred, relay_connector& replaced) {
     transferred.send_to_channel(channel_event_pause{});
     replaced.other().send_to_channel(channel_event_pause{});
     join_transfer(transferred, replaced);
-    replaced.entity.progress.go_on_in(relay_call_state::connected);
+    replaced.entity.progress.set_state(relay_call_state::connected);
 }
 
 // ---- A new call to the target
@@ -187,9 +187,9 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
     call.ids.set_conference_id(old.ids.conference_id());
     relay.records.log(call, "Alloc");
     call.progress.dial();
-    call.offer = {.channel = -1,
-                  .called_name = asked.name,
-                  .setup = {.bc = old.offer.setup.bc, .extra_ie = old.offer.setup.extra_ie}};
+    call.request = {.channel = -1,
+                    .called_name = asked.name,
+                    .setup = {.bc = old.request.setup.bc, .extra_ie = old.request.setup.extra_ie}};
     call.ids.set_transfer_id(asked.id);
     call.transfer = {transfer_step::rerouting, old.link(), from.link(), moving.link()};
     old.transfer.peer = call.link();
@@ -203,9 +203,9 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
     call.incoming.remote = moving.remote; // needed for a further transfer
     call.incoming.src_name = moving.src_name;
     call.incoming.ref = moving.ref; // an ISDN phone may be the next to transfer
-    call.incoming.told_of_hold = std::exchange(moving.told_of_hold, false);
+    call.incoming.hold_notified = std::exchange(moving.hold_notified, false);
     call.incoming.replaces = std::exchange(moving.replaces, {});
-    call.incoming.take_line_of(moving);
+    call.incoming.take_connection_of(moving);
     call.incoming.paused = true;
     call.incoming.sending_complete = true;
     call.routing.begin({.source = moving.at.slot_bit,
@@ -231,7 +231,7 @@ packet_list transfer_setup_facility(const relay_entity& call) {
 static void end_transfer(relay_entity& call, const fty_event_ct_initiate_result& result) {
     if (!release_transferring_user(call, result))
         return;
-    const bool waits_for_end_of_hold = std::exchange(call.incoming.told_of_hold, false);
+    const bool waits_for_end_of_hold = std::exchange(call.incoming.hold_notified, false);
     if (!call.ids.transfer_id() || waits_for_end_of_hold)
         call.incoming.send_facility(
             fty_event_ct_complete{.redirection = {call.outgoing.remote, call.outgoing.reg_name}});
@@ -243,7 +243,7 @@ void complete_transfer_initiate(relay_entity& call) {
 
 void on_transfer_call_released(relay_connector& leg) {
     relay_entity& call = leg.entity;
-    if (!leg.is_incoming() && !call.routing.is_settled() && call.incoming.has_call()) {
+    if (!leg.is_incoming() && !call.routing.retries_stopped() && call.incoming.has_call()) {
         reset_for_retry(call);
         call.incoming.paused = true;
         if (place_transfer_call(call))
@@ -257,7 +257,7 @@ void on_transfer_call_released(relay_connector& leg) {
 
 static bool setup_transfer(relay_connector& from, const fty_event_ct_setup& asked) {
     relay_entity& call = from.entity;
-    if (is_to_be_joined(call))
+    if (awaits_join(call))
         return false;
     if (!asked.id) {
         begin_step(call, transfer_step::anonymous_setup);
@@ -271,14 +271,14 @@ static bool setup_transfer(relay_connector& from, const fty_event_ct_setup& aske
     const bool rings = old.progress.is(relay_call_state::alerting);
     if (!source->has_call() || !target.has_call() ||
         (!rings && !old.progress.is(relay_call_state::connected))) {
-        call.relay.note("relay::setup_transfer() failed (%x,%x,%u)", source->line_context(),
-                        target.line_context(), old.progress.state());
+        call.relay.note("relay::setup_transfer() failed (%x,%x,%u)", source->connection_context(),
+                        target.connection_context(), old.progress.state());
         return false;
     }
     packet_list result = from.encode_alone(fty_event_ct_setup_result{});
     begin_step(call, transfer_step::joined_at_setup);
-    call.progress.go_on_in(old.progress.state());
-    call.routing.go_on_for(old.routing); // it has no route of its own
+    call.progress.set_state(old.progress.state());
+    call.routing.copy_map_flags(old.routing); // it has no route of its own
     if (rings) {
         from.send(sig_event_alert{.facilities = std::move(result)});
         source->send(sig_event_rel{});
@@ -302,10 +302,10 @@ bool replaces_another_call(relay_entity& call) {
     facility_entity* const decoder = call.incoming.facilities();
     if (!decoder || call.transfer.at == transfer_step::rerouting)
         return false;
-    for (const event& facility : decoder->decode_list(call.offer.setup.facilities)) {
+    for (const event& facility : decoder->decode_list(call.request.setup.facilities)) {
         if (const auto* asked = facility.as<fty_event_ct_setup>();
             asked && setup_transfer(call.incoming, *asked)) {
-            call.offer.setup.facilities = {};
+            call.request.setup.facilities = {};
             return true;
         }
     }
@@ -320,9 +320,9 @@ class transfer_service : facility_service {
 public:
     using facility_service::facility_service;
 
-    std::optional<facility_fate> take(event& facility) {
+    std::optional<facility_action> take(event& facility) {
         using s = transfer_service;
-        fate = dropped;
+        action = dropped;
         return handle<&s::on_identify, &s::on_identify_result, &s::on_initiate,
                       &s::on_initiate_result, &s::on_setup, &s::on_complete>(*this, facility);
     }
@@ -343,7 +343,7 @@ private:
     }
 
     void on_identify(fty_event_ct_identify&) {
-        if (is_to_be_joined(call))
+        if (awaits_join(call))
             return;
         const uint32_t id = free_identity();
         begin_step(call, transfer_step::identified);
@@ -386,7 +386,7 @@ private:
             for (relay_connector* leg : {&call.outgoing, &call.incoming})
                 leg->send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
         } else if (relay.options.no_blind_xfer && !to.at.scn) {
-            fate = known;
+            action = known;
         } else {
             if (std::exchange(to.remote_hold, false)) // nothing else would end it
                 to.send_facility(fty_event_remote_retrieve{});
@@ -396,15 +396,15 @@ private:
 
     void on_initiate_result(fty_event_ct_initiate_result& e) {
         if (call.transfer.at == transfer_step::identifying && e.error)
-            join_at_last(call);
+            join_locally(call);
         else
-            fate = unknown;
+            action = unknown;
     }
 
     // The FTY_CT_SETUP in a setup has been handled before routing.
     void on_setup(fty_event_ct_setup& e) {
         if (carrier.is<sig_event_setup>() || !setup_transfer(from, e))
-            fate = known;
+            action = known;
     }
 
     // Transfers at both ends of a chain of calls can close it to a ring, in which messages
@@ -431,14 +431,14 @@ private:
         number = map_at(to, map_direction::out, number_role::calling, from.remote);
         if (call.interprets())
             propose_path_replacement(from, carrier, e.end_designation);
-        fate = known;
+        action = known;
     }
 };
 
 } // namespace
 
-std::optional<facility_fate> take_transfer_facility(const received_facility& received,
-                                                    event& facility) {
+std::optional<facility_action> take_transfer_facility(const received_facility& received,
+                                                      event& facility) {
     return transfer_service(received).take(facility);
 }
 

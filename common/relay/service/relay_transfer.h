@@ -13,7 +13,7 @@ namespace tarv_os {
 void join_transfer(relay_connector& transferred, relay_connector& replaced);
 void pause_and_join(relay_connector& transferred, relay_connector& replaced);
 // Ends what the former party at the other leg has applied to this one, such as hold.
-void meet_new_party(relay_connector& leg);
+void reset_for_new_party(relay_connector& leg);
 
 // Handles an FTY_CT_SETUP in the call's setup. If the call replaces another, it needs no route.
 bool replaces_another_call(relay_entity& call);
@@ -37,9 +37,9 @@ void release_waiting_transfer(const relay_connector& held);
 // A party whose user has left waits to be joined with the party in that user's other call: until
 // the user releases that call too, or until the gateway of both parties, which has been asked to,
 // connects them.
-bool is_to_be_joined(const relay_entity& call);
+bool awaits_join(const relay_entity& call);
 void await_join(relay_entity& call);
-void join_at_last(relay_entity& call);       // on timeout, or if the gateway refuses
-void release_party_left(relay_entity& call); // the other party has gone
+void join_locally(relay_entity& call);            // on timeout, or if the gateway refuses
+void release_remaining_party(relay_entity& call); // the other party has gone
 
 } // namespace tarv_os

@@ -74,7 +74,7 @@ std::optional<size_t> channels::match_first(const channels& other) {
             continue;
         const auto match = std::ranges::find_if(coders, [&](const coder_entry& entry) {
             return entry.rate == wanted.rate &&
-                   coder_compatible(wanted.coder, entry.coder, choice::exclusive);
+                   coder_compatible(wanted.coder, entry.coder, coder_match::exclusive);
         });
         if (match == coders.end())
             continue;

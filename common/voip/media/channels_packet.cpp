@@ -203,7 +203,8 @@ packet channels_packet_restrict(const packet& p, uint16_t coder) {
         return {};
     channels c = channels::decode(p);
     for (coder_entry& entry : c.coders)
-        if (entry.coder != coder::dtmf && !coder_compatible(coder, entry.coder, choice::exclusive))
+        if (entry.coder != coder::dtmf &&
+            !coder_compatible(coder, entry.coder, coder_match::exclusive))
             entry.coder = coder::undefined;
     return c.encode();
 }

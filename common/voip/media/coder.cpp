@@ -61,13 +61,13 @@ constexpr uint16_t first_dynamic_payload_type = 96;
 
 constexpr struct {
     uint64_t coders;
-    choice how; // related: not a family if the choice is exclusive
+    coder_match how; // related: not a family if the match is exclusive
 } families[] = {
-    {coder_bits(coder::g711a, coder::g711u), choice::related},
-    {coder_bits(coder::g723_53, coder::g723_63), choice::exclusive},
-    {coder_bits(coder::g729, coder::g729ab), choice::exclusive},
-    {coder_bits(coder::g726_40, coder::g726_16), choice::related},
-    {t38_coders, choice::exclusive},
+    {coder_bits(coder::g711a, coder::g711u), coder_match::related},
+    {coder_bits(coder::g723_53, coder::g723_63), coder_match::exclusive},
+    {coder_bits(coder::g729, coder::g729ab), coder_match::exclusive},
+    {coder_bits(coder::g726_40, coder::g726_16), coder_match::related},
+    {t38_coders, coder_match::exclusive},
 };
 
 } // namespace
@@ -88,11 +88,11 @@ uint16_t coder_from_name(str::view name) {
     return coder::undefined;
 }
 
-bool coder_compatible(uint16_t a, uint16_t b, choice how) {
+bool coder_compatible(uint16_t a, uint16_t b, coder_match how) {
     if (a == coder::dtmf)
         return false;
     for (const auto& family : families)
-        if (family.coders & coder_bit(a) && (how == choice::related || family.how == how))
+        if (family.coders & coder_bit(a) && (how == coder_match::related || family.how == how))
             return family.coders & coder_bit(b);
     return a == b;
 }

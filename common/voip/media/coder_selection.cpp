@@ -28,7 +28,7 @@ public:
     coder_selection(channels& offer, const media_address& here) : offer_(offer), here_(here) {}
 
     void take_switch(const coder_config& general);
-    void take_preferred(const coder_config& wanted, choice how);
+    void take_preferred(const coder_config& wanted, coder_match how);
     void take_others(const coder_config& general, const coder_config& nearby, bool mark_own_ports);
     void take_fax();
     void take_dtmf();
@@ -54,7 +54,7 @@ void coder_selection::take_switch(const coder_config& general) {
 // The first codec of the family, else the first of the offer, unless that is DTMF.
 coder_entry* coder_selection::find_preferred(uint16_t coder) {
     const auto of_family = std::ranges::find_if(offer_.coders, [&](const coder_entry& entry) {
-        return coder_compatible(coder, entry.coder, choice::exclusive);
+        return coder_compatible(coder, entry.coder, coder_match::exclusive);
     });
     if (of_family != offer_.coders.end())
         return &*of_family;
@@ -63,7 +63,7 @@ coder_entry* coder_selection::find_preferred(uint16_t coder) {
     return first == offer_.coders.end() || first->coder == coder::dtmf ? nullptr : &*first;
 }
 
-void coder_selection::take_preferred(const coder_config& wanted, choice how) {
+void coder_selection::take_preferred(const coder_config& wanted, coder_match how) {
     coder_entry* preferred = wanted.coder ? find_preferred(wanted.coder) : nullptr;
     if (!preferred)
         return;
@@ -100,7 +100,7 @@ void coder_selection::take_others(const coder_config& general, const coder_confi
         taken.number = 0; // a selection has no stream number and no rate
         taken.rate = 0;
         if (!taken.xmit) {
-            const bool is_near = coder_compatible(nearby.coder, taken.coder, choice::related);
+            const bool is_near = coder_compatible(nearby.coder, taken.coder, coder_match::related);
             const coder_config& settings = is_near ? nearby : general;
             taken.xmit = taken.recv = settings.frame;
             taken.flags |= sc_flag(settings);
@@ -143,7 +143,8 @@ void channels::select(const coder_config& general, const coder_config& nearby, p
     }
     coder_selection selection(*this, here);
     selection.take_switch(general);
-    selection.take_preferred(wanted, general.exclusive ? choice::exclusive : choice::related);
+    selection.take_preferred(wanted,
+                             general.exclusive ? coder_match::exclusive : coder_match::related);
     selection.take_others(general, nearby, type == channels_type::local);
     if (general.fax)
         selection.take_fax();

@@ -66,7 +66,7 @@ private:
     const char* if_name(int) const override { return "TEST"; }
     ip_log& get_log() override { return log_; }
 
-    std::optional<ip_route_info> rt_info(const ip_addr&, rt_wanted) override {
+    std::optional<ip_route_info> rt_info(const ip_addr&, route_query) override {
         const script_element answer = expect_call("rt_info");
         ip_route_info info;
         test_read_attr_addr(info.local_addr, answer, "local_addr");

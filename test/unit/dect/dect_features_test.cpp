@@ -189,7 +189,7 @@ TEST(dect_features, call_back_when_the_other_party_is_free) {
         const fake_call_ptr anna = rig.anna_dials("20");
         agreeing_party& missed = rig.rings(rig.bob);
         if (busy)
-            missed.call.tell(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
+            missed.call.send(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
         rig.wait(50);
         rig.press(*anna, "5");
         anna->hang_up();
@@ -251,7 +251,7 @@ TEST(dect_features, show_waiting_messages) {
                                    "/mwi-notify 77");
         rig.put_entry("mailbox",
                       {{"h323", "mailbox"}, {"e164", mailbox_number}, {"pbx", "<user/>"}});
-        h323_box box(rig.net, "MAILBOX", ip_addr::v4(192, 0, 2, 60));
+        h323_device box(rig.net, "MAILBOX", ip_addr::v4(192, 0, 2, 60));
         h323_line& mailbox = box.add_line({.addr = ip_addr::v4(192, 0, 2, 10),
                                            .voip_type = voip_type::reg_endpoint,
                                            .gk_id = "pbx.example",
@@ -264,7 +264,7 @@ TEST(dect_features, show_waiting_messages) {
                                            .facilities = facility_at(mailbox, std::move(news))},
                                           with_channel::no);
             run_for(100);
-            call.heard_to_the_end();
+            call.received_until_release();
             call.close();
         };
         const auto shown = [&] { return rig.kitchen.air().last<sig_event_dect_mwi>(); };
@@ -290,11 +290,11 @@ TEST(dect_features, show_waiting_messages) {
         const auto entity = mailbox.sig().create_facility_entity(mailbox, 0, 0, "FTY", false);
         entity->decode_list(mailbox.offer().facilities);
         app_call& question = mailbox.accept(with_channel::no);
-        question.tell(sig_event_conn{
+        question.send(sig_event_conn{
             .facilities = {
                 {entity->encode(fty_event_mwi_interrogate_result{.messages = {{.number = 3}}})}}});
         run_for(100);
-        question.heard_to_the_end();
+        question.received_until_release();
         question.close();
         EXPECT_EQ(shown().num, to_pbx == voip_protocol::sip ? 1 : 3)
             << "SIP only says that some wait";

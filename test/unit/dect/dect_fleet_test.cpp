@@ -12,7 +12,7 @@ namespace {
 struct dect_fleet : dect_office {
     struct handset {
         std::string name, number, ipei;
-        dect_box* at;
+        dect_device* at;
     };
 
     dect_fleet() : dect_office("", stacks::h323, nullptr, handset_search::everywhere) {
@@ -45,9 +45,9 @@ struct dect_fleet : dect_office {
         return all;
     }
 
-    void all_know_the_same(std::initializer_list<const dect_box*> radios) const {
+    void all_know_the_same(std::initializer_list<const dect_device*> radios) const {
         EXPECT_EQ(registered(), handsets.size());
-        for (const dect_box* radio : radios)
+        for (const dect_device* radio : radios)
             EXPECT_EQ(radio->known_handsets(), known_to_master());
     }
 
@@ -64,8 +64,8 @@ struct dect_fleet : dect_office {
         is_over(phone);
     }
 
-    dect_box& lobby = add_radio(2);
-    dect_box& yard = add_radio(3);
+    dect_device& lobby = add_radio(2);
+    dect_device& yard = add_radio(3);
     std::vector<handset> handsets;
 };
 
@@ -112,7 +112,7 @@ TEST(dect_fleet, a_call_is_relayed_from_radio_to_radio) {
     dect_office rig("", dect_master_rig::stacks::h323, nullptr, handset_search::everywhere);
     for (unsigned number = 11; number <= 20; ++number)
         rig.add_radio(number);
-    dect_box& last = rig.add_radio(21);
+    dect_device& last = rig.add_radio(21);
     last.locate(dect_office::annas_handset);
     rig.wait(100);
 

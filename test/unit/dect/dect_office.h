@@ -43,7 +43,7 @@ struct dect_office : dect_system {
 
     agreeing_party& answer(h323_line& phone) {
         agreeing_party& made = rings(phone);
-        made.call.tell(sig_event_conn{.media = app_media(made.sends_to ? channels_command::select
+        made.call.send(sig_event_conn{.media = app_media(made.sends_to ? channels_command::select
                                                                        : channels_command::proposal,
                                                          made.port)});
         wait(50);
@@ -54,7 +54,7 @@ struct dect_office : dect_system {
         const channels offer = channels::decode(phone.offer().media.channels);
         made.sends_to = offer.coders.empty() ? 0 : offer.coders[0].port;
         wait(50);
-        made.call.tell(sig_event_alert{});
+        made.call.send(sig_event_alert{});
         wait(50);
         return made;
     }
@@ -68,12 +68,12 @@ struct dect_office : dect_system {
         return made;
     }
     void hangs_up(agreeing_party& phone) {
-        phone.call.tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+        phone.call.send(sig_event_rel{.cause = cause_ie::of(cause_normal)});
         is_over(phone);
     }
     void is_over(agreeing_party& phone) {
         wait(100);
-        EXPECT_TRUE(str::contains(phone.call.heard_to_the_end(), "SIG_REL"));
+        EXPECT_TRUE(str::contains(phone.call.received_until_release(), "SIG_REL"));
         phone.call.close();
     }
 
@@ -92,7 +92,7 @@ struct dect_office : dect_system {
             voice = sent;
             return datagram_fate::arrives;
         };
-        handset.media_says(ph_event_send{.data = packet("hello"), .payload_type = 8});
+        handset.send_from_channel(ph_event_send{.data = packet("hello"), .payload_type = 8});
         net.fate = {};
         return voice;
     }
@@ -100,13 +100,13 @@ struct dect_office : dect_system {
     // One key after the other; R is the recall key.
     void press(fake_call& handset, std::string_view keys) {
         for (const char key : keys) {
-            handset.say(sig_event_info{.keypad = octets(key == 'R' ? "\x15" : &key, 1)});
+            handset.send(sig_event_info{.keypad = octets(key == 'R' ? "\x15" : &key, 1)});
             wait(20);
         }
         wait(100);
     }
 
-    dect_box& kitchen = add_radio(1);
+    dect_device& kitchen = add_radio(1);
     h323_line& bob = add_phone("bob", "20");
     h323_line& carl = add_phone("carl", "30");
 

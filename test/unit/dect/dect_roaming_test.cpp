@@ -38,11 +38,11 @@ struct dect_campus : dect_office {
 
     static size_t masters_of_radios() { return mem_init("dectradio_reg", 0).live(); }
 
-    h323_box mobility_box{net, "CAMPUS", ip_addr::v4(192, 0, 2, 50)};
+    h323_device mobility_box{net, "CAMPUS", ip_addr::v4(192, 0, 2, 50)};
     h323_registrar& mobility_master = mobility_box.add_gatekeeper("campus");
 
 private:
-    h323_box east_box_{net, "EAST_H323", ip_addr::v4(192, 0, 2, 3)};
+    h323_device east_box_{net, "EAST_H323", ip_addr::v4(192, 0, 2, 3)};
     std::unique_ptr<modular> east_;
     std::vector<std::string> stored_;
     module_command_client client_{stored_};
@@ -58,7 +58,7 @@ TEST(dect_roaming, serves_a_handset_of_another_system) {
     const auto& asked = to_master.last<ras_event_tarvelonics_data>();
     EXPECT_EQ(asked.data.str(), "<master cmd=\"request\"><ep ipei=\"000050000001\" "
                                 "ref=\"P-SHORT-00-00-01\"/></master>");
-    to_master.tell(ras_event_tarvelonics_data{
+    to_master.send(ras_event_tarvelonics_data{
         .reference = asked.reference,
         .data = packet(lib_string(
             "<mobmaster cmd=\"response\"><ep ref=\"P-SHORT-00-00-01\" ipei=\"%s\" name=\"EAST\" "

@@ -9,12 +9,12 @@ TEST(dect_services, consults_toggles_and_joins_both_parties) {
     agreeing_party& bob = rig.answer(rig.bob);
     EXPECT_TRUE(rig.talk(*anna, bob));
     rig.press(*anna, "R30");
-    EXPECT_TRUE(str::contains(bob.call.heard(), "FTY_REMOTE_HOLD"));
+    EXPECT_TRUE(str::contains(bob.call.received(), "FTY_REMOTE_HOLD"));
     agreeing_party& carl = rig.answer(rig.carl);
     EXPECT_TRUE(rig.talk(*anna, carl));
     rig.press(*anna, "R2");
     EXPECT_TRUE(rig.talk(*anna, bob));
-    EXPECT_TRUE(str::contains(bob.call.heard(), "FTY_REMOTE_RETRIEVE"));
+    EXPECT_TRUE(str::contains(bob.call.received(), "FTY_REMOTE_RETRIEVE"));
     rig.press(*anna, "R4");
     EXPECT_TRUE(anna->is_over());
     EXPECT_TRUE(rig.talk(bob, carl));
@@ -32,10 +32,10 @@ TEST(dect_services, transfers_a_call_by_hanging_up_while_the_other_phone_rings) 
     rig.wait(50);
     rig.press(*anna, "R30");
     agreeing_party& carl = rig.rings(rig.carl);
-    anna->say(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+    anna->send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
     rig.wait(100);
     EXPECT_TRUE(anna->is_over());
-    carl.call.tell(sig_event_conn{.media = app_media(channels_command::select, carl.port)});
+    carl.call.send(sig_event_conn{.media = app_media(channels_command::select, carl.port)});
     rig.wait(100);
     EXPECT_TRUE(rig.talk(bob, carl));
     rig.hangs_up(carl);
@@ -77,7 +77,7 @@ TEST(dect_services, talks_to_the_target_after_a_phone_transfers_the_call) {
     dect_office rig;
     const fake_call_ptr anna = rig.kitchen.dial(dect_office::annas_handset, "20");
     agreeing_party& bob = rig.answer(rig.bob);
-    bob.call.tell(sig_event_facility{
+    bob.call.send(sig_event_facility{
         facility_at(rig.bob, fty_event_ct_initiate{.rerouting = party_number::from_text("30")})});
     agreeing_party& carl = rig.answer(rig.carl);
     rig.is_over(bob);

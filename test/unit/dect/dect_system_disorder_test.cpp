@@ -26,11 +26,11 @@ public:
     }
     void answer() {
         take_call();
-        calls_.back().call.tell(connect());
+        calls_.back().call.send(connect());
     }
     void refuse_call() {
         ++taken_;
-        line_.listener.tell(sig_event_accept{.cause = cause_ie::of(cause_user_busy)});
+        line_.listener.send(sig_event_accept{.cause = cause_ie::of(cause_user_busy)});
     }
     static event connect() {
         return sig_event_conn{.media = app_media(channels_command::select, port)};
@@ -39,7 +39,7 @@ public:
     void follow() { // agrees on media, and closes ended calls
         calls_.remove_if([](agreeing_party& each) {
             each.follow();
-            const bool over = str::contains(each.call.heard_to_the_end(), "SIG_REL");
+            const bool over = str::contains(each.call.received_until_release(), "SIG_REL");
             if (over)
                 each.call.close();
             return over;
@@ -80,14 +80,14 @@ public:
 
     void wind_up() {
         for (int rounds = 0; rounds < 6; ++rounds) {
-            for (const dect_box* radio : radios_)
+            for (const dect_device* radio : radios_)
                 for (const fake_call_ptr& call : radio->air().open_calls())
                     call->hang_up();
             for (busy_phone& phone : phones_) {
                 while (phone.is_called())
                     phone.refuse_call();
                 for (agreeing_party& each : phone.calls())
-                    each.call.tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+                    each.call.send(sig_event_rel{.cause = cause_ie::of(cause_normal)});
             }
             run_for(1000);
             follow();
@@ -134,7 +134,7 @@ private:
     // ---- Handsets
 
     void handset_dials() {
-        const dect_box& at = *one_of(radios_);
+        const dect_device& at = *one_of(radios_);
         if (at.air().open_calls().size() < 3)
             at.dial(one_of(handsets).ipei, feature_codes_ && one_in(2) ? any_code() : any_number());
     }
@@ -153,12 +153,12 @@ private:
         if (is_called(*call) && one_in(2))
             return one_in(2) ? call->alert() : call->answer();
         if (one_in(2))
-            return call->say(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+            return call->send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
         call->hang_up(pick<uint8_t>({16, 17, 18, 21}));
     }
     static void press(fake_call& call, std::string_view keys) {
         for (const char key : keys)
-            call.say(sig_event_info{.keypad = octets(key == 'R' ? "\x15" : &key, 1)});
+            call.send(sig_event_info{.keypad = octets(key == 'R' ? "\x15" : &key, 1)});
     }
     // Most services need a second, answered call.
     void consult_and_use() {
@@ -181,7 +181,7 @@ private:
     }
     void handset_moves() {
         const std::string ipei = one_of(handsets).ipei;
-        const dect_box& to = *one_of(radios_);
+        const dect_device& to = *one_of(radios_);
         to.air_says(sig_event_dect_req{.ipei = ipei});
         if (one_in(3))
             return to.locate(ipei);
@@ -190,10 +190,10 @@ private:
         if (!from || !now)
             return;
         if (!one_in(4))
-            from->say_facility(fty_event_tarvelonics_handover_result{});
+            from->send_facility(fty_event_tarvelonics_handover_result{});
         run_for(50);
         if (!one_in(4))
-            now->say_facility(fty_event_tarvelonics_handover_complete{});
+            now->send_facility(fty_event_tarvelonics_handover_complete{});
         if (one_in(2))
             from->hang_up();
     }
@@ -209,7 +209,7 @@ private:
             return;
         const cause_ie normal = cause_ie::of(cause_normal);
         one_of(phone.calls())
-            .call.tell(pick<event (*)(const cause_ie&)>(
+            .call.send(pick<event (*)(const cause_ie&)>(
                 {[](const cause_ie&) { return event(sig_event_alert{}); },
                  [](const cause_ie&) { return busy_phone::connect(); },
                  [](const cause_ie& cause) { return event(sig_event_disc{.cause = cause}); },
@@ -221,9 +221,9 @@ private:
         for (busy_phone& phone : phones_)
             while (phone.is_called())
                 phone.answer();
-        for (const dect_box* radio : radios_)
+        for (const dect_device* radio : radios_)
             for (const fake_call_ptr& call : radio->air().open_calls())
-                if (is_called(*call) && !str::contains(call->heard(), "SIG_CONN_ACK")) {
+                if (is_called(*call) && !str::contains(call->received(), "SIG_CONN_ACK")) {
                     call->alert();
                     call->answer();
                 }
@@ -243,12 +243,12 @@ private:
         case 2:
             return replace_user(one_of(handsets));
         case 3:
-            return hear_nothing_from(pick<uint8_t>({1, 10, 30})); // master, PBX or phones
+            return drop_data_from(pick<uint8_t>({1, 10, 30})); // master, PBX or phones
         case 4:
             return run_out_of_media();
         }
     }
-    void restart(dect_box& radio) {
+    void restart(dect_device& radio) {
         radio.stop();
         run_for(pick({1, 50, 1000}));
         radio.start("/master 192.0.2.1 /no-tls");
@@ -264,7 +264,7 @@ private:
         system_.net.fate = {};
     }
     // Drops all data from one host.
-    void hear_nothing_from(uint8_t host) {
+    void drop_data_from(uint8_t host) {
         system_.net.fate = [=](const memory_datagram& sent) {
             return sent.from.addr.bytes[15] == host ? datagram_fate::lost : datagram_fate::arrives;
         };
@@ -280,11 +280,11 @@ private:
         if (one_in(2))
             rtp_channels = [](media_user&, const rtp_channel_config&,
                               const media_services&) -> media_channel* { return nullptr; };
-        for (const dect_box* radio : radios_)
+        for (const dect_device* radio : radios_)
             radio->air().refuses_media = one_in(4);
         for (int steps = 0; steps < 5; ++steps)
             act();
-        for (const dect_box* radio : radios_)
+        for (const dect_device* radio : radios_)
             radio->air().refuses_media = false;
         system_.forwarder.capacity = capacity;
         rtp_channels = real;
@@ -297,7 +297,7 @@ private:
 
     // Makes a handset subscribe again, since its user may have been replaced, and call.
     void expect_a_call() {
-        const dect_box& at = *one_of(radios_);
+        const dect_device& at = *one_of(radios_);
         const std::string ipei = one_of(handsets).ipei;
         at.air_says(sig_event_dect_req{.ipei = ipei, .ar_request = 1});
         at.air_says(sig_event_dect_subscription{.ipei = ipei, .subscription = byte_view("new", 3)});
@@ -306,7 +306,7 @@ private:
         ASSERT_TRUE(call && phones_[0].is_called());
         phones_[0].answer();
         run_for(50);
-        EXPECT_TRUE(str::contains(call->heard(), "SIG_CONN"));
+        EXPECT_TRUE(str::contains(call->received(), "SIG_CONN"));
         call->hang_up();
         run_for(100);
         follow();
@@ -322,7 +322,7 @@ private:
     // Carl plays the conference unit.
     dect_system system_{over_sip_ ? "/conf-unit-number 30 /prot SIP" : "/conf-unit-number 30",
                         over_sip_ ? dect_system::stacks::sip : dect_system::stacks::h323};
-    dect_box* radios_[2] = {&system_.add_radio(1), &system_.add_radio(2)};
+    dect_device* radios_[2] = {&system_.add_radio(1), &system_.add_radio(2)};
     busy_phone phones_[2] = {busy_phone(system_.add_phone("bob", "20")),
                              busy_phone(system_.add_phone("carl", "30"))};
     std::string before_;
@@ -331,7 +331,7 @@ private:
 } // namespace
 
 TEST(dect_system, is_idle_again_after_random_calls_and_failures) {
-    play_disorder<dect_disorder>(30, 100, {});
+    play_at_random<dect_disorder>(30, 100, {});
 }
 
 } // namespace tarv_os

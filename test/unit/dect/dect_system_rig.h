@@ -4,7 +4,7 @@
 //
 //     dect_system rig;
 //     rig.put_handset("anna", "10", ipei);
-//     dect_box& kitchen = rig.add_radio(1);
+//     dect_device& kitchen = rig.add_radio(1);
 //     kitchen.subscribe(ipei);
 //     kitchen.locate(ipei);
 //     const fake_call_ptr handset = kitchen.dial(ipei, "20");
@@ -45,10 +45,10 @@ private:
 inline module_of<recording_module<played_air>> played_air_kind("test_dect_air");
 
 // A device with a radio, at 192.0.2.(20 + number).
-class dect_box {
+class dect_device {
 public:
-    dect_box(memory_network& net, unsigned number, handset_search search,
-             const std::string& options)
+    dect_device(memory_network& net, unsigned number, handset_search search,
+                const std::string& options)
         : name_(lib_string("RADIO%u", number)), serial_number_(lib_string("00-00-%02u", number)),
           search_(search), commands_(command_service::start((name_ + "_CMD").c_str())),
           box_(net, name_, ip_addr::v4(192, 0, 2, 20 + number)),
@@ -56,7 +56,7 @@ public:
         air_->coders = {coder::g711a};
         start(options);
     }
-    ~dect_box() { stop(); }
+    ~dect_device() { stop(); }
 
     void start(const std::string& options) {
         const device_identity before = the_device;
@@ -134,7 +134,7 @@ private:
     const std::string name_, serial_number_;
     const handset_search search_;
     const std::unique_ptr<command_service> commands_;
-    h323_box box_;
+    h323_device box_;
     const std::unique_ptr<fake_signaling> air_;
     std::unique_ptr<modular> module_;
 };
@@ -175,9 +175,9 @@ public:
         run_for(ticks_per_second);
     }
 
-    dect_box& add_radio(unsigned number, const std::string& options = "/master 192.0.2.1") {
+    dect_device& add_radio(unsigned number, const std::string& options = "/master 192.0.2.1") {
         vars.create("RADIO", "MASTERPWD", -1, std::string_view(password));
-        dect_box& made = radios_.emplace_back(net, number, search_, options);
+        dect_device& made = radios_.emplace_back(net, number, search_, options);
         run_for(3 * ticks_per_second);
         return made;
     }
@@ -240,12 +240,12 @@ private:
 
     const handset_search search_;
     media_device media_{net, "MEDIA", media_addr};
-    h323_box pbx_stack_;
+    h323_device pbx_stack_;
     const std::unique_ptr<module_entity> pbx_sip_, phones_sip_;
     const std::unique_ptr<fake_signaling> tones_;
     const std::unique_ptr<modular> pbx_;
     std::list<h323_line> phones_;
-    std::list<dect_box> radios_;
+    std::list<dect_device> radios_;
 };
 
 } // namespace tarv_os

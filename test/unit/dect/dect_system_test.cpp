@@ -14,7 +14,7 @@ struct moving_handset : dect_office {
     conversation anna_calls() {
         const fake_call_ptr anna = kitchen.dial(annas_handset, "20");
         agreeing_party& phone = answer(bob);
-        EXPECT_EQ(anna->heard(), "SIG_ALERT SIG_CONN");
+        EXPECT_EQ(anna->received(), "SIG_ALERT SIG_CONN");
         EXPECT_TRUE(talk(*anna, phone));
         return {anna, phone};
     }
@@ -26,7 +26,7 @@ struct moving_handset : dect_office {
         EXPECT_TRUE(talk(*anna, phone));
         return {anna, phone};
     }
-    fake_call_ptr rings_at(const dect_box& radio) {
+    fake_call_ptr rings_at(const dect_device& radio) {
         const fake_call_ptr anna = radio.ringing(annas_handset);
         if (!anna)
             fail("the handset doesn't ring");
@@ -45,20 +45,20 @@ struct moving_handset : dect_office {
     }
 
     // Moves the handset to another radio during a call.
-    fake_call_ptr move(const fake_call_ptr& from, const dect_box& to) {
-        from->heard();
+    fake_call_ptr move(const fake_call_ptr& from, const dect_device& to) {
+        from->received();
         to.air_says(sig_event_dect_req{.ipei = annas_handset});
         fake_call_ptr now =
             to.dial(annas_handset, "", event_list(fty_event_tarvelonics_handover{}));
         if (!now)
             fail("the radio doesn't take the handset");
-        EXPECT_TRUE(str::contains(from->heard(), "SIG_FACILITY(FTY_TARVELONICS_HANDOVER)"));
-        from->say_facility(fty_event_tarvelonics_handover_result{});
+        EXPECT_TRUE(str::contains(from->received(), "SIG_FACILITY(FTY_TARVELONICS_HANDOVER)"));
+        from->send_facility(fty_event_tarvelonics_handover_result{});
         wait(50);
-        now->say_facility(fty_event_tarvelonics_handover_complete{});
+        now->send_facility(fty_event_tarvelonics_handover_complete{});
         wait(50);
-        EXPECT_EQ(from->heard(), "SIG_FACILITY(FTY_TARVELONICS_HANDOVER_COMPLETE)");
-        from->say(sig_event_disc{});
+        EXPECT_EQ(from->received(), "SIG_FACILITY(FTY_TARVELONICS_HANDOVER_COMPLETE)");
+        from->send(sig_event_disc{});
         from->hang_up();
         wait(50);
         return now;
@@ -70,7 +70,7 @@ struct moving_handset : dect_office {
         EXPECT_EQ(forwarder.active(), "FWD-SLAVE-HO-IN");
     }
 
-    dect_box& lobby = add_radio(2);
+    dect_device& lobby = add_radio(2);
 };
 
 } // namespace
@@ -103,9 +103,9 @@ TEST(dect_system, a_call_moves_while_it_rings) {
     for (const auto end : {&moving_handset::anna_hangs_up, &moving_handset::bob_hangs_up}) {
         agreeing_party& bob = rig.dial(rig.bob, "10");
         const fake_call_ptr anna = rig.move(rig.rings_at(rig.kitchen), rig.lobby);
-        anna->say(sig_event_conn{});
+        anna->send(sig_event_conn{});
         rig.wait(50);
-        EXPECT_TRUE(str::contains(bob.call.heard(), "SIG_CONN"));
+        EXPECT_TRUE(str::contains(bob.call.received(), "SIG_CONN"));
         rig.talks_from_elsewhere(*anna);
         (rig.*end)({anna, bob});
     }
@@ -118,10 +118,10 @@ TEST(dect_system, a_handset_keeps_its_other_call_after_a_handover) {
     agreeing_party& carl = rig.answer(rig.carl);
     const fake_call_ptr anna = rig.move(begun.anna, rig.lobby);
     rig.talks_from_elsewhere(*anna);
-    begun.bob.call.heard();
+    begun.bob.call.received();
     rig.press(*anna, "R2");
-    EXPECT_TRUE(str::contains(begun.bob.call.heard(), "FTY_REMOTE_RETRIEVE"));
-    EXPECT_TRUE(str::contains(carl.call.heard(), "FTY_REMOTE_HOLD"));
+    EXPECT_TRUE(str::contains(begun.bob.call.received(), "FTY_REMOTE_RETRIEVE"));
+    EXPECT_TRUE(str::contains(carl.call.received(), "FTY_REMOTE_HOLD"));
     rig.talks_from_elsewhere(*anna);
     rig.press(*anna, "R4");
     EXPECT_TRUE(rig.talk(begun.bob, carl));
@@ -140,8 +140,8 @@ TEST(dect_system, a_handset_takes_a_waiting_call_after_a_handover) {
             rig.lobby.locate(moving_handset::annas_handset);
         agreeing_party& carl = rig.dial(rig.carl, "10");
         rig.press(*anna, "R2");
-        EXPECT_TRUE(str::contains(begun.bob.call.heard(), "FTY_REMOTE_HOLD"));
-        EXPECT_TRUE(str::contains(carl.call.heard(), "SIG_CONN"));
+        EXPECT_TRUE(str::contains(begun.bob.call.received(), "FTY_REMOTE_HOLD"));
+        EXPECT_TRUE(str::contains(carl.call.received(), "SIG_CONN"));
         rig.press(*anna, "R1");
         rig.is_over(carl);
         rig.anna_hangs_up({anna, begun.bob});
@@ -151,7 +151,7 @@ TEST(dect_system, a_handset_takes_a_waiting_call_after_a_handover) {
 // A radio without a master waits until an administrator adds it, and restarts when it is told to.
 TEST(dect_system, a_new_radio_is_added_and_serves_a_handset) {
     moving_handset rig;
-    dect_box& attic = rig.add_radio(3, "");
+    dect_device& attic = rig.add_radio(3, "");
     rig.vars.remove("RADIO", "MASTERPWD");
     EXPECT_TRUE(str::contains(rig.command("xml-radios"), "\"P-SHORT-00-00-03\" uninit=\"true\""));
     rig.command("xml-radios /add P-SHORT-00-00-03 /save OK /device-name Attic");
@@ -240,7 +240,7 @@ TEST(dect_system, a_handset_uses_its_key_at_every_radio) {
                                                      .cipher_key = key});
     run_for(ticks_per_second);
 
-    for (dect_box* radio : {&rig.lobby, &rig.kitchen}) {
+    for (dect_device* radio : {&rig.lobby, &rig.kitchen}) {
         radio->air().forget();
         radio->air_says(sig_event_dect_req{.ipei = index, .ck_request = 1});
         const auto& known = radio->air().last<sig_event_dect_add>();

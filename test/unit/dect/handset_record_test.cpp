@@ -132,7 +132,7 @@ TEST(dectendpoint, describes_itself_to_radios) {
     EXPECT_EQ(record.entry(), entry);
 
     dectuser_if user;
-    record.give_to(user);
+    record.assign_to(user);
     record.set_subscribing(true);
     entry.subscribing = true;
     EXPECT_EQ(record.entry(), entry);

@@ -8,8 +8,8 @@ namespace tarv_os {
 namespace {
 
 // A SIP provider where a gateway registers with a password.
-struct carrier_box {
-    explicit carrier_box(memory_network& net)
+struct carrier_device {
+    explicit carrier_device(memory_network& net)
         : host(net.add_host("CARRIER", ip_addr::v4(192, 0, 2, 60))),
           module_(start_module<module_entity>("sip", "SIP3", "0 CARRIER")) {
         line.listen();
@@ -76,10 +76,10 @@ struct outside_line : dect_office {
     }
     std::string record;
 
-    h323_box gateway{net, "GATEWAY", ip_addr::v4(192, 0, 2, 50)};
+    h323_device gateway{net, "GATEWAY", ip_addr::v4(192, 0, 2, 50)};
     const std::unique_ptr<module_entity> sip_of_gateway =
         start_module<module_entity>("sip", "SIP2", "0 GATEWAY_TCP");
-    carrier_box carrier{net};
+    carrier_device carrier{net};
     started_relay relay{configuration(), {.options = "/cdr-mode all", .voip = "SIP2"}};
 
 private:
@@ -108,14 +108,14 @@ TEST(outside_calls, reach_a_handset_whose_user_transfers_them) {
     EXPECT_TRUE(rig.talk(*anna, caller));
     EXPECT_EQ(rig.recorded_steps(), "A:Call B:Call Media B:Alert B:Connect ");
 
-    caller.call.heard();
+    caller.call.received();
     rig.press(*anna, "R20");
-    EXPECT_EQ(caller.call.heard(), "SIG_FACILITY(FTY_REMOTE_HOLD)");
+    EXPECT_EQ(caller.call.received(), "SIG_FACILITY(FTY_REMOTE_HOLD)");
     agreeing_party& bob = rig.answer(rig.bob);
     EXPECT_TRUE(rig.talk(*anna, bob));
     rig.press(*anna, "R4");
     EXPECT_TRUE(anna->is_over());
-    EXPECT_TRUE(str::contains(caller.call.heard(), "FTY_REMOTE_RETRIEVE"));
+    EXPECT_TRUE(str::contains(caller.call.received(), "FTY_REMOTE_RETRIEVE"));
     EXPECT_TRUE(rig.talk(caller, bob));
     rig.hangs_up(caller);
     rig.is_over(bob);
@@ -145,8 +145,8 @@ TEST(outside_calls, leave_through_the_trunk) {
 
     const fake_call_ptr again = rig.kitchen.dial(outside_line::annas_handset, "0040777");
     agreeing_party& busy = rig.rings(rig.carrier.line);
-    again->heard();
-    busy.call.tell(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
+    again->received();
+    busy.call.send(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
     rig.is_over(busy);
     EXPECT_EQ(again->last<sig_event_disc>().cause.value(), cause_user_busy);
     rig.wait(1000);
@@ -186,15 +186,15 @@ TEST(outside_calls, end_with_their_users) {
         }
         if (when == has_gone)
             rig.press(*anna, "R4");
-        anna->heard();
+        anna->received();
 
         rig.delete_entry(deleted);
         rig.wait(100);
         std::string over =
-            anna->is_over() || str::contains(anna->heard(), "SIG_DISC") ? "anna " : "";
+            anna->is_over() || str::contains(anna->received(), "SIG_DISC") ? "anna " : "";
         std::vector<agreeing_party*> others;
         for (const auto& [name, phone] : phones) {
-            if (str::contains(phone->call.heard_to_the_end(), "SIG_REL")) {
+            if (str::contains(phone->call.received_until_release(), "SIG_REL")) {
                 over += name;
                 phone->call.close();
             } else {

@@ -8,7 +8,7 @@ namespace tarv_os {
 
 namespace {
 
-constexpr char carls_handset[] = "000010000027", strange_handset[] = "000010000035";
+constexpr char carls_handset[] = "000010000027", unassigned_handset[] = "000010000035";
 
 // A device at 192.0.2.3 with its own master, variables and identity. It reads the directory of the
 // first device, as if that had been copied.
@@ -76,7 +76,7 @@ private:
     vars_api& first_vars_;
     const device_identity first_identity_ = the_device;
     memory_vars vars_;
-    h323_box box_;
+    h323_device box_;
     const std::unique_ptr<module_entity> directory_;
     const std::string options_;
     std::unique_ptr<modular> module_;
@@ -106,12 +106,12 @@ struct two_masters : dect_system {
         run_for(50);
         handset->answer();
         run_for(50);
-        EXPECT_TRUE(str::contains(phone.heard(), "SIG_CONN"));
+        EXPECT_TRUE(str::contains(phone.received(), "SIG_CONN"));
         return handset;
     }
     void expect_end_of_call(const fake_call& handset) {
         EXPECT_TRUE(handset.is_over());
-        EXPECT_TRUE(str::contains(bob.calls.back().heard_to_the_end(), "SIG_REL"));
+        EXPECT_TRUE(str::contains(bob.calls.back().received_until_release(), "SIG_REL"));
         bob.calls.back().close();
     }
     bool carl_can_be_called() {
@@ -139,7 +139,7 @@ struct two_masters : dect_system {
     }
 
     second_master second;
-    dect_box& hall = add_radio(1, "/master 192.0.2.1 /alt-master 192.0.2.3 ");
+    dect_device& hall = add_radio(1, "/master 192.0.2.1 /alt-master 192.0.2.3 ");
     h323_line& bob = add_phone("bob", "20");
 };
 
@@ -151,7 +151,7 @@ TEST(two_masters, a_standby_takes_over_until_the_primary_returns) {
         two_masters rig("/mode STANDBY");
         rig.hall.subscribe(carls_handset);
         rig.hall.locate(carls_handset);
-        rig.hall.subscribe(strange_handset); // without a user
+        rig.hall.subscribe(unassigned_handset); // without a user
         EXPECT_TRUE(rig.carl_can_be_called());
         const std::string before = rig.alive();
         rig.alarms();
@@ -162,7 +162,7 @@ TEST(two_masters, a_standby_takes_over_until_the_primary_returns) {
         run_for(240 * ticks_per_second);
         EXPECT_EQ(rig.changes(), "+DECT2 ");
         EXPECT_TRUE(rig.carl_can_be_called());
-        EXPECT_TRUE(str::contains(rig.second.command("endpoints"), strange_handset));
+        EXPECT_TRUE(str::contains(rig.second.command("endpoints"), unassigned_handset));
 
         rig.net.plug_in(rig.box().addr);
         if (restarts)
@@ -170,7 +170,7 @@ TEST(two_masters, a_standby_takes_over_until_the_primary_returns) {
         run_for(240 * ticks_per_second);
         EXPECT_EQ(rig.changes(), "-DECT2 ");
         EXPECT_TRUE(rig.carl_can_be_called());
-        EXPECT_TRUE(str::contains(rig.command("endpoints"), strange_handset));
+        EXPECT_TRUE(str::contains(rig.command("endpoints"), unassigned_handset));
         EXPECT_EQ(rig.second.command("endpoints"), "<endpoints>\r\n</endpoints>");
         EXPECT_EQ(rig.alive(), before);
     }
@@ -345,7 +345,7 @@ public:
         run_for(120 * ticks_per_second);
         rig_.hall.subscribe(carls_handset);
         rig_.hall.locate(carls_handset);
-        rig_.hall.subscribe(strange_handset);
+        rig_.hall.subscribe(unassigned_handset);
         EXPECT_TRUE(rig_.carl_can_be_called());
         before_ = rig_.alive();
     }
@@ -382,7 +382,8 @@ public:
         const std::string here = rig_.command("endpoints"),
                           there = rig_.second.command("endpoints");
         EXPECT_NE(str::contains(here, carls_handset), str::contains(there, carls_handset));
-        EXPECT_NE(str::contains(here, strange_handset), str::contains(there, strange_handset));
+        EXPECT_NE(str::contains(here, unassigned_handset),
+                  str::contains(there, unassigned_handset));
         EXPECT_TRUE(rig_.carl_can_be_called());
         EXPECT_EQ(rig_.alive(), before_);
     }
@@ -422,8 +423,8 @@ private:
         if (handset_ && one_in(2))
             handset_->hang_up();
         run_for(below(100));
-        phone_->tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
-        phone_->heard_to_the_end();
+        phone_->send(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+        phone_->received_until_release();
         run_for(100);
         phone_->close();
         phone_ = nullptr;
@@ -443,7 +444,7 @@ private:
 } // namespace
 
 TEST(two_masters, one_master_serves_all_handsets_after_random_failures) {
-    play_disorder<failing_masters>(60, 40, {});
+    play_at_random<failing_masters>(60, 40, {});
 }
 
 } // namespace tarv_os

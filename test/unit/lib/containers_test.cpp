@@ -196,8 +196,8 @@ TEST(list, keeps_each_object_once) {
         {[&] { return one.insert_before(nullptr, d); }, "dab"},
         {[&] { return one.insert(place::before, &a, d); }, "dab"},
         {[&] { return one.insert(place::before, nullptr, d); }, "abd"},
-        {[&] { return one.insert(place::behind, &b, d); }, "abd"},
-        {[&] { return one.insert(place::behind, nullptr, d); }, "dab"},
+        {[&] { return one.insert(place::after, &b, d); }, "abd"},
+        {[&] { return one.insert(place::after, nullptr, d); }, "dab"},
     };
     for (const auto& [insert, result] : inserts) {
         EXPECT_TRUE(insert());

@@ -3,7 +3,7 @@
 #include "common/lib/crypto/digest.h"
 #include "common/lib/crypto/hmac.h"
 #include "common/lib/crypto/nfold.h"
-#include "common/lib/crypto/proof_memory.h"
+#include "common/lib/crypto/replay_guard.h"
 #include "test/unit/hex.h"
 
 #include <gtest/gtest.h>
@@ -59,9 +59,9 @@ TEST(crypto, digests_match_the_standards) {
 }
 
 TEST(crypto, a_proof_counts_only_from_the_host_that_showed_it_first) {
-    using enum proof_memory::shown;
+    using enum replay_guard::shown;
     constexpr ip_addr phone = ip_addr::v4(192, 0, 2, 1), stranger = ip_addr::v4(192, 0, 2, 66);
-    proof_memory proofs;
+    replay_guard proofs;
     EXPECT_FALSE(proofs.is_of_another("0", stranger));
     EXPECT_EQ(proofs.note("0", phone), first);
     EXPECT_EQ(proofs.note("0", phone), again);

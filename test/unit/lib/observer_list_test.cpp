@@ -24,7 +24,7 @@ struct audience_of_four {
     // The listeners notified while 'b' calls `by_b` in its turn.
     std::string told(const std::function<void(audience_of_four&)>& by_b) {
         std::string names;
-        list->tell([&](const listener& each) {
+        list->notify([&](const listener& each) {
             if ((names += each.name).back() == 'b')
                 by_b(*this);
         });

@@ -113,7 +113,7 @@ TEST_F(media_endpoints, are_connected_by_local_channels) {
     joining_logic logic(one, other);
     event_recorder<> listener;
     listener.partner = &other;
-    listener.tell(ph_event_dtmf_recv{reinterpret_cast<context_t>(static_cast<serial*>(&listener))});
+    listener.send(ph_event_dtmf_recv{reinterpret_cast<context_t>(static_cast<serial*>(&listener))});
     for (int round = 0; round < 2; ++round) { // the second time the old channels must close first
         logic.send(one, channel_event_unpause{});
         logic.send(other, channel_event_unpause{});
@@ -124,7 +124,7 @@ TEST_F(media_endpoints, are_connected_by_local_channels) {
 
         one.configure_g711();
         other.configure_g711();
-        one.to_say = other.to_say = " abc";
+        one.to_send = other.to_send = " abc";
         for (int i = 0; i < 8; ++i, serial_queue_run()) {
             one.tick();
             other.tick();
@@ -145,7 +145,7 @@ TEST_F(media_endpoints, answer_every_offer) {
     fake_channel lent;
     const auto offer = [&](event_recorder<>& from) {
         from.partner = &one;
-        from.tell(channel_event_media_initialized{&from});
+        from.send(channel_event_media_initialized{&from});
     };
     const auto lend = [&] {
         lent.bind(one);
@@ -154,19 +154,20 @@ TEST_F(media_endpoints, answer_every_offer) {
     offer(lender);
     lend();
     offer(second);
-    EXPECT_EQ(second.heard(), "");
+    EXPECT_EQ(second.received(), "");
     offer(third);
-    EXPECT_EQ(second.heard(), "CHANNEL_MEDIA_REJECT");
-    lender.tell(channel_event_media_unbind{});
-    EXPECT_EQ(third.heard(), "CHANNEL_MEDIA_BIND");
+    EXPECT_EQ(second.received(), "CHANNEL_MEDIA_REJECT");
+    lender.send(channel_event_media_unbind{});
+    EXPECT_EQ(third.received(), "CHANNEL_MEDIA_BIND");
 
     lend();
     offer(fourth);
     EXPECT_FALSE(one.close());
-    third.tell(channel_event_media_unbind{});
+    third.send(channel_event_media_unbind{});
     EXPECT_TRUE(one.closed);
     offer(second);
-    EXPECT_EQ(fourth.heard() + " " + second.heard(), "CHANNEL_MEDIA_REJECT CHANNEL_MEDIA_REJECT");
+    EXPECT_EQ(fourth.received() + " " + second.received(),
+              "CHANNEL_MEDIA_REJECT CHANNEL_MEDIA_REJECT");
 }
 
 // The owner may end before it has requested its channel, or while the channel is being returned.

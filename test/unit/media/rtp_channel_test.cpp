@@ -14,8 +14,8 @@ TEST(rtp_channel, listens_to_a_multicast_group_until_it_is_reconfigured) {
         rig.bob->bearer().media_config(
             {.media_type = 16, .multicast_addr = group, .multicast_port = port});
         serial_queue_run();
-        rig.stranger.send_to({group, 5004}, rig.rtp(1, "all"));
-        EXPECT_EQ(rig.bob->take_sound(), port ? "all" : "");
+        rig.third_sender.send_to({group, 5004}, rig.rtp(1, "all"));
+        EXPECT_EQ(rig.bob->take_audio(), port ? "all" : "");
     }
 }
 
@@ -39,15 +39,16 @@ TEST(rtp_channel, sends_digits_one_by_one_in_place_of_audio) {
     EXPECT_EQ(sent, "0:e5,010003c0 1:65,010003c0 2:65,010003c0 4:65,01800410 5:65,01800410 "
                     "6:65,01800410 7:e5,0c0003c0 8:65,0c0003c0 9:65,0c0003c0 11:65,0c800410 "
                     "12:65,0c800410 13:65,0c800410 ");
-    EXPECT_EQ(rig.bob->take_sound(), "......");
-    EXPECT_EQ(rig.bob->heard(), "PH-DTMF-NEAR-START PH-DTMF-NEAR PH-DTMF-NEAR-START PH-DTMF-NEAR");
+    EXPECT_EQ(rig.bob->take_audio(), "......");
+    EXPECT_EQ(rig.bob->received(),
+              "PH-DTMF-NEAR-START PH-DTMF-NEAR PH-DTMF-NEAR-START PH-DTMF-NEAR");
     EXPECT_EQ(rig.bob->last<ph_event_dtmf_near>().digit, 'A');
 
     rig.anna->bearer().rtp_dtmf('#');
     rig.anna->bearer().rtp_dtmf('2');
     rig.anna->bearer().local_config({}, {}, {}); // immediately ends the first digit
     run_for(20);
-    EXPECT_EQ(rig.bob->heard(), "PH-DTMF-NEAR-START PH-DTMF-NEAR");
+    EXPECT_EQ(rig.bob->received(), "PH-DTMF-NEAR-START PH-DTMF-NEAR");
 }
 
 TEST(rtp_channel, plays_only_the_payload_of_complete_packets) {
@@ -66,7 +67,7 @@ TEST(rtp_channel, plays_only_the_payload_of_complete_packets) {
         {"8000 0009 00000000 00000005 41", ""}};
     for (const auto& [datagram, sound] : cases) {
         rig.to_bob(bytes(datagram));
-        EXPECT_EQ(rig.bob->take_sound(), sound) << datagram;
+        EXPECT_EQ(rig.bob->take_audio(), sound) << datagram;
     }
 }
 
@@ -74,11 +75,11 @@ TEST(rtp_channel, follows_a_source_that_keeps_sending) {
     two_channels rig;
     rig.connect();
     for (const char* payload : {"1", "2", "3", "4", "5"})
-        rig.to_bob(rig.rtp(*payload, payload), 0, stranger_addr);
-    EXPECT_EQ(rig.bob->take_sound(), "145");
+        rig.to_bob(rig.rtp(*payload, payload), 0, third_sender_addr);
+    EXPECT_EQ(rig.bob->take_audio(), "145");
     for (int offers = 0; offers < 2; ++offers) { // the second one changes nothing
         rig.bob->say("here");
-        EXPECT_EQ(rig.stranger.take_datagrams().size(), 1u);
+        EXPECT_EQ(rig.third_sender.take_datagrams().size(), 1u);
         rig.bob->bearer().media_config(rig.bob->way_to(*rig.anna));
     }
 }
@@ -102,29 +103,29 @@ TEST(rtp_channel, follows_the_known_peer_as_long_as_it_sends) {
         bool protects = false;
         bool goes_on = false; // after a new offer
     } cases[] = {
-        {"a stranger beside him",
+        {"a third sender beside him",
          {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
-          {stranger_addr, 1, "xxxxx", "", "192.0.2.1:5000"},
+          {third_sender_addr, 1, "xxxxx", "", "192.0.2.1:5000"},
           {anna_addr, 5000, "2", "2", "192.0.2.1:5000"},
-          {stranger_addr, 1, "x", "", "192.0.2.1:5000", soon},
+          {third_sender_addr, 1, "x", "", "192.0.2.1:5000", soon},
           {anna_addr, 5000, "3", "3", "192.0.2.1:5000"},
-          {stranger_addr, 1, "x", "", "192.0.2.1:5000"},
-          {stranger_addr, 0, "x", "", "192.0.2.1:5000"}}},
+          {third_sender_addr, 1, "x", "", "192.0.2.1:5000"},
+          {third_sender_addr, 0, "x", "", "192.0.2.1:5000"}}},
         {"the same, in a call that has got another coder",
          {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
-          {stranger_addr, 1, "xxxxx", "", "192.0.2.1:5000"}},
+          {third_sender_addr, 1, "xxxxx", "", "192.0.2.1:5000"}},
          false,
          true},
         {"his sound moves, and comes back",
          {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
           {outside_addr, 1, "234", "34", "192.0.2.1:5000", soon},
-          {stranger_addr, 1, "x", "", "192.0.2.1:5000"},
+          {third_sender_addr, 1, "x", "", "192.0.2.1:5000"},
           {anna_addr, 5000, "56", "56", "192.0.2.1:5000"}}},
-        {"a stranger speaks when he is silent",
+        {"a third sender speaks when he is silent",
          {{outside_addr, 1, "12345", "145", "203.0.113.7:1"},
-          {stranger_addr, 1, "123", "23", "203.0.113.7:1", soon},
-          {stranger_addr, 1, "456", "456", "192.0.2.66:1", later},
-          {stranger_addr, 2, "1234", "14", "192.0.2.66:2"},
+          {third_sender_addr, 1, "123", "23", "203.0.113.7:1", soon},
+          {third_sender_addr, 1, "456", "456", "192.0.2.66:1", later},
+          {third_sender_addr, 2, "1234", "14", "192.0.2.66:2"},
           {outside_addr, 1, "1", "1", "203.0.113.7:1"}}},
         {"his NAT changes its address",
          {{outside_addr, 1, "12345", "145", "203.0.113.7:1"},
@@ -132,7 +133,7 @@ TEST(rtp_channel, follows_the_known_peer_as_long_as_it_sends) {
         {"his NAT changes its port",
          {{outside_addr, 1, "12345", "145", "203.0.113.7:1"},
           {outside_addr, 2, "12345", "145", "203.0.113.7:2"},
-          {stranger_addr, 1, "xxxxx", "", "203.0.113.7:2"},
+          {third_sender_addr, 1, "xxxxx", "", "203.0.113.7:2"},
           {outside_addr, 1, "1234", "14", "203.0.113.7:1"}}},
         {"the same, with the port that he has signalled",
          {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
@@ -141,10 +142,10 @@ TEST(rtp_channel, follows_the_known_peer_as_long_as_it_sends) {
         {"he sends from another port than he listens at",
          {{anna_addr, 1, "123", "123", "192.0.2.1:5000"},
           {anna_addr, 2, "1234", "14", "192.0.2.1:5000"}}},
-        {"a stranger was faster",
-         {{stranger_addr, 1, "xxxxx", "xxx", "192.0.2.66:1"},
+        {"a third sender was faster",
+         {{third_sender_addr, 1, "xxxxx", "xxx", "192.0.2.66:1"},
           {anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
-          {stranger_addr, 1, "xxxxx", "", "192.0.2.1:5000"}}},
+          {third_sender_addr, 1, "xxxxx", "", "192.0.2.1:5000"}}},
         {"he has the keys",
          {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
           {outside_addr, 1, "1234", "14", "203.0.113.7:1"}},
@@ -164,7 +165,7 @@ TEST(rtp_channel, follows_the_known_peer_as_long_as_it_sends) {
             rig.net.deliver(
                 {{anna_addr, 5000}, {bob_addr, rig.bob->own.rtp_port}, packet(rig.rtp(0, "0", 0))});
             serial_queue_run();
-            EXPECT_EQ(rig.bob->take_sound(), "0");
+            EXPECT_EQ(rig.bob->take_audio(), "0");
         }
         rig.bob->bearer().media_config(to_anna);
         const auto session = srtp_session_create(to_anna.peer_key, to_anna.peer_key);
@@ -172,14 +173,14 @@ TEST(rtp_channel, follows_the_known_peer_as_long_as_it_sends) {
         for (const speaker& s : one.speakers) {
             for (const char* word = s.said; *word; ++word) {
                 packet sound(rig.rtp(++sequence, std::string(1, *word).c_str(), 8,
-                                     s.at == stranger_addr ? 6 : 5));
+                                     s.at == third_sender_addr ? 6 : 5));
                 session->protect_rtp(sound);
                 rig.net.deliver({{s.at, s.port}, {bob_addr, rig.bob->own.rtp_port}, sound});
                 serial_queue_run();
                 if (word == s.said)
                     run_for(s.pause);
             }
-            EXPECT_EQ(rig.bob->take_sound(), s.heard);
+            EXPECT_EQ(rig.bob->take_audio(), s.heard);
             rig.wire.clear();
             rig.bob->say("here");
             EXPECT_EQ(lib_string("%a:%u", rig.wire.at(0).to.addr, rig.wire.at(0).to.port),
@@ -195,26 +196,26 @@ TEST(rtp_channel, sends_to_the_latest_source_and_to_a_peer_that_only_listens) {
     int sequence = 0;
     const auto say = [&](const ip_addr& from, int words) {
         for (int i = 0; i < words; ++i) {
-            rig.to_bob(rig.rtp(++sequence, ".", 8, from == stranger_addr ? 6 : 5), 0, from);
+            rig.to_bob(rig.rtp(++sequence, ".", 8, from == third_sender_addr ? 6 : 5), 0, from);
             run_for(1);
         }
-        const auto heard = static_cast<int>(rig.bob->take_sound().size());
+        const auto heard = static_cast<int>(rig.bob->take_audio().size());
         rig.wire.clear();
         rig.bob->say("here");
         EXPECT_EQ(rig.wire.at(0).to.addr, from);
         return heard;
     };
     media_config music = rig.bob->way_to(*rig.anna);
-    music.addr = stranger_addr;
+    music.addr = third_sender_addr;
     music.rtp_port = 7000;
     rig.bob->bearer().media_config(music);
-    EXPECT_EQ(say(stranger_addr, 10), 10);
+    EXPECT_EQ(say(third_sender_addr, 10), 10);
     rig.bob->bearer().media_config(rig.bob->way_to(*rig.anna));
-    EXPECT_EQ(say(stranger_addr, 20), 12); // packets that were still on the way
+    EXPECT_EQ(say(third_sender_addr, 20), 12); // packets that were still on the way
     EXPECT_EQ(say(outside_addr, 20), 18);
 
     for (int i = 0; i < 1000; ++i) {
-        rig.to_bob(rig.rtp(++sequence, ".", 8, 6), 0, stranger_addr);
+        rig.to_bob(rig.rtp(++sequence, ".", 8, 6), 0, third_sender_addr);
         if (i % 250 == 0)
             rig.to_bob(bytes("80c90001 00000005"), 1, outside_addr);
         run_for(1);
@@ -236,12 +237,12 @@ TEST(rtp_channel, agrees_on_keys_despite_packets_from_another_sender) {
         side->bearer().media_config(*config);
         for (const media_party* disturbed : {&anna, &bob})
             for (const uint16_t port : {disturbed->own.rtp_port, disturbed->own.rtcp_port})
-                rig.stranger.send_to({disturbed->own.addr, port},
-                                     bytes("15 feff 0000 000000000000 0002 02 28"));
+                rig.third_sender.send_to({disturbed->own.addr, port},
+                                         bytes("15 feff 0000 000000000000 0002 02 28"));
     }
     run_for(5 * ticks_per_second);
     anna.say("Hello");
-    EXPECT_EQ(bob.take_sound(), "Hello");
+    EXPECT_EQ(bob.take_audio(), "Hello");
 }
 
 TEST(rtp_channel, follows_a_source_at_its_fax_port_only_until_the_fax_runs) {
@@ -260,11 +261,11 @@ TEST(rtp_channel, follows_a_source_at_its_fax_port_only_until_the_fax_runs) {
                              {bob_addr, rig.bob->own.t38_port},
                              packet(bytes("0000 01 06 0000"))});
         for (int i = 0; i < 5; ++i)
-            rig.stranger.send_to({bob_addr, rig.bob->own.t38_port}, bytes("0000 01 06 0000"));
+            rig.third_sender.send_to({bob_addr, rig.bob->own.t38_port}, bytes("0000 01 06 0000"));
         if (type == media_type::t38udp)
             rig.bob->bearer().ph_fax_send(0x83, packet::empty_packet());
         rig.bob->say("private");
-        EXPECT_EQ(rig.stranger.take_datagrams().size(), diverted);
+        EXPECT_EQ(rig.third_sender.take_datagrams().size(), diverted);
     }
 }
 
@@ -282,7 +283,7 @@ TEST(rtp_channel, carries_messages_in_sctp_through_dtls) {
             serial_queue_run();
         }
         void serial_event(serial*, event& e) override { security.rsa_event(e); }
-        void serial_timeout(context_t timer) override { part_timer::expire(timer); }
+        void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
         void fingerprint_known(byte_view) override {}
         void keys_agreed() override {}
         void handshake_failed() override {}
@@ -291,12 +292,12 @@ TEST(rtp_channel, carries_messages_in_sctp_through_dtls) {
         void send_to_peer(media_flow flow, packet datagram) override {
             if (flow == media_flow::rtp)
                 rig.net.deliver(
-                    {{stranger_addr, 7000}, {bob_addr, rig.bob->own.rtp_port}, datagram});
+                    {{third_sender_addr, 7000}, {bob_addr, rig.bob->own.rtp_port}, datagram});
         }
         std::string listen() { // the last SCTP packet received
             for (int tick = 0; tick < 10; ++tick) {
                 run_for(1);
-                for (const memory_datagram& d : rig.stranger.take_datagrams())
+                for (const memory_datagram& d : rig.third_sender.take_datagrams())
                     security.receive({*port, media_flow::rtp, {d.from.addr, d.from.port}}, d.data);
             }
             return std::exchange(got, {});
@@ -314,7 +315,7 @@ TEST(rtp_channel, carries_messages_in_sctp_through_dtls) {
     browser peer(rig);
     peer.security.initialize();
     rig.bob->bearer().media_config({.media_type = media_type::data_channel,
-                                    .addr = stranger_addr,
+                                    .addr = third_sender_addr,
                                     .rtp_port = 7000,
                                     .peer_ice = rig.anna->own.audio,
                                     .ice_controlling = true});
@@ -329,7 +330,7 @@ TEST(rtp_channel, carries_messages_in_sctp_through_dtls) {
     EXPECT_TRUE(peer.ask(tag, {sctp_chunk_type::cookie_echo, 0, init_ack.substr(36)})
                     .ends_with(bytes("0b000004")));
     peer.ask(tag, {sctp_chunk_type::data, 3, bytes("00000001 0000 0000 00000035") + "Hello"});
-    EXPECT_EQ(rig.bob->take_sound(), "Hello");
+    EXPECT_EQ(rig.bob->take_audio(), "Hello");
     rig.bob->say("Hello you!!!");
     EXPECT_TRUE(peer.listen().ends_with("Hello you!!!"));
     EXPECT_FALSE(str::contains(rig.on_the_wire(), "Hello"));
@@ -343,15 +344,15 @@ TEST(rtp_channel, drops_replayed_packets) {
     rig.bob->bearer().media_config(to_anna);
     for (int i = 0; i < 100; ++i)
         rig.anna->say(".");
-    EXPECT_EQ(rig.bob->take_sound().size(), 100u);
+    EXPECT_EQ(rig.bob->take_audio().size(), 100u);
     const auto sent = std::exchange(rig.wire, {});
     for (const memory_datagram& d : sent)
         rig.to_bob(d.data.str());
-    EXPECT_EQ(rig.bob->take_sound(), "");
+    EXPECT_EQ(rig.bob->take_audio(), "");
     for (const memory_datagram& d : sent) // from her own port
         rig.net.deliver(d);
     serial_queue_run();
-    EXPECT_EQ(rig.bob->take_sound(), "."); // the last one: a script may have no other
+    EXPECT_EQ(rig.bob->take_audio(), "."); // the last one: a script may have no other
 }
 
 TEST(rtp_channel, raises_one_alarm) {
@@ -475,7 +476,7 @@ TEST(rtp_channel, survives_truncated_random_and_foreign_datagrams) {
         rig.anna->bearer().rtp_dtmf('1');
         rig.anna->bearer().ph_fax_send(0x200, packet("frame"));
         run_for(500);
-        EXPECT_FALSE(str::contains(rig.anna->heard(), "FAILED"));
+        EXPECT_FALSE(str::contains(rig.anna->received(), "FAILED"));
 
         const std::vector<memory_datagram> seen = rig.wire;
         for (int round = 0; round < 3000; ++round, run_for(round % 10 == 0)) {
@@ -485,7 +486,7 @@ TEST(rtp_channel, survives_truncated_random_and_foreign_datagrams) {
                 data[chance() % data.size()] = static_cast<char>(chance());
             d.data = packet(data.substr(0, chance() % (2 * data.size())));
             if (chance() % 4 == 0)
-                d.from.addr = stranger_addr;
+                d.from.addr = third_sender_addr;
             rig.net.deliver(d);
             if (round % 500 == 0) // the ICE checks start again
                 rig.bob->bearer().media_config(config[1]);

@@ -67,13 +67,13 @@ TEST(rtp_channel, two_channels_find_each_other_and_carry_audio_and_reports) {
 
         anna.say("Hello Bob");
         bob.say("Hello Anna");
-        EXPECT_EQ(bob.take_sound(), "Hello Bob") << rig.kernel.debug;
-        EXPECT_EQ(anna.take_sound(), "Hello Anna");
+        EXPECT_EQ(bob.take_audio(), "Hello Bob") << rig.kernel.debug;
+        EXPECT_EQ(anna.take_audio(), "Hello Anna");
         EXPECT_NE(str::contains(rig.on_the_wire(), "Hello"), one.secret);
 
         run_for(2 * 250); // the second report answers the first
         for (media_party* side : {&anna, &bob}) {
-            EXPECT_EQ(side->heard(), "CHANNEL_MEDIA_STATISTICS");
+            EXPECT_EQ(side->received(), "CHANNEL_MEDIA_STATISTICS");
             EXPECT_EQ(side->alarms, "");
         }
         const auto [lost, jitter, round_trip] =
@@ -118,7 +118,7 @@ TEST(rtp_channel, finds_a_path_to_a_peer_without_rtcp) {
     rig.bob->bearer().media_config(to_anna);
     run_for(100);
     rig.anna->say("Hello");
-    EXPECT_EQ(rig.bob->take_sound(), "Hello");
+    EXPECT_EQ(rig.bob->take_audio(), "Hello");
 }
 
 // The peer answers checks, but has nominated its path once and for all.
@@ -148,7 +148,7 @@ TEST(rtp_channel, finds_a_new_path_to_a_peer_that_continues_its_session) {
         from.bearer().media_config(to_anna);
         run_for(ticks);
         from.say("Hello");
-        EXPECT_EQ(anna.take_sound(), "Hello");
+        EXPECT_EQ(anna.take_audio(), "Hello");
     }
 }
 
@@ -206,7 +206,7 @@ TEST(rtp_channel, a_former_peer_cannot_resume_in_place_of_a_new_one) {
         bob.bearer().media_config(to_anna);
         run_for(50);
         bob.say("again");
-        EXPECT_EQ(anna.take_sound(), heard);
+        EXPECT_EQ(anna.take_audio(), heard);
     }
 }
 
@@ -234,7 +234,7 @@ TEST(rtp_channel, with_ice_other_senders_cannot_end_a_handshake) {
         bob.bearer().media_config(to_anna);
         run_for(ticks_per_second);
         bob.say("Hello");
-        EXPECT_EQ(anna.take_sound(), "Hello");
+        EXPECT_EQ(anna.take_audio(), "Hello");
     }
 }
 
@@ -271,8 +271,8 @@ TEST(rtp_channel, both_sides_may_start_the_handshake) {
             run_for(2 * ticks_per_second);
             anna.say("Hello Bob");
             bob.say("Hello Anna");
-            EXPECT_EQ(bob.take_sound(), "Hello Bob");
-            EXPECT_EQ(anna.take_sound(), "Hello Anna");
+            EXPECT_EQ(bob.take_audio(), "Hello Bob");
+            EXPECT_EQ(anna.take_audio(), "Hello Anna");
         }
 }
 
@@ -307,7 +307,7 @@ TEST(rtp_channel, a_handshake_continues_during_a_renegotiation) {
             anna.bearer().media_config(to_bob);
             run_for(10 * ticks_per_second);
             bob.say("Hello");
-            EXPECT_EQ(anna.take_sound(), "Hello");
+            EXPECT_EQ(anna.take_audio(), "Hello");
         }
 }
 
@@ -322,13 +322,13 @@ TEST(rtp_channel, a_handshake_that_fails_during_a_renegotiation_ends_no_call) {
     anna.bearer().media_config(to_bob);
     anna.bearer().local_config({}, anna.own.audio, {});
     run_for(60 * ticks_per_second);
-    EXPECT_EQ(anna.heard(), "");
+    EXPECT_EQ(anna.received(), "");
 
     anna.bearer().media_config(to_bob);
     bob.bearer().media_config(to_anna);
     run_for(50);
     bob.say("Hello");
-    EXPECT_EQ(anna.take_sound(), "Hello");
+    EXPECT_EQ(anna.take_audio(), "Hello");
 }
 
 // A peer that keeps its DTLS association also continues its packet count.
@@ -345,15 +345,15 @@ TEST(rtp_channel, renegotiation_with_the_same_peer_needs_no_new_handshake) {
     run_for(50);
     for (int packets = 0; packets < 0x10100; ++packets)
         bob.say(".");
-    anna.take_sound();
+    anna.take_audio();
 
     rig.wire.clear();
     anna.bearer().media_config({});
     anna.bearer().media_config(to_bob);
     anna.say("Hello Bob");
     bob.say("Hello Anna");
-    EXPECT_EQ(bob.take_sound(), "Hello Bob");
-    EXPECT_EQ(anna.take_sound(), "Hello Anna");
+    EXPECT_EQ(bob.take_audio(), "Hello Bob");
+    EXPECT_EQ(anna.take_audio(), "Hello Anna");
     for (const memory_datagram& d : rig.wire)
         EXPECT_NE(d.data.str()[0], handshake);
 
@@ -373,12 +373,12 @@ TEST(rtp_channel, a_peer_on_hold_keeps_its_packet_count) {
     bob.bearer().media_config(to_anna);
     for (int packets = 0; packets < 0x10100; ++packets)
         bob.say(".");
-    anna.take_sound();
+    anna.take_audio();
 
     anna.bearer().media_config({});
     anna.bearer().media_config(to_bob);
     bob.say("Hello Anna");
-    EXPECT_EQ(anna.take_sound(), "Hello Anna");
+    EXPECT_EQ(anna.take_audio(), "Hello Anna");
 }
 
 TEST(rtp_channel, switches_to_the_address_family_of_the_peer_and_back) {
@@ -400,13 +400,13 @@ TEST(rtp_channel, switches_to_the_address_family_of_the_peer_and_back) {
     dora.bearer().media_config({.media_type = 16, .peer_ice = carl.own.audio});
     run_for(50);
     carl.say("six");
-    EXPECT_EQ(dora.take_sound(), "six");
+    EXPECT_EQ(dora.take_audio(), "six");
 
     carl.bearer().local_config({}, {}, {});
     carl.bearer().media_config(carl.way_to(*rig.bob));
     rig.bob->bearer().media_config(rig.bob->way_to(carl));
     carl.say("four");
-    EXPECT_EQ(rig.bob->take_sound(), "four");
+    EXPECT_EQ(rig.bob->take_audio(), "four");
 }
 
 TEST(rtp_channel, uses_the_ice_variant_of_a_peer_that_names_its_version) {
@@ -415,15 +415,15 @@ TEST(rtp_channel, uses_the_ice_variant_of_a_peer_that_names_its_version) {
     rig.bob->bearer().media_config(
         {.media_type = 16,
          .peer_ice = candidate_section{
-             .usr = "peer", .pwd = "secret", .candidates = {{stranger_addr, {}, 7000}}}});
+             .usr = "peer", .pwd = "secret", .candidates = {{third_sender_addr, {}, 7000}}}});
     const auto answers = [&](uint32_t version) {
-        rig.stranger.take_datagrams();
+        rig.third_sender.take_datagrams();
         rig.to_bob(stun_check_request({}, {"peer", own.usr.view(), own.pwd.view()},
                                       {.controlling = true, .implementation_version = version},
                                       stun_flavour::microsoft)
                        .str(),
-                   0, stranger_addr);
-        return rig.stranger.take_datagrams().at(0).data;
+                   0, third_sender_addr);
+        return rig.third_sender.take_datagrams().at(0).data;
     };
     serial_queue_run();
     const packet check = answers(2); // it begins again, and leaves this one unanswered
@@ -442,15 +442,15 @@ TEST(rtp_channel, learns_its_outside_address_from_a_stun_server) {
     carl.open({.addr = anna_addr, .t38 = true});
     EXPECT_EQ(rig.resolver->last<dns_event_gethostbyname>().name, "stun.example");
     rig.resolver->partner = dynamic_cast<serial*>(carl.channel());
-    rig.resolver->tell(dns_event_gethostbyname_result{.addr = stranger_addr});
-    EXPECT_EQ(rig.stranger.take_datagrams().size(), 3u);
+    rig.resolver->send(dns_event_gethostbyname_result{.addr = third_sender_addr});
+    EXPECT_EQ(rig.third_sender.take_datagrams().size(), 3u);
     run_for(10); // the channel asks again
-    for (const memory_datagram& d : rig.stranger.take_datagrams()) {
+    for (const memory_datagram& d : rig.third_sender.take_datagrams()) {
         EXPECT_EQ(carl.own.rtp_port, 0);
         stun_transaction transaction;
         d.data.str().copy(reinterpret_cast<char*>(transaction.data()), transaction.size(), 4);
-        rig.stranger.send_to(d.from,
-                             stun_success_response(transaction, {d.from.addr, d.from.port}).str());
+        rig.third_sender.send_to(
+            d.from, stun_success_response(transaction, {d.from.addr, d.from.port}).str());
     }
 
     const uint16_t port = carl.own.rtp_port, next = port + 1, fax = carl.own.t38_port;
@@ -471,7 +471,7 @@ TEST(rtp_channel, works_without_a_stun_server_whose_name_is_unknown) {
     carl.stun_setting = "stun.example";
     carl.open({.addr = anna_addr});
     rig.resolver->partner = dynamic_cast<serial*>(carl.channel());
-    rig.resolver->tell(dns_event_gethostbyname_result{.result = dns_result::nxdomain});
+    rig.resolver->send(dns_event_gethostbyname_result{.result = dns_result::nxdomain});
     EXPECT_EQ(carl.alarms, "50007 DNS name of STUN server could not be resolved;");
     EXPECT_EQ(carl.own.audio.candidates.size(), 1u);
 }

@@ -11,7 +11,7 @@ namespace {
 
 struct t38_end final : serial, t38_user {
     t38_end() : serial("T38") {}
-    void serial_timeout(context_t timer) override { part_timer::expire(timer); }
+    void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
     void t38_deliver(fax_message m) override {
         told += lib_string("%x%s ", m.control.word, m.data.str());
     }

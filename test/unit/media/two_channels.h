@@ -16,7 +16,7 @@ inline module_of<recording_module<event_recorder<dns_provider>>>
 
 inline const ip_addr anna_addr = ip_addr::v4(192, 0, 2, 1), bob_addr = ip_addr::v4(192, 0, 2, 2),
                      outside_addr = ip_addr::v4(203, 0, 113, 7),
-                     stranger_addr = ip_addr::v4(192, 0, 2, 66);
+                     third_sender_addr = ip_addr::v4(192, 0, 2, 66);
 constexpr uint32_t no_ice_or_dtls = channels::no_ice | channels::no_dtls;
 
 inline srtp_key key_of(char material, uint16_t suite = srtp_suite::aes128_80) {
@@ -37,7 +37,7 @@ struct two_channels {
         devices[1].emplace(net, "B", bob_addr, "- CERT-B RSA");
         config.addr = bob_addr;
         bob->open(config);
-        stranger.bind_datagrams(7000);
+        third_sender.bind_datagrams(7000);
     }
     ~two_channels() {
         anna.reset();
@@ -95,7 +95,7 @@ struct two_channels {
     const std::unique_ptr<recording_module<event_recorder<dns_provider>>> resolver =
         start_module<recording_module<event_recorder<dns_provider>>>("test_stun_resolver", "DNS");
     std::optional<media_device> devices[2];
-    memory_peer stranger{net.add_host("STRANGER", stranger_addr)};
+    memory_peer third_sender{net.add_host("STRANGER", third_sender_addr)};
     std::optional<media_party> anna{std::in_place}, bob{std::in_place};
     std::vector<memory_datagram> wire;
     bool nat = false;

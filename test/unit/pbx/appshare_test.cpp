@@ -45,21 +45,21 @@ struct meeting_service final : httpclient_provider {
         client = std::make_unique<Client>(user, values...);
         user.partner = client.get();
     }
-    void create() { user.tell(appshare_event_create{.name = "m 1", .title = "A & B"}); }
+    void create() { user.send(appshare_event_create{.name = "m 1", .title = "A & B"}); }
     // Answers the waiting request in two pieces, and returns it as "METHOD URL BODY".
     std::string reply(const std::string& body, int status = 200) {
         if (!session)
             return "no request";
         const httpclient_event_request asked = session->last<httpclient_event_request>();
         EXPECT_EQ(asked.content_length, asked.body.length());
-        session->tell(httpclient_event_status{.status = status, .header_complete = true});
+        session->send(httpclient_event_status{.status = status, .header_complete = true});
         for (const std::string& piece :
              {body.substr(0, body.size() / 2), body.substr(body.size() / 2)})
-            session->tell(httpclient_event_recv_result{packet(piece)});
-        session->tell(httpclient_event_recv_result{});
-        EXPECT_EQ(session->heard(),
+            session->send(httpclient_event_recv_result{packet(piece)});
+        session->send(httpclient_event_recv_result{});
+        EXPECT_EQ(session->received(),
                   "HTTPCLIENT_REQUEST HTTPCLIENT_RECV HTTPCLIENT_RECV HTTPCLIENT_CLOSE");
-        session->tell(httpclient_event_close_result{});
+        session->send(httpclient_event_close_result{});
         return lib_string("%s %s %s", httpclient_method_name(asked.method), asked.url.view(),
                           asked.body.str());
     }
@@ -112,9 +112,9 @@ TEST(appshare, static_meetings_share_only_their_urls) {
     EXPECT_EQ(rig.outcome(), "http://p.example/ http://a.example/");
     appshare_event_delete done{rig.result().meeting};
     rig.user.forget();
-    rig.user.tell(std::move(done));
-    rig.user.tell(appshare_event_close{});
-    EXPECT_EQ(rig.user.heard(), "APPSHARE_DELETE_RESULT APPSHARE_CLOSE_RESULT");
+    rig.user.send(std::move(done));
+    rig.user.send(appshare_event_close{});
+    EXPECT_EQ(rig.user.received(), "APPSHARE_DELETE_RESULT APPSHARE_CLOSE_RESULT");
     EXPECT_TRUE(mem_client_count_is("static_meeting", 0));
 }
 
@@ -136,7 +136,7 @@ TEST(appshare, a_conference_centre_creates_and_deletes_a_meeting) {
     EXPECT_EQ(rig.outcome(), "http://c.example/join?id=m+1&role=present&pw=p%26 "
                              "http://c.example/join?id=m+1&role=attend&pw=a+b");
 
-    rig.user.tell(appshare_event_delete{rig.result().meeting});
+    rig.user.send(appshare_event_delete{rig.result().meeting});
     rig.create();
     EXPECT_EQ(rig.outcome(), "Busy");
     rig.user.forget();
@@ -144,8 +144,8 @@ TEST(appshare, a_conference_centre_creates_and_deletes_a_meeting) {
     EXPECT_EQ(rig.reply("", 500),
               posts + R"(<DeleteMeetingRequest><StringQuery fieldName="mid" operator="=" )"
                       R"(value="77"/></DeleteMeetingRequest></PlaceWareConfCenter>)");
-    rig.user.tell(appshare_event_close{});
-    EXPECT_EQ(rig.user.heard(), "APPSHARE_DELETE_RESULT APPSHARE_CLOSE_RESULT");
+    rig.user.send(appshare_event_close{});
+    EXPECT_EQ(rig.user.received(), "APPSHARE_DELETE_RESULT APPSHARE_CLOSE_RESULT");
     EXPECT_TRUE(mem_client_count_is("livemeeting", 0));
 }
 
@@ -174,10 +174,10 @@ TEST(appshare, a_meeting_service_creates_and_deletes_a_meeting) {
               posts(call("GethosturlMeeting") + call("GetjoinurlMeeting")));
     EXPECT_EQ(rig.outcome(), "http://h.example/ http://j.example/?a&b");
 
-    rig.user.tell(appshare_event_delete{rig.result().meeting});
+    rig.user.send(appshare_event_delete{rig.result().meeting});
     rig.user.forget();
     EXPECT_EQ(rig.reply(service_reply({"SUCCESS"})), posts(call("DelMeeting")));
-    EXPECT_EQ(rig.user.heard(), "APPSHARE_DELETE_RESULT");
+    EXPECT_EQ(rig.user.received(), "APPSHARE_DELETE_RESULT");
 
     rig.start<webex_client>("http://s.example", "5", "anna", "secret");
     rig.create();
@@ -222,10 +222,10 @@ TEST(appshare, each_failure_gives_one_result) {
         rig.create();
         for (const std::string& body : replies)
             rig.reply(body, &body == &replies.back() ? last_status : 200);
-        ASSERT_EQ(rig.user.heard(), "APPSHARE_CREATE_RESULT");
+        ASSERT_EQ(rig.user.received(), "APPSHARE_CREATE_RESULT");
         EXPECT_EQ(rig.outcome(), error);
         EXPECT_FALSE(rig.session);
-        rig.user.tell(appshare_event_create{.name = "no title"});
+        rig.user.send(appshare_event_create{.name = "no title"});
         EXPECT_EQ(rig.outcome(), "Invalid parameters");
     }
 }
@@ -245,7 +245,7 @@ TEST(appshare, meetings_are_created_through_the_real_http_client) {
     event_recorder<> user;
     const auto create_at = [&](serial& client) {
         user.partner = &client;
-        user.tell(appshare_event_create{.name = "m", .title = "T"});
+        user.send(appshare_event_create{.name = "m", .title = "T"});
     };
     const auto outcome = [&] { return meeting_outcome(user.last<appshare_event_create_result>()); };
     const std::string post_elsewhere = "<PlaceWareConfCenter><GetPostingURLReply "

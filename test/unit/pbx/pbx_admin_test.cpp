@@ -145,7 +145,7 @@ TEST_F(pbx_administration, a_plain_user_changes_nothing_and_sees_no_secret) {
         EXPECT_FALSE(str::contains(viewer.command(everything), secret));
         EXPECT_TRUE(str::contains(boss.command(everything), secret));
     }
-    EXPECT_EQ(log().heard(), "");
+    EXPECT_EQ(log().received(), "");
 }
 
 TEST_F(pbx_administration, changes_of_filters_and_networks_keep_each_other) {
@@ -434,7 +434,7 @@ TEST_F(pbx_listings, search_by_name_and_through_nodes_by_number) {
 
 TEST_F(pbx_listings, the_phone_book) {
     const auto book = [&](const char* options) {
-        admin.tell(module_event_cmd{packet(lib_string("! xml-phonebook %s", options))});
+        admin.send(module_event_cmd{packet(lib_string("! xml-phonebook %s", options))});
         const std::string document = readable(admin.replies());
         EXPECT_TRUE(
             document.starts_with("<?xml version='1.0' encoding='utf-8' standalone='yes'?><"));
@@ -455,12 +455,12 @@ TEST_F(pbx_administration, a_call_is_listed_and_cleared) {
     const pbx_phone anna = add_phone("anna", "10"), ben = add_phone("ben", "11");
     const fake_call_ptr out = anna.dial("11"), in = ben.call();
     in->answer();
-    out->say(sig_event_media_info{.recv = {.coder = coder::g711a,
-                                           .srtp = true,
-                                           .round_trip = 65536,
-                                           .jitter = 80,
-                                           .packet_loss = 2},
-                                  .protocol = "SIP"});
+    out->send(sig_event_media_info{.recv = {.coder = coder::g711a,
+                                            .srtp = true,
+                                            .round_trip = 65536,
+                                            .jitter = 80,
+                                            .packet_loss = 2},
+                                   .protocol = "SIP"});
     const std::string media =
         "<media coder='G711A' flags='x' prot='SIP'><rtp rt='1000' jitter='10' loss='2'/></media>";
     const std::string no_media = "<media coder='-' flags=''/>";

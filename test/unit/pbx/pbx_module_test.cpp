@@ -65,7 +65,7 @@ TEST(pbx_module, accepts_only_changes_that_need_no_restart) {
     EXPECT_TRUE(reconfigure(rig, same));
     EXPECT_TRUE(reconfigure(rig, same));
     serial_queue_run();
-    EXPECT_EQ(rig.log().heard(), "LOG_ALARM LOG_ALARM_CLEAR");
+    EXPECT_EQ(rig.log().received(), "LOG_ALARM LOG_ALARM_CLEAR");
 }
 
 TEST(pbx_module, shows_its_errors_but_no_password_in_its_form) {
@@ -109,14 +109,14 @@ TEST(pbx_module, gives_kerberos_its_key_and_the_addresses_to_copy_from) {
     slave.pbx().links().kerberos = &kerberos;
     slave.pbx().secrets().create("shared");
     serial_queue_run();
-    EXPECT_EQ(kerberos.heard(), "KRB_LDAP_UPDATE_KEY KRB_LDAP_UPDATE_REPLICATOR");
+    EXPECT_EQ(kerberos.received(), "KRB_LDAP_UPDATE_KEY KRB_LDAP_UPDATE_REPLICATOR");
     const auto& copied = kerberos.last<kerberos_event_ldap_update_replicator>();
     EXPECT_EQ(lib_string("%a %a", copied.first, copied.second), "192.0.2.1 192.0.2.2");
     EXPECT_TRUE(copied.tls && copied.on);
 
     EXPECT_TRUE(reconfigure(slave, ""));
     serial_queue_run();
-    EXPECT_EQ(kerberos.heard(), "KRB_DEREGISTER_REALM");
+    EXPECT_EQ(kerberos.received(), "KRB_DEREGISTER_REALM");
 }
 
 TEST(pbx_module, starts_further_instances_with_its_own_settings) {
@@ -195,17 +195,17 @@ TEST(pbx_peers, a_standby_serves_only_while_the_active_pbx_is_down) {
     fake_signaling &to_master = *standby.stack().signalings.at(1),
                    &to_active = *standby.stack().signalings.at(2);
     EXPECT_EQ(alias_list_take_h323(to_active.config.alias), "north_standby");
-    EXPECT_EQ(to_master.heard(), "RAS_STOP");
+    EXPECT_EQ(to_master.received(), "RAS_STOP");
 
     to_active.send_bound(ras_event_registration_down{});
     EXPECT_TRUE(standby.add_phone("anna", "10").reference);
-    EXPECT_EQ(to_master.heard(), "RAS_START");
+    EXPECT_EQ(to_master.received(), "RAS_START");
 
-    standby.stack().gatekeeper.heard();
+    standby.stack().gatekeeper.received();
     to_active.send_bound(ras_event_registration_up{.addr = ip_addr::v4(192, 0, 2, 2)});
     serial_queue_run();
-    EXPECT_EQ(to_master.heard(), "RAS_STOP");
-    EXPECT_EQ(standby.stack().gatekeeper.heard(), "RAS_REGISTRATION_VERIFY");
+    EXPECT_EQ(to_master.received(), "RAS_STOP");
+    EXPECT_EQ(standby.stack().gatekeeper.received(), "RAS_REGISTRATION_VERIFY");
     EXPECT_FALSE(standby.register_phone("anna").reference);
     EXPECT_EQ(standby.stack().gatekeeper.last<ras_event_registration_reject>().addr,
               ip_addr::v4(192, 0, 2, 2));

@@ -28,7 +28,7 @@ struct registrar_rig : pbx_rig {
     }
     event_recorder<>& gatekeeper() { return stack().gatekeeper; }
     void tell(event e) {
-        gatekeeper().heard();
+        gatekeeper().received();
         gatekeeper().send_bound(std::move(e));
         serial_queue_run();
     }
@@ -41,7 +41,7 @@ struct registrar_rig : pbx_rig {
         else
             alias_list_put_e164(discovery.alias, alias);
         tell(discovery);
-        if (gatekeeper().heard() == "RAS_DISCOVERY_CONFIRM")
+        if (gatekeeper().received() == "RAS_DISCOVERY_CONFIRM")
             return std::string(
                 byte_view(gatekeeper().last<ras_event_discovery_confirm>().password).characters());
         const ip_addr other = gatekeeper().last<ras_event_discovery_reject>().addr;
@@ -111,12 +111,12 @@ TEST(pbx_registrar, decides_who_may_register) {
 TEST(pbx_registrar, obeys_the_access_lists) {
     registrar_rig rig;
     rig.add_phone("anna", "10");
-    rig.gatekeeper().heard();
+    rig.gatekeeper().received();
     rig.put_entry(
         "_ADMIN_",
         {{"pbx", "<access><net addr='192.0.2.0' mask='255.255.255.0'/></access>"},
          {"pbx", "<access-pwd><net addr='198.51.100.0' mask='255.255.255.0'/></access-pwd>"}});
-    EXPECT_EQ(rig.gatekeeper().heard(), "RAS_REGISTRATION_VERIFY");
+    EXPECT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY");
     EXPECT_EQ(rig.admit("anna", false), "anna/anna");
     EXPECT_EQ(rig.admit("anna", false, ip_addr::v4(198, 51, 100, 1)), "-");
     EXPECT_EQ(rig.admit("anna", true, ip_addr::v4(198, 51, 100, 1)), "anna/anna");
@@ -132,10 +132,10 @@ TEST(pbx_registrar, assigns_an_unknown_phone_to_the_user_who_claims_it) {
             {.addr = phone_addr, .verify = true, .authenticated = 1, .refreshed = phone.reference});
     };
     EXPECT_EQ(rig.owner_of(desk.reference), "_UNKNOWN_/");
-    rig.gatekeeper().heard();
+    rig.gatekeeper().received();
 
     rig.put_user("anna", "10", {"<device hw='Desk'/>"});
-    EXPECT_EQ(rig.gatekeeper().heard(), "RAS_REGISTRATION_VERIFY");
+    EXPECT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY");
     EXPECT_EQ(again("desk", desk), desk.reference);
     EXPECT_EQ(rig.owner_of(desk.reference), "anna/Desk");
 
@@ -149,14 +149,14 @@ TEST(pbx_registrar, assigns_an_unknown_phone_to_the_user_who_claims_it) {
 TEST(pbx_registrar, verifies_a_phone_each_time_its_user_is_read) {
     registrar_rig rig;
     rig.add_phone("anna", "10");
-    rig.gatekeeper().heard();
+    rig.gatekeeper().received();
 
     rig.put_user("anna", "10");
-    EXPECT_EQ(rig.gatekeeper().heard(), "RAS_REGISTRATION_VERIFY");
+    EXPECT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY");
     rig.user("anna").rewrite([](user_record& record) { record.dn = "Anna"; });
-    EXPECT_EQ(rig.gatekeeper().heard(), "");
+    EXPECT_EQ(rig.gatekeeper().received(), "");
     serial_queue_run();
-    EXPECT_EQ(rig.gatekeeper().heard(), "RAS_REGISTRATION_VERIFY");
+    EXPECT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY");
 }
 
 TEST(pbx_registrar, a_new_password_of_the_pbx_unregisters_its_own_devices) {
@@ -165,11 +165,11 @@ TEST(pbx_registrar, a_new_password_of_the_pbx_unregisters_its_own_devices) {
     rig.admit("desk", true);
     const context_t box = rig.stack().admit("box", {.addr = phone_addr, .authenticated = 1});
     EXPECT_EQ(rig.owner_of(box), "anna/box");
-    rig.gatekeeper().heard();
+    rig.gatekeeper().received();
 
     rig.pbx().secrets().create("renewed");
     serial_queue_run();
-    EXPECT_EQ(rig.gatekeeper().heard(), "RAS_REGISTRATION_VERIFY"); // not for the desk phone
+    EXPECT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY"); // not for the desk phone
     EXPECT_EQ(
         rig.stack().admit(
             "box", {.addr = phone_addr, .verify = true, .authenticated = 1, .refreshed = box}),
@@ -191,9 +191,9 @@ TEST(pbx_registrar, ends_the_registrations_of_a_deleted_device_or_user) {
     EXPECT_TRUE(rig.user("anna").registrations().empty());
     EXPECT_FALSE(unregisters());
 
-    rig.gatekeeper().heard();
+    rig.gatekeeper().received();
     rig.delete_entry("bob");
-    EXPECT_EQ(rig.gatekeeper().heard(), "RAS_REGISTRATION_VERIFY"); // not for "all addresses"
+    EXPECT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY"); // not for "all addresses"
     EXPECT_TRUE(unregisters());
     EXPECT_EQ(rig.pbx().registrations().count(), 0u);
 }

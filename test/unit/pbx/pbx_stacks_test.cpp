@@ -97,7 +97,7 @@ TEST_F(pbx_stacks, a_first_password_unregisters_a_sip_phone_with_any_contact) {
 }
 
 TEST_F(pbx_stacks, a_standby_takes_over_while_the_active_pbx_is_unplugged) {
-    h323_box spare(net, "SPARE", ip_addr::v4(192, 0, 2, 3));
+    h323_device spare(net, "SPARE", ip_addr::v4(192, 0, 2, 3));
     started_pbx standby("PBX1", "/mode standby /gk-id pbx.example /standby 192.0.2.2", "", "SPARE");
     pbx_admin_client(standby).command("<add><admin pwd='master'/></add>");
     standby.put_user("anna", "10");
@@ -218,7 +218,7 @@ TEST_F(pbx_stacks, an_application_makes_an_h323_phone_place_a_call) {
     app.call("UserInitialize", "<session>1</session><user>anna</user>");
     app.call("UserCall", "<user>2</user><e164>20</e164>");
     app_call& order = phone.accept();
-    order.tell(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+    order.send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
     const auto told = phone.sig()
                           .create_facility_entity(order, 0, 0, "FTY", false)
                           ->decode_list(order.last<sig_event_facility>().facilities);
@@ -238,7 +238,7 @@ TEST_F(pbx_stacks, an_h323_phone_asks_for_notice_when_a_busy_user_is_free) {
               &carl = add_phone("carl", "30");
     app_call& bobs_call = bob.dial(
         {.cdpn = party_number::from_text("30"), .media = app_media(channels_command::proposal)});
-    carl.accept().tell(sig_event_conn{.media = app_media(channels_command::select)});
+    carl.accept().send(sig_event_conn{.media = app_media(channels_command::select)});
 
     const auto coder = anna.sig().create_facility_entity(anna, 0, 0, "FTY", false);
     app_call& request = anna.dial(
@@ -249,8 +249,8 @@ TEST_F(pbx_stacks, an_h323_phone_asks_for_notice_when_a_busy_user_is_free) {
         with_channel::no);
     EXPECT_TRUE(find_facility<fty_event_cc_request_result>(
         coder->decode_list(request.last<sig_event_conn>().facilities)));
-    request.tell(sig_event_rel{});
-    bobs_call.tell(sig_event_rel{});
+    request.send(sig_event_rel{});
+    bobs_call.send(sig_event_rel{});
     run_for(2 * ticks_per_second);
     const auto news = coder->decode_list(anna.offer().facilities);
     const auto* possible = find_facility<fty_event_cc_exec_possible>(news);
@@ -452,7 +452,7 @@ TEST_F(pbx_stacks_mobile, it_gets_early_media_from_an_h323_party) {
     agreeing_party anna{annas_phone.accept(), 5000};
     const auto agreed_after = [&](event e) {
         anna.sends_to = mobile.sends_to = 0;
-        anna.call.tell(std::move(e));
+        anna.call.send(std::move(e));
         for (int turn = 0; turn < 4; ++turn, follow(5))
             anna.follow();
         return anna.sends_to == mobile.port && mobile.sends_to == anna.port;
@@ -471,7 +471,7 @@ protected:
     }
     app_call& bob_answers() {
         app_call& bob = bobs_phone.accept();
-        bob.tell(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+        bob.send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
         anna.follow();
         EXPECT_EQ(anna.sends_to, 5000);
         return bob;
@@ -483,11 +483,11 @@ protected:
             bobs_phone.sig()
                 .create_facility_entity(bob, 0, 0, "FTY", false)
                 ->encode(fty_event_ct_initiate{.rerouting = party_number::from_text(number)}));
-        bob.tell(std::move(request));
+        bob.send(std::move(request));
     }
     void answer_anna(h323_line& phone) { // the media then go directly between the two
         agreeing_party party{phone.accept(), 7000};
-        party.call.tell(sig_event_conn{.media = app_media(channels_command::select, party.port)});
+        party.call.send(sig_event_conn{.media = app_media(channels_command::select, party.port)});
         for (int turn = 0; turn < 3; ++turn) {
             anna.follow();
             party.follow();

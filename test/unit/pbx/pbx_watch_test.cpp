@@ -195,8 +195,8 @@ TEST(pbx_watching, shows_a_call_once_even_if_several_phones_ring) {
         const auto& on = lamp->last<fty_event_cp_group_indication_on>();
         return lib_string("%x %n", on.sig_call_state, on.parked_calling.number);
     };
-    lamp->heard();
-    dark->heard();
+    lamp->received();
+    dark->received();
 
     const fake_call_ptr out = carl.dial("20"), at_desk = desk.call(), at_cordless = cordless.call();
     at_desk->alert();
@@ -205,13 +205,13 @@ TEST(pbx_watching, shows_a_call_once_even_if_several_phones_ring) {
     at_cordless->answer();
     EXPECT_EQ(shown(), "85 30");
     const std::string on = "SIG_FACILITY(FTY_CP_GROUP_INDICATION_ON)";
-    EXPECT_EQ(lamp->heard(), on + " " + on + " " + on);
+    EXPECT_EQ(lamp->received(), on + " " + on + " " + on);
 
     rig.user("bob").watchers().set_allow("anna", false, pbx_right::dialog);
     EXPECT_EQ(shown(), "85 ");
     out->hang_up();
-    EXPECT_EQ(lamp->heard(), on + " SIG_FACILITY(FTY_CP_GROUP_INDICATION_OFF)");
-    EXPECT_EQ(dark->heard(), "");
+    EXPECT_EQ(lamp->received(), on + " SIG_FACILITY(FTY_CP_GROUP_INDICATION_OFF)");
+    EXPECT_EQ(dark->received(), "");
 
     sig_event_setup anonymous = pbx_phone::setup_to("20");
     anonymous.cgpn = party_number::from_text("R30");
@@ -230,7 +230,7 @@ TEST(pbx_watching, shows_a_group_to_its_active_members) {
                     bob = rig.add_phone("bob", "20", {passive});
     EXPECT_TRUE(watch_dialogs(bob, ".sales")->is_over());
     const fake_call_ptr lamp = watch_dialogs(anna, ".sales");
-    EXPECT_EQ(lamp->heard(), "SIG_CONN");
+    EXPECT_EQ(lamp->received(), "SIG_CONN");
 
     watching_app app;
     app.monitor = monitor_dialog(rig.user("anna"), app, sig_party::from_text(".sales"));
@@ -255,14 +255,14 @@ TEST(pbx_watching, shows_a_group_while_it_is_wanted) {
     const fake_call_ptr lamp =
         ask_for(anna, ".sales", facility_list(fty_event_dialog_info_subscribe{.off = true}));
     const fake_call_ptr call = bob.dial("30");
-    EXPECT_EQ(lamp->heard(), "SIG_CONN");
-    lamp->say_facility(fty_event_dialog_info_subscribe{});
-    lamp->say_facility(fty_event_dialog_info_subscribe{});
-    EXPECT_EQ(lamp->heard(), "SIG_FACILITY(FTY_CP_GROUP_INDICATION_ON)");
-    lamp->say_facility(fty_event_dialog_info_subscribe{.off = true});
-    EXPECT_EQ(lamp->heard(), "SIG_FACILITY(FTY_CP_GROUP_INDICATION_OFF)");
+    EXPECT_EQ(lamp->received(), "SIG_CONN");
+    lamp->send_facility(fty_event_dialog_info_subscribe{});
+    lamp->send_facility(fty_event_dialog_info_subscribe{});
+    EXPECT_EQ(lamp->received(), "SIG_FACILITY(FTY_CP_GROUP_INDICATION_ON)");
+    lamp->send_facility(fty_event_dialog_info_subscribe{.off = true});
+    EXPECT_EQ(lamp->received(), "SIG_FACILITY(FTY_CP_GROUP_INDICATION_OFF)");
     call->hang_up();
-    EXPECT_EQ(lamp->heard(), "");
+    EXPECT_EQ(lamp->received(), "");
 }
 
 TEST(pbx_watching, asks_the_pbx_that_serves_the_target) {
@@ -274,13 +274,13 @@ TEST(pbx_watching, asks_the_pbx_that_serves_the_target) {
     app.monitor = monitor_dialog(rig.user("anna"), app, sig_party::from_text("70"));
 
     fake_call_ptr there = north.call();
-    EXPECT_EQ(there->heard(),
+    EXPECT_EQ(there->received(),
               "SIG_SETUP(FTY_DIALOG_INFO_SUBSCRIBE FTY_MONITOR_GROUP FTY_NAME_IDENTIFICATION)");
     EXPECT_EQ(there->setup().source_email.utf8(), "anna");
     app.wish = false;
-    there->say(
+    there->send(
         sig_event_conn{.facilities = event_to_packet(facility_list(fty_event_monitor_allow{5}))});
-    there->say_facility(fty_event_cp_group_indication_on{
+    there->send_facility(fty_event_cp_group_indication_on{
         .call_id{1}, .parked_calling = sig_party::from_text("99"), .sig_call_state = 0x84});
     EXPECT_TRUE(there->last<fty_event_dialog_info_subscribe>().off);
     EXPECT_EQ(app.heard(), "up(70,5) +called");
@@ -319,8 +319,8 @@ TEST(pbx_watching, does_not_pass_on_forged_pbx_rights_to_another_pbx) {
                               fty_event_monitor_group{"board"}));
     const fake_call_ptr there = north.call();
     there->answer();
-    here->say_facility(fty_event_monitor_group{"board"});
-    EXPECT_EQ(there->heard(), "SIG_SETUP(FTY_NAME_IDENTIFICATION) SIG_FACILITY");
+    here->send_facility(fty_event_monitor_group{"board"});
+    EXPECT_EQ(there->received(), "SIG_SETUP(FTY_NAME_IDENTIFICATION) SIG_FACILITY");
 }
 
 TEST(pbx_chats, go_to_the_application_that_accepts_them) {
@@ -355,7 +355,7 @@ TEST(pbx_chats, reach_phones_and_come_from_phones) {
     in->answer();
     chat->send(anna, {.message = "hello"});
     serial_queue_run();
-    EXPECT_EQ(in->heard(),
+    EXPECT_EQ(in->received(),
               "SIG_SETUP(FTY_IM_SETUP FTY_NAME_IDENTIFICATION) SIG_FACILITY(FTY_IM_MESSAGE)");
     EXPECT_EQ(rig.user("bob").calls().busy(), 0u);
     in->hang_up();
@@ -364,10 +364,10 @@ TEST(pbx_chats, reach_phones_and_come_from_phones) {
     rig.user("anna").im().add_info(anna);
     const fake_call_ptr out = ask_for(bob, "10", facility_list(fty_event_im_setup{}));
     anna.session->accept(anna);
-    out->say_facility(fty_event_im_message{.message = "hi"});
+    out->send_facility(fty_event_im_message{.message = "hi"});
     rig.delete_entry("anna");
     EXPECT_EQ(anna.heard(), "chat(bob) state2 hi state0");
-    EXPECT_EQ(out->heard(), "SIG_ALERT SIG_CONN SIG_REL");
+    EXPECT_EQ(out->received(), "SIG_ALERT SIG_CONN SIG_REL");
 }
 
 } // namespace

@@ -30,8 +30,8 @@ struct two_boxes {
 
     pbx_surroundings around;
     memory_network net;
-    h323_box north{net, "NORTH", ip_addr::v4(192, 0, 2, 1)};
-    h323_box south{net, "SOUTH", ip_addr::v4(192, 0, 2, 2)};
+    h323_device north{net, "NORTH", ip_addr::v4(192, 0, 2, 1)};
+    h323_device south{net, "SOUTH", ip_addr::v4(192, 0, 2, 2)};
     started_pbx master{"PBX0-m", "/mode master /gk-id pbx.example /loc north /client-enabled",
                        "NORTH_TCP", "NORTH"};
     pbx_admin_client administration{master};
@@ -135,7 +135,7 @@ TEST(two_pbxs, the_slave_copies_its_master_and_calls_connect_them) {
 TEST(two_pbxs, a_transfer_at_one_pbx_is_reported_to_the_other) {
     four_phones rig;
     const auto transfer = [](fake_call& call, const char* to) {
-        call.say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text(to)});
+        call.send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text(to)});
     };
     const fake_call_ptr out = rig.anna.dial("20"), in = rig.ben.call();
     in->answer();
@@ -147,8 +147,8 @@ TEST(two_pbxs, a_transfer_at_one_pbx_is_reported_to_the_other) {
 }
 
 static void join(fake_call& held, fake_call& active) {
-    active.say_facility(fty_event_ct_identify{});
-    held.say_facility(fty_event_ct_initiate{.id = active.last<fty_event_ct_identify_result>().id});
+    active.send_facility(fty_event_ct_identify{});
+    held.send_facility(fty_event_ct_initiate{.id = active.last<fty_event_ct_identify_result>().id});
     run_for(ticks_per_second);
 }
 
@@ -161,7 +161,7 @@ TEST(two_pbxs, a_party_that_answers_later_is_told_the_new_caller) {
     const fake_call_ptr out = rig.anna.dial("20"), ringing = rig.ben.call();
     ringing->alert();
     join(*held, *out);
-    ringing->say_facility(
+    ringing->send_facility(
         fty_event_diversion_callreroute{.called = {party_number::from_text("40")}});
     EXPECT_EQ(rig.dora.call()->setup().cgpn.digits(), "30");
 }
@@ -212,13 +212,13 @@ TEST(two_pbxs, a_party_parked_at_one_pbx_cannot_park_at_the_other) {
     const fake_call_ptr out = rig.anna.dial("20"), in = rig.ben.call();
     in->answer();
     const auto bens_error = [&] {
-        in->say_facility(fty_event_cp_park{});
+        in->send_facility(fty_event_cp_park{});
         return in->last<fty_event_cp_park_result>().error;
     };
-    out->say_facility(fty_event_cp_park{});
+    out->send_facility(fty_event_cp_park{});
     run_for(ticks_per_second);
     EXPECT_NE(bens_error(), 0);
-    EXPECT_FALSE(str::contains(in->heard(), "FTY_CP_PARK_NOTIFY")); // as within one PBX
+    EXPECT_FALSE(str::contains(in->received(), "FTY_CP_PARK_NOTIFY")); // as within one PBX
     ASSERT_TRUE(pick_up(rig.master.user("Anna"), {}));
     rig.anna.call()->answer();
     run_for(ticks_per_second);
@@ -237,8 +237,8 @@ TEST(two_pbxs, a_pbx_between_them_passes_on_the_notice_of_parking) {
         const fake_call_ptr out = north.dial(number), in = called->call();
         ASSERT_TRUE(in) << out->cause();
         in->answer();
-        out->say_facility(fty_event_cp_park_notify{});
-        EXPECT_EQ(str::contains(in->heard(), "FTY_CP_PARK_NOTIFY"), hears) << number;
+        out->send_facility(fty_event_cp_park_notify{});
+        EXPECT_EQ(str::contains(in->received(), "FTY_CP_PARK_NOTIFY"), hears) << number;
     }
 }
 
@@ -254,7 +254,7 @@ TEST(two_pbxs, a_slave_asks_its_master_about_unknown_users) {
     first_digit.sending_complete = false;
     const fake_call_ptr by_number = ben.dial("10"), by_name = ben.dial("anna"),
                         by_digits = ben.dial(std::move(first_digit));
-    by_digits->say(sig_event_info{.cdpn = party_number::from_text("0")});
+    by_digits->send(sig_event_info{.cdpn = party_number::from_text("0")});
     run_for(5 * ticks_per_second); // "10" could still become "101"
     for (const fake_call_ptr& out : {by_number, by_name, by_digits}) {
         const fake_call_ptr in = anna.call();

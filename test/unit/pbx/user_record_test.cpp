@@ -167,7 +167,7 @@ TEST(number_filters, check_numbers) {
             .filters);
     EXPECT_TRUE(filters.records() == ordered);
 
-    const filter_table::hold of_a_user = filters.hold_on("inland");
+    const filter_table::filter_ref of_a_user = filters.acquire("inland");
     filters.define({});
     EXPECT_TRUE(filters.records() == std::vector{filter_record{"inland"}});
 }

@@ -103,10 +103,10 @@ struct web_call : web_phone {
     explicit web_call(web_office& rig, bool answered = true)
         : web_phone(rig), app(rig.apps_pc, {.user = "app", .password = "secret-app"}),
           phone(place(rig)) {
-        phone.tell(sig_event_alert{});
+        phone.send(sig_event_alert{});
         if (!answered)
             return;
-        phone.tell(sig_event_conn{.media = app_media(channels_command::select, 6000)});
+        phone.send(sig_event_conn{.media = app_media(channels_command::select, 6000)});
         EXPECT_EQ(anna.heard_media(), "Answer 6000");
         EXPECT_TRUE(client->updates().ends_with(
             "<update-call id='0' state='connected' number='20' name='bob'/>"));
@@ -130,7 +130,7 @@ struct web_call : web_phone {
         return all;
     }
 
-    std::string all_heard() { return phone.heard() + anna.heard() + client->updates() + seen(); }
+    std::string all_heard() { return phone.received() + anna.heard() + client->updates() + seen(); }
 
     soap_client app;
     std::string session, handle; // of the application, and of the call
@@ -146,7 +146,7 @@ private:
                   "ok");
         EXPECT_EQ(anna.heard_media(), "OfferRequest");
         EXPECT_EQ(anna.send_media("Offer", 2, 4000), "");
-        EXPECT_EQ(rig.bob.listener.heard(), "SIG_SETUP(FTY_NAME_IDENTIFICATION)");
+        EXPECT_EQ(rig.bob.listener.received(), "SIG_SETUP(FTY_NAME_IDENTIFICATION)");
         EXPECT_EQ(first_port_of(rig.bob.offer().media), 4000);
         return rig.bob.accept();
     }
@@ -165,7 +165,7 @@ TEST(web_calls, are_cleared_by_an_application) {
     web_call call(rig);
     EXPECT_EQ(call.seen(), "x-setup r-alert r-conn ");
     call.app.heard = call.app.call("UserClear", call.handle + "<cause>16</cause>");
-    EXPECT_TRUE(call.phone.heard_to_the_end().ends_with("SIG_REL"));
+    EXPECT_TRUE(call.phone.received_until_release().ends_with("SIG_REL"));
     EXPECT_EQ(call.anna.heard_media(), "CloseRequest");
     EXPECT_TRUE(call.client->updates().ends_with("<remove-call id='0'/>"));
     EXPECT_EQ(call.seen(), "r-rel x-rel del ");
@@ -189,7 +189,7 @@ TEST(web_calls, end_with_their_users_but_survive_changes_of_them) {
         EXPECT_EQ(call.all_heard(), "");
 
         change("del", "");
-        EXPECT_EQ(call.phone.heard_to_the_end(), "SIG_REL");
+        EXPECT_EQ(call.phone.received_until_release(), "SIG_REL");
         EXPECT_EQ(call.anna.heard_media(), victim == "anna"sv ? "(closed)" : "CloseRequest");
         EXPECT_TRUE(call.client->updates().ends_with(victim == "anna"sv ? "<error/>"
                                                                         : "<remove-call id='0'/>"));
@@ -212,7 +212,7 @@ TEST(web_calls, ring_in_a_browser) {
                                          .sending_complete = true,
                                          .media = app_media(channels_command::proposal, 6000)});
         EXPECT_EQ(called.anna.heard(), R"({"messageType":"SigRingOn","id":1,"channelId":1})");
-        EXPECT_TRUE(caller.heard().ends_with("SIG_ALERT"));
+        EXPECT_TRUE(caller.received().ends_with("SIG_ALERT"));
         EXPECT_TRUE(called.client->updates().ends_with(
             "<update-call id='0' state='alerting' number='20' name='bob'/>"));
 
@@ -221,7 +221,7 @@ TEST(web_calls, ring_in_a_browser) {
             EXPECT_EQ(called.client->ask("call-connect", {{"id", "0"}}), "ok");
             EXPECT_EQ(called.anna.heard_media(), "Offer 6000");
             EXPECT_EQ(called.anna.send_media("Answer", 1, 4000), "");
-            EXPECT_EQ(caller.heard(), "SIG_CONN");
+            EXPECT_EQ(caller.received(), "SIG_CONN");
             EXPECT_EQ(first_port_of(caller.last<sig_event_conn>().media), 4000);
         }
 
@@ -230,9 +230,9 @@ TEST(web_calls, ring_in_a_browser) {
         else if (how == anna_hangs_up || how == anna_refuses)
             EXPECT_EQ(called.client->ask("call-clear", {{"id", "0"}}), "ok");
         else
-            caller.tell(sig_event_rel{});
+            caller.send(sig_event_rel{});
         run_for(1);
-        EXPECT_EQ(caller.heard_to_the_end(), "SIG_REL");
+        EXPECT_EQ(caller.received_until_release(), "SIG_REL");
         if (how == anna_is_lost)
             rig.net.plug_in(pc);
         else

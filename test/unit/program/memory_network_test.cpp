@@ -19,7 +19,7 @@ struct two_hosts_in_memory : testing::Test {
 TEST_F(two_hosts_in_memory, datagrams_are_delivered_lost_doubled_or_overtaken) {
     using enum datagram_fate;
     net.fate = [](memory_datagram& d) {
-        return std::array{lost, overtaken, doubled, arrives}[d.data.str()[0] - 'a'];
+        return std::array{lost, reordered, duplicated, arrives}[d.data.str()[0] - 'a'];
     };
     client.bind_datagrams(0);
     server.bind_datagrams(5004);

@@ -191,7 +191,7 @@ TEST(reference, lists_the_moments) {
 
 // ---- Events
 
-enum class meaning { none, only_sent, compared, demanded };
+enum class meaning { none, only_sent, compared, always_compared };
 
 // Builds an event with one of two values in the named field, whatever its type.
 static std::string event_with(const char* event, const std::string& field, int value) {
@@ -216,7 +216,7 @@ static meaning meaning_of(const char* event, const std::string& field) {
         if (!ignored.empty() && ignored[0].starts_with(field))
             return meaning::none;
         if (!difference(sent, lib_string("<%s/>", event)).empty())
-            return meaning::demanded;
+            return meaning::always_compared;
         found = std::max(found, difference(sent, event_with(event, field, value + 1)).empty()
                                     ? meaning::only_sent
                                     : meaning::compared);
@@ -228,7 +228,8 @@ using event_fields = std::map<std::string, meaning>;
 
 static void add_fields(event_fields& fields, const std::string& cell, meaning usual) {
     for (const std::string& name : names_in(cell))
-        fields[name] = cell.find("**`" + name + "`**") == cell.npos ? usual : meaning::demanded;
+        fields[name] =
+            cell.find("**`" + name + "`**") == cell.npos ? usual : meaning::always_compared;
 }
 
 // "port: only_sent", one field per line.

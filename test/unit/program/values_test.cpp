@@ -229,7 +229,7 @@ struct sample {
 
 const script_form sample_form("test_sample", [](sample& e, script_fields& f) {
     f("number", e.number);
-    f("name", e.name, as::demanded);
+    f("name", e.name, as::always_compared);
     f("flags", e.flags, as::flags | as::not_compared);
     f("on", e.on, as::unless_false);
     f("shade", e.shade);

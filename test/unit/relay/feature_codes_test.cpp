@@ -74,7 +74,7 @@ TEST(feature_codes, a_phone_with_do_not_disturb_gets_no_calls) {
                         ringing = rig.port->take_call();
     ASSERT_TRUE(ringing);
     ringing->answer();
-    EXPECT_TRUE(in->heard().ends_with("SIG_CONN"));
+    EXPECT_TRUE(in->received().ends_with("SIG_CONN"));
     in->hang_up();
     ringing->hang_up();
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
@@ -102,17 +102,17 @@ TEST(feature_codes, a_phone_that_has_transferred_a_call_is_free_again) {
     const fake_call_ptr held = rig.port->offer(rig.relay.setup_to("030"));
     const fake_call_ptr first = rig.network.take_call();
     first->answer();
-    held->say(sig_event_hold{});
+    held->send(sig_event_hold{});
     const fake_call_ptr active = rig.port->offer(rig.relay.setup_to("040"));
     const fake_call_ptr second = rig.network.take_call();
     second->answer();
     for (const fake_call_ptr& leg : {active, held})
-        leg->say(sig_event_cei{.reference = 7});
+        leg->send(sig_event_cei{.reference = 7});
     for (const fake_call_ptr& leg : {active, held})
-        leg->say(sig_event_rel{.transfer = true});
-    second->say_facility(fty_event_ct_identify_result{.id = 1});
-    first->say_facility(fty_event_ct_initiate_result{.error = 1}); // the relay transfers it itself
-    ASSERT_TRUE(first->joined_anew_with(*second));
+        leg->send(sig_event_rel{.transfer = true});
+    second->send_facility(fty_event_ct_identify_result{.id = 1});
+    first->send_facility(fty_event_ct_initiate_result{.error = 1}); // the relay transfers it itself
+    ASSERT_TRUE(first->reconnected_with(*second));
 
     rig.network.offer(rig.relay.setup_to("20"));
     EXPECT_TRUE(rig.port->take_call());
@@ -131,9 +131,9 @@ TEST(feature_codes, a_picked_up_call_replaces_the_call_that_dialled_the_code) {
         rig.network.offer(rig.relay.setup_to("20", event_list(fty_event_cp_pick_exe{})));
     ASSERT_TRUE(picked);
     EXPECT_TRUE(request->is_over() && own->is_over());
-    EXPECT_TRUE(str::contains(picked->heard(), "SIG_CONN"));
+    EXPECT_TRUE(str::contains(picked->received(), "SIG_CONN"));
     EXPECT_EQ(phone->last<sig_event_conn>().cn.digits(), "10");
-    EXPECT_TRUE(phone->joined_anew_with(*picked));
+    EXPECT_TRUE(phone->reconnected_with(*picked));
     phone->hang_up();
     EXPECT_TRUE(picked->is_over());
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
@@ -161,13 +161,13 @@ TEST(feature_codes, the_phone_is_called_back_when_an_absent_party_returns) {
     phone_at_a_port rig;
     const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("030"));
     rig.network.take_call()->alert();
-    phone->say(sig_event_info{.keypad = octets(byte_view("5"))});
+    phone->send(sig_event_info{.keypad = octets(byte_view("5"))});
     const fake_call_ptr request = rig.network.take_call();
     ASSERT_TRUE(request);
     request->answer();
     phone->hang_up();
 
-    request->say_facility(fty_event_cc_exec_possible{});
+    request->send_facility(fty_event_cc_exec_possible{});
     const fake_call_ptr recall = rig.port->take_call();
     ASSERT_TRUE(recall);
     EXPECT_EQ(recall->setup().cgpn.digits(), "030");
@@ -176,7 +176,7 @@ TEST(feature_codes, the_phone_is_called_back_when_an_absent_party_returns) {
     ASSERT_TRUE(completed);
     EXPECT_EQ(completed->setup().cdpn.digits(), "030");
     completed->answer();
-    EXPECT_TRUE(recall->joined_anew_with(*completed));
+    EXPECT_TRUE(recall->reconnected_with(*completed));
     completed->hang_up();
     EXPECT_TRUE(recall->is_over());
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
@@ -188,8 +188,8 @@ TEST(feature_codes, a_caller_who_reaches_a_busy_party_can_request_a_callback) {
     rig.port->is_analogue = true;
     const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("030"));
     rig.network.take_call()->hang_up(cause_user_busy);
-    EXPECT_TRUE(phone->heard().ends_with("SIG_DISC"));
-    phone->say(sig_event_info{.keypad = octets(byte_view("5"))});
+    EXPECT_TRUE(phone->received().ends_with("SIG_DISC"));
+    phone->send(sig_event_info{.keypad = octets(byte_view("5"))});
     const fake_call_ptr request = rig.network.take_call();
     ASSERT_TRUE(request);
     EXPECT_FALSE(request->last<fty_event_cc_request>().no_reply);

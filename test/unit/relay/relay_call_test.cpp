@@ -15,7 +15,7 @@ std::vector<std::string> three_gateways_and(std::vector<std::string> lines) {
 }
 
 // Returns "GW2 10->4930", the cause, or "waits".
-std::string fate_of_call(relay_rig& rig, sig_event_setup setup) {
+std::string outcome_of_call(relay_rig& rig, sig_event_setup setup) {
     const fake_call_ptr in = rig.line("GW1").offer(std::move(setup));
     for (const char* interface : {"GW2", "GW3"}) {
         const fake_call_ptr out = rig.line(interface).take_call();
@@ -36,7 +36,7 @@ TEST(relay_routes, maps_select_the_destination_and_rewrite_the_numbers) {
     const struct {
         const char* route;
         const char* dialled;
-        const char* fate;
+        const char* outcome;
         bool is_complete = complete;
     } cases[] = {
         {"/to GW2 0->49", "030", "GW2 10->4930"},
@@ -64,7 +64,7 @@ TEST(relay_routes, maps_select_the_destination_and_rewrite_the_numbers) {
             {"route RT0 /from GW2 /to GW3 ->", lib_string("route RT1 /from GW1 %s", each.route)}));
         sig_event_setup setup = rig.setup_to(each.dialled);
         setup.sending_complete = each.is_complete;
-        EXPECT_EQ(fate_of_call(rig, std::move(setup)), each.fate) << each.route;
+        EXPECT_EQ(outcome_of_call(rig, std::move(setup)), each.outcome) << each.route;
     }
 }
 
@@ -75,10 +75,10 @@ TEST(relay_routes, a_full_counter_passes_the_call_to_the_next_route_also_after_a
     const fake_call_ptr first = rig.dial("GW1", "1");
     rig.line("GW2").take_call()->answer();
     rig.update(lines);
-    EXPECT_EQ(fate_of_call(rig, rig.setup_to("2")), "GW3 10->2");
-    EXPECT_EQ(fate_of_call(rig, rig.setup_to("3")), "cause 44");
+    EXPECT_EQ(outcome_of_call(rig, rig.setup_to("2")), "GW3 10->2");
+    EXPECT_EQ(outcome_of_call(rig, rig.setup_to("3")), "cause 44");
     first->hang_up();
-    EXPECT_EQ(fate_of_call(rig, rig.setup_to("4")), "GW2 10->4");
+    EXPECT_EQ(outcome_of_call(rig, rig.setup_to("4")), "GW2 10->4");
 }
 
 TEST(relay_routes, a_counter_counts_its_party_also_after_a_transfer) {
@@ -91,10 +91,10 @@ TEST(relay_routes, a_counter_counts_its_party_also_after_a_transfer) {
         if (consults) {
             const fake_call_ptr consultation = rig.dial("GW1", "3");
             rig.line("GW3").take_call()->answer();
-            consultation->say_facility(fty_event_ct_identify{});
+            consultation->send_facility(fty_event_ct_identify{});
             request.id = consultation->last<fty_event_ct_identify_result>().id;
         }
-        user->say_facility(request);
+        user->send_facility(request);
         EXPECT_EQ(rig.command("counts"), "trunk 1\r\n");
         party->hang_up();
         EXPECT_EQ(rig.command("counts"), "trunk 0\r\n");
@@ -113,19 +113,19 @@ TEST(relay_call, digits_arrive_one_by_one_and_the_call_is_recorded) {
     sig_event_setup setup = rig.setup_to("0");
     setup.sending_complete = false;
     const fake_call_ptr in = rig.line("GW1").offer(std::move(setup));
-    EXPECT_EQ(in->heard(), "SIG_SETUP_ACK");
+    EXPECT_EQ(in->received(), "SIG_SETUP_ACK");
     EXPECT_FALSE(rig.line("GW2").take_call());
-    in->say(sig_event_info{.cdpn = party_number::from_text("04")});
+    in->send(sig_event_info{.cdpn = party_number::from_text("04")});
     const fake_call_ptr out = rig.line("GW2").take_call();
     ASSERT_TRUE(out);
     EXPECT_EQ(out->setup().cdpn.digits(), "94");
     EXPECT_EQ(first_port_of(out->setup().media), 4000);
-    out->say(sig_event_setup_ack{});
-    in->say(sig_event_info{.cdpn = party_number::from_text("9")});
+    out->send(sig_event_setup_ack{});
+    in->send(sig_event_info{.cdpn = party_number::from_text("9")});
     EXPECT_EQ(out->last<sig_event_info>().cdpn.digits(), "9");
     out->alert();
     out->answer();
-    EXPECT_EQ(in->heard(), "SIG_CALL_PROC SIG_ALERT SIG_CONN");
+    EXPECT_EQ(in->received(), "SIG_CALL_PROC SIG_ALERT SIG_CONN");
     out->hang_up();
     EXPECT_EQ(in->cause(), cause_normal);
     EXPECT_TRUE(in->closed() && out->closed());
@@ -179,7 +179,7 @@ TEST(relay_call, only_a_failure_leads_to_the_next_route) {
         EXPECT_EQ(in->cause(), each.goes_on ? -1 : each.cause);
         if (next) {
             EXPECT_EQ(next->setup().cdpn.digits(), "75");
-            EXPECT_TRUE(next->joined_anew_with(*in));
+            EXPECT_TRUE(next->reconnected_with(*in));
         }
     }
 }
@@ -220,7 +220,7 @@ TEST(relay_call, an_emergency_call_takes_the_channel_of_another) {
         rig.line("GW2").take_call()->hang_up(cause_no_circuit);
         EXPECT_TRUE(other->closed());
         if (caller_speaks)
-            emergency->say(sig_event_conn{});
+            emergency->send(sig_event_conn{});
         run_for(2 * ticks_per_second);
         EXPECT_TRUE(rig.line("GW2").take_call());
     }
@@ -232,7 +232,7 @@ TEST(relay_call, a_call_survives_the_removal_of_its_interface) {
     rig.update({"gateway GW1 - /addr 192.0.2.1"});
     out->answer();
     EXPECT_FALSE(in->is_over());
-    EXPECT_TRUE(in->heard().ends_with("SIG_CONN"));
+    EXPECT_TRUE(in->received().ends_with("SIG_CONN"));
     in->hang_up();
     EXPECT_TRUE(out->closed());
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
@@ -251,9 +251,9 @@ TEST(relay_call, a_call_keeps_its_rights_when_an_update_moves_its_interface) {
     std::vector<std::string> more = lines;
     more.insert(more.begin(), "gateway GW0 - /addr 192.0.2.9");
     rig.update(more);
-    dialling->say(sig_event_info{.cdpn = party_number::from_text("2")});
+    dialling->send(sig_event_info{.cdpn = party_number::from_text("2")});
     EXPECT_TRUE(rig.line("GW2").take_call());
-    user->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("3")});
+    user->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("3")});
     EXPECT_TRUE(rig.line("GW3").take_call());
 }
 
@@ -366,20 +366,20 @@ private:
             return call.alert();
         case 1:
         case 2:
-            return call.say(sig_event_conn{.media = app_media(channels_command::select)});
+            return call.send(sig_event_conn{.media = app_media(channels_command::select)});
         case 3:
-            return call.say(sig_event_info{.cdpn = any_digits()});
+            return call.send(sig_event_info{.cdpn = any_digits()});
         case 4:
-            return call.say(one_in(2) ? event(sig_event_setup_ack{}) : sig_event_call_proc{});
+            return call.send(one_in(2) ? event(sig_event_setup_ack{}) : sig_event_call_proc{});
         case 5:
-            return call.say(sig_event_disc{.cause = cause_ie::of(17), .in_band_info = one_in(2)});
+            return call.send(sig_event_disc{.cause = cause_ie::of(17), .in_band_info = one_in(2)});
         case 6:
             return call.hang_up(pick<uint8_t>({16, 17, 34}));
         case 7:
             call.slow = true;
             return;
         default:
-            call.say_facility(any_facility());
+            call.send_facility(any_facility());
         }
     }
     void take_calls() {
@@ -388,7 +388,7 @@ private:
             while (const fake_call_ptr call = line->take_call())
                 calls_.push_back(call);
         for (const fake_call_ptr& call : calls_)
-            if (str::contains(call->heard(), "FTY_CT_IDENTIFY_RESULT"))
+            if (str::contains(call->received(), "FTY_CT_IDENTIFY_RESULT"))
                 identities_.push_back(call->last<fty_event_ct_identify_result>().id);
     }
 
@@ -399,7 +399,7 @@ private:
 };
 
 TEST(relay_disorder, no_call_remains_and_all_counters_return_to_zero) {
-    play_disorder<relay_disorder>(200, 80, {"relay_entity"});
+    play_at_random<relay_disorder>(200, 80, {"relay_entity"});
 }
 
 } // namespace

@@ -114,10 +114,10 @@ TEST(relay_forms, each_of_two_administrators_gets_an_answer) {
     event_recorder<> first, second;
     for (event_recorder<>* browser : {&first, &second}) {
         browser->partner = modman::find_serial("R0");
-        browser->tell(module_event_cmd{.data = packet(" submit-maps /save Apply /id GW1")});
-        EXPECT_EQ(browser->heard(), "MODULE_CONFIG MODULE_CONFIG MODULE_CONFIG");
+        browser->send(module_event_cmd{.data = packet(" submit-maps /save Apply /id GW1")});
+        EXPECT_EQ(browser->received(), "MODULE_CONFIG MODULE_CONFIG MODULE_CONFIG");
     }
-    EXPECT_EQ(first.heard(), "MODULE_CMD_RESULT");
+    EXPECT_EQ(first.received(), "MODULE_CMD_RESULT");
 }
 
 TEST(relay_forms, an_administrator_creates_two_gateways_and_a_route_between_them) {

@@ -12,8 +12,8 @@ namespace tarv_os {
 namespace {
 
 // A device with a SIP module, whose call layer the test plays.
-struct sip_box {
-    sip_box(memory_network& net, const std::string& name, uint8_t host)
+struct sip_device {
+    sip_device(memory_network& net, const std::string& name, uint8_t host)
         : host(net.add_host((name + "_NET").c_str(), ip_addr::v4(192, 0, 2, host))) {
         resolver = start_module<module_entity>("dns", name + "_DNS", lib_string("0 %s_NET", name));
         module =
@@ -44,7 +44,7 @@ struct gateway_rig : h323_rig {
     }
 
     memory_vars vars;
-    sip_box own{net, "GATEWAY", 2}, phone{net, "PHONE", 3}, first{net, "FIRST", 4},
+    sip_device own{net, "GATEWAY", 2}, phone{net, "PHONE", 3}, first{net, "FIRST", 4},
         second{net, "SECOND", 5};
     std::optional<started_relay> relay;
 };
@@ -71,24 +71,24 @@ TEST(relay_stacks, a_registered_phone_calls_over_the_second_trunk_after_the_firs
                                            .voip_type = voip_type::reg_endpoint,
                                            .alias = alias,
                                            .key = rig.phone.provider().protect_password("secret")});
-    ASSERT_EQ(phone.heard(), "RAS_REGISTRATION_UP");
+    ASSERT_EQ(phone.received(), "RAS_REGISTRATION_UP");
 
     app_call& caller = phone.dial(offer_to("030"));
-    ASSERT_EQ(first.listener.heard(), "SIG_SETUP");
-    first.listener.tell(sig_event_accept{.cause = cause_ie::of(34)});
-    ASSERT_EQ(second.listener.heard(), "SIG_SETUP");
+    ASSERT_EQ(first.listener.received(), "SIG_SETUP");
+    first.listener.send(sig_event_accept{.cause = cause_ie::of(34)});
+    ASSERT_EQ(second.listener.received(), "SIG_SETUP");
     EXPECT_EQ(second.offer().cdpn.digits(), "4930");
     EXPECT_EQ(first_port_of(second.offer().media), 4000);
     app_call& callee = second.accept();
-    callee.tell(sig_event_alert{});
-    callee.tell(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+    callee.send(sig_event_alert{});
+    callee.send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
     EXPECT_EQ(first_port_of(caller.last<sig_event_conn>().media), 5000);
 
-    callee.heard();
-    caller.tell_facility(fty_event_remote_hold{});
-    EXPECT_TRUE(str::contains(callee.heard(), "HOLD"));
-    callee.tell(sig_event_rel{});
-    EXPECT_TRUE(caller.heard_to_the_end().ends_with("SIG_REL"));
+    callee.received();
+    caller.send_facility(fty_event_remote_hold{});
+    EXPECT_TRUE(str::contains(callee.received(), "HOLD"));
+    callee.send(sig_event_rel{});
+    EXPECT_TRUE(caller.received_until_release().ends_with("SIG_REL"));
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
 }
 
@@ -101,10 +101,10 @@ TEST(relay_stacks, a_redirection_ignored_by_the_caller_leads_to_the_next_route) 
     h323_line& first = rig.first.add_line({.addr = gateway_addr, .port = 5060});
     h323_line& second = rig.second.add_line({.addr = gateway_addr, .port = 5060});
     rig.a.add_line({.addr = gateway_addr, .port = 1720}).dial(offer_to("012"));
-    ASSERT_EQ(first.listener.heard(), "SIG_SETUP");
-    first.accept().tell_facility(
+    ASSERT_EQ(first.listener.received(), "SIG_SETUP");
+    first.accept().send_facility(
         fty_event_diversion_callreroute{.called = {party_number::from_text("99")}});
-    EXPECT_EQ(second.listener.heard(), "SIG_SETUP");
+    EXPECT_EQ(second.listener.received(), "SIG_SETUP");
 }
 
 TEST(relay_stacks, calls_the_address_found_by_enum_for_a_number) {
@@ -139,10 +139,10 @@ TEST(relay_stacks, calls_the_address_found_by_enum_for_a_number) {
                '\0');
     answer(dns_type::srv, "_sip._udp.north.example", bytes("0001 0001 13c4 0467617465 c01c"));
     answer(dns_type::a, "gate.example", bytes("c0000205"));
-    ASSERT_EQ(to.listener.heard(), "SIG_SETUP");
+    ASSERT_EQ(to.listener.received(), "SIG_SETUP");
     EXPECT_EQ(to.offer().cdpn.digits(), "30");
     app_call& callee = to.accept();
-    callee.tell(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+    callee.send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
     EXPECT_EQ(first_port_of(caller.last<sig_event_conn>().media), 5000);
 }
 
@@ -162,7 +162,7 @@ TEST(relay_stacks, a_sip_phone_transfers_a_call_with_and_without_consultation) {
         h323_line& second = rig.second.add_line({.addr = gateway_addr, .port = 5060});
         app_call& user = phone.dial(offer_to("40"));
         app_call& transferred = first.accept();
-        transferred.tell(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+        transferred.send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
 
         // An endpoint offers when it is asked to, and answers offers.
         const auto reply_to = [](const call_media& media, uint16_t port) {
@@ -170,25 +170,25 @@ TEST(relay_stacks, a_sip_phone_transfers_a_call_with_and_without_consultation) {
             return app_media(offered ? channels_command::select : channels_command::proposal, port);
         };
         const auto negotiate = [&](app_call& end, uint16_t port) {
-            if (!str::contains(end.heard(), "SIG_CHANNELS"))
+            if (!str::contains(end.received(), "SIG_CHANNELS"))
                 return;
             const call_media got = end.last<sig_event_channels>().media;
             if (got.command != channels_command::select)
-                end.tell(sig_event_channels{reply_to(got, port)});
+                end.send(sig_event_channels{reply_to(got, port)});
         };
         fty_event_ct_initiate request{.rerouting = party_number::from_text("50")};
         app_call* consultation = consults ? &phone.dial(offer_to("50")) : nullptr;
         if (!consults)
-            user.tell_facility(request);
+            user.send_facility(request);
         negotiate(transferred, 5002);
-        ASSERT_EQ(second.listener.heard(), consults ? "SIG_SETUP" : "SIG_SETUP(FTY_CT_SETUP)");
+        ASSERT_EQ(second.listener.received(), consults ? "SIG_SETUP" : "SIG_SETUP(FTY_CT_SETUP)");
         app_call& target = second.accept();
-        target.tell(sig_event_conn{.media = reply_to(second.offer().media, 6000)});
+        target.send(sig_event_conn{.media = reply_to(second.offer().media, 6000)});
         if (consults) {
-            consultation->tell_facility(fty_event_ct_identify{});
+            consultation->send_facility(fty_event_ct_identify{});
             request.id = consultation->last<fty_event_ct_identify_result>().id;
-            user.tell_facility(request);
-            EXPECT_TRUE(consultation->heard_to_the_end().ends_with("SIG_REL"));
+            user.send_facility(request);
+            EXPECT_TRUE(consultation->received_until_release().ends_with("SIG_REL"));
         }
         negotiate(target, 6000);
         negotiate(transferred, 5002);
@@ -199,10 +199,10 @@ TEST(relay_stacks, a_sip_phone_transfers_a_call_with_and_without_consultation) {
                                          : target.last<sig_event_channels>().media),
                   5002);
         EXPECT_EQ(first_port_of(transferred.last<sig_event_channels>().media), 6000);
-        EXPECT_TRUE(user.heard_to_the_end().ends_with("SIG_REL"));
+        EXPECT_TRUE(user.received_until_release().ends_with("SIG_REL"));
         EXPECT_TRUE(mem_client_count_is("relay_entity", 1));
-        target.tell(sig_event_rel{});
-        EXPECT_TRUE(transferred.heard_to_the_end().ends_with("SIG_REL"));
+        target.send(sig_event_rel{});
+        EXPECT_TRUE(transferred.received_until_release().ends_with("SIG_REL"));
         EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
     }
 }
@@ -216,20 +216,20 @@ TEST(relay_stacks, a_call_from_sip_to_h323_carries_facilities_only_if_its_map_tr
         h323_line& from = rig.first.add_line({.addr = gateway_addr, .port = 5060});
         h323_line& to = rig.a.add_line({.port = 1720, .options = voip_option::send_facilities});
         app_call& caller = from.dial(offer_to("012"));
-        ASSERT_EQ(to.listener.heard(), "SIG_SETUP");
+        ASSERT_EQ(to.listener.received(), "SIG_SETUP");
         EXPECT_EQ(to.offer().cdpn.digits(), "12");
         EXPECT_EQ(first_port_of(to.offer().media), 4000);
         app_call& callee = to.accept();
-        callee.tell(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+        callee.send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
         EXPECT_EQ(first_port_of(caller.last<sig_event_conn>().media), 5000);
 
-        caller.tell_facility(fty_event_remote_hold{});
+        caller.send_facility(fty_event_remote_hold{});
         const auto has_facility = [](const event& e) {
             return e.is<sig_event_facility>() && !e.as<sig_event_facility>()->facilities.empty();
         };
         EXPECT_EQ(std::ranges::any_of(callee.events, has_facility), translates);
-        caller.tell(sig_event_rel{});
-        EXPECT_TRUE(callee.heard_to_the_end().ends_with("SIG_REL"));
+        caller.send(sig_event_rel{});
+        EXPECT_TRUE(callee.received_until_release().ends_with("SIG_REL"));
         EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
     }
 }
@@ -237,14 +237,14 @@ TEST(relay_stacks, a_call_from_sip_to_h323_carries_facilities_only_if_its_map_tr
 // ---- Phones with their own media
 
 call_media phone_media(app_call& phone, channels_command command) {
-    phone.channel.tell(
+    phone.channel.send(
         channel_event_init{{.coder = coder::g711a, .frame = 20, .keying = srtp_keying::no_srtp}});
     return {channel_rig::own_media(), command, -1};
 }
 
 app_call& answer_with_media(h323_line& line) {
     app_call& phone = line.accept();
-    phone.tell(sig_event_conn{.media = phone_media(phone, channels_command::select)});
+    phone.send(sig_event_conn{.media = phone_media(phone, channels_command::select)});
     run_for(ticks_per_second);
     return phone;
 }
@@ -285,7 +285,7 @@ TEST(relay_stacks, a_call_from_sip_to_h323_is_held_and_transferred) {
         app_call& caller = from.new_call(with_channel::yes);
         sig_event_setup setup = offer_to("012");
         setup.media = phone_media(caller, channels_command::proposal);
-        caller.tell(std::move(setup));
+        caller.send(std::move(setup));
         app_call& callee = answer_with_media(to);
         expect_joined(caller, callee);
 
@@ -299,20 +299,20 @@ TEST(relay_stacks, a_call_from_sip_to_h323_is_held_and_transferred) {
             return names;
         };
         asked_of_callee();
-        caller.tell_facility(fty_event_remote_hold{});
+        caller.send_facility(fty_event_remote_hold{});
         EXPECT_EQ(asked_of_callee(), "FTY_REMOTE_HOLD");
 
-        caller.tell_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
-        ASSERT_EQ(third.listener.heard(), "SIG_SETUP(FTY_CT_SETUP)");
+        caller.send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+        ASSERT_EQ(third.listener.received(), "SIG_SETUP(FTY_CT_SETUP)");
         app_call& target = answer_with_media(third);
         EXPECT_EQ(asked_of_callee(), "FTY_REMOTE_RETRIEVE");
         expect_joined(callee, target);
 
         callee.forget();
-        callee.tell(sig_event_rel{});
+        callee.send(sig_event_rel{});
         for (app_call* phone : {&caller, &callee, &target}) {
-            phone->channel.tell(channel_event_media_reject{}); // its RTP channel isn't lent
-            const std::string heard = phone->heard_to_the_end();
+            phone->channel.send(channel_event_media_reject{}); // its RTP channel isn't lent
+            const std::string heard = phone->received_until_release();
             EXPECT_TRUE(heard.ends_with("SIG_REL")) << heard;
         }
         EXPECT_TRUE(mem_client_count_is("relay_entity", 0));

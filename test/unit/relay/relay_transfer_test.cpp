@@ -7,7 +7,7 @@ namespace tarv_os {
 namespace {
 
 uint32_t identity_of(fake_call& call) {
-    call.say_facility(fty_event_ct_identify{});
+    call.send_facility(fty_event_ct_identify{});
     return call.last<fty_event_ct_identify_result>().id;
 }
 
@@ -15,12 +15,12 @@ TEST(relay_transfer, two_calls_of_one_user_are_joined) {
     services_rig rig;
     const auto [first, transferred] = rig.connect("GW1", "GW2", "20");
     const auto [second, target] = rig.connect("GW1", "GW3", "30");
-    first->say_facility(fty_event_remote_hold{});
-    first->say_facility(fty_event_ct_initiate{.id = identity_of(*second)});
+    first->send_facility(fty_event_remote_hold{});
+    first->send_facility(fty_event_ct_initiate{.id = identity_of(*second)});
     EXPECT_EQ(first->cause(), cause_answered_elsewhere);
     EXPECT_EQ(second->cause(), cause_answered_elsewhere);
-    EXPECT_TRUE(transferred->joined_anew_with(*target));
-    EXPECT_EQ(transferred->heard(),
+    EXPECT_TRUE(transferred->reconnected_with(*target));
+    EXPECT_EQ(transferred->received(),
               "SIG_FACILITY(FTY_REMOTE_HOLD) SIG_FACILITY(FTY_REMOTE_RETRIEVE) "
               "SIG_FACILITY(FTY_CT_COMPLETE)");
     EXPECT_EQ(transferred->last<fty_event_ct_complete>().redirection.number.digits(), "30");
@@ -31,10 +31,10 @@ TEST(relay_transfer, two_calls_of_one_user_are_joined) {
 TEST(relay_transfer, a_name_is_transferred_with_its_number) {
     services_rig rig;
     const auto [caller, user] = rig.connect("GW1", "GW2", "20");
-    caller->say_facility(fty_event_ct_complete{
+    caller->send_facility(fty_event_ct_complete{
         .redirection = {party_number::from_text("10"), ucs2_text::from_utf8("Anna")}});
     const auto [consultation, target] = rig.connect("GW2", "GW3", "30");
-    user->say_facility(fty_event_ct_initiate{.id = identity_of(*consultation)});
+    user->send_facility(fty_event_ct_initiate{.id = identity_of(*consultation)});
     EXPECT_EQ(target->last<fty_event_ct_complete>().redirection.name.utf8(), "Anna");
     EXPECT_FALSE(caller->last<fty_event_ct_complete>().redirection.name);
 }
@@ -46,26 +46,26 @@ TEST(relay_transfer, an_identity_in_use_is_not_given_to_another_call) {
     const uint32_t taken = identity_of(*first);
     for (int i = 0; i < 10000; ++i) {
         ASSERT_NE(identity_of(*second), taken);
-        second->heard();
+        second->received();
     }
 }
 
 TEST(relay_transfer, the_relay_calls_the_target_and_releases_the_user_when_it_rings) {
     services_rig rig;
     const auto [user, transferred] = rig.connect("GW1", "GW2", "20");
-    user->say_facility(fty_event_remote_hold{});
-    user->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
-    EXPECT_EQ(transferred->heard(),
+    user->send_facility(fty_event_remote_hold{});
+    user->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    EXPECT_EQ(transferred->received(),
               "SIG_FACILITY(FTY_REMOTE_HOLD) SIG_FACILITY(FTY_REMOTE_RETRIEVE)");
     const fake_call_ptr target = rig.line("GW3").take_call();
     ASSERT_TRUE(target);
-    EXPECT_EQ(target->heard(), "SIG_SETUP(FTY_CT_SETUP)");
+    EXPECT_EQ(target->received(), "SIG_SETUP(FTY_CT_SETUP)");
     EXPECT_EQ(target->setup().cgpn.digits(), "20");
     EXPECT_FALSE(user->is_over());
     target->alert();
-    EXPECT_EQ(user->heard(), "SIG_REL(FTY_CT_INITIATE_RESULT)");
+    EXPECT_EQ(user->received(), "SIG_REL(FTY_CT_INITIATE_RESULT)");
     EXPECT_EQ(transferred->last<fty_event_ct_complete>().redirection.number.digits(), "30");
-    EXPECT_TRUE(transferred->joined_anew_with(*target));
+    EXPECT_TRUE(transferred->reconnected_with(*target));
 }
 
 // A device that joins the party by an identity notifies it itself, but ends no hold.
@@ -83,26 +83,26 @@ TEST(relay_transfer, the_party_is_notified_of_the_target) {
         services_rig rig;
         const auto [user, party] = rig.connect("GW1", "GW2", "20");
         if (each.held)
-            user->say_facility(fty_event_hold_notify{});
-        user->say_facility(fty_event_ct_initiate{each.identity, party_number::from_text("30")});
+            user->send_facility(fty_event_hold_notify{});
+        user->send_facility(fty_event_ct_initiate{each.identity, party_number::from_text("30")});
         const fake_call_ptr target = rig.line("GW3").take_call();
         target->answer();
-        EXPECT_EQ(str::contains(party->heard(), "FTY_CT_COMPLETE"), each.told)
+        EXPECT_EQ(str::contains(party->received(), "FTY_CT_COMPLETE"), each.told)
             << each.held << each.identity;
-        target->say_facility(
+        target->send_facility(
             fty_event_ct_initiate{known_elsewhere + 1, party_number::from_text("10")});
         rig.line("GW1").take_call()->answer();
-        EXPECT_FALSE(str::contains(party->heard(), "FTY_CT_COMPLETE")); // no longer on hold
+        EXPECT_FALSE(str::contains(party->received(), "FTY_CT_COMPLETE")); // no longer on hold
     }
 }
 
 TEST(relay_transfer, a_party_transferred_twice_is_still_identified) {
     services_rig rig;
     const auto [user, transferred] = rig.connect("GW1", "GW2", "20");
-    user->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    user->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
     const fake_call_ptr target = rig.line("GW3").take_call();
     target->answer();
-    target->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("10")});
+    target->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("10")});
     EXPECT_EQ(rig.line("GW1").take_call()->setup().cgpn.digits(), "20");
 }
 
@@ -114,7 +114,7 @@ TEST(relay_transfer, the_user_is_notified_of_a_failure) {
     for (const auto& each : cases) {
         services_rig rig;
         const auto [user, transferred] = rig.connect("GW1", "GW2", "20");
-        user->say_facility(
+        user->send_facility(
             fty_event_ct_initiate{.rerouting = party_number::from_text(each.target)});
         if (const fake_call_ptr target = rig.line("GW3").take_call())
             target->hang_up(each.cause);
@@ -129,9 +129,10 @@ TEST(relay_transfer, if_the_port_is_full_an_identity_finds_the_target) {
     const auto [first, transferred] = rig.connect("GW1", "GW2", "20");
     const auto [second, target] = rig.connect("GW3", "GW2", "21");
     rig.port->full = true;
-    first->say_facility(fty_event_ct_initiate{identity_of(*second), party_number::from_text("40")});
+    first->send_facility(
+        fty_event_ct_initiate{identity_of(*second), party_number::from_text("40")});
     EXPECT_TRUE(first->is_over() && second->is_over());
-    EXPECT_TRUE(transferred->joined_anew_with(*target));
+    EXPECT_TRUE(transferred->reconnected_with(*target));
 }
 
 TEST(relay_transfer, an_isdn_phone_joins_only_its_own_calls) {
@@ -140,9 +141,9 @@ TEST(relay_transfer, an_isdn_phone_joins_only_its_own_calls) {
         services_rig rig("i");
         rig.connect("BRI1", "GW3", "30"); // a call of another phone
         const auto [held, first, active, second] = rig.hold_and_connect(line, number);
-        held->say_facility(fty_event_q950_ect_execute{});
-        EXPECT_TRUE(first->joined_anew_with(*second)) << line;
-        EXPECT_EQ(first->heard(),
+        held->send_facility(fty_event_q950_ect_execute{});
+        EXPECT_TRUE(first->reconnected_with(*second)) << line;
+        EXPECT_EQ(first->received(),
                   "SIG_FACILITY(FTY_REMOTE_HOLD) "
                   "SIG_FACILITY(FTY_REMOTE_RETRIEVE) SIG_FACILITY(FTY_CT_COMPLETE)");
     }
@@ -153,12 +154,12 @@ TEST(relay_transfer, an_identity_lets_one_new_call_replace_a_leg) {
     const auto [replaced, far_end] = rig.connect("GW1", "GW2", "20");
     const fty_event_ct_setup replaces{identity_of(*replaced)};
     const fake_call_ptr taker = rig.dial("GW3", "0", replaces);
-    EXPECT_EQ(taker->heard(), "SIG_CONN(FTY_CT_SETUP_RESULT) SIG_FACILITY(FTY_CT_COMPLETE) "
-                              "SIG_CALL_PROC");
-    EXPECT_TRUE(taker->joined_anew_with(*far_end));
+    EXPECT_EQ(taker->received(), "SIG_CONN(FTY_CT_SETUP_RESULT) SIG_FACILITY(FTY_CT_COMPLETE) "
+                                 "SIG_CALL_PROC");
+    EXPECT_TRUE(taker->reconnected_with(*far_end));
     EXPECT_FALSE(replaced->is_over());
     EXPECT_TRUE(rig.dial("GW3", "0", replaces)->is_over());
-    taker->say(sig_event_conn_ack{});
+    taker->send(sig_event_conn_ack{});
     EXPECT_TRUE(replaced->closed());
     EXPECT_FALSE(far_end->is_over());
 }
@@ -168,24 +169,24 @@ TEST(relay_transfer, an_isdn_phone_may_transfer_a_party_that_replaced_another) {
     const auto [phone, replaced] = rig.connect("BRI1", "GW2", "20");
     const fake_call_ptr taker = rig.dial("GW3", "0", fty_event_ct_setup{identity_of(*replaced)});
     const auto [active, target] = rig.connect("BRI1", "GW1", "10");
-    phone->say(sig_event_hold{});
-    phone->say_facility(fty_event_q950_ect_execute{});
-    EXPECT_TRUE(taker->joined_anew_with(*target));
+    phone->send(sig_event_hold{});
+    phone->send_facility(fty_event_q950_ect_execute{});
+    EXPECT_TRUE(taker->reconnected_with(*target));
 }
 
 TEST(relay_transfer, a_replaced_leg_is_released_even_if_the_new_party_is_transferred) {
     services_rig rig;
     const auto [replaced, far_end] = rig.connect("GW1", "GW2", "20");
     const fake_call_ptr taker = rig.dial("GW3", "0", fty_event_ct_setup{identity_of(*replaced)});
-    far_end->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
-    taker->say(sig_event_conn_ack{});
+    far_end->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    taker->send(sig_event_conn_ack{});
     EXPECT_TRUE(replaced->closed());
 }
 
 TEST(relay_transfer, a_user_who_transfers_a_party_to_the_music_is_released_immediately) {
     services_rig rig("", "/moh");
     const auto [party, user] = rig.connect("BRI1", "GW2", "20");
-    user->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("40")});
+    user->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("40")});
     EXPECT_TRUE(rig.port->take_call());
     EXPECT_TRUE(user->closed());
     EXPECT_FALSE(party->is_over());
@@ -194,11 +195,11 @@ TEST(relay_transfer, a_user_who_transfers_a_party_to_the_music_is_released_immed
 TEST(relay_transfer, a_party_held_at_a_port_hears_only_the_target) {
     services_rig rig;
     const auto [user, held] = rig.connect("GW1", "BRI1", "40");
-    user->say_facility(fty_event_remote_hold{});
-    EXPECT_TRUE(held->media().heard().ends_with("PH-TONE-ON"));
+    user->send_facility(fty_event_remote_hold{});
+    EXPECT_TRUE(held->media().received().ends_with("PH-TONE-ON"));
     const fake_call_ptr target = rig.dial("GW3", "0", fty_event_ct_setup{identity_of(*user)});
-    EXPECT_TRUE(target->joined_anew_with(*held));
-    EXPECT_TRUE(str::contains(held->media().heard(), "PH-TONE-OFF"));
+    EXPECT_TRUE(target->reconnected_with(*held));
+    EXPECT_TRUE(str::contains(held->media().received(), "PH-TONE-OFF"));
 }
 
 TEST(relay_transfer, an_isdn_phone_joins_its_two_calls_by_hanging_up) {
@@ -206,11 +207,11 @@ TEST(relay_transfer, an_isdn_phone_joins_its_two_calls_by_hanging_up) {
     const auto [held, first, active, second] = rig.hold_and_connect("GW3", "30");
     for (const fake_call_ptr& leg : {active, held}) {
         leg->slow = true;
-        leg->say(sig_event_disc{.cause = cause_ie::of(cause_normal)});
-        leg->say(sig_event_rel{.transfer = true});
+        leg->send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+        leg->send(sig_event_rel{.transfer = true});
     }
     EXPECT_FALSE(first->is_over() || second->is_over());
-    EXPECT_TRUE(first->joined_anew_with(*second));
+    EXPECT_TRUE(first->reconnected_with(*second));
     EXPECT_TRUE(mem_client_count_is("relay_entity", 1));
 }
 
@@ -220,15 +221,15 @@ TEST(relay_transfer, digits_after_the_number_wait_for_the_answer_of_the_transfer
     sig_event_setup setup = rig.relay.setup_to("40");
     setup.cdpn.append(",7");
     const fake_call_ptr active = rig.port->offer(std::move(setup)), target = rig.port->take_call();
-    target->say(sig_event_alert{});
-    held->say(sig_event_hold{});
+    target->send(sig_event_alert{});
+    held->send(sig_event_hold{});
     for (const fake_call_ptr& leg : {held, active})
-        leg->say(sig_event_cei{.reference = 7});
+        leg->send(sig_event_cei{.reference = 7});
     for (const fake_call_ptr& leg : {active, held})
-        leg->say(sig_event_rel{.transfer = true});
+        leg->send(sig_event_rel{.transfer = true});
     const auto hears_digit = [&target = *target] {
         run_for(6 * ticks_per_second);
-        return str::contains(target.media().heard(), "PH-DTMF");
+        return str::contains(target.media().received(), "PH-DTMF");
     };
     EXPECT_FALSE(hears_digit());
     target->answer();
@@ -239,10 +240,10 @@ TEST(relay_transfer, phones_at_two_interfaces_may_have_the_same_reference) {
     services_rig rig;
     const auto [held, first] = rig.connect("BRI1", "GW2", "20");
     const auto [stranger, second] = rig.connect("GW1", "GW3", "30");
-    held->say(sig_event_hold{});
+    held->send(sig_event_hold{});
     for (const fake_call_ptr& leg : {held, stranger})
-        leg->say(sig_event_cei{.reference = 7});
-    stranger->say(sig_event_rel{.transfer = true});
+        leg->send(sig_event_cei{.reference = 7});
+    stranger->send(sig_event_rel{.transfer = true});
     EXPECT_TRUE(second->closed());
 }
 
@@ -251,7 +252,7 @@ TEST(relay_transfer, a_party_waiting_for_a_held_one_is_released_when_that_leaves
         services_rig rig;
         const auto [held, first, active, second] = rig.hold_and_connect("GW3", "30");
         active->slow = true;
-        active->say(sig_event_rel{.transfer = true});
+        active->send(sig_event_rel{.transfer = true});
         EXPECT_FALSE(second->is_over());
         leaves ? first->hang_up() : run_for(6 * ticks_per_second);
         EXPECT_TRUE(second->closed());
@@ -262,9 +263,9 @@ TEST(relay_transfer, a_party_waiting_for_a_held_one_is_released_when_that_leaves
 TEST(relay_transfer, a_phone_may_hang_up_one_call_before_it_requests_the_transfer) {
     services_rig rig("i");
     const auto [held, first, active, second] = rig.hold_and_connect("GW3", "30");
-    active->say(sig_event_rel{.transfer = true});
-    held->say_facility(fty_event_q950_ect_execute{});
-    EXPECT_TRUE(first->joined_anew_with(*second));
+    active->send(sig_event_rel{.transfer = true});
+    held->send_facility(fty_event_q950_ect_execute{});
+    EXPECT_TRUE(first->reconnected_with(*second));
     EXPECT_TRUE(held->closed());
 }
 
@@ -273,12 +274,12 @@ TEST(relay_transfer, the_relay_connects_two_parties_whose_gateway_refuses_to) {
     const auto [held, first, active, second] = rig.hold_and_connect("GW2", "21");
     for (const fake_call_ptr& leg : {active, held}) {
         leg->slow = true;
-        leg->say(sig_event_rel{.transfer = true});
+        leg->send(sig_event_rel{.transfer = true});
     }
-    second->say_facility(fty_event_ct_identify_result{.id = 1});
+    second->send_facility(fty_event_ct_identify_result{.id = 1});
     EXPECT_EQ(first->last<fty_event_ct_initiate>().id, 1u);
-    first->say_facility(fty_event_ct_initiate_result{.error = 1});
-    EXPECT_TRUE(first->joined_anew_with(*second));
+    first->send_facility(fty_event_ct_initiate_result{.error = 1});
+    EXPECT_TRUE(first->reconnected_with(*second));
     first->hang_up();
     EXPECT_TRUE(second->closed());
 }
@@ -288,7 +289,7 @@ TEST(relay_transfer, if_the_gateway_never_joins_them_both_parties_are_released) 
         services_rig rig;
         const auto [held, first, active, second] = rig.hold_and_connect("GW2", "21");
         for (const fake_call_ptr& leg : {active, held})
-            leg->say(sig_event_rel{.transfer = true});
+            leg->send(sig_event_rel{.transfer = true});
         EXPECT_FALSE(first->is_over() || second->is_over());
         (held_one_leaves ? first : second)->hang_up();
         EXPECT_TRUE(first->closed() && second->closed());
@@ -301,14 +302,14 @@ TEST(relay_transfer, the_relay_connects_two_parties_whose_gateway_does_not_answe
         services_rig rig("i");
         auto [held, first, active, second] = rig.hold_and_connect("GW2", "21");
         if (phone == asks)
-            held->say_facility(fty_event_q950_ect_execute{});
+            held->send_facility(fty_event_q950_ect_execute{});
         if (phone == leaves_held_call_first)
             std::swap(held, active);
         for (const fake_call_ptr& leg : {active, held})
-            leg->say(sig_event_rel{.transfer = phone != asks});
-        first->say_facility(fty_event_ct_identify{}); // it has no other call to transfer to
+            leg->send(sig_event_rel{.transfer = phone != asks});
+        first->send_facility(fty_event_ct_identify{}); // it has no other call to transfer to
         run_for(6 * ticks_per_second);
-        EXPECT_TRUE(first->joined_anew_with(*second));
+        EXPECT_TRUE(first->reconnected_with(*second));
         second->hang_up();
         EXPECT_TRUE(first->closed());
     }
@@ -317,22 +318,22 @@ TEST(relay_transfer, the_relay_connects_two_parties_whose_gateway_does_not_answe
 TEST(relay_transfer, a_transferred_party_may_transfer_too) {
     services_rig rig;
     const auto [phone, user] = rig.connect("BRI1", "GW2", "20");
-    phone->say(sig_event_cei{.reference = 7});
-    user->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    phone->send(sig_event_cei{.reference = 7});
+    user->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
     const fake_call_ptr first = rig.line("GW3").take_call();
     first->answer();
     const auto [consultation, second] = rig.connect("BRI1", "GW1", "10");
-    phone->say(sig_event_hold{});
-    consultation->say(sig_event_cei{.reference = 7});
+    phone->send(sig_event_hold{});
+    consultation->send(sig_event_cei{.reference = 7});
     for (const fake_call_ptr& leg : {consultation, phone})
-        leg->say(sig_event_rel{.transfer = true});
-    EXPECT_TRUE(first->joined_anew_with(*second));
+        leg->send(sig_event_rel{.transfer = true});
+    EXPECT_TRUE(first->reconnected_with(*second));
 }
 
 TEST(relay_transfer, a_user_who_has_transferred_a_call_is_released_when_its_party_transfers_again) {
     services_rig rig;
     const auto [user, party] = rig.connect("GW1", "GW2", "20");
-    user->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    user->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
     EXPECT_FALSE(user->is_over());
     identity_of(*party);
     EXPECT_TRUE(user->closed());
@@ -341,13 +342,13 @@ TEST(relay_transfer, a_user_who_has_transferred_a_call_is_released_when_its_part
 TEST(relay_transfer, isdn_names_the_other_call_by_its_link) {
     services_rig rig("i");
     const auto [held, first] = rig.connect("BRI1", "GW2", "20");
-    held->say_facility(fty_event_q950_ect_linkid_request{});
+    held->send_facility(fty_event_q950_ect_linkid_request{});
     const uint32_t link = held->last<fty_event_q950_ect_linkid_request_result>().link_id;
     const auto [second, active] = rig.connect("GW1", "BRI1", "40");
-    active->say_facility(fty_event_q950_ect_explicit_ectexecute{link + 1});
-    EXPECT_FALSE(first->joined_anew_with(*second));
-    active->say_facility(fty_event_q950_ect_explicit_ectexecute{link});
-    EXPECT_TRUE(first->joined_anew_with(*second));
+    active->send_facility(fty_event_q950_ect_explicit_ectexecute{link + 1});
+    EXPECT_FALSE(first->reconnected_with(*second));
+    active->send_facility(fty_event_q950_ect_explicit_ectexecute{link});
+    EXPECT_TRUE(first->reconnected_with(*second));
     held->hang_up();
     EXPECT_TRUE(active->closed());
     EXPECT_FALSE(first->is_over());
@@ -359,9 +360,9 @@ TEST(relay_transfer, two_calls_joined_by_a_pbx_are_connected_directly) {
     services_rig rig("i");
     const auto [caller, user] = rig.connect("BRI1", "GW2", "20");
     const auto [consultation, target] = rig.connect("GW2", "BRI1", "40");
-    user->say_facility(fty_event_ct_complete{.end_designation = 1});
-    consultation->say_facility(fty_event_qsig_pr_propose(user->last<fty_event_qsig_pr_propose>()));
-    EXPECT_TRUE(caller->joined_anew_with(*target));
+    user->send_facility(fty_event_ct_complete{.end_designation = 1});
+    consultation->send_facility(fty_event_qsig_pr_propose(user->last<fty_event_qsig_pr_propose>()));
+    EXPECT_TRUE(caller->reconnected_with(*target));
     user->hang_up();
     consultation->hang_up();
     EXPECT_FALSE(caller->is_over() || target->is_over());

@@ -37,7 +37,7 @@ struct isdn_port : fake_signaling {
 
     // The relay's second listener is for signalling outside calls.
     void tell_outside_calls(event facility) {
-        listener().say(
+        listener().send(
             sig_event_cei_facility{.facilities = {{event_to_packet(std::move(facility))}}});
     }
     event told_outside_calls() const {
@@ -113,8 +113,8 @@ struct services_rig : relay_surroundings {
                                                     const char* number) {
         const fake_call_ptr in = dial(from, number), out = line(to).take_call();
         out->answer();
-        in->heard();
-        out->heard();
+        in->received();
+        out->received();
         return {in, out};
     }
     // An ISDN phone with one party on hold and another connected.
@@ -124,9 +124,9 @@ struct services_rig : relay_surroundings {
     two_calls hold_and_connect(const char* to, const char* number) {
         const auto [held, first] = connect("BRI1", "GW2", "20");
         const auto [active, second] = connect("BRI1", to, number);
-        held->say(sig_event_hold{});
+        held->send(sig_event_hold{});
         for (const fake_call_ptr& leg : {held, active})
-            leg->say(sig_event_cei{.reference = 7});
+            leg->send(sig_event_cei{.reference = 7});
         return {held, first, active, second};
     }
 

@@ -25,9 +25,9 @@ TEST(relay_facilities, the_map_decides_which_are_passed_on_and_the_relay_answers
     for (const auto& each : cases) {
         services_rig rig(each.flags);
         const auto [in, out] = rig.connect("GW1", each.to, each.to[0] == 'G' ? "20" : "40");
-        in->say_facility(each.facility.clone());
-        EXPECT_EQ(out->heard(), each.passed);
-        EXPECT_EQ(in->heard(), each.answer);
+        in->send_facility(each.facility.clone());
+        EXPECT_EQ(out->received(), each.passed);
+        EXPECT_EQ(in->received(), each.answer);
     }
 }
 
@@ -36,7 +36,7 @@ TEST(relay_facilities, a_diversion_is_passed_on_once_with_its_number_mapped) {
     rig.dial("GW1", "20",
              fty_event_diverting_leg2{.reason = 2, .diverting = {party_number::from_text("71")}});
     const fake_call_ptr out = rig.line("GW2").take_call();
-    EXPECT_EQ(out->heard(), "SIG_SETUP(FTY_DIVERTING_LEG2)");
+    EXPECT_EQ(out->received(), "SIG_SETUP(FTY_DIVERTING_LEG2)");
     EXPECT_EQ(out->last<fty_event_diverting_leg2>().diverting.number.digits(), "071");
     EXPECT_EQ(out->last<fty_event_diverting_leg2>().reason, 2);
 }
@@ -48,7 +48,7 @@ TEST(relay_facilities, a_phone_diverts_a_call_back_to_the_exchange) {
     const auto say = [](fake_call& call, int32_t encoding, event facility) {
         packet encoded = event_to_packet(std::move(facility));
         encoded.set_sort_key(encoding);
-        call.say(sig_event_facility{.facilities = {{encoded}}});
+        call.send(sig_event_facility{.facilities = {{encoded}}});
     };
     for (const bool deflects : {false, true}) {
         const relay_surroundings given;
@@ -61,7 +61,7 @@ TEST(relay_facilities, a_phone_diverts_a_call_back_to_the_exchange) {
         const fake_call_ptr caller = exchange->offer(started_relay::setup_to("20")),
                             phone = phones->take_call();
         phone->alert();
-        caller->heard();
+        caller->received();
         say(*phone, h450,
             fty_event_diversion_callreroute{.called = {party_number::from_text("7")}});
         if (!deflects) {
@@ -70,9 +70,9 @@ TEST(relay_facilities, a_phone_diverts_a_call_back_to_the_exchange) {
         }
         EXPECT_EQ(caller->last<fty_event_diversion_calldeflection>().deflect_to.number.digits(),
                   "7");
-        phone->heard();
+        phone->received();
         say(*caller, q932, fty_event_diversion_calldeflection_result{0});
-        EXPECT_EQ(phone->heard(), "SIG_FACILITY(FTY_DIVERSION_CALLREROUTE_RESULT)");
+        EXPECT_EQ(phone->received(), "SIG_FACILITY(FTY_DIVERSION_CALLREROUTE_RESULT)");
         phone->hang_up();
     }
 }
@@ -89,12 +89,12 @@ TEST(relay_facilities, a_redirection_ignored_by_the_caller_leads_to_the_next_rou
                                    "route RT0 /from BRI1 /to BRI2 2->2 /to BRI3 2->2"},
                                   {});
         const fake_call_ptr phone = phones->offer(started_relay::setup_to("20"));
-        provider->take_call()->say_facility(
+        provider->take_call()->send_facility(
             fty_event_diversion_callreroute{.called = {party_number::from_text("7")}});
         EXPECT_EQ(phone->last<fty_event_diversion_callreroute>().called.number.digits(), "7");
         EXPECT_FALSE(next->take_call());
         if (refuses)
-            phone->say_facility(fty_event_diversion_callreroute_result{1});
+            phone->send_facility(fty_event_diversion_callreroute_result{1});
         else
             run_for(11 * ticks_per_second);
         EXPECT_TRUE(next->take_call());
@@ -126,7 +126,7 @@ TEST(relay_facilities, the_clock_follows_isdn_also_in_summer_and_in_the_last_nig
     for (const auto& [own, told, then] : cases) {
         kernel::set_date(own);
         const fake_call_ptr caller = phones->offer(started_relay::setup_to("20"));
-        exchange->take_call()->say(
+        exchange->take_call()->send(
             sig_event_conn{.datetime = {told[0], told[1], told[2], told[3], told[4]}});
         EXPECT_EQ(kernel::get_date(), then);
     }
@@ -139,7 +139,7 @@ TEST(relay_facilities, the_clock_follows_isdn_also_in_summer_and_in_the_last_nig
 fake_call_ptr ask_for_completion(services_rig& rig) {
     rig.dial("GW1", "40");
     const fake_call_ptr busy = rig.port->take_call();
-    busy->say_facility(fty_event_q950_cc_callinforetain{.linkage_id = 3});
+    busy->send_facility(fty_event_q950_cc_callinforetain{.linkage_id = 3});
     busy->hang_up(cause_user_busy);
     sig_event_setup request = rig.relay.setup_to("40", event_list(fty_event_cc_request{}));
     request.bc = {0xa8, 0x80};
@@ -157,7 +157,8 @@ TEST(relay_completion, a_request_goes_to_the_network_outside_calls_until_it_is_c
         fty_event_q950_cc_request_result{.cc_reference = 9, .context = request.context});
     run_for(60 * ticks_per_second);
     rig.port->tell_outside_calls(fty_event_q950_cc_remoteuser_free{.cc_reference = 9});
-    EXPECT_EQ(asker->heard(), "SIG_CONN(FTY_CC_REQUEST_RESULT) SIG_FACILITY(FTY_CC_EXEC_POSSIBLE)");
+    EXPECT_EQ(asker->received(),
+              "SIG_CONN(FTY_CC_REQUEST_RESULT) SIG_FACILITY(FTY_CC_EXEC_POSSIBLE)");
 
     rig.dial("GW1", "40", fty_event_cc_ringout{});
     EXPECT_EQ(rig.port->take_call()->last<fty_event_q950_cc_call>().cc_reference, 9);
@@ -171,7 +172,7 @@ TEST(relay_completion, is_offered_to_callers_on_isdn) {
         services_rig rig("i");
         const fake_call_ptr in = rig.dial(caller, "20");
         rig.line("GW2").take_call()->hang_up(cause_user_busy);
-        EXPECT_EQ(str::contains(in->heard(), "FTY_Q950_CC_T_AVAILABLE"), offered) << caller;
+        EXPECT_EQ(str::contains(in->received(), "FTY_Q950_CC_T_AVAILABLE"), offered) << caller;
     }
 }
 
@@ -198,7 +199,7 @@ TEST(relay_enum, the_setup_waits_for_all_digits_the_record_and_the_address) {
     auto& dns = *rig.dns;
     dns.partner = modman::find_serial("R0");
     const auto answer = [&](packet_list records) {
-        dns.tell(dns_event_query_result{.answer_rrs = std::move(records),
+        dns.send(dns_event_query_result{.answer_rrs = std::move(records),
                                         .context = dns.last<dns_event_query>().context});
     };
     const packet_list record = naptr_answer(R"(!^\+(.*)$!h323:0\1@gw.example!)", "E2U+h323");
@@ -206,19 +207,19 @@ TEST(relay_enum, the_setup_waits_for_all_digits_the_record_and_the_address) {
     const auto answer_address = [&] {
         const auto& question = dns.last<dns_event_gethostbyname>();
         EXPECT_EQ(question.name, "gw.example");
-        dns.tell(dns_event_gethostbyname_result{.addr = found, .context = question.context});
+        dns.send(dns_event_gethostbyname_result{.addr = found, .context = question.context});
     };
 
     // Each digit arrives while the query for the previous ones is pending.
     EXPECT_EQ(dns.last<dns_event_query>().name, "5.enum.example");
-    in->say(sig_event_info{.cdpn = party_number::from_text("1")});
+    in->send(sig_event_info{.cdpn = party_number::from_text("1")});
     answer({});
     EXPECT_EQ(dns.last<dns_event_query>().name, "1.5.enum.example");
-    in->say(sig_event_info{.cdpn = party_number::from_text("2")});
+    in->send(sig_event_info{.cdpn = party_number::from_text("2")});
     answer(record);
     EXPECT_EQ(dns.last<dns_event_query>().name, "2.1.5.enum.example");
     answer(record);
-    in->say(sig_event_info{.cdpn = party_number::from_text("3"), .sending_complete = true});
+    in->send(sig_event_info{.cdpn = party_number::from_text("3"), .sending_complete = true});
     answer_address();
     EXPECT_EQ(dns.last<dns_event_query>().name, "3.2.1.5.enum.example");
     answer(record);
@@ -238,7 +239,7 @@ TEST(relay_enum, an_unknown_number_uses_the_next_route_if_the_caller_is_still_th
         if (!waits)
             in->hang_up();
         rig.dns->partner = modman::find_serial("R0");
-        rig.dns->tell(dns_event_query_result{.context = rig.dns->last<dns_event_query>().context,
+        rig.dns->send(dns_event_query_result{.context = rig.dns->last<dns_event_query>().context,
                                              .result = dns_result::nxdomain});
         EXPECT_EQ(rig.line("GW3").take_call() != nullptr, waits);
         EXPECT_TRUE(rig.line("GW4").open_calls().empty());
@@ -253,7 +254,7 @@ TEST(relay_media, a_media_relay_needs_both_of_its_channels) {
     rig.driver.capacity = 3;
     const auto [in, out] = rig.connect("GW1", "GW2", "20");
     EXPECT_EQ(channels::decode(out->setup().media.channels).type, channels_type::relay);
-    EXPECT_EQ(rig.driver.open.at(1)->heard(), "CHANNEL_FWD_ATTACH CHANNEL_FWD_ACTIVE");
+    EXPECT_EQ(rig.driver.open.at(1)->received(), "CHANNEL_FWD_ATTACH CHANNEL_FWD_ACTIVE");
     EXPECT_EQ(rig.dial("GW1", "21")->last<sig_event_disc>().cause.value(),
               cause_channel_unavailable);
     EXPECT_EQ(rig.driver.open.size(), 2);
@@ -279,7 +280,7 @@ TEST(relay_media, video_passes_through_two_ports_of_the_relay) {
     const fake_call_ptr out = rig.line("GW2").take_call();
     ASSERT_TRUE(out);
     EXPECT_EQ(video_in(out->setup().media), ":::6002 97");
-    out->say(sig_event_conn{.media = with_video(channels_command::select, 8000, 98)});
+    out->send(sig_event_conn{.media = with_video(channels_command::select, 8000, 98)});
     EXPECT_EQ(video_in(in->last<sig_event_conn>().media), ":::6000 98");
 
     const auto sends_to = [&](size_t port) {
@@ -296,8 +297,8 @@ TEST(relay_media, one_call_to_the_music_serves_all_held_calls_until_the_last_end
     services_rig rig("", "/moh");
     const fake_call_ptr first = rig.dial("BRI1", "40"), early = rig.dial("BRI1", "40");
     const fake_call_ptr music = rig.port->take_call();
-    EXPECT_EQ(early->heard(), "");
-    music->say(sig_event_conn{.media = app_media(channels_command::select, 6000)});
+    EXPECT_EQ(early->received(), "");
+    music->send(sig_event_conn{.media = app_media(channels_command::select, 6000)});
     const fake_call_ptr late = rig.dial("BRI1", "0");
     EXPECT_FALSE(rig.port->take_call());
     for (const fake_call_ptr& held : {first, early, late}) {
@@ -331,9 +332,9 @@ public:
         else if (one_in(8))
             one_of(open)->hang_up(pick<uint8_t>({16, 34}));
         else if (one_in(2))
-            one_of(open)->say_facility(any_facility());
+            one_of(open)->send_facility(any_facility());
         else
-            one_of(open)->say(any_message());
+            one_of(open)->send(any_message());
     }
     void wind_up() {
         end_trouble();
@@ -404,7 +405,7 @@ private:
     void answer_lookups() {
         rig_.dns->partner = modman::find_serial("R0");
         for (const event& asked : std::exchange(rig_.dns->events, {}))
-            rig_.dns->tell(dns_event_query_result{
+            rig_.dns->send(dns_event_query_result{
                 .answer_rrs = naptr_answer("!.*!h323:1@192.0.2.9!", pick({"E2U+h323", "E2U+sip"})),
                 .context = asked.as<dns_event_query>()->context});
     }
@@ -415,7 +416,7 @@ private:
 };
 
 TEST(relay_services_disorder, no_call_channel_or_request_remains) {
-    play_disorder<services_disorder>(400, 80, {"relay_entity", "relay_cc"});
+    play_at_random<services_disorder>(400, 80, {"relay_entity", "relay_cc"});
 }
 
 } // namespace

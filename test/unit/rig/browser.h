@@ -85,18 +85,18 @@ public:
 
     // Sends a media command for the first line, with an SDP whose media are at that port.
     std::string send_media(const char* command, int channel, int port) {
-        return gist(say(
+        return summary_of(say(
             lib_string(R"({"messageType":"SigChannels","id":1,"channelId":%u,"command":"%s","sdp":)"
                        R"("v=0\r\no=- 1 1 IN IP4 192.0.2.1\r\ns=-\r\nt=0 0\r\na=ice-pwd:hidden\r\n)"
                        R"(c=IN IP4 192.0.2.1\r\nm=audio %u RTP/AVPF 8\r\n"})",
                        channel, command, port)));
     }
-    std::string heard_media() { return gist(heard()); }
+    std::string heard_media() { return summary_of(heard()); }
 
 private:
     // Shortens a message about media to its command and first port: "Offer 4000". Others stay as
     // they are.
-    static std::string gist(const std::string& message) {
+    static std::string summary_of(const std::string& message) {
         constexpr std::string_view command = "\"command\":\"", media = "m=audio ";
         const size_t at = message.find(command), port = message.find(media);
         if (at == message.npos)

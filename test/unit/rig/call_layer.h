@@ -20,7 +20,7 @@ public:
 
     // The names of the events since the last call: "SIG_ALERT SIG_FACILITY(FTY_REMOTE_HOLD)".
     // Leaves out SIG_MEDIA_INFO, which follows most exchanges.
-    std::string heard() {
+    std::string received() {
         std::string names;
         for (const event& e : news())
             if (!e.is<sig_event_media_info>())
@@ -40,15 +40,16 @@ public:
     }
     void forget() {
         events.clear();
-        told_ = 0;
+        returned_ = 0;
     }
 
-    void tell(event e) {
+    using Serial::send;
+    void send(event e) { // to the partner
         this->send(partner, std::move(e));
         serial_queue_run();
     }
-    void tell_facility(event facility) {
-        tell(sig_event_facility{.facilities = {{event_to_packet(std::move(facility))}}});
+    void send_facility(event facility) {
+        send(sig_event_facility{.facilities = {{event_to_packet(std::move(facility))}}});
     }
 
     serial_ref partner;
@@ -56,7 +57,7 @@ public:
 
 protected:
     std::span<const event> news() {
-        return std::span(events).subspan(std::exchange(told_, events.size()));
+        return std::span(events).subspan(std::exchange(returned_, events.size()));
     }
 
 private:
@@ -81,7 +82,7 @@ private:
         return (e.type()->name ? e.type()->name : "?") + inner + (inner.empty() ? "" : ")");
     }
 
-    size_t told_ = 0;
+    size_t returned_ = 0;
 };
 
 // The call layer's side of a call object, and of its channel.
@@ -91,12 +92,12 @@ struct app_call : event_recorder<> {
 
     call* its_call() const { return static_cast<call*>(partner.get()); }
 
-    void close_channel() { tell(serial_event_close{.closing = channel.partner.get()}); }
+    void close_channel() { send(serial_event_close{.closing = channel.partner.get()}); }
     // SIG_REL waits until the call layer has closed the channel that was deactivated.
-    std::string heard_to_the_end() {
-        if (str::contains(channel.heard(), "PH-DEACTIVATE"))
+    std::string received_until_release() {
+        if (str::contains(channel.received(), "PH-DEACTIVATE"))
             close_channel();
-        return heard();
+        return received();
     }
     void close() { // after SIG_REL
         close_channel();
@@ -156,9 +157,9 @@ struct agreeing_party {
             if (!e.is<sig_event_channels>())
                 continue;
             if (media->command == channels_command::proposal)
-                call.tell(sig_event_channels{.media = app_media(channels_command::select, port)});
+                call.send(sig_event_channels{.media = app_media(channels_command::select, port)});
             else if (media->command == channels_command::request)
-                call.tell(sig_event_channels{.media = app_media(channels_command::proposal, port)});
+                call.send(sig_event_channels{.media = app_media(channels_command::proposal, port)});
         }
     }
 };

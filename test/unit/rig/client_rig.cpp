@@ -56,7 +56,8 @@ std::string pbx_client_app::log_in(const std::string& name, const std::string& p
     if (!profile.empty())
         arguments.emplace_back("profile", profile);
     const std::string answer = checked(
-        ask_badly("login", arguments, "login" + (profile.empty() ? "" : ":" + profile)), "connect");
+        send_signed_as("login", arguments, "login" + (profile.empty() ? "" : ":" + profile)),
+        "connect");
     if (answer.starts_with("<connect "))
         welcome_ = answer;
     return answer;
@@ -66,11 +67,12 @@ std::string pbx_client_app::ask(const std::string& message, const argument_list&
     std::string words = message;
     for (const auto& [name, value] : arguments)
         words += ":" + value;
-    return checked(ask_badly(message, arguments, words), "ok");
+    return checked(send_signed_as(message, arguments, words), "ok");
 }
 
-std::string pbx_client_app::ask_badly(const std::string& message, const argument_list& arguments,
-                                      const std::string& signed_words, int number_ahead) {
+std::string pbx_client_app::send_signed_as(const std::string& message,
+                                           const argument_list& arguments,
+                                           const std::string& signed_words, int number_ahead) {
     client_signature own = keys; // requests are signed with the nonce of the PBX
     own.client_nonce = keys.server_nonce;
     const uint32_t number = number_ + number_ahead;

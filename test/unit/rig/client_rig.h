@@ -47,9 +47,9 @@ public:
     // Sends a signed request. The arguments must be all signed ones, absent ones as empty. Returns
     // "ok", or else the whole answer.
     std::string ask(const std::string& message, const argument_list& arguments = {});
-    // Sends a request with a wrong signature or number.
-    std::string ask_badly(const std::string& message, const argument_list& arguments,
-                          const std::string& signed_words, int number_ahead = 0);
+    // Signs any words, and may skip numbers, so a test can send wrong ones.
+    std::string send_signed_as(const std::string& message, const argument_list& arguments,
+                               const std::string& signed_words, int number_ahead = 0);
     std::string post(const std::string& message, const argument_list& arguments); // not signed
 
     std::string updates(); // the notifications since the last call, with ' for "

@@ -2,7 +2,7 @@
 //
 //     class pbx_disorder : public chance { ... void step(); void wind_up(); };
 //     TEST(pbx_disorder, leaves_no_objects) {
-//         play_disorder<pbx_disorder>(300, 60, {"pbx_connector"});
+//         play_at_random<pbx_disorder>(300, 60, {"pbx_connector"});
 //     }
 #pragma once
 
@@ -33,7 +33,7 @@ private:
 // For each seed, makes a Players(seed), lets it take its steps and wind up, and then expects no
 // object of those memory classes to be left. Stops after the first seed that fails.
 template <class Players>
-void play_disorder(unsigned seeds, int steps, std::initializer_list<const char*> must_be_gone) {
+void play_at_random(unsigned seeds, int steps, std::initializer_list<const char*> must_be_gone) {
     for (unsigned seed = 1; seed <= seeds && !testing::Test::HasFailure(); ++seed) {
         SCOPED_TRACE(testing::Message() << "seed " << seed);
         Players players(seed);

@@ -107,7 +107,7 @@ public:
     ip_addr own_addr = ip_addr::v4(10, 0, 0, 1);
     ip_addr mask = str::to_ip("ffff:ffff:ffff:ffff:ffff:ffff:ffff:ff00").address;
     bool tls = false;               // as the provider reports; nothing is encrypted
-    bool routes_to_nobody = true;   // else no local address for the unspecified one
+    bool routes_unspecified = true; // else no local address for the unspecified one
     bool servers_answer = true;     // else a new connection waits for answer() or reset()
     bool sockets_linger = false;    // after a shutdown a socket waits for reset()
     certificate_names server;       // presented by the servers
@@ -168,7 +168,7 @@ private:
             sockets_.erase(close->closing);
         } else if (auto* route = e.as<socket_event_get_local_addr>()) {
             route->addr =
-                routes_to_nobody || !ip_addr_is_any(route->remote_addr) ? own_addr : ip_addr{};
+                routes_unspecified || !ip_addr_is_any(route->remote_addr) ? own_addr : ip_addr{};
             route->mask = mask;
         } else if (auto* local = e.as<socket_event_addr_check_local>()) {
             local->result = ip_addr_match_mask(local->addr, own_addr, mask);

@@ -63,25 +63,25 @@ void fake_call::give_up_waiting() {
         return finish_release();
     const bool is_called =
         std::ranges::any_of(events, [](const event& e) { return e.is<sig_event_setup>(); });
-    is_called && !answered_ ? hang_up(cause_no_user_responding) : say(sig_event_conn_ack{});
+    is_called && !answered_ ? hang_up(cause_no_user_responding) : send(sig_event_conn_ack{});
 }
 
-void fake_call::say(event e) {
+void fake_call::send(event e) {
     answered_ |= e.is<sig_event_alert, sig_event_conn>();
     if (!releasing_)
         send_bound(std::move(e));
     serial_queue_run();
 }
 
-void fake_call::say_facility(event facility) {
-    say(sig_event_facility{.facilities = {{event_to_packet(std::move(facility))}}});
+void fake_call::send_facility(event facility) {
+    send(sig_event_facility{.facilities = {{event_to_packet(std::move(facility))}}});
 }
 
 void fake_call::answer() {
     const bool offered = static_cast<bool>(setup().media.channels);
-    say(sig_event_conn{.media = channel_ ? app_media(offered ? channels_command::select
-                                                             : channels_command::proposal)
-                                         : call_media()});
+    send(sig_event_conn{.media = channel_ ? app_media(offered ? channels_command::select
+                                                              : channels_command::proposal)
+                                          : call_media()});
 }
 
 void fake_call::press(char digit) {
@@ -90,7 +90,7 @@ void fake_call::press(char digit) {
     serial_queue_run();
 }
 
-void fake_call::media_says(event e) {
+void fake_call::send_from_channel(event e) {
     if (channel_ && channel_->open)
         channel_->send_bound(std::move(e));
     serial_queue_run();
@@ -124,7 +124,7 @@ int fake_call::cause() const {
     return -1;
 }
 
-bool fake_call::joined_anew_with(const fake_call& other) const {
+bool fake_call::reconnected_with(const fake_call& other) const {
     return channel_ && other.channel_ && channel_->partner_ref == other.channel_->ref &&
            other.channel_->partner_ref == channel_->ref;
 }

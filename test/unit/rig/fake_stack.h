@@ -20,9 +20,9 @@ class fake_call final : public event_recorder<call> {
 public:
     explicit fake_call(fake_signaling& on);
 
-    void say(event e); // does nothing after the release
-    void say_facility(event facility);
-    void alert() { say(sig_event_alert{}); }
+    void send(event e); // does nothing after the release
+    void send_facility(event facility);
+    void alert() { send(sig_event_alert{}); }
     void answer(); // with media if any were offered
     void hang_up(uint8_t cause = cause_normal);
     void press(char digit);
@@ -36,11 +36,11 @@ public:
     bool closed() const { return closed_; }
     bool paused() const { return channel_ && channel_->paused; }
     // True if the last unpause connected the channels of the two calls.
-    bool joined_anew_with(const fake_call& other) const;
+    bool reconnected_with(const fake_call& other) const;
     std::string digits() const { return channel_ ? channel_->digits : ""; } // those sent to it
     // Other events sent to its channel, and an event from there.
     event_recorder<>& media() const { return *channel_; }
-    void media_says(event e);
+    void send_from_channel(event e);
 
     // The endpoint can't be reached: any event for it ends the call.
     bool unreachable = false;

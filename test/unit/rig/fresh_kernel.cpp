@@ -11,7 +11,7 @@ namespace {
 struct fresh_kernel : testing::EmptyTestEventListener {
     void OnTestStart(const testing::TestInfo&) override {
         script_kernel& kernel = the_kernel();
-        kernel.timers.begin_anew();
+        kernel.timers.reset();
         kernel.date = 0;
         kernel.requests = 0;
     }

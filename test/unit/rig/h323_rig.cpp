@@ -22,7 +22,7 @@ h323_line::h323_line(voip_provider& provider, signaling_config config) : provide
 void h323_line::listen() {
     listener.interface = partner;
     listener.partner = sig().create_call(listener, 0, call_options, "LISTEN", false);
-    listener.tell(sig_event_listen{});
+    listener.send(sig_event_listen{});
 }
 
 app_call& h323_line::new_call(with_channel channel) {
@@ -37,29 +37,29 @@ app_call& h323_line::new_call(with_channel channel) {
 
 app_call& h323_line::dial(sig_event_setup setup, with_channel channel) {
     app_call& made = new_call(channel);
-    made.tell(std::move(setup));
+    made.send(std::move(setup));
     return made;
 }
 
 app_call& h323_line::accept(with_channel channel) {
     app_call& made = new_call(channel);
-    listener.tell(sig_event_accept{.taker = made.its_call()});
+    listener.send(sig_event_accept{.taker = made.its_call()});
     return made;
 }
 
 void h323_line::close() {
     for (app_call& each : calls)
         each.close();
-    listener.tell(sig_event_listen_cancel{});
+    listener.send(sig_event_listen_cancel{});
     listener.close();
-    tell(ras_event_unregister{});
+    send(ras_event_unregister{});
     send(provider_, serial_event_close{.closing = partner.get()});
     serial_queue_run();
 }
 
 h323_registrar::h323_registrar(voip_provider& provider, const char* id, const char* second_id) {
     partner = provider.create_gatekeeper(id, *this, 0, second_id);
-    tell(ras_event_start{});
+    send(ras_event_start{});
 }
 
 void h323_registrar::serial_event(serial*, event& e) {
@@ -74,8 +74,8 @@ void h323_registrar::serial_event(serial*, event& e) {
 
 // ---- The devices
 
-h323_box::h323_box(memory_network& net, const std::string& name, const ip_addr& addr,
-                   const std::string& options)
+h323_device::h323_device(memory_network& net, const std::string& name, const ip_addr& addr,
+                         const std::string& options)
     : addr(addr), tcp(net.add_host((name + "_TCP").c_str(), addr)),
       tls(net.add_host((name + "_TLS").c_str(), addr)), name_(name), options_(options),
       log_(start_module<recording_module<event_recorder<>>>("test_recording_log", name + "_LOG")) {
@@ -83,19 +83,19 @@ h323_box::h323_box(memory_network& net, const std::string& name, const ip_addr& 
     start();
 }
 
-void h323_box::start() {
+void h323_device::start() {
     if (!module_)
         module_ = start_module<module_entity>(
             "h323", name_,
             lib_string("0 %s_TCP %s_TLS - - %s_LOG CMD %s", name_, name_, name_, options_));
 }
 
-void h323_box::stop() {
+void h323_device::stop() {
     module_.reset();
     serial_queue_run();
 }
 
-h323_line& h323_box::create_line(signaling_config config) {
+h323_line& h323_device::create_line(signaling_config config) {
     h323_line& made = lines.emplace_back(provider(), std::move(config));
     // Random numbers never change here, so equal terminal types would never settle master and
     // slave.
@@ -103,13 +103,13 @@ h323_line& h323_box::create_line(signaling_config config) {
     return made;
 }
 
-h323_line& h323_box::add_line(signaling_config config) {
+h323_line& h323_device::add_line(signaling_config config) {
     h323_line& made = create_line(std::move(config));
     made.listen();
     return made;
 }
 
-h323_registrar& h323_box::add_gatekeeper(const char* id) {
+h323_registrar& h323_device::add_gatekeeper(const char* id) {
     h323_line& line =
         add_line({.voip_type = voip_type::registrar, .options = voip_option::send_facilities});
     h323_registrar& made = registrars.emplace_back(provider(), id);
@@ -117,7 +117,7 @@ h323_registrar& h323_box::add_gatekeeper(const char* id) {
     return made;
 }
 
-std::string h323_box::logged() {
+std::string h323_device::logged() {
     std::string lines;
     for (const event& e : log_->events)
         lines += e.data()->str() + "\n";
@@ -213,10 +213,10 @@ user_user h323_rig::last_element(q931_type type) const {
 }
 
 void h323_rig::close_all() {
-    for (h323_box* box : {&a, &b}) {
+    for (h323_device* box : {&a, &b}) {
         for (h323_registrar& each : box->registrars) {
-            each.tell(ras_event_registration_verify{.unregister = true});
-            each.tell(ras_event_stop{});
+            each.send(ras_event_registration_verify{.unregister = true});
+            each.send(ras_event_stop{});
         }
         for (h323_line& each : box->lines)
             each.close();

@@ -6,7 +6,7 @@
 //     h323_line& to = rig.b.add_line({.port = 1720});
 //     app_call& caller = from.dial({.cdpn = party_number::from_text("12"), .media = offer});
 //     app_call& callee = to.accept();
-//     callee.tell(sig_event_conn{.media = answer});
+//     callee.send(sig_event_conn{.media = answer});
 //     EXPECT_EQ(rig.wire(), "SETUP CONNECT");
 //
 // Each call returns after everything it caused has been handled.
@@ -63,11 +63,11 @@ private:
 };
 
 // A host with the socket providers "NAME_TCP" and "NAME_TLS", a log, and the module "NAME".
-class h323_box {
+class h323_device {
 public:
-    h323_box(memory_network& net, const std::string& name, const ip_addr& addr,
-             const std::string& options = {});
-    ~h323_box() { stop(); }
+    h323_device(memory_network& net, const std::string& name, const ip_addr& addr,
+                const std::string& options = {});
+    ~h323_device() { stop(); }
     void start(); // starts again; users must look the module up again
     void stop();
 
@@ -118,8 +118,8 @@ public:
     stack_kernel kernel;
     running_time time;
     memory_network net;
-    h323_box a;
-    h323_box b;
+    h323_device a;
+    h323_device b;
 
     // Sees each RAS datagram and may change it. Returns true to lose it.
     std::function<bool(const ras_message&, memory_datagram&)> loses;

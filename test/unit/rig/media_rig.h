@@ -29,21 +29,21 @@ public:
                 .rtp_port = other.own.rtp_port,
                 .rtcp_port = other.own.rtcp_port};
     }
-    void say(std::string_view sound) {
-        bearer().ph_send(packet(sound), timestamp_ += 160, 8);
+    void say(std::string_view audio) {
+        bearer().ph_send(packet(audio), timestamp_ += 160, 8);
         serial_queue_run();
     }
-    std::string take_sound() { return std::exchange(sound, {}); }
+    std::string take_audio() { return std::exchange(audio, {}); }
     media_channel* channel() const { return current_channel(); }
 
     media_transport own;
-    std::string sound;
+    std::string audio;
     std::string alarms;
     text stun_setting;
 
 private:
     void initialized(const media_transport& transport) override { own = transport; }
-    void ph_recv(packet data, uint32_t, uint32_t) override { sound += data.str(); }
+    void ph_recv(packet data, uint32_t, uint32_t) override { audio += data.str(); }
     void media_error(uint32_t code, const char* text, const char*) override {
         alarms += lib_string("%x %s;", code, text);
     }
@@ -63,18 +63,18 @@ public:
         play(delivery::play_out);
     }
 
-    std::string to_say; // one character per frame
-    std::string played; // likewise; "." for a missing frame
+    std::string to_send; // one character per frame
+    std::string played;  // likewise; "." for a missing frame
     packet descriptor;
     std::optional<coder_config> init;
     bool closed = false;
 
 private:
     size_t produce(std::span<uint8_t> room) override {
-        if (to_say.empty())
+        if (to_send.empty())
             return 0;
-        std::ranges::fill(room.first(160), to_say.front());
-        to_say.erase(0, 1);
+        std::ranges::fill(room.first(160), to_send.front());
+        to_send.erase(0, 1);
         return 160;
     }
     void play_out(byte_view frame) override { played += frame.empty() ? '.' : frame.back(); }

@@ -11,7 +11,7 @@ public:
     explicit pbx_admin_client(const started_pbx& at, const char* user = nullptr,
                               const char* password = nullptr, uint8_t level = 0) {
         partner = &at.pbx().own_serial();
-        tell(module_event_login{.user = user,
+        send(module_event_login{.user = user,
                                 .password = password,
                                 .addr = ip_addr::v4(192, 0, 2, 7),
                                 .admin = !user,
@@ -19,7 +19,7 @@ public:
                                 .create_session = true});
         session_ = last<module_event_login_result>().context;
     }
-    ~pbx_admin_client() override { tell(module_event_logout{session_}); }
+    ~pbx_admin_client() override { send(module_event_logout{session_}); }
 
     bool logged_in() const { return session_; }
 

@@ -32,14 +32,14 @@ started_pbx::started_pbx(const std::string& name, const std::string& options,
                                                name, log, directory, log, log, directory, options));
     writer_.partner =
         get_interface<ldapapi>(*directory_->get_serial())->create_conn({.user = &writer_});
-    writer_.tell(ldap_event_bind{.dn = "cn=" + name});
+    writer_.send(ldap_event_bind{.dn = "cn=" + name});
 }
 
 // All directories keep their entries in one store that outlives them.
 started_pbx::~started_pbx() {
     const text context = module_->instance_name();
     module_.reset();
-    writer_.tell(ldap_event_ctl{.code = ldap_event_ctl::delete_context, .argument = context});
+    writer_.send(ldap_event_ctl{.code = ldap_event_ctl::delete_context, .argument = context});
 }
 
 pbx_user& started_pbx::user(std::string_view cn) const {
@@ -53,12 +53,12 @@ void started_pbx::put_entry(const std::string& cn, const std::vector<ldap_attrib
     ldap_event_tarv_add_replace request{.dn = ldap_dn_of(cn)};
     for (const auto& [name, value] : attributes)
         request.mods.push_back({ldap_mod_op::replace, name, value});
-    writer_.tell(std::move(request));
+    writer_.send(std::move(request));
     writer_.forget();
 }
 
 void started_pbx::delete_entry(const std::string& cn) {
-    writer_.tell(ldap_event_delete{.dn = ldap_dn_of(cn)});
+    writer_.send(ldap_event_delete{.dn = ldap_dn_of(cn)});
 }
 
 void started_pbx::put_user(const std::string& name, const std::string& number,

@@ -5,7 +5,7 @@
 //     pbx_phone anna = rig.add_phone("anna", "10"), bob = rig.add_phone("bob", "20");
 //     const fake_call_ptr out = anna.dial("20"), in = bob.call();
 //     in->answer();
-//     EXPECT_EQ(out->heard(), "SIG_CONN");
+//     EXPECT_EQ(out->received(), "SIG_CONN");
 //
 // Each call returns after everything it caused has been handled.
 #pragma once

@@ -12,7 +12,7 @@ protected:
 
     // Makes one call hang up, alert, answer, or do `own_act`, which is specific to the test. Until
     // the next time the network may refuse calls.
-    void any_phone_acts(const pbx_rig& rig, const std::function<void(fake_call&)>& own_act) {
+    void act_on_random_call(const pbx_rig& rig, const std::function<void(fake_call&)>& own_act) {
         rig.phones().full = one_in(15);
         rig.tones().full = one_in(15);
         std::vector<fake_call_ptr> calls = rig.phones().open_calls();

@@ -11,10 +11,10 @@ public:
     session_client(serial& module, module_event_login login) {
         partner = &module;
         login.create_session = true;
-        tell(std::move(login));
+        send(std::move(login));
         session_ = last<module_event_login_result>().context;
     }
-    ~session_client() override { tell(module_event_logout{session_}); }
+    ~session_client() override { send(module_event_logout{session_}); }
 
     bool logged_in() const { return session_; }
 
@@ -27,7 +27,7 @@ protected:
     context_t session() const { return session_; }
     void ask(packet line) {
         forget();
-        tell(module_event_cmd{.data = std::move(line), .context = session_});
+        send(module_event_cmd{.data = std::move(line), .context = session_});
     }
     std::string answers() const {
         std::string all;

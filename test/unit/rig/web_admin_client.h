@@ -48,7 +48,7 @@ public:
         forget();
         for (const Line& line : lines)
             send(partner, module_event_cmd{.data = packet(line), .context = session()});
-        tell(module_event_logout{session()});
+        send(module_event_logout{session()});
         return answers();
     }
     std::string exported(std::string_view line) { // all parts, separated by '|'
@@ -63,7 +63,7 @@ public:
         cuts.push_back(text.size());
         size_t from = 0;
         for (const size_t to : cuts) {
-            tell(module_event_upload{.context = session(),
+            send(module_event_upload{.context = session(),
                                      .data = packet(text.substr(from, to - from)),
                                      .first = from == 0,
                                      .last = to == text.size()});

@@ -7,7 +7,7 @@
 //     EXPECT_TRUE(desk_phone::talk(out, in));
 #pragma once
 
-#include "common/voip/call_end.h"
+#include "common/voip/call_handle.h"
 #include "common/voip/ras_event.h"
 #include "common/voip/voip_options.h"
 #include "test/unit/rig/media_rig.h"
@@ -18,20 +18,20 @@ class desk_phone final : public serial {
 public:
     // It remains after the call.
     struct conversation {
-        conversation(desk_phone& phone, context_t number) : end(phone, number) {
+        conversation(desk_phone& phone, context_t number) : handle(phone, number) {
             ear.descriptor = own_channels();
             ear.bind(phone, number);
         }
 
-        call_end end;
+        call_handle handle;
         speaking_endpoint ear;
         uint32_t identity = 0; // for a transfer to it
         bool rings = false;
         bool connected = false;
-        bool holds = false;     // the other party
-        bool is_told = false;   // with a notification only
-        bool retrieves = false; // ends the hold once there are new media
-        bool is_held = false;   // by the other party
+        bool holds = false;         // the other party
+        bool notifies_only = false; // of the hold, without a request
+        bool retrieves = false;     // ends the hold once there are new media
+        bool is_held = false;       // by the other party
         bool over = false;
     };
 
@@ -64,9 +64,9 @@ public:
 
     conversation& dial(const char* number) {
         conversation& made = begin();
-        made.end.send(sig_event_setup{.cdpn = party_number::from_text(number),
-                                      .sending_complete = true,
-                                      .media = own_media(channels_command::proposal)});
+        made.handle.send(sig_event_setup{.cdpn = party_number::from_text(number),
+                                         .sending_complete = true,
+                                         .media = own_media(channels_command::proposal)});
         serial_queue_run();
         return made;
     }
@@ -84,8 +84,8 @@ public:
     conversation& ring() {
         conversation& made = begin();
         --offers_;
-        listener_.send(sig_event_accept{.taker = made.end.get_call()});
-        made.end.send(sig_event_alert{});
+        listener_.send(sig_event_accept{.taker = made.handle.get_call()});
+        made.handle.send(sig_event_alert{});
         made.rings = true;
         serial_queue_run();
         return made;
@@ -97,19 +97,20 @@ public:
     }
     void pick_up(conversation& ringing) {
         ringing.rings = false;
-        ringing.end.send(sig_event_conn{.media = own_media(channels_command::select)});
+        ringing.handle.send(sig_event_conn{.media = own_media(channels_command::select)});
         serial_queue_run();
     }
 
     // ---- In a call
 
     // Some phones only send a notification that they hold, and may play music.
-    enum class hold_kind : bool { asked, told };
-    void hold(conversation& held, hold_kind how = hold_kind::asked) {
+    enum class hold_kind : bool { requested, notified };
+    void hold(conversation& held, hold_kind how = hold_kind::requested) {
         held.holds = true;
-        held.is_told = how == hold_kind::told;
-        ask(held, held.is_told ? event(fty_event_hold_notify{}) : event(fty_event_remote_hold{}));
-        held.end.send_to_channel(channel_event_pause{});
+        held.notifies_only = how == hold_kind::notified;
+        ask(held,
+            held.notifies_only ? event(fty_event_hold_notify{}) : event(fty_event_remote_hold{}));
+        held.handle.send_to_channel(channel_event_pause{});
         send(held.ear, channel_event_pause{});
         serial_queue_run();
     }
@@ -117,7 +118,7 @@ public:
     void retrieve(conversation& held) {
         held.holds = false;
         held.retrieves = true;
-        held.end.send_to_channel(channel_event_unpause{});
+        held.handle.send_to_channel(channel_event_unpause{});
         send(held.ear, channel_event_unpause{});
         serial_queue_run();
     }
@@ -140,16 +141,16 @@ public:
         serial_queue_run();
     }
     void hang_up(conversation& call) {
-        call.end.send(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+        call.handle.send(sig_event_rel{.cause = cause_ie::of(cause_normal)});
         serial_queue_run();
     }
 
     // Both sides speak for a while.
     static bool talk(conversation& one, conversation& other) {
-        return exchange_words(one, other) == std::pair(true, true);
+        return audio_passes(one, other) == std::pair(true, true);
     }
     static bool is_silent(conversation& one, conversation& other) {
-        return exchange_words(one, other) == std::pair(false, false);
+        return audio_passes(one, other) == std::pair(false, false);
     }
 
 private:
@@ -170,13 +171,13 @@ private:
     }
     static call_media own_media(channels_command command) { return {own_channels(), command, -1}; }
 
-    static std::pair<bool, bool> exchange_words(conversation& one, conversation& other) {
+    static std::pair<bool, bool> audio_passes(conversation& one, conversation& other) {
         constexpr int frames = 50, enough = 30;
         const auto heard_by = [](conversation& listener, char word) {
             return std::ranges::count(std::exchange(listener.ear.played, {}), word) > enough;
         };
-        one.ear.to_say = std::string(frames, 'a');
-        other.ear.to_say = std::string(frames, 'b');
+        one.ear.to_send = std::string(frames, 'a');
+        other.ear.to_send = std::string(frames, 'b');
         for (int frame = 0; frame < frames + 10; ++frame) {
             one.ear.tick();
             other.ear.tick();
@@ -187,10 +188,10 @@ private:
 
     conversation& begin() {
         conversation& made = calls_.emplace_back(*this, calls_.size() + 1);
-        made.end.create_call(line_, call_options, "CALL");
-        made.end.create_channel(channel_kind::audio, "CHANNEL");
-        made.end.create_facility_entity("FTY");
-        made.end.send_to_channel(channel_event_init{
+        made.handle.create_call(line_, call_options, "CALL");
+        made.handle.create_channel(channel_kind::audio, "CHANNEL");
+        made.handle.create_facility_entity("FTY");
+        made.handle.send_to_channel(channel_event_init{
             {.coder = coder::g711a,
              .frame = 20,
              .srtp = keying_ == srtp_keying::no_srtp ? srtp_suite::none : srtp_suite::aes128_80,
@@ -198,34 +199,34 @@ private:
         return made;
     }
     static void ask(conversation& of, event facility) {
-        of.end.send(
-            sig_event_facility{.facilities = of.end.encode(event_list(std::move(facility)))});
+        of.handle.send(
+            sig_event_facility{.facilities = of.handle.encode(event_list(std::move(facility)))});
     }
 
     void serial_event(serial* sender, event& e) override {
         if (!e.context())
-            return hear_of_line(e);
+            return take_line_event(e);
         conversation& of = *std::next(calls_.begin(), e.context() - 1);
         if (sender == &of.ear)
             pass_to_channel(of, std::move(e));
         else if (e.is<ph_event_deactivate>())
-            of.end.close_channel();
-        else if (sender == of.end.channel())
+            of.handle.close_channel();
+        else if (sender == of.handle.channel())
             pass_to_ear(of, std::move(e));
         else
-            hear(of, e);
+            take_call_event(of, e);
     }
-    void hear_of_line(const event& e) {
+    void take_line_event(const event& e) {
         offers_ += e.is<sig_event_setup>();
         if (e.is<ras_event_registration_up, ras_event_registration_down>())
             registered_ = e.is<ras_event_registration_up>();
     }
     void pass_to_channel(conversation& of, event e) {
         const bool ready = e.is<channel_event_unpause_done>();
-        of.end.send_to_channel(std::move(e));
+        of.handle.send_to_channel(std::move(e));
         if (ready && std::exchange(of.retrieves, false))
-            ask(of, of.is_told ? event(fty_event_retrieve_notify{})
-                               : event(fty_event_remote_retrieve{}));
+            ask(of, of.notifies_only ? event(fty_event_retrieve_notify{})
+                                     : event(fty_event_remote_retrieve{}));
     }
     void pass_to_ear(conversation& of, event e) {
         if (const auto* init = e.as<channel_event_init>(); init && init->config.coder)
@@ -233,9 +234,9 @@ private:
         send(of.ear, std::move(e));
     }
 
-    void hear(conversation& of, event& e) {
+    void take_call_event(conversation& of, event& e) {
         if (const auto* told = e.as<sig_event_facility>()) {
-            for (const event& facility : of.end.decode(told->facilities)) {
+            for (const event& facility : of.handle.decode(told->facilities)) {
                 if (const auto* result = facility.as<fty_event_ct_identify_result>())
                     of.identity = result->id;
                 if (facility.is<fty_event_remote_hold, fty_event_hold_notify>())
@@ -246,15 +247,15 @@ private:
             }
         } else if (const auto* asked = e.as<sig_event_channels>()) {
             if (asked->media.command == channels_command::proposal)
-                of.end.send(sig_event_channels{own_media(channels_command::select)});
+                of.handle.send(sig_event_channels{own_media(channels_command::select)});
             else if (asked->media.command == channels_command::request)
-                of.end.send(sig_event_channels{own_media(channels_command::proposal)});
+                of.handle.send(sig_event_channels{own_media(channels_command::proposal)});
         } else if (e.is<sig_event_conn, sig_event_conn_ack>()) {
             of.connected = true;
         } else if (e.is<sig_event_disc>()) {
-            of.end.send(sig_event_rel{});
+            of.handle.send(sig_event_rel{});
         } else if (e.is<sig_event_rel>()) {
-            of.end.close();
+            of.handle.close();
             of.ear.descriptor = {};
             of.over = true;
         }
@@ -262,7 +263,7 @@ private:
 
     const uint8_t keying_;
     shared_signaling line_;
-    call_end listener_;
+    call_handle listener_;
     std::list<conversation> calls_;
     bool registered_ = false;
     int offers_ = 0;

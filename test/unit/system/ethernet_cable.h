@@ -46,11 +46,11 @@ private:
         switch (fate ? fate() : datagram_fate::arrives) {
         case datagram_fate::lost:
             return;
-        case datagram_fate::overtaken:
+        case datagram_fate::reordered:
             if (overtaken_.emplace(&to, frame).second)
                 return;
             break;
-        case datagram_fate::doubled:
+        case datagram_fate::duplicated:
             to.arrive(frame);
             break;
         case datagram_fate::arrives:

@@ -82,7 +82,7 @@ TEST(outside_line, a_party_held_and_transferred_by_an_outside_phone_is_heard_at_
         run_for(10 * ticks_per_second);
         desk_phone::conversation &out = anna.dial("0777"), &in = carl.answer();
         run_for(ticks_per_second);
-        carl.hold(in, desk_phone::hold_kind::told);
+        carl.hold(in, desk_phone::hold_kind::notified);
         run_for(ticks_per_second);
         EXPECT_TRUE(out.is_held);
         carl.transfer(in, "778");

@@ -29,7 +29,7 @@ public:
         if (!cable_is_sound_)
             rig_.cable.fate = [this] {
                 using enum datagram_fate;
-                return is_cut_ ? lost : one_in(50) ? pick({lost, doubled, overtaken}) : arrives;
+                return is_cut_ ? lost : one_in(50) ? pick({lost, duplicated, reordered}) : arrives;
             };
     }
 
@@ -122,8 +122,8 @@ private:
             return void(stranger_->dial(pick({"10", "20", ""})));
         if (!scans_.empty() && one_in(2)) {
             socket_end& scan = *one_of(scans_);
-            if (str::contains(scan.heard(), "CONNECT_COMPLETE"))
-                scan.tell(
+            if (str::contains(scan.received(), "CONNECT_COMPLETE"))
+                scan.send(
                     socket_event_send{packet(pick({"", "GET / HTTP/1.0\r\n\r\n", "\3\0\0\7"}))});
             else
                 std::erase_if(scans_, [&](const auto& each) { return each.get() == &scan; });
@@ -133,7 +133,7 @@ private:
         socket_provider& there = (device == 1 ? rig_.first : rig_.second).net();
         const uint16_t next_port = socket_end(there, socket_type::stream).bind(0);
         scans_.emplace_back(new socket_end(rig_.first.net(), socket_type::stream))
-            ->tell(socket_event_connect{
+            ->send(socket_event_connect{
                 .addr = address_of(device),
                 .port = one_in(4) ? pick<uint16_t>({1720, 5060})
                                   : static_cast<uint16_t>(next_port - 1 - below(6))});
@@ -153,7 +153,7 @@ private:
         const auto letter_of = [](size_t n) { return static_cast<char>('a' + n); };
         for (size_t n = 0; n < all.size(); ++n) {
             all[n]->ear.played.clear();
-            all[n]->ear.to_say = std::string(frames, letter_of(n));
+            all[n]->ear.to_send = std::string(frames, letter_of(n));
         }
         for (size_t frame = 0; frame < frames + 10; ++frame) {
             for (conversation* call : all)
@@ -189,11 +189,11 @@ struct phones_and_a_gateway : phones_in_disorder {
 } // namespace
 
 TEST(two_devices_disorder, all_connected_parties_hear_each_other_and_no_objects_remain) {
-    play_disorder<phones_in_disorder>(40, 60, {});
+    play_at_random<phones_in_disorder>(40, 60, {});
 }
 
 TEST(two_devices_disorder, also_if_one_of_them_is_behind_a_gateway) {
-    play_disorder<phones_and_a_gateway>(40, 60, {});
+    play_at_random<phones_and_a_gateway>(40, 60, {});
 }
 
 } // namespace tarv_os

@@ -61,7 +61,7 @@ TEST(two_devices, phones_also_work_while_frames_are_lost_doubled_and_overtaken) 
         chance chances(seed);
         rig.cable.fate = [&] {
             using enum datagram_fate;
-            return chances.one_in(20) ? chances.pick({lost, doubled, overtaken}) : arrives;
+            return chances.one_in(20) ? chances.pick({lost, duplicated, reordered}) : arrives;
         };
         tell_story(rig, seed % 8, 20 * ticks_per_second);
     }

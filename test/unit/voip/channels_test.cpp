@@ -350,8 +350,8 @@ TEST(coder, families_and_payload_types) {
         {coder::g711u, coder::g711u, true, true},   {coder::g729, coder::g726_40, false, false},
     };
     for (const auto& p : pairs) {
-        EXPECT_EQ(coder_compatible(p.a, p.b, choice::related), p.related) << p.a;
-        EXPECT_EQ(coder_compatible(p.b, p.a, choice::exclusive), p.exclusive) << p.a;
+        EXPECT_EQ(coder_compatible(p.a, p.b, coder_match::related), p.related) << p.a;
+        EXPECT_EQ(coder_compatible(p.b, p.a, coder_match::exclusive), p.exclusive) << p.a;
     }
     const struct {
         uint16_t coder;

@@ -23,7 +23,7 @@ public:
 
     uint64_t number() const { return number_; } // rises from call to call
     const std::string& ipei() const { return record_.ipei(); }
-    call_end& pbx() { return pbx_; } // has no call if the stack couldn't create one
+    call_handle& pbx() { return pbx_; } // has no call if the stack couldn't create one
     void clear(); // for an administrator; does nothing if the call is already ending
 
     void write_xml(xml_body_node parent) const;
@@ -40,8 +40,8 @@ private:
     using leg = dectmaster_radio_call_if;
 
     void serial_event(serial* sender, event& e) override;
-    void serial_timeout(context_t timer) override { part_timer::expire(timer); }
-    void serial_timeoutx(p_timer&, context_t timer) override { part_timer::expire(timer); }
+    void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
+    void serial_timeoutx(p_timer&, context_t timer) override { callback_timer::expire(timer); }
 
     void open_pbx_side(shared_signaling on, bool with_media);
     void to_pbx(event e);
@@ -86,7 +86,7 @@ private:
     const uint64_t number_; // the lower half is shown to users
     master_call_record record_;
 
-    call_end pbx_{*this, 0};
+    call_handle pbx_{*this, 0};
     phase phase_ = phase::begun;
     bool ended_ = false;
     octets pbx_display_; // held until a leg is selected
@@ -96,7 +96,7 @@ private:
     master_call_media media_;
     handset_dialling dialling_{master_, *this, pbx_};
     bool awaits_response_ = false;
-    part_timer response_timer_{*this, [this] { no_response(); }};
+    callback_timer response_timer_{*this, [this] { no_response(); }};
 };
 
 } // namespace tarv_os

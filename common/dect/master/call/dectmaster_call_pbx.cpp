@@ -91,7 +91,7 @@ void dectmaster_call::on_pbx_alert(sig_event_alert& alert, leg& to) {
     record_.line("%s < Alert (%a:%u,%a:%u)", ipei(), media_.radio.addr, media_.radio.port,
                  media_.pbx.addr, media_.pbx.port);
     phase_ = phase::pbx_alerts;
-    record_.rings_or_talks();
+    record_.start_duration();
     alert.facilities = to.fty_to_radio(alert.facilities);
 }
 
@@ -100,7 +100,7 @@ void dectmaster_call::on_pbx_conn(sig_event_conn& conn, leg& to) {
     record_.line("%s < Conn (%a:%u,%a:%u)", ipei(), media_.radio.addr, media_.radio.port,
                  media_.pbx.addr, media_.pbx.port);
     phase_ = phase::connected;
-    record_.rings_or_talks();
+    record_.start_duration();
     conn.facilities = to.fty_to_radio(conn.facilities);
     dialling_.connected();
 }

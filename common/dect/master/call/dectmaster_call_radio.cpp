@@ -78,7 +78,7 @@ void dectmaster_call::offer_event(leg& from, event& e) {
 }
 
 void dectmaster_call::take_leg(leg& chosen, event answer) {
-    record_.rings_or_talks();
+    record_.start_duration();
     stop_response_timer();
     to_pbx(std::move(answer));
     if (ended_)
@@ -143,7 +143,7 @@ void dectmaster_call::on_alert(sig_event_alert& alert, leg& from) {
     if (pbx_.channel())
         record_.delivered();
     phase_ = phase::radio_alerts;
-    record_.rings_or_talks();
+    record_.start_duration();
     media_.radio.take_address(alert.media.channels);
     record_.line("%s > Alert %s (%a:%u,%a:%u)", ipei(), from.radio_name(), media_.radio.addr,
                  media_.radio.port, media_.pbx.addr, media_.pbx.port);
@@ -154,7 +154,7 @@ void dectmaster_call::on_conn(sig_event_conn& conn, leg&) {
     if (pbx_.channel())
         record_.delivered();
     phase_ = phase::connected;
-    record_.rings_or_talks();
+    record_.start_duration();
     media_.radio.take_address(conn.media.channels);
     record_.line("%s > Conn (%a:%u,%a:%u)", ipei(), media_.radio.addr, media_.radio.port,
                  media_.pbx.addr, media_.pbx.port);

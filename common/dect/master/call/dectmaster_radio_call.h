@@ -3,8 +3,8 @@
 
 #include "common/dect/master/interface/dectmaster_call_if.h"
 #include "common/dect/master/radios/dectmaster_reg.h"
-#include "common/os/part_timer.h"
-#include "common/voip/call_end.h"
+#include "common/os/callback_timer.h"
+#include "common/voip/call_handle.h"
 
 namespace tarv_os {
 
@@ -23,7 +23,7 @@ public:
     // call.
     bool open(signaling& on, bool with_media, std::unique_ptr<facility_entity> entity = nullptr);
     void start(sig_event_setup setup, const std::vector<event>& facilities, uint32_t delay);
-    const std::string& ran_for() const { return ipei_; } // IPEI of the handset, once selected
+    const std::string& selected_ipei() const { return ipei_; } // empty before
     tarv_os::call* radio_call() const { return radio_.get_call(); }
 
     const char* radio_name() const override { return name_.c_str(); }
@@ -38,8 +38,8 @@ public:
 
 private:
     void serial_event(serial* sender, event& e) override;
-    void serial_timeout(context_t timer) override { part_timer::expire(timer); }
-    void serial_timeoutx(p_timer&, context_t timer) override { part_timer::expire(timer); }
+    void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
+    void serial_timeoutx(p_timer&, context_t timer) override { callback_timer::expire(timer); }
     void released(const sig_event_rel& rel);
     void start_now();
 
@@ -50,9 +50,9 @@ private:
     std::string ipei_;
     bool ended_ = false;
     cause_ie disconnected_with_; // from SIG_DISC, since the release may lack the cause
-    call_end radio_{*this, 0};
+    call_handle radio_{*this, 0};
     std::optional<sig_event_setup> held_setup_;
-    part_timer start_{*this, [this] { start_now(); }};
+    callback_timer start_{*this, [this] { start_now(); }};
 };
 
 } // namespace tarv_os

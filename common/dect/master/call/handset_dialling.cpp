@@ -11,7 +11,7 @@ constexpr size_t max_keypad = 32;
 constexpr char flash = 0x15; // the recall key of a handset
 constexpr std::string_view recall_code = "\x1bH";
 
-handset_dialling::handset_dialling(const master_context& master, serial& call, call_end& pbx)
+handset_dialling::handset_dialling(const master_context& master, serial& call, call_handle& pbx)
     : master_(master), pbx_(pbx), timer_(call, [this] { send_held(); }) {}
 
 // ---- The other party

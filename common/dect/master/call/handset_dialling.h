@@ -3,8 +3,8 @@
 #pragma once
 
 #include "common/dect/master/call/master_call_phase.h"
-#include "common/os/part_timer.h"
-#include "common/voip/call_end.h"
+#include "common/os/callback_timer.h"
+#include "common/voip/call_handle.h"
 #include "common/voip/endpoint_addr.h"
 
 namespace tarv_os {
@@ -13,8 +13,8 @@ struct master_context;
 
 class handset_dialling {
 public:
-    // `call` owns the timer, as part_timer requires.
-    handset_dialling(const master_context& master, serial& call, call_end& pbx);
+    // `call` owns the timer, as callback_timer requires.
+    handset_dialling(const master_context& master, serial& call, call_handle& pbx);
 
     // The other party: the dialled number, or the caller.
     const endpoint_addr& remote() const { return remote_; }
@@ -48,7 +48,7 @@ private:
     void send_held();
 
     const master_context& master_;
-    call_end& pbx_;
+    call_handle& pbx_;
     endpoint_addr remote_;
     std::string region_prefix_;
     bool number_complete_ = false;
@@ -57,7 +57,7 @@ private:
     std::optional<sig_event_setup> repeatable_; // only in trunk mode
     bool number_follows_ = false; // in trunk mode: the number is sent as keys after the connect
     std::string keys_after_connect_;
-    part_timer timer_;
+    callback_timer timer_;
 };
 
 } // namespace tarv_os

@@ -100,7 +100,7 @@ void incoming_calls::offer(dectmaster_ep& at, serial* listener, sig_event_setup&
 void incoming_calls::ring_handset(dectmaster_call& call, dectmaster_ep& endpoint,
                                   const sig_event_setup& setup) {
     bool taken = false;
-    master_.radios.monitors().tell([&](dectmaster_radios_monitor& monitor) {
+    master_.radios.monitors().notify([&](dectmaster_radios_monitor& monitor) {
         taken = taken || monitor.take_pbx_call(endpoint, call, setup);
     });
     if (taken)

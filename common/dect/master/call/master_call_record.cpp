@@ -31,7 +31,7 @@ void master_call_record::taken_elsewhere() {
     master_.statistics.calls_in_response += delivered_;
 }
 
-void master_call_record::rings_or_talks() {
+void master_call_record::start_duration() {
     since_ = kernel::get_uptime();
 }
 

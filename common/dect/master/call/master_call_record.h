@@ -21,7 +21,7 @@ public:
     void taken_elsewhere(); // by another phone of the user
     bool is_delivered() const { return delivered_; }
 
-    void rings_or_talks(); // the duration counts from here
+    void start_duration(); // when the call rings, and again when it is answered
     uint32_t since() const { return since_; }
 
     template <class... Values>

@@ -48,7 +48,7 @@ void master_call_table::closed(serial* object) {
         by_age_.erase(call.mapped()->number());
         erase_value(by_ipei_, call.mapped()->ipei(), call.mapped().get());
     } else if (const auto leg = legs_.extract(object)) {
-        erase_value(running_, leg.mapped()->ran_for(), leg.mapped().get());
+        erase_value(running_, leg.mapped()->selected_ipei(), leg.mapped().get());
     }
 }
 
@@ -104,7 +104,7 @@ void master_call_table::offer(dectmaster_call_if& call, context_t radio, leg_off
 }
 
 void master_call_table::add_running(const std::string& ipei, dectmaster_radio_call& leg) {
-    erase_value(running_, leg.ran_for(), &leg);
+    erase_value(running_, leg.selected_ipei(), &leg);
     running_.emplace(ipei, &leg);
 }
 

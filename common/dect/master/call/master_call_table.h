@@ -3,7 +3,7 @@
 
 #include "common/dect/master/interface/dectmaster_call_if.h"
 #include "common/lib/document/xml.h"
-#include "common/voip/call_end.h"
+#include "common/voip/call_handle.h"
 
 #include <map>
 #include <memory>

@@ -4,7 +4,7 @@
 
 #include "common/dect/master/interface/dectmaster_call_if.h"
 #include "common/lib/list.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 
 namespace tarv_os {
 
@@ -24,8 +24,8 @@ private:
     void next_turn();
 
     master_context& master_;
-    list<leg_offer, offer_in_turn> waiting_;
-    part_timer timer_;
+    list<leg_offer, paging_queue_hook> waiting_;
+    callback_timer timer_;
 };
 
 } // namespace tarv_os

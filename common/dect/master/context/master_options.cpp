@@ -25,7 +25,7 @@ void config_secret::print(arguments group, config_lines& lines) {
         lines.add += lib_string(" /%s %s", name(), str::url_encode(kept));
 }
 
-bool master_options::speaks_sip() const {
+bool master_options::uses_sip() const {
     return prot == pbx_protocol::sip || prot == pbx_protocol::tsip || prot == pbx_protocol::sips;
 }
 

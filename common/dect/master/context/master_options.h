@@ -152,7 +152,7 @@ public:
     config_text dl_subscr{context_, "dl-subscr"};
 
     // ---- Derived values
-    bool speaks_sip() const;
+    bool uses_sip() const;
     pbx_type pbx_kind() const { return pbx.value() ? pbx_type::wex : pbx_type::zuk; }
     cause_ie rejected_cause() const; // replaces the cause when a handset rejects a call
 };

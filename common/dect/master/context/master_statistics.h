@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/lib/document/xml.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 
 #include <array>
 
@@ -34,7 +34,7 @@ private:
     std::array<uint32_t, 12> attempts_{}; // in the last hour, five minutes each
     size_t slot_ = 0;
     uint32_t reset_at_ = 0;
-    part_timer timer_;
+    callback_timer timer_;
 };
 
 } // namespace tarv_os

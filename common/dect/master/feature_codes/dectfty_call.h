@@ -57,7 +57,7 @@ private:
 
     dectfty& module_;
     const call_media* pbx_offer_ = nullptr; // set while the setup from the PBX is handled
-    std::optional<crossed_offers> crossed_; // answers for the handset and the call it picked up
+    std::optional<crossed_offers> crossed_; // after a pickup: the media for each side's SIG_CONN
     bool rings_ = false;                    // the handset rings and hasn't answered
     bool unconfirmed_ = false; // the selected leg has sent no media yet, and may be dropped
     packet_list held_facilities_from_pbx_; // until a leg is selected

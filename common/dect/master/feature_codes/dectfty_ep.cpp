@@ -12,7 +12,7 @@ namespace tarv_os {
 
 dectfty_ep::dectfty_ep(dectfty& module, dectmaster_ep& endpoint)
     : dtmffty_ep(module, module.master().trunk_is_sip() ? forwards::locally : forwards::in_network,
-                 facilities::convert),
+                 facility_encoding::convert),
       module_(module), ipei_(endpoint.ipei()), endpoint_(&endpoint) {
     endpoint.add(*this);
 }

@@ -23,9 +23,9 @@ void dectmaster_handover::side::take_address(const packet& channels) {
 }
 
 bool dectmaster_handover::open(side& at, signaling* on, const char* call, const char* channel) {
-    if (!on || !at.end.create_call(*on, dect_call_options, call, trace))
+    if (!on || !at.handle.create_call(*on, dect_call_options, call, trace))
         return false;
-    at.end.create_channel(channel_kind::audio, channel);
+    at.handle.create_channel(channel_kind::audio, channel);
     return true;
 }
 
@@ -38,25 +38,25 @@ void dectmaster_handover::start(const dectmaster_reg_if& from, const dectmaster_
         open(here, to.stack(), "HANDOVER-DEST-CALL", "HANDOVER-DEST-CHANNEL");
     there.take_address(setup.media.channels);
     line("%s Setup %s(%a:%u)->%s(-)", ipei_, there.radio, there.addr, there.port, here.radio);
-    there.end.send(sig_event_bind{});
-    here.end.send(sig_event_bind{});
-    send(serial_ref(offered_by), sig_event_accept{.taker = there.end.get_call()});
+    there.handle.send(sig_event_bind{});
+    here.handle.send(sig_event_bind{});
+    send(serial_ref(offered_by), sig_event_accept{.taker = there.handle.get_call()});
     if (!can_go_on) {
-        there.end.send(sig_event_rel{.cause = cause_ie::of(cause_destination_out_of_order)});
+        there.handle.send(sig_event_rel{.cause = cause_ie::of(cause_destination_out_of_order)});
         return end();
     }
     setup.cdpn = setup.cgpn;
     setup.clear_addresses();
     setup.reference = to.handle();
-    here.end.send(std::move(setup));
+    here.handle.send(std::move(setup));
 }
 
 // ---- Forwarding between the two sides
 
 void dectmaster_handover::serial_event(serial* sender, event& e) {
     const auto from = static_cast<side_number>(e.context());
-    call_end& own = sides_[from].end;
-    call_end& other = sides_[from == source ? destination : source].end;
+    call_handle& own = sides_[from].handle;
+    call_handle& other = sides_[from == source ? destination : source].handle;
     if (ended_ || !sender)
         return;
     if (e.is<ph_event_deactivate>()) {
@@ -92,14 +92,14 @@ void dectmaster_handover::signalled(side_number from, event& e) {
     else if (const auto* disc = e.as<sig_event_disc>())
         line("%s %sDisc %.0u", ipei_, from == source ? "A" : "B", disc->cause.value());
     else if (const auto* rel = e.as<sig_event_rel>();
-             rel && sides_[from == source ? destination : source].end.get_call())
+             rel && sides_[from == source ? destination : source].handle.get_call())
         line("%s Rel %.0u", ipei_, rel->cause.value());
     else if (e.is<sig_event_facility>())
         completed_ |= from == source;
 }
 
 void dectmaster_handover::end() {
-    if (sides_[source].end.get_call() || sides_[destination].end.get_call())
+    if (sides_[source].handle.get_call() || sides_[destination].handle.get_call())
         return;
     ended_ = true;
     master_.statistics.handovers_cancel += !completed_;

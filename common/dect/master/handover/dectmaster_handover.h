@@ -3,7 +3,7 @@
 #pragma once
 
 #include "common/dect/master/context/master_report.h"
-#include "common/voip/call_end.h"
+#include "common/voip/call_handle.h"
 
 namespace tarv_os {
 
@@ -21,7 +21,7 @@ public:
 
 private:
     struct side {
-        call_end end;
+        call_handle handle;
         std::string radio;
         ip_addr addr; // of its media
         uint16_t port = 0;

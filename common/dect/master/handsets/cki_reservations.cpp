@@ -2,7 +2,7 @@
 
 #include "common/dect/master/context/master_context.h"
 #include "common/lib/str.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 
 namespace tarv_os {
 
@@ -15,7 +15,7 @@ public:
         : timer_(master, std::move(expired), reservation_time) {}
 
 private:
-    part_timer timer_;
+    callback_timer timer_;
 };
 
 cki_reservations::cki_reservations(master_context& master) : master_(master) {}

@@ -39,7 +39,7 @@ void dectmaster_ep::start_registration() {
         if (take_trunk())
             registered_over_trunk();
     } else if (handset_) {
-        monitors_.tell(&dectmaster_ep_monitor::registration_down, ras_event_registration_down{});
+        monitors_.notify(&dectmaster_ep_monitor::registration_down, ras_event_registration_down{});
     }
 }
 
@@ -71,17 +71,17 @@ void dectmaster_ep::offer_registration_up(const ras_event_registration_up& up) {
         return;
     deferred_up_.reset();
     bool deferred = false;
-    monitors_.tell(
+    monitors_.notify(
         [&](dectmaster_ep_monitor& monitor) { deferred |= monitor.offer_registration_up(up); });
     if (deferred)
         deferred_up_ = up;
     else
-        monitors_.tell(&dectmaster_ep_monitor::registration_up, up);
+        monitors_.notify(&dectmaster_ep_monitor::registration_up, up);
 }
 
 void dectmaster_ep::release_deferred_up() {
     if (const auto up = std::exchange(deferred_up_, {}); up && handset_)
-        monitors_.tell(&dectmaster_ep_monitor::registration_up, *up);
+        monitors_.notify(&dectmaster_ep_monitor::registration_up, *up);
 }
 
 void dectmaster_ep::registration_down(const ras_event_registration_down& down) {
@@ -90,12 +90,12 @@ void dectmaster_ep::registration_down(const ras_event_registration_down& down) {
     enter(ep_state::failed);
     registered_at_ = {};
     if (handset_)
-        monitors_.tell(&dectmaster_ep_monitor::registration_down, down);
+        monitors_.notify(&dectmaster_ep_monitor::registration_down, down);
 }
 
 void dectmaster_ep::registration_update(const ras_event_registration_update& update) {
     if (state_ != ep_state::idle && state_ != ep_state::closing && handset_)
-        monitors_.tell(&dectmaster_ep_monitor::registration_update, update);
+        monitors_.notify(&dectmaster_ep_monitor::registration_update, update);
 }
 
 void dectmaster_ep::close() {

@@ -98,7 +98,7 @@ public:
 
     void add(leg_offer& call) { offered_calls_.put_tail(call); }
     // The oldest first.
-    const list<leg_offer, offer_of_handset>& offered_calls() const { return offered_calls_; }
+    const list<leg_offer, endpoint_offers_hook>& offered_calls() const { return offered_calls_; }
 
 private:
     void enter(ep_state next);
@@ -113,7 +113,7 @@ private:
     const context_t context_;
     const dectendpoint* handset_;
     const std::string ipei_;
-    list<leg_offer, offer_of_handset> offered_calls_;
+    list<leg_offer, endpoint_offers_hook> offered_calls_;
     observer_list<dectmaster_ep_monitor> monitors_;
     ep_state state_ = ep_state::idle;
     ip_addr registered_at_;

@@ -2,7 +2,7 @@
 // the endpoint is.
 #pragma once
 
-#include "common/voip/call_end.h"
+#include "common/voip/call_handle.h"
 
 namespace tarv_os {
 
@@ -16,7 +16,7 @@ private:
     void serial_event(serial* sender, event& e) override;
 
     serial& master_;
-    call_end call_{*this, 0};
+    call_handle call_{*this, 0};
 };
 
 } // namespace tarv_os

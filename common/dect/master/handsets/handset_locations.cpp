@@ -6,7 +6,7 @@
 #include "common/dect/master/handsets/master_endpoints.h"
 #include "common/dect/master/radios/radio_table.h"
 #include "common/lib/str.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 
 namespace tarv_os {
 
@@ -22,7 +22,7 @@ public:
     const context_t radio; // the new one
 
 private:
-    part_timer guard_;
+    callback_timer guard_;
 };
 
 handset_locations::handset_locations(master_context& master) : master_(master) {}
@@ -80,7 +80,7 @@ void handset_locations::refresh(dectmaster_ep& endpoint, dectmaster_reg& radio) 
     const bool was_there = remove(endpoint.ipei(), radio.handle());
     add(endpoint.ipei(), radio.handle());
     if (!was_there)
-        endpoint.monitors().tell(&dectmaster_ep_monitor::location_changed);
+        endpoint.monitors().notify(&dectmaster_ep_monitor::location_changed);
 }
 
 void handset_locations::unregister_unless_forwarded(dectmaster_ep& endpoint) {
@@ -127,7 +127,7 @@ void handset_locations::take_features(dectmaster_ep& endpoint, const handset_loc
     // Devices of this maker send the handset's product as SIP User-Agent instead of their own.
     voip_provider* const provider = master_.neighbours.trunks;
     signaling* const stack = endpoint.pbx().stack();
-    if (stack && provider && master_.options.speaks_sip() &&
+    if (stack && provider && master_.options.uses_sip() &&
         str::view(kernel::get_manufacturer()) == "Surmo")
         provider->set_user_agent(
             *stack, master_.options.ipdect_user_agent ? nullptr : features.oem.or_null());
@@ -193,10 +193,10 @@ void handset_locations::update(dectmaster_reg& radio, const handset_location& wh
     } else if (std::ranges::all_of(at, [&](context_t each) { return each == here; })) {
         confirm(where.ipei, radio, true);
         register_over_trunk(*endpoint, again);
-        endpoint->monitors().tell(&dectmaster_ep_monitor::location_changed);
+        endpoint->monitors().notify(&dectmaster_ep_monitor::location_changed);
     } else {
         pending_[where.ipei] = std::make_unique<dectmaster_location_upd>(
-            master_.self, here, [this, ipei = where.ipei] { old_radio_silent(ipei); });
+            master_.self, here, [this, ipei = where.ipei] { old_radio_timed_out(ipei); });
         for (const context_t each : at)
             if (const dectmaster_reg* old = master_.radios.find_handle(each); old && each != here)
                 master_.radios.send(*old, location_cancel{.ipei = where.ipei});
@@ -243,7 +243,7 @@ void handset_locations::old_radio_confirmed(dectmaster_ep& endpoint) {
     confirm(ipei, *radio, true);
     pending_.erase(ipei);
     register_over_trunk(endpoint, repeated::no);
-    endpoint.monitors().tell(&dectmaster_ep_monitor::location_changed);
+    endpoint.monitors().notify(&dectmaster_ep_monitor::location_changed);
     move_calls(endpoint, there);
 }
 
@@ -256,7 +256,7 @@ void handset_locations::move_calls(dectmaster_ep& endpoint, context_t radio) {
 
 // The old radio may have lost its network or power, which the master notices much later. So the
 // handset is also looked for at the new one.
-void handset_locations::old_radio_silent(const std::string& ipei) {
+void handset_locations::old_radio_timed_out(const std::string& ipei) {
     const context_t there = pending_.extract(ipei).mapped()->radio;
     const std::vector<context_t>& known = radios_of(ipei);
     if (!known.empty() && std::ranges::find(known, there) == known.end())
@@ -287,7 +287,7 @@ void handset_locations::given_up(dectmaster_reg& radio, const std::string& ipei)
     if (endpoint->cf_counter())
         return;
     endpoint->unregister();
-    endpoint->monitors().tell(&dectmaster_ep_monitor::location_changed);
+    endpoint->monitors().notify(&dectmaster_ep_monitor::location_changed);
 }
 
 void handset_locations::radio_gone(context_t handle) {
@@ -327,7 +327,7 @@ void handset_locations::register_at(dectmaster_reg& radio, const handset_locatio
             // A radio that returns also reports handsets that have moved in the meantime.
             if (radios_of(where.ipei).size() == 1)
                 master_.users.radios().location_update(where.ipei, here);
-            endpoint->monitors().tell(&dectmaster_ep_monitor::location_changed);
+            endpoint->monitors().notify(&dectmaster_ep_monitor::location_changed);
         }
     }
     const auto waiting = pending_.find(where.ipei);
@@ -342,7 +342,7 @@ void handset_locations::complete(dectmaster_reg& radio, const handset_location& 
     take_features(*endpoint, where);
     endpoint->register_handset();
     master_.displays.transmit(where.ipei, radio.handle());
-    endpoint->monitors().tell(&dectmaster_ep_monitor::location_changed);
+    endpoint->monitors().notify(&dectmaster_ep_monitor::location_changed);
 }
 
 } // namespace tarv_os

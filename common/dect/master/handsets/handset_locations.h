@@ -57,7 +57,7 @@ private:
     // True if the handset was at the radio or moving there, and isn't moving elsewhere.
     bool leave(dectmaster_ep& endpoint, context_t radio);
     void old_radio_confirmed(dectmaster_ep& endpoint);
-    void old_radio_silent(const std::string& ipei);
+    void old_radio_timed_out(const std::string& ipei);
     void new_radio_gone(const std::string& ipei);
     void unregister_unless_forwarded(dectmaster_ep& endpoint);
 

@@ -5,7 +5,7 @@
 #include "common/dect/master/handsets/handset_locations.h"
 #include "common/dect/master/handsets/master_endpoints.h"
 #include "common/dect/master/radios/radio_table.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 
 namespace tarv_os {
 
@@ -19,7 +19,7 @@ public:
         : timer_(master, std::move(expired), transmission_delay) {}
 
 private:
-    part_timer timer_;
+    callback_timer timer_;
 };
 
 idle_displays::idle_displays(master_context& master) : master_(master) {}

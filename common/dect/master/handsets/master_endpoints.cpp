@@ -102,7 +102,7 @@ void master_endpoints::handset_added(const dectendpoint& handset) {
     start(*made);
     if (!handset.is_anonymous())
         master_.missing_radios.check_later();
-    monitors_.tell(&dectmaster_eps_monitor::endpoint_added, *made);
+    monitors_.notify(&dectmaster_eps_monitor::endpoint_added, *made);
 }
 
 // The old endpoint stays valid until the current event handler returns.
@@ -116,7 +116,7 @@ void master_endpoints::replace(const dectendpoint& handset) {
         if (!now)
             return;
         start(*now);
-        return monitors_.tell(&dectmaster_eps_monitor::endpoint_added, *now);
+        return monitors_.notify(&dectmaster_eps_monitor::endpoint_added, *now);
     }
     if (!now) {
         master_.locations.forget(handset.ipei);

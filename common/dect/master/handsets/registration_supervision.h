@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/dect/master/context/master_log.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 
 namespace tarv_os {
 
@@ -23,7 +23,7 @@ private:
     int failed_ = 0;
     master_alarm any_down_{0x30202};
     master_alarm emergency_down_{0x30203};
-    part_timer timer_;
+    callback_timer timer_;
 };
 
 } // namespace tarv_os

@@ -62,7 +62,7 @@ void leg_offer::open(sig_event_setup setup, const std::vector<event>& facilities
 
 void leg_offer::withdraw() {
     setup_.reset();
-    offer_in_turn::remove();
+    paging_queue_hook::remove();
 }
 
 void leg_offer::clear_others(const dectmaster_radio_call_if* but) {
@@ -83,7 +83,7 @@ void leg_offer::release_all(const event& rel) {
     }
 }
 
-static bool speaks_for_handset(uint8_t cause) {
+static bool is_cause_from_handset(uint8_t cause) {
     return cause == cause_normal || cause == cause_user_busy || cause == cause_no_user_responding ||
            cause == cause_call_rejected || cause == cause_normal_unspecified ||
            cause == cause_service_not_implemented;
@@ -92,7 +92,7 @@ static bool speaks_for_handset(uint8_t cause) {
 void leg_offer::leg_released(dectmaster_radio_call_if& leg, leg_kind kind, const cause_ie& cause) {
     remove(leg);
     if (kind != leg_kind::broadcast &&
-        speaks_for_handset(cause.value() ? cause.value() : cause_normal))
+        is_cause_from_handset(cause.value() ? cause.value() : cause_normal))
         clear_others(nullptr);
 }
 

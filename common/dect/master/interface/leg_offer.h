@@ -13,11 +13,11 @@ class dectmaster_radio_call_if;
 
 // List hooks of an offer, which leaves both lists at its end: the calls offered to its handset, and
 // the calls waiting to be paged.
-struct offer_of_handset : list_element {};
-struct offer_in_turn : list_element {};
+struct endpoint_offers_hook : list_element {};
+struct paging_queue_hook : list_element {};
 
 // Owns none of the legs.
-class leg_offer : public offer_of_handset, public offer_in_turn {
+class leg_offer : public endpoint_offers_hook, public paging_queue_hook {
 public:
     explicit leg_offer(dectmaster_call_if& call) : call_(call) {}
     leg_offer(const leg_offer&) = delete;

@@ -7,7 +7,7 @@
 #include "common/dect/master/peers/mirror_decision.h"
 #include "common/dect/master/peers/mirror_directory.h"
 #include "common/lib/document/xml.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 #include "common/voip/ras_event.h"
 
 namespace tarv_os {
@@ -56,7 +56,7 @@ private:
     using registration = dectmaster_mirror_registration;
 
     void serial_event(serial* sender, event& e) override;
-    void serial_timeout(context_t timer) override { part_timer::expire(timer); }
+    void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
 
     // ---- The gatekeeper for the other mirror
     void on_discovery(ras_event_discovery& e);
@@ -102,8 +102,8 @@ private:
     serial_ptr<signaling> server_;
     master_registration client_;
     mirror_directory directory_;
-    part_timer retry_timer_;
-    part_timer sync_timer_;
+    callback_timer retry_timer_;
+    callback_timer sync_timer_;
     mirror_state state_ = mirror_state::inactive;
     uint64_t active_since_ = 0;
     ip_addr peer_;

@@ -95,7 +95,7 @@ void dectmaster_mmreg::on_unregistered(ras_event_unregister_confirm&) {
 
 // ---- Messages to the mobility master
 
-void dectmaster_mmreg::tell(dect_message message) {
+void dectmaster_mmreg::send_message(dect_message message) {
     if (is_up())
         registration_.send(std::move(message));
 }
@@ -114,7 +114,7 @@ void dectmaster_mmreg::send_handsets() {
         last_sent_ = next->ipei;
     const bool more = master_.users.handsets().next(last_sent_);
     if (!batch.handsets().empty())
-        tell(batch.take());
+        send_message(batch.take());
     if (!more)
         return users_complete();
     transferring_ = true;
@@ -123,7 +123,7 @@ void dectmaster_mmreg::send_handsets() {
 
 void dectmaster_mmreg::users_complete() {
     if (!transferring_ && master_.users.loaded())
-        tell(mobility_complete());
+        send_message(mobility_complete());
 }
 
 // ---- Messages from the mobility master

@@ -4,7 +4,7 @@
 
 #include "common/dect/master/peers/master_registration.h"
 #include "common/lib/document/xml.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 #include "common/voip/ras_event.h"
 
 namespace tarv_os {
@@ -27,8 +27,8 @@ public:
     void close();
 
     bool is_up() const { return state_ == state::registered || state_ == state::refused; }
-    void tell(dect_message message); // does nothing while the registration is down
-    void users_complete();           // all handsets of the directory have been read
+    void send_message(dect_message message); // does nothing while the registration is down
+    void users_complete();                   // all handsets of the directory have been read
 
     void write_xml(xml_io& xml, xml_io::index info) const;
 
@@ -36,7 +36,7 @@ private:
     enum class state : uint8_t { registered, refused, idle, closing };
 
     void serial_event(serial* sender, event& e) override;
-    void serial_timeout(context_t timer) override { part_timer::expire(timer); }
+    void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
     void on_up(ras_event_registration_up& e);
     void on_down(ras_event_registration_down& e);
     void on_unregistered(ras_event_unregister_confirm&);
@@ -54,10 +54,10 @@ private:
     void stop_transfer();
 
     master_context& master_;
-    dect_registrar_place at_;
+    dect_registration_target at_;
     const std::string password_;
     master_registration registration_;
-    part_timer transfer_timer_;
+    callback_timer transfer_timer_;
     bool transferring_ = false;
     std::string last_sent_; // IPEI
     ip_addr registered_at_;

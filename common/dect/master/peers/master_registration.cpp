@@ -6,7 +6,7 @@
 namespace tarv_os {
 
 void master_registration::start(const char* name, std::string_view role,
-                                const dect_registrar_place& at) {
+                                const dect_registration_target& at) {
     voip_provider* const provider = master_.neighbours.radios;
     if (exists() || !provider)
         return;

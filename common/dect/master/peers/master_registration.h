@@ -24,7 +24,7 @@ public:
 
     // Registers under this device's name in that role. Does nothing if registered already, or
     // without a stack.
-    void start(const char* name, std::string_view role, const dect_registrar_place& at);
+    void start(const char* name, std::string_view role, const dect_registration_target& at);
     // Call after a change of the password. A new key would break an existing registration, so it is
     // used only when that has ended.
     void update_key(const octets& key);

@@ -73,7 +73,7 @@ void mobility_link::closed(serial* object) {
 
 void mobility_link::send(dect_message message) {
     if (registration_)
-        registration_->tell(std::move(message));
+        registration_->send_message(std::move(message));
 }
 
 void mobility_link::announce() {

@@ -57,7 +57,7 @@ private:
     serial_ref gatekeeper_;
     serial_ptr<signaling> signaling_;
     broadcast_children children_;
-    radios radios_; // in the same order
+    radios radios_; // one registration for each child
 };
 
 } // namespace tarv_os

@@ -203,7 +203,7 @@ void radio_gatekeeper::admit_radio(const ras_event_registration& e, const radio_
 
 // Removes an unconfigured radio: it has its configuration now, or another device had taken its
 // name.
-void radio_gatekeeper::dismiss_unconfigured(const std::string& name) {
+void radio_gatekeeper::remove_unconfigured(const std::string& name) {
     dectmaster_reg* const waiting = master_.radios.find(name);
     if (!waiting || waiting->kind() != radio_kind::unconfigured)
         return;
@@ -219,14 +219,14 @@ void radio_gatekeeper::dismiss_unconfigured(const std::string& name) {
 bool radio_gatekeeper::make_room_for_unconfigured() {
     const dectmaster_reg* const surplus = master_.radios.surplus_unconfigured();
     if (surplus)
-        dismiss_unconfigured(surplus->name());
+        remove_unconfigured(surplus->name());
     return surplus;
 }
 
 // With PARI the master assigns the ids; without it a radio has its own.
 dectmaster_reg& radio_gatekeeper::take_record(const ras_event_registration& e,
                                               const radio_alias& alias) {
-    dismiss_unconfigured(alias.name);
+    remove_unconfigured(alias.name);
     const text product = text_in(e.product);
     const auto told = second_alias(e);
     dectmaster_reg* known = master_.radios.find_device(alias.name);
@@ -305,7 +305,7 @@ void radio_gatekeeper::on_unconfigured_registration(ras_event_registration& e) {
         return reject(dect_reason::booting);
     if (master_.radios.find(name))
         return reject(dect_reason::already_configured);
-    if (master_.missing_radios.too_many_wait() && !make_room_for_unconfigured())
+    if (master_.missing_radios.too_many_unconfigured() && !make_room_for_unconfigured())
         return reject(dect_reason::radio_list_full);
 
     const auto told = second_alias(e);

@@ -4,7 +4,7 @@
 
 #include "common/dect/master/radios/radio_admission.h"
 #include "common/dect/protocol/dect_message.h"
-#include "common/voip/call_end.h"
+#include "common/voip/call_handle.h"
 #include "common/voip/ras_event.h"
 
 namespace tarv_os {
@@ -43,7 +43,7 @@ private:
     dect_reason refusal(const ras_event_registration& e, const radio_alias& alias) const;
     void admit_standby(const ras_event_registration& e, const radio_alias& alias);
     void admit_radio(const ras_event_registration& e, const radio_alias& alias);
-    void dismiss_unconfigured(const std::string& name);
+    void remove_unconfigured(const std::string& name);
     bool make_room_for_unconfigured();
     dectmaster_reg& take_record(const ras_event_registration& e, const radio_alias& alias);
 
@@ -51,7 +51,7 @@ private:
     void on_unconfigured_registration(ras_event_registration& e);
     void on_unconfigured_unregistration(ras_event_unregistration& e);
 
-    // ---- messages_of_radios.cpp
+    // ---- messages_from_radios.cpp
     void standby_message(dectmaster_reg& standby, const dect_message& message);
     void radio_message(dectmaster_reg& radio, dect_message& message);
 

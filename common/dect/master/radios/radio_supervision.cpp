@@ -27,7 +27,7 @@ void radio_supervision::check_later() {
         timer_.start(ticks_to_come);
 }
 
-void radio_supervision::give_time() {
+void radio_supervision::restart_grace_period() {
     waits_for_radios_ = true;
     check_later();
 }
@@ -69,7 +69,7 @@ bool radio_supervision::list_is_full() const {
     return master_.radios.fixed_count() >= most_fixed_radios;
 }
 
-bool radio_supervision::too_many_wait() const {
+bool radio_supervision::too_many_unconfigured() const {
     return master_.radios.fixed_count() + master_.radios.unconfigured_count() >= most_fixed_radios;
 }
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "common/dect/master/context/master_log.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 
 #include <map>
 #include <set>
@@ -21,12 +21,12 @@ public:
     void changed(const dectmaster_reg& radio); // it registered, unregistered or was added
     void forget(const dectmaster_reg& radio);  // before it is deleted or renamed
 
-    void check();       // does nothing while radios still have time to register
-    void check_later(); // in three minutes, unless a check is due already
-    void give_time();   // after a takeover, when the radios move to this master
+    void check();                // does nothing while radios still have time to register
+    void check_later();          // in three minutes, unless a check is due already
+    void restart_grace_period(); // after a takeover, when the radios move to this master
 
-    bool list_is_full() const;  // no room for more fixed radios
-    bool too_many_wait() const; // no room for another radio that waits for its configuration
+    bool list_is_full() const;          // no room for more fixed radios
+    bool too_many_unconfigured() const; // no room for another unconfigured radio
     void check_limit();
     bool limit_reached() const { return limit_.raised(); }
 
@@ -41,7 +41,7 @@ private:
     bool waits_for_radios_ = true;                // after the start or a takeover
     std::map<std::string, master_alarm> missing_; // by the name of the radio
     master_alarm limit_{0x30208};
-    part_timer timer_;
+    callback_timer timer_;
 };
 
 } // namespace tarv_os

@@ -136,7 +136,7 @@ void radio_table::changed(const dectmaster_reg& radio) {
     if (the_vars)
         the_vars->create(store().c_str(), radio.name(), -1,
                          lib_string("%s,%s", radio.id(), radio.product().view()), vars_type::text);
-    monitors_.tell(&dectmaster_radios_monitor::radio_added, radio);
+    monitors_.notify(&dectmaster_radios_monitor::radio_added, radio);
     master_.standbys.radio_changed(radio, standby_masters::radio_change::update);
 }
 
@@ -184,7 +184,7 @@ void radio_table::remove(dectmaster_reg& radio) {
     master_.missing_radios.forget(radio);
     if (radio.kind() != radio_kind::fixed)
         return;
-    monitors_.tell(&dectmaster_radios_monitor::radio_removed, radio);
+    monitors_.notify(&dectmaster_radios_monitor::radio_removed, radio);
     forget_name(radio);
 }
 

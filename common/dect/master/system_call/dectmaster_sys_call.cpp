@@ -151,8 +151,8 @@ void dectmaster_sys_call::registration_down(const ras_event_registration_down&) 
 
 void dectmaster_sys_call::serial_event(serial* sender, event& e) {
     const bool is_handset = e.context() == handset_side;
-    call_end& own = is_handset ? handset_ : far_;
-    call_end& other = is_handset ? far_ : handset_;
+    call_handle& own = is_handset ? handset_ : far_;
+    call_handle& other = is_handset ? far_ : handset_;
     if (ended_ || !sender)
         return;
     if (e.is<ph_event_deactivate>())
@@ -173,13 +173,13 @@ void dectmaster_sys_call::serial_event(serial* sender, event& e) {
         own.send(sig_event_rel{});
 }
 
-void dectmaster_sys_call::pass_on(call_end& from, call_end& to, event& e) {
+void dectmaster_sys_call::pass_on(call_handle& from, call_handle& to, event& e) {
     if (packet_list* facilities = sig_facilities_of(e); facilities && !facilities->empty())
         *facilities = to.encode(from.decode(*facilities));
     to.send(std::move(e));
 }
 
-void dectmaster_sys_call::released(call_end& side, call_end& other) {
+void dectmaster_sys_call::released(call_handle& side, call_handle& other) {
     phase_ = phase::cleared;
     side.close();
     if (other.get_call())

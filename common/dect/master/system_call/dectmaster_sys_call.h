@@ -32,8 +32,8 @@ private:
     enum side : context_t { handset_side, far_side };
 
     void serial_event(serial* sender, event& e) override;
-    void pass_on(call_end& from, call_end& to, event& e);
-    void released(call_end& side, call_end& other);
+    void pass_on(call_handle& from, call_handle& to, event& e);
+    void released(call_handle& side, call_handle& other);
 
     void dialled(const sig_event_info& info);
     void number_complete();
@@ -58,8 +58,8 @@ private:
     party_number caller_;
     party_number number_; // dialled so far
     call_media offer_;    // the handset's, until it is sent to the far end
-    call_end handset_{*this, handset_side};
-    call_end far_{*this, far_side};
+    call_handle handset_{*this, handset_side};
+    call_handle far_{*this, far_side};
     // Keys are evaluated only while the handset dials.
     enum class phase : uint8_t { dials, awaits_login, cleared };
     phase phase_ = phase::dials;

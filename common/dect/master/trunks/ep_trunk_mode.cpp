@@ -14,8 +14,8 @@ bool dectmaster_ep::take_trunk() {
     if (!in_use) {
         enter(ep_state::registering);
         if (handset_)
-            monitors_.tell(&dectmaster_ep_monitor::registration_down,
-                           ras_event_registration_down{});
+            monitors_.notify(&dectmaster_ep_monitor::registration_down,
+                             ras_event_registration_down{});
         master_.displays.set_not_registered(*this);
         return false;
     }
@@ -75,7 +75,7 @@ void master_endpoints::facility_received(dectmaster_ep& trunk, const sig_event_f
     if (told.asks_for_status)
         master_.trunks.send_status(*to);
     else if (told.messages)
-        to->monitors().tell(&dectmaster_ep_monitor::mwi_set, *told.messages);
+        to->monitors().notify(&dectmaster_ep_monitor::mwi_set, *told.messages);
 }
 
 } // namespace tarv_os

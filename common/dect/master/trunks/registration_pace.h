@@ -2,7 +2,7 @@
 // handset after the other.
 #pragma once
 
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 #include "common/os/serial_ptr.h"
 #include "common/voip/signaling.h"
 
@@ -31,7 +31,7 @@ private:
     serial_ptr<signaling> only_on_;
     bool filtered_ = false;
     unsigned in_progress_ = 0;
-    part_timer timer_;
+    callback_timer timer_;
 };
 
 } // namespace tarv_os

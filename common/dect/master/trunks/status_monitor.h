@@ -1,8 +1,8 @@
 // Polls the status of a trunk, and takes the trunk down when answers are missing.
 #pragma once
 
+#include "common/os/callback_timer.h"
 #include "common/os/memory.h"
-#include "common/os/part_timer.h"
 
 namespace tarv_os {
 
@@ -25,9 +25,9 @@ private:
     master_context& master_;
     running_trunk& trunk_;
     int missed_ = -2; // two more answers may be missing at the start
-    part_timer inquiry_;
-    part_timer answer_;
-    part_timer down_;
+    callback_timer inquiry_;
+    callback_timer answer_;
+    callback_timer down_;
 };
 
 } // namespace tarv_os

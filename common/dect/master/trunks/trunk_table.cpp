@@ -209,7 +209,7 @@ void trunk_table::clear_alarm(const running_trunk& trunk) {
 }
 
 void trunk_table::tell_observers() {
-    master_.change.monitors().tell(&master_state_monitor::trunks_changed, in_use_);
+    master_.change.monitors().notify(&master_state_monitor::trunks_changed, in_use_);
 }
 
 void trunk_table::trunk_down(running_trunk& trunk) {

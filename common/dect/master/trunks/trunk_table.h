@@ -81,7 +81,7 @@ private:
     std::deque<running_trunk> trunks_; // in the order of lines_, which point to them
     const signaling* last_used_ = nullptr;
     trunk_use in_use_ = trunk_use::primary;
-    part_timer supervision_; // delay before the return to the primary trunks
+    callback_timer supervision_; // delay before the return to the primary trunks
 };
 
 } // namespace tarv_os

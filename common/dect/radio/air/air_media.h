@@ -3,7 +3,7 @@
 
 #include "common/dect/radio/air/forwarder_channel.h"
 #include "common/dect/system_settings.h"
-#include "common/voip/call_end.h"
+#include "common/voip/call_handle.h"
 
 namespace tarv_os {
 
@@ -12,7 +12,7 @@ namespace tarv_os {
 // the handset moves get slaves of their own.
 class air_media {
 public:
-    air_media(serial& leg, call_end& air) : leg_(leg), air_(air), master_(leg), slave_(leg) {}
+    air_media(serial& leg, call_handle& air) : leg_(leg), air_(air), master_(leg), slave_(leg) {}
 
     bool open(const system_settings& settings); // false if a channel is unavailable
     bool is_open() const { return master_.usable(); }
@@ -36,7 +36,7 @@ private:
     void closed(serial* channel);
 
     serial& leg_;
-    call_end& air_;
+    call_handle& air_;
     forwarder_channel master_;
     forwarder_channel slave_;
     packet channels_;

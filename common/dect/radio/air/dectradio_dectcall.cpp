@@ -86,7 +86,7 @@ private:
     const call_direction direction_;
     stream_in_use stream_;
     call_report report_;
-    call_end air_;
+    call_handle air_;
     air_media media_;
     incoming_handovers handovers_;
     air_state state_ = init;
@@ -182,7 +182,7 @@ void dectradio_dectcall::from_handset(event e) {
     } else if (const auto* rel = e.as<sig_event_rel>()) {
         return on_rel(*rel);
     } else if (e.is<sig_event_facility>()) {
-        return handovers_.facilities_came(nullptr, facilities);
+        return handovers_.on_facilities(nullptr, facilities);
     }
     report(std::move(e), std::move(facilities));
 }
@@ -226,14 +226,14 @@ void dectradio_dectcall::on_rel(const sig_event_rel& rel) {
 void dectradio_dectcall::from_radio(dectradio_handover_in& leg, event e,
                                     std::vector<event> facilities) {
     if (e.is<sig_event_disc>() && (air_.get_call() || handovers_.count() > 1)) {
-        leg.say(sig_event_disc{});
+        leg.send(sig_event_disc{});
     } else if (const auto* rel = e.as<sig_event_rel>()) {
         if (leg.is_completed())
             cause_ = rel->cause;
         handovers_.leg_released(leg);
         end_check();
     } else if (e.is<sig_event_facility>()) {
-        handovers_.facilities_came(&leg, facilities);
+        handovers_.on_facilities(&leg, facilities);
     } else {
         report(std::move(e), std::move(facilities));
     }
@@ -289,7 +289,7 @@ bool dectradio_dectcall::enter_for(event& e) {
 
 void dectradio_dectcall::to_air(event e, std::vector<event> facilities) {
     if (e.is<sig_event_channels>()) {
-        handovers_.tell_channels();
+        handovers_.send_channels();
     } else if (enter_for(e)) {
         log_step(report_, ipei_, '<', e);
         bool rings_specially = false;
@@ -307,7 +307,7 @@ void dectradio_dectcall::to_air(event e, std::vector<event> facilities) {
             alert->in_band_info = true;
         }
         const packet_list list = event_to_packet(std::move(facilities));
-        handovers_.say(e, list);
+        handovers_.send(e, list);
         if (e.is<sig_event_setup, sig_event_alert, sig_event_conn>())
             *sig_facilities_of(e) = air_.encode(fty_packets_to_events(list));
         air_.send(std::move(e));
@@ -322,26 +322,26 @@ void dectradio_dectcall::show(std::string_view display) {
         return;
     const sig_event_info info{.display = octets(byte_view(display))};
     air_.send(info);
-    handovers_.say(info);
+    handovers_.send(info);
 }
 
 void dectradio_dectcall::play(uint8_t signal) {
     media_.to_handset(radio_.tone_for_signal(signal));
-    handovers_.say(sig_event_info{.signal = {signal}});
+    handovers_.send(sig_event_info{.signal = {signal}});
 }
 
 void dectradio_dectcall::inband_digits(sig_event_info digits) {
     if (event tone = keypad_tone(digits))
         media_.to_handset(std::move(tone));
-    handovers_.say(sig_event_info{.cdpn = digits.cdpn,
-                                  .keypad = digits.keypad,
-                                  .signal = digits.signal,
-                                  .display = digits.display});
+    handovers_.send(sig_event_info{.cdpn = digits.cdpn,
+                                   .keypad = digits.keypad,
+                                   .signal = digits.signal,
+                                   .display = digits.display});
 }
 
 void dectradio_dectcall::send_facility(event facility) {
     if (facility.is<fty_event_tarvelonics_waiting_call, fty_event_tarvelonics_remote_control>())
-        handovers_.say_facility(facility);
+        handovers_.send_facility(facility);
     if (air_.get_call())
         air_.send(sig_event_facility{.facilities = air_.encode(event_list(std::move(facility)))});
 }

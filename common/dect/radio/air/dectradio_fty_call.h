@@ -24,7 +24,7 @@ private:
     void from_handset(event e);
 
     const std::string ipei_; // "*": all handsets
-    call_end air_;
+    call_handle air_;
 };
 
 } // namespace tarv_os

@@ -21,7 +21,7 @@ refuse_handover(radio_context& radio, dectradio_reg_if& registration, std::strin
     auto leg = std::make_unique<dectradio_handover_in>(radio, registration, nullptr, ipei,
                                                        std::move(entity), setup.addr);
     leg->take_setup(std::move(setup));
-    leg->say(sig_event_rel{.cause = cause_ie::of(invalid_call_reference)});
+    leg->send(sig_event_rel{.cause = cause_ie::of(invalid_call_reference)});
     return leg;
 }
 
@@ -91,7 +91,7 @@ void dectradio_handover_in::serial_event(serial* sender, event& e) {
 
 // ---- The call to the other radio
 
-void dectradio_handover_in::say(event e, std::vector<event> facilities) {
+void dectradio_handover_in::send(event e, std::vector<event> facilities) {
     log_step(report_, ipei_, '>', e);
     if (e.is<sig_event_call_proc>())
         report_.line("%s > CallProc", ipei_);
@@ -100,20 +100,20 @@ void dectradio_handover_in::say(event e, std::vector<event> facilities) {
     forward_to_master(std::move(e), std::move(facilities));
 }
 
-void dectradio_handover_in::say_facility(event facility) {
+void dectradio_handover_in::send_facility(event facility) {
     forward_to_master(sig_event_facility{}, event_list(std::move(facility)));
 }
 
-void dectradio_handover_in::tell_channels(call_media media) {
+void dectradio_handover_in::send_channels(call_media media) {
     if (std::exchange(answers_with_channels_, false))
-        say(sig_event_conn{.media = std::move(media)});
+        send(sig_event_conn{.media = std::move(media)});
     else
-        say(sig_event_channels{.media = std::move(media)});
+        send(sig_event_channels{.media = std::move(media)});
 }
 
-void dectradio_handover_in::ask(event handover) {
+void dectradio_handover_in::request_handover(event handover) {
     result_pending_ = true;
-    say_facility(std::move(handover));
+    send_facility(std::move(handover));
 }
 
 static bool says_that_the_handset_answered(const event& e) {

@@ -34,11 +34,11 @@ public:
     bool open_media(const air_media& of_handset); // false if a channel is unavailable
     void activate_media();                        // in place of the handset's own media
 
-    void say(event e, std::vector<event> facilities = {});
-    void say_facility(event facility);
-    void tell_channels(call_media media);
+    void send(event e, std::vector<event> facilities = {});
+    void send_facility(event facility);
+    void send_channels(call_media media);
 
-    void ask(event handover); // asks whether the handset is moving on
+    void request_handover(event handover); // asks whether the handset is moving on
     bool result_pending() const { return result_pending_; }
     bool take_result() { return std::exchange(result_pending_, false); } // false if none was due
     void handset_arrived() { completed_ = true; }                        // at that radio

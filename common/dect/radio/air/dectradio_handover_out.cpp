@@ -99,7 +99,7 @@ void dectradio_handover_out::describe(const void* object, packet& into) {
 
 void dectradio_handover_out::serial_event(serial* sender, event& e) {
     const bool of_master = e.context();
-    call_end &own = of_master ? master_ : air_, &other = of_master ? air_ : master_;
+    call_handle &own = of_master ? master_ : air_, &other = of_master ? air_ : master_;
     if (auto* fault = e.as<log_event_error>())
         report_fault(std::move(*fault));
     else if (!sender || e.is<sig_event_accept_complete>())
@@ -117,7 +117,7 @@ void dectradio_handover_out::report_fault(log_event_error fault) const {
     });
 }
 
-void dectradio_handover_out::from_channel(call_end& own, call_end& other, event e) {
+void dectradio_handover_out::from_channel(call_handle& own, call_handle& other, event e) {
     if (e.is<ph_event_deactivate>())
         return own.close_channel();
     if (const auto* init = e.as<channel_event_init>(); init && &own == &master_)
@@ -128,7 +128,7 @@ void dectradio_handover_out::from_channel(call_end& own, call_end& other, event 
         other.send_to_channel(std::move(e));
 }
 
-void dectradio_handover_out::from_call(call_end& own, call_end& other, event e) {
+void dectradio_handover_out::from_call(call_handle& own, call_handle& other, event e) {
     const bool of_master = &own == &master_;
     for (const handover_progress_bits& bits : progress_bits)
         if (bits.type == e.type())
@@ -137,7 +137,7 @@ void dectradio_handover_out::from_call(call_end& own, call_end& other, event e) 
     if (other.get_call()) {
         if (packet_list* list = sig_facilities_of(e))
             *list = other.encode(own.decode(*list));
-        if (of_master ? handset_hears(e) : master_hears(e))
+        if (of_master ? filter_for_handset(e) : filter_for_master(e))
             other.send(std::move(e));
     }
     if (!released)
@@ -151,7 +151,7 @@ void dectradio_handover_out::from_call(call_end& own, call_end& other, event e) 
 
 // ---- From the handset
 
-bool dectradio_handover_out::master_hears(event& e) {
+bool dectradio_handover_out::filter_for_master(event& e) {
     if (auto* info = e.as<sig_event_info>()) {
         normalise_keypad(*info);
     } else if (e.is<sig_event_conn>()) {
@@ -169,7 +169,7 @@ bool dectradio_handover_out::master_hears(event& e) {
 
 // ---- From the radio that has the call, through the master
 
-bool dectradio_handover_out::handset_hears(event& e) {
+bool dectradio_handover_out::filter_for_handset(event& e) {
     if (auto* alert = e.as<sig_event_alert>()) {
         constexpr uint8_t ringing_signal = 0x40;
         log_step(report_, ipei_, '<', e);

@@ -37,10 +37,10 @@ private:
     void serial_event(serial* sender, event& e) override;
     void configure_coders();
     void report_fault(log_event_error fault) const;
-    void from_channel(call_end& own, call_end& other, event e);
-    void from_call(call_end& own, call_end& other, event e);
-    bool master_hears(event& e);  // true: pass the event on to the master
-    bool handset_hears(event& e); // true: pass the event on to the handset
+    void from_channel(call_handle& own, call_handle& other, event e);
+    void from_call(call_handle& own, call_handle& other, event e);
+    bool filter_for_master(event& e);  // true: pass the event on to the master
+    bool filter_for_handset(event& e); // true: pass the event on to the handset
     void play(const sig_event_info& info);
 
     radio_context& radio_;
@@ -49,8 +49,8 @@ private:
     const std::string ipei_;
     const std::tm start_time_;
     call_report report_;
-    call_end air_;
-    call_end master_;
+    call_handle air_;
+    call_handle master_;
     uint32_t progress_ = 0x100; // events of both sides, for debug dumps
     uint16_t coder_ = 0;
     bool connected_ = false; // the handset has answered here, and the old radio knows it

@@ -9,28 +9,29 @@ namespace tarv_os {
 
 bool incoming_handovers::start(dectradio_reg_if& registration, sig_event_setup& setup,
                                std::unique_ptr<facility_entity>& entity, const event& handover) {
-    if (!at_.media.is_open() || pending() || (!at_.handset.has_air_call() && !any()))
+    if (!context_.media.is_open() || pending() || (!context_.handset.has_air_call() && !any()))
         return false;
-    auto made = std::make_unique<dectradio_handover_in>(at_.radio, registration, &at_.owner,
-                                                        at_.ipei, std::move(entity), setup.addr);
+    auto made =
+        std::make_unique<dectradio_handover_in>(context_.radio, registration, &context_.owner,
+                                                context_.ipei, std::move(entity), setup.addr);
     dectradio_handover_in& leg = *made;
     leg.take_setup(std::move(setup));
-    if (!leg.open_media(at_.media)) {
+    if (!leg.open_media(context_.media)) {
         constexpr uint32_t no_resources = 0x30101;
-        at_.self.send(at_.radio.users.log(),
-                      log_event_error{.code = no_resources,
-                                      .message = "Necessary CPU resources are not available.",
-                                      .source = at_.self.name()});
+        context_.self.send(context_.radio.users.log(),
+                           log_event_error{.code = no_resources,
+                                           .message = "Necessary CPU resources are not available.",
+                                           .source = context_.self.name()});
         legs_.push_back(std::move(made));
-        leg.say(sig_event_rel{.cause = cause_ie::of(cause_resource_unavailable)});
+        leg.send(sig_event_rel{.cause = cause_ie::of(cause_resource_unavailable)});
         return true;
     }
     new_leg_ = &leg;
     for (const auto& earlier : legs_)
-        earlier->ask(handover.clone());
-    if (at_.handset.has_air_call()) {
+        earlier->request_handover(handover.clone());
+    if (context_.handset.has_air_call()) {
         handset_asked_ = true;
-        at_.handset.send_facility(handover.clone());
+        context_.handset.send_facility(handover.clone());
     }
     legs_.push_back(std::move(made));
     return true;
@@ -47,30 +48,30 @@ bool incoming_handovers::answered(dectradio_handover_in* from) {
     return from ? from->take_result() : std::exchange(handset_asked_, false);
 }
 
-void incoming_handovers::facilities_came(dectradio_handover_in* from,
-                                         const std::vector<event>& facilities) {
+void incoming_handovers::on_facilities(dectradio_handover_in* from,
+                                       const std::vector<event>& facilities) {
     for (const event& each : facilities) {
         const auto* result = each.as<fty_event_tarvelonics_handover_result>();
         if (result && answered(from))
-            result_came(*result);
+            on_result(*result);
         else if (from && each.is<fty_event_tarvelonics_handover_complete>())
             complete(*from, each);
     }
 }
 
-void incoming_handovers::result_came(const fty_event_tarvelonics_handover_result& result) {
+void incoming_handovers::on_result(const fty_event_tarvelonics_handover_result& result) {
     dectradio_handover_in* const to = std::exchange(new_leg_, nullptr);
     if (!to)
         return;
     if (!result.error)
         return hand_over(*to, result);
     debug::printf("DECTRADIO_CALL: HANDOVER RESULT error = %u", result.error);
-    to->say(sig_event_disc{.cause = cause_ie::of(cause_interworking)});
+    to->send(sig_event_disc{.cause = cause_ie::of(cause_interworking)});
 }
 
-call_media incoming_handovers::heard_media() const {
-    radio_master_leg* const heard = at_.call.media_leg();
-    return {.channels = heard ? heard->media().channels() : packet(),
+call_media incoming_handovers::master_media() const {
+    radio_master_leg* const leg = context_.call.media_leg();
+    return {.channels = leg ? leg->media().channels() : packet(),
             .command = channels_command::select,
             .channel = -1};
 }
@@ -78,27 +79,27 @@ call_media incoming_handovers::heard_media() const {
 // Brings the new radio to the present state of the call.
 void incoming_handovers::hand_over(dectradio_handover_in& to, event result) {
     constexpr uint8_t no_signal = 0x3f, ringing_signal = 0x40;
-    call_media media = heard_media();
+    call_media media = master_media();
     std::vector<event> facilities = event_list(std::move(result));
-    switch (at_.handset.state()) {
+    switch (context_.handset.state()) {
     case air_state::alerting:
-        to.say(sig_event_alert{.media = std::move(media), .in_band_info = true},
-               std::move(facilities));
+        to.send(sig_event_alert{.media = std::move(media), .in_band_info = true},
+                std::move(facilities));
         break;
     case air_state::ringing:
-        to.say(sig_event_alert{.media = std::move(media),
-                               .in_band_info = true,
-                               .signal = {ringing_signal}},
-               std::move(facilities));
+        to.send(sig_event_alert{.media = std::move(media),
+                                .in_band_info = true,
+                                .signal = {ringing_signal}},
+                std::move(facilities));
         break;
     case air_state::connected:
         if (!media.channels)
             media.channels = packet_from_type(channels_type::relay);
-        to.say(sig_event_conn{.media = std::move(media)}, std::move(facilities));
+        to.send(sig_event_conn{.media = std::move(media)}, std::move(facilities));
         break;
     case air_state::disc_sent:
     case air_state::disc_received:
-        to.say(sig_event_disc{});
+        to.send(sig_event_disc{});
         break;
     case air_state::init:
     case air_state::setup_sent:
@@ -107,22 +108,22 @@ void incoming_handovers::hand_over(dectradio_handover_in& to, event result) {
     case air_state::setup_ack_received:
     case air_state::call_proc_sent:
     case air_state::released:
-        to.say(sig_event_setup_ack{.in_band_info = true});
-        to.say(sig_event_channels{.media = std::move(media)});
-        to.say(sig_event_facility{}, std::move(facilities));
+        to.send(sig_event_setup_ack{.in_band_info = true});
+        to.send(sig_event_channels{.media = std::move(media)});
+        to.send(sig_event_facility{}, std::move(facilities));
         break;
     }
-    if (const uint8_t signal = at_.call.signal(); signal != no_signal)
-        to.say(sig_event_info{.signal = {signal}});
+    if (const uint8_t signal = context_.call.signal(); signal != no_signal)
+        to.send(sig_event_info{.signal = {signal}});
 }
 
 void incoming_handovers::complete(dectradio_handover_in& leg, const event& completion) {
     leg.handset_arrived();
     for (const auto& other : legs_)
         if (other.get() != &leg)
-            other->say_facility(completion.clone());
-    at_.handset.send_facility(completion.clone());
-    switch (at_.handset.state()) {
+            other->send_facility(completion.clone());
+    context_.handset.send_facility(completion.clone());
+    switch (context_.handset.state()) {
     case air_state::setup_received:
     case air_state::setup_ack_sent:
     case air_state::call_proc_sent:
@@ -143,14 +144,14 @@ void incoming_handovers::complete(dectradio_handover_in& leg, const event& compl
 
 // ---- Legs that end without an answer
 
-void incoming_handovers::nobody_answers() {
+void incoming_handovers::reject_new_radio() {
     if (new_leg_ && !pending())
-        new_leg_->say(sig_event_disc{});
+        new_leg_->send(sig_event_disc{});
 }
 
 void incoming_handovers::air_call_released() {
     if (answered(nullptr))
-        nobody_answers();
+        reject_new_radio();
 }
 
 void incoming_handovers::leg_released(dectradio_handover_in& leg) {
@@ -162,7 +163,7 @@ void incoming_handovers::leg_released(dectradio_handover_in& leg) {
     if (new_leg_ == &leg)
         new_leg_ = nullptr;
     else if (answered(&leg))
-        nobody_answers();
+        reject_new_radio();
 }
 
 void incoming_handovers::leg_closed(dectradio_handover_in& leg) {
@@ -176,20 +177,20 @@ void incoming_handovers::leg_closed(dectradio_handover_in& leg) {
 
 // ---- Events for the handset
 
-void incoming_handovers::say(const event& e, const packet_list& facilities) {
+void incoming_handovers::send(const event& e, const packet_list& facilities) {
     for (const auto& leg : legs_)
         if (leg.get() != new_leg_ || e.is<sig_event_rel>())
-            leg->say(e.clone(), fty_packets_to_events(facilities));
+            leg->send(e.clone(), fty_packets_to_events(facilities));
 }
 
-void incoming_handovers::say_facility(const event& facility) {
+void incoming_handovers::send_facility(const event& facility) {
     for (const auto& leg : legs_)
-        leg->say_facility(facility.clone());
+        leg->send_facility(facility.clone());
 }
 
-void incoming_handovers::tell_channels() {
+void incoming_handovers::send_channels() {
     for (const auto& leg : legs_)
-        leg->tell_channels(heard_media());
+        leg->send_channels(master_media());
 }
 
 void incoming_handovers::write_xml(xml_body_node dect) const {

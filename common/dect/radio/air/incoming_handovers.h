@@ -11,7 +11,7 @@ namespace tarv_os {
 // air call here and at all radios to which it has moved; the first answer decides.
 class incoming_handovers {
 public:
-    struct surroundings {
+    struct handover_context {
         radio_context& radio;
         std::string ipei;
         serial& self; // of the air leg
@@ -20,7 +20,7 @@ public:
         handover_in_owner& owner;
         air_media& media;
     };
-    explicit incoming_handovers(surroundings around) : at_(std::move(around)) {}
+    explicit incoming_handovers(handover_context context) : context_(std::move(context)) {}
 
     bool start(dectradio_reg_if& registration, sig_event_setup& setup,
                std::unique_ptr<facility_entity>& entity, const event& handover);
@@ -30,12 +30,12 @@ public:
     bool all_closed() const { return legs_.empty() && closing_.empty(); }
 
     // Events for the handset, sent to the other radios.
-    void say(const event& e, const packet_list& facilities = {});
-    void say_facility(const event& facility);
-    void tell_channels(); // the master has sent a new media description
+    void send(const event& e, const packet_list& facilities = {});
+    void send_facility(const event& facility);
+    void send_channels(); // the master has sent a new media description
 
     // `from` is null for the air call.
-    void facilities_came(dectradio_handover_in* from, const std::vector<event>& facilities);
+    void on_facilities(dectradio_handover_in* from, const std::vector<event>& facilities);
     void air_call_released();
     void leg_released(dectradio_handover_in& leg);
     void leg_closed(dectradio_handover_in& leg);
@@ -45,13 +45,13 @@ public:
 private:
     bool pending() const; // a request for confirmation is open
     bool answered(dectradio_handover_in* from);
-    void nobody_answers();
-    void result_came(const fty_event_tarvelonics_handover_result& result);
-    call_media heard_media() const; // description from the master
+    void reject_new_radio(); // unless an answer is still pending
+    void on_result(const fty_event_tarvelonics_handover_result& result);
+    call_media master_media() const; // description from the master
     void hand_over(dectradio_handover_in& to, event result);
     void complete(dectradio_handover_in& leg, const event& completion);
 
-    surroundings at_;
+    handover_context context_;
     std::vector<std::unique_ptr<dectradio_handover_in>> legs_;    // oldest first
     std::vector<std::unique_ptr<dectradio_handover_in>> closing_; // their calls have ended
     dectradio_handover_in* new_leg_ = nullptr; // the new radio, which waits for an answer

@@ -10,16 +10,16 @@ namespace tarv_os {
 dectradio_bc_reg_call::dectradio_bc_reg_call(forked_call& of, const radio_context& radio,
                                              shared_signaling on, broadcast_child& child)
     : serial(of, "DECTRADIO-BC-REG-CALL", of.level()), original_(of), radio_(child.reference),
-      end_(*this, 0) {
+      handle_(*this, 0) {
     const bool traced = radio.traces(radio_trace::stack);
-    end_.create_call(std::move(on), dect_call_options, "DECTRADIO-BC-CALL", traced);
-    end_.create_facility_entity("DECTRADIO-BC-FTY", traced);
+    handle_.create_call(std::move(on), dect_call_options, "DECTRADIO-BC-CALL", traced);
+    handle_.create_facility_entity("DECTRADIO-BC-FTY", traced);
     ++child.out_calls;
 }
 
 void dectradio_bc_reg_call::prepare(sig_event_setup& setup) {
-    if (setup.media.channel && end_.create_channel(channel_kind::audio, "RADIO-BC-CHANNEL"))
-        end_.send_to_channel(channel_event_init{});
+    if (setup.media.channel && handle_.create_channel(channel_kind::audio, "RADIO-BC-CHANNEL"))
+        handle_.send_to_channel(channel_event_init{});
     setup.reference = radio_;
     setup.clear_addresses();
 }
@@ -28,29 +28,29 @@ void dectradio_bc_reg_call::to_child(event e) {
     if (released_)
         return;
     released_ = e.is<sig_event_rel>();
-    if (!end_.get_call()) // without a call no release would come
+    if (!handle_.get_call()) // without a call no release would come
         return send(*this, sig_event_rel{.cause = cause_ie::of(cause_destination_out_of_order)});
     if (auto* setup = e.as<sig_event_setup>())
         prepare(*setup);
     if (packet_list* list = sig_facilities_of(e))
-        *list = end_.encode(fty_packets_to_events(*list));
-    end_.send(std::move(e));
+        *list = handle_.encode(fty_packets_to_events(*list));
+    handle_.send(std::move(e));
 }
 
 void dectradio_bc_reg_call::serial_event(serial* sender, event& e) {
-    if (sender && sender == end_.channel()) {
+    if (sender && sender == handle_.channel()) {
         if (e.is<ph_event_deactivate>())
-            end_.close_channel();
+            handle_.close_channel();
         else if (e.is<channel_event_media_initialized>())
-            end_.send_to_channel(channel_event_media_reject{});
+            handle_.send_to_channel(channel_event_media_reject{});
         return;
     }
     if (e.is<sig_event_accept_complete>())
         return;
     if (packet_list* list = sig_facilities_of(e))
-        *list = event_to_packet(end_.decode(*list));
+        *list = event_to_packet(handle_.decode(*list));
     if (e.is<sig_event_rel>())
-        end_.close();
+        handle_.close();
     original_.from_child(*this, std::move(e));
 }
 

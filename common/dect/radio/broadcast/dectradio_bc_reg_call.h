@@ -4,7 +4,7 @@
 #include "common/dect/broadcast_children.h"
 #include "common/dect/radio/context/radio_context.h"
 #include "common/os/retire.h"
-#include "common/voip/call_end.h"
+#include "common/voip/call_handle.h"
 
 namespace tarv_os {
 
@@ -26,7 +26,7 @@ private:
 
     forked_call& original_;
     const context_t radio_; // its registration
-    call_end end_;
+    call_handle handle_;
     bool released_ = false;
 };
 

@@ -9,16 +9,17 @@ namespace tarv_os {
 // ---- Construction
 
 dectradio_master_bc_reg::dectradio_master_bc_reg(radio_context& radio, dectradio_reg_if& beside,
-                                                 place at)
-    : serial(radio.self, "DECTRADIO-MASTER-BC-REG", mem_stamp_of_block(this)), at_(std::move(at)),
-      beside_(beside), above_(*this, radio.provider, config_above()) {
+                                                 config given)
+    : serial(radio.self, "DECTRADIO-MASTER-BC-REG", mem_stamp_of_block(this)),
+      config_(std::move(given)), beside_(beside), above_(*this, radio.provider, config_above()) {
     if (!above_.stack())
         return;
     above_.tune({.allow_tls = !radio.options.no_tls, .enciphered_data = true});
     above_.tell(ras_event_stop{});
     listener_ = above_.stack()->create_call(*this, 0, dect_call_options,
                                             "DECTRADIO-LISTEN-MASTER-BC", radio.self.trace);
-    gatekeeper_ = radio.provider->create_gatekeeper(at_.master.gk_id.c_str(), *this, 0, nullptr);
+    gatekeeper_ =
+        radio.provider->create_gatekeeper(config_.master.gk_id.c_str(), *this, 0, nullptr);
     if (!gatekeeper_.get())
         assertion_failed("can't create gatekeeper");
     send(gatekeeper_, ras_event_start{});
@@ -33,21 +34,21 @@ dectradio_master_bc_reg::~dectradio_master_bc_reg() {
 }
 
 std::string dectradio_master_bc_reg::device_name() const {
-    return is_test() ? lib_string("%s-0-0-%04u", kernel::get_product_short(), at_.test_index)
+    return is_test() ? lib_string("%s-0-0-%04u", kernel::get_product_short(), config_.test_index)
                      : dect_device_id();
 }
 
 signaling_config dectradio_master_bc_reg::config_above() {
     constexpr char abilities[] = "b"; // takes broadcast calls
     signaling_config config = dect_registration(
-        "DECTRADIO-SIG-MASTER-BC", *this, at_.master,
+        "DECTRADIO-SIG-MASTER-BC", *this, config_.master,
         dect_alias(dect_role::broadcast, lib_string("%s:%s", device_name(), abilities)));
-    config.port = at_.master_port;
+    config.port = config_.master_port;
     return config;
 }
 
 signaling_config dectradio_master_bc_reg::config_below() {
-    return dect_registrar("DECTRADIO-SIG-RADIO-BC", *this, at_.radios_port);
+    return dect_registrar("DECTRADIO-SIG-RADIO-BC", *this, config_.radios_port);
 }
 
 // ---- The registration at the master
@@ -88,8 +89,8 @@ void dectradio_master_bc_reg::on_down(ras_event_registration_down& e, serial*) {
 
 void dectradio_master_bc_reg::on_setup(sig_event_setup& setup, serial*) {
     ++in_calls_;
-    if (at_.on_call)
-        at_.on_call(*this, std::move(setup));
+    if (config_.on_call)
+        config_.on_call(*this, std::move(setup));
 }
 
 serial* dectradio_master_bc_reg::keep_leg(std::unique_ptr<serial> leg) {
@@ -115,7 +116,7 @@ void dectradio_master_bc_reg::on_discovery(ras_event_discovery& e, serial*) {
         return send(gatekeeper_, ras_event_discovery_reject{.context = e.context});
     send(gatekeeper_,
          ras_event_discovery_confirm{
-             .context = e.context, .addr = e.addr, .port = e.port, .password = at_.master.key});
+             .context = e.context, .addr = e.addr, .port = e.port, .password = config_.master.key});
 }
 
 void dectradio_master_bc_reg::on_registration(ras_event_registration& e, serial*) {

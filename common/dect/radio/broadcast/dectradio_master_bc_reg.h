@@ -22,17 +22,17 @@ class dectradio_master_bc_reg final : public serial, public dectradio_reg_if {
 public:
     MEM_CLASS(dectradio_master_bc_reg, "dectradio_master_bc_reg")
 
-    struct place {
-        dect_registrar_place master;
+    struct config {
+        dect_registration_target master;
         uint16_t radios_port = 0; // for the registrations of radios below
         uint16_t master_port = 0; // for its own registration
         uint32_t test_index = 0;  // of a registration for load tests
         // Called for each call from above, with this registration.
         std::function<void(dectradio_reg_if&, sig_event_setup)> on_call;
     };
-    // The ordinary registration `beside` outlives this one, which uses its reference, settings and
-    // use count.
-    dectradio_master_bc_reg(radio_context& radio, dectradio_reg_if& beside, place at);
+    // `beside` is the ordinary registration at the same master. It must outlive this one, which
+    // uses its reference, settings and use count.
+    dectradio_master_bc_reg(radio_context& radio, dectradio_reg_if& beside, config given);
     ~dectradio_master_bc_reg() override;
 
     void registration_up(); // for the ordinary registration
@@ -67,7 +67,7 @@ private:
     void on_data(ras_event_tarvelonics_data& e, serial* sender);
     void on_leg_ended(serial_event_close& e, serial*);
 
-    bool is_test() const { return at_.test_index; }
+    bool is_test() const { return config_.test_index; }
     std::string device_name() const;
     signaling_config config_above();
     signaling_config config_below();
@@ -76,7 +76,7 @@ private:
     void send_away_all();
     void report_total();
 
-    const place at_;
+    const config config_;
     dectradio_reg_if& beside_;
     master_link above_;
     std::optional<master_link> below_; // separate signaling for the calls to the radios

@@ -2,7 +2,7 @@
 // number at the master that it knows.
 #pragma once
 
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 #include "common/voip/sig_event.h"
 
 #include <optional>
@@ -36,7 +36,7 @@ private:
     std::optional<std::string> master_id_;
     bool recall_pressed_ = false;
     unsigned retries_ = 0;
-    part_timer retry_;
+    callback_timer retry_;
 };
 
 } // namespace tarv_os

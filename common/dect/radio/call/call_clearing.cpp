@@ -10,12 +10,12 @@ void call_clearing::release_in(uint32_t ticks) {
     timer_.start(ticks);
 }
 
-void call_clearing::begin_anew() {
+void call_clearing::reset() {
     delay_ = 0;
     timer_.stop();
 }
 
-void call_clearing::somebody_waits() {
+void call_clearing::shorten_busy_tone() {
     constexpr uint32_t longest = 200;
     if (timer_.running() && !parts_.radio.users.settings().short_busy_tone &&
         parts_.legs.count(leg_place::waiting) <= 1 && delay_ > longest)
@@ -60,7 +60,7 @@ bool call_clearing::active_disconnected(radio_master_leg& leg, const sig_event_d
     if (!parts_.handset || leg.was_connected())
         leg.send_to_master(sig_event_disc{});
     return parts_.handset &&
-           !parts_.legs.any({leg_place::held, leg_place::waiting, leg_place::joined});
+           !parts_.legs.any({leg_place::held, leg_place::waiting, leg_place::transferred});
 }
 
 bool call_clearing::other_disconnected(radio_master_leg& leg, leg_place place,
@@ -71,7 +71,7 @@ bool call_clearing::other_disconnected(radio_master_leg& leg, leg_place place,
         parts_.menu.held_leg_ended(leg);
     if (place == leg_place::waiting)
         parts_.waiting.ended(leg);
-    if (place == leg_place::joined && completes_transfer(leg, disc.cause)) {
+    if (place == leg_place::transferred && completes_transfer(leg, disc.cause)) {
         disc.cause = cause_ie::of(cause_normal);
         disc.signal = {handset_signal::confirmed};
         parts_.signals.confirm();
@@ -82,7 +82,8 @@ bool call_clearing::other_disconnected(radio_master_leg& leg, leg_place place,
     // The end of the last call that the handset knows of also ends the handset's call.
     const radio_master_leg* const active = parts_.legs.active();
     const size_t known = parts_.legs.count(leg_place::waiting) +
-                         parts_.legs.count(leg_place::held) + parts_.legs.count(leg_place::joined);
+                         parts_.legs.count(leg_place::held) +
+                         parts_.legs.count(leg_place::transferred);
     if (parts_.handset && place != leg_place::postponed && known == 1 && !timer_.running() &&
         (!active || active->state() == master_leg_state::disc_in))
         return true;
@@ -114,7 +115,7 @@ bool call_clearing::released(radio_master_leg& leg, sig_event_rel& rel) {
 
     constexpr uint32_t until_handset_clears = 50;
     const bool alone = !parts_.legs.any(
-        {leg_place::active, leg_place::waiting, leg_place::held, leg_place::joined});
+        {leg_place::active, leg_place::waiting, leg_place::held, leg_place::transferred});
     if (!ends_call && parts_.handset && alone && !timer_.running() && !parts_.calls.resumes())
         release_in(until_handset_clears);
     return ends_call;
@@ -125,7 +126,7 @@ void call_clearing::active_released(const radio_master_leg& leg, const sig_event
     if (const auto signal =
             signal_after(rel, {parts_.signals.current(), parts_.signals.is_timed()}, now))
         parts_.signals.set(*signal);
-    if (!parts_.handset || parts_.legs.any({leg_place::held, leg_place::joined}) ||
+    if (!parts_.handset || parts_.legs.any({leg_place::held, leg_place::transferred}) ||
         (timer_.running() && !now.handset_was_called))
         return;
     if (parts_.radio.users.settings().kp)
@@ -138,7 +139,7 @@ bool call_clearing::other_released(radio_master_leg& leg, leg_place place, sig_e
         parts_.menu.held_leg_ended(leg);
     if (place == leg_place::waiting)
         parts_.waiting.ended(leg);
-    if ((place == leg_place::joined || place == leg_place::released) &&
+    if ((place == leg_place::transferred || place == leg_place::released) &&
         completes_transfer(leg, rel.cause)) {
         rel.cause = cause_ie::of(cause_normal);
         parts_.signals.confirm();
@@ -149,7 +150,7 @@ bool call_clearing::other_released(radio_master_leg& leg, leg_place place, sig_e
         parts_.conference.end(parts_.conference.last_member());
     return parts_.handset && !timer_.running() &&
            !parts_.legs.any(
-               {leg_place::active, leg_place::waiting, leg_place::held, leg_place::joined});
+               {leg_place::active, leg_place::waiting, leg_place::held, leg_place::transferred});
 }
 
 } // namespace tarv_os

@@ -3,7 +3,7 @@
 
 #include "common/dect/radio/call/clearing_rules.h"
 #include "common/dect/radio/call/leg_set.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 
 namespace tarv_os {
 
@@ -17,9 +17,8 @@ public:
     bool disconnected(radio_master_leg& leg, sig_event_disc& disc);
     bool released(radio_master_leg& leg, sig_event_rel& rel); // also removes the leg
 
-    // Another call waits: shortens the busy tone.
-    void somebody_waits();
-    void begin_anew(); // before another call for the handset
+    void shorten_busy_tone(); // for another call that waits
+    void reset();             // before another call for the handset
     void stop() { timer_.stop(); }
     bool is_running() { return timer_.running(); }
 
@@ -35,7 +34,7 @@ private:
 
     radio_call_parts& parts_;
     uint32_t delay_ = 0; // of the last start of the timer
-    part_timer timer_;
+    callback_timer timer_;
 };
 
 } // namespace tarv_os

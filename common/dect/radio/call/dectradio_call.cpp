@@ -94,7 +94,7 @@ void dectradio_call::offer(dectradio_reg_if& registration, sig_event_setup setup
                                                                 : radio_master_leg::keep::no);
     if (place == leg_place::waiting) {
         parts.waiting.add(leg);
-        parts.clearing.somebody_waits();
+        parts.clearing.shorten_busy_tone();
     }
 }
 
@@ -134,7 +134,7 @@ bool dectradio_call::replace(dectradio_reg_if& registration, sig_event_setup& se
         parts.calls.answer(leg);
         if (state == master_leg_state::hold)
             leg.remote_hold();
-        else if (&leg == parts.legs.heard())
+        else if (&leg == parts.legs.media_leg())
             parts.handset.unpause();
     }
     old->send_to_master(sig_event_rel{});
@@ -194,7 +194,7 @@ void dectradio_call::write_xml(xml_body_node calls) const {
     for (const leg_place place : {leg_place::postponed, leg_place::waiting, leg_place::active})
         write(parts_->legs.all(place));
     for (const leg_place place :
-         {leg_place::held, leg_place::conference, leg_place::joined, leg_place::released})
+         {leg_place::held, leg_place::conference, leg_place::transferred, leg_place::released})
         write(parts_->legs.from_newest(place));
     text("    ");
 }
@@ -213,7 +213,7 @@ text dectradio_call::recording_address() const {
 }
 
 radio_master_leg* dectradio_call::media_leg() const {
-    return parts_->legs.heard();
+    return parts_->legs.media_leg();
 }
 
 uint8_t dectradio_call::signal() const {
@@ -237,12 +237,12 @@ void dectradio_call::media_from_master(radio_master_leg& leg, event e) {
 // Releases transferred legs that would wait forever, since the other call of the transfer ended
 // without a result.
 static void release_forgotten(radio_call_parts& parts) {
-    const std::vector<radio_master_leg*> joined = parts.legs.all(leg_place::joined);
+    const std::vector<radio_master_leg*> transferred = parts.legs.all(leg_place::transferred);
     const auto is_idle = [](const radio_master_leg* leg) {
         return leg->step() == transfer_step::none;
     };
-    if (std::ranges::all_of(joined, is_idle))
-        for (radio_master_leg* const leg : joined)
+    if (std::ranges::all_of(transferred, is_idle))
+        for (radio_master_leg* const leg : transferred)
             parts.calls.release(*leg, cause_ie::of(cause_normal));
 }
 
@@ -258,7 +258,7 @@ void dectradio_call::end_check() {
     } else if (has_postponed_legs()) {
         if (!handover_out_.get())
             parts_->calls.take_postponed();
-    } else if (legs.any({leg_place::joined})) {
+    } else if (legs.any({leg_place::transferred})) {
         release_forgotten(*parts_);
     } else if (!legs.any({leg_place::released})) {
         has_ended_ = true;

@@ -5,7 +5,7 @@
 #include "common/dect/radio/context/radio_context.h"
 #include "common/dect/radio/interface/dectradio_reg_if.h"
 #include "common/dect/radio/interface/leg_factory.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 
 namespace tarv_os {
 
@@ -67,7 +67,7 @@ public:
 
 private:
     static void describe(const void* object, packet& into);
-    void serial_timeout(context_t timer) override { part_timer::expire(timer); }
+    void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
 
     // ---- From the legs
     void from_air(event e, std::vector<event> facilities) override;

@@ -86,7 +86,7 @@ void dectradio_call::on_rel(const sig_event_rel& rel) {
         parts_->calls.release(*active, rel.cause);
     if (radio_master_leg* const waiting = legs.oldest(leg_place::waiting))
         parts_->calls.release(*waiting, cause_ie::of(cause_answered_elsewhere));
-    for (radio_master_leg* const leg : legs.all(leg_place::joined))
+    for (radio_master_leg* const leg : legs.all(leg_place::transferred))
         if (leg->state() == master_leg_state::disc_in) // its release was left to the handset
             parts_->calls.release(*leg, normal);
     parts_->calls.take_postponed();
@@ -124,7 +124,7 @@ void dectradio_call::follow(radio_master_leg& leg, event& e) {
             parts_->waiting.announce_if_oldest(leg);
     } else if (auto* const conn = e.as<sig_event_conn>()) {
         follow_conn(leg, *conn);
-    } else if (e.is<sig_event_alert>() && parts_->transfers.rings_unheard(leg)) {
+    } else if (e.is<sig_event_alert>() && parts_->transfers.is_ringing_after_transfer(leg)) {
         parts_->transfers.confirm_alerting(leg);
     } else if (!is_active) {
         return;

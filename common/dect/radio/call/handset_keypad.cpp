@@ -33,7 +33,7 @@ bool handset_keypad::take(sig_event_info& info) {
 // as digits.
 bool handset_keypad::dial(sig_event_info& info, echo shown) {
     const std::string_view keys = keys_of(info);
-    radio_master_leg* const leg = parts_.legs.heard();
+    radio_master_leg* const leg = parts_.legs.media_leg();
     const bool in_conversation = leg && leg->state() != master_leg_state::init &&
                                  leg->state() != master_leg_state::dialing &&
                                  leg->state() != master_leg_state::disc_in;

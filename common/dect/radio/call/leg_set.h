@@ -9,10 +9,10 @@ enum class leg_place : uint8_t {
     active,     // the handset's current call
     conference, // to the conference unit; the handset then hears this leg
     held,
-    waiting,   // signalled to the handset as call waiting
-    postponed, // until the call can be signalled to the handset
-    joined,    // transferred; no longer the handset's
-    released   // until the master has confirmed it
+    waiting,     // signalled to the handset as call waiting
+    postponed,   // until the call can be signalled to the handset
+    transferred, // no longer the handset's
+    released     // until the master has confirmed it
 };
 
 // Owns the legs.
@@ -35,7 +35,7 @@ public:
 
     radio_master_leg* active() const { return newest(leg_place::active); }
     radio_master_leg* conference() const { return newest(leg_place::conference); }
-    radio_master_leg* heard() const { return conference() ? conference() : active(); }
+    radio_master_leg* media_leg() const { return conference() ? conference() : active(); }
 
     // Null if there is none.
     radio_master_leg* oldest(leg_place place) const;

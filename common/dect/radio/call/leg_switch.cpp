@@ -100,7 +100,7 @@ void leg_switch::resume_soon() {
 }
 
 void leg_switch::resume() {
-    if (parts_.legs.heard())
+    if (parts_.legs.media_leg())
         return;
     if (radio_master_leg* const held = parts_.legs.newest(leg_place::held))
         activate(held);
@@ -116,8 +116,8 @@ static bool still_calls(const radio_master_leg* leg) {
 }
 
 void leg_switch::call_handset() {
-    parts_.signals.begin_anew();
-    parts_.clearing.begin_anew();
+    parts_.signals.reset();
+    parts_.clearing.reset();
     parts_.menu.close();
     parts_.handset.begin(
         parts_.radio.legs.make_air_leg(parts_.self, call_direction::to_handset, {}));

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/dect/radio/call/leg_set.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 
 namespace tarv_os {
 
@@ -41,7 +41,7 @@ private:
     void resume();
 
     radio_call_parts& parts_;
-    part_timer resume_;
+    callback_timer resume_;
 };
 
 } // namespace tarv_os

@@ -12,14 +12,14 @@ void leg_transfers::join(radio_master_leg& leg, radio_master_leg& with) {
         parts_.signals.refuse();
         return;
     }
-    parts_.legs.move(leg, leg_place::joined);
+    parts_.legs.move(leg, leg_place::transferred);
     if (!parts_.legs.has(&with, leg_place::active)) {
-        parts_.legs.move(with, leg_place::joined);
+        parts_.legs.move(with, leg_place::transferred);
         return;
     }
     if (with.state() == master_leg_state::alerting)
         confirm_alerting(with);
-    parts_.legs.move(with, leg_place::joined);
+    parts_.legs.move(with, leg_place::transferred);
     parts_.handset.pause();
 }
 
@@ -28,7 +28,7 @@ bool leg_transfers::deflect(radio_master_leg& leg, const sig_party& to) {
     parts_.handset.tell(leg, initiate);
     if (!leg.transfer().deflect(initiate.clone()))
         return false;
-    parts_.legs.move(leg, leg_place::joined);
+    parts_.legs.move(leg, leg_place::transferred);
     return true;
 }
 
@@ -45,14 +45,14 @@ void leg_transfers::alerting_was_confirmed() {
         return;
     event rel = sig_event_rel{.cause = cause_ie::of(cause_normal)};
     std::vector<event> none;
-    if (const radio_master_leg* const joined = parts_.legs.newest(leg_place::joined))
-        parts_.handset.show_event(joined, rel, none);
+    if (const radio_master_leg* const transferred = parts_.legs.newest(leg_place::transferred))
+        parts_.handset.show_event(transferred, rel, none);
     parts_.handset.to_air(std::move(rel));
 }
 
 // True if a transferred call rings while the handset hears no call.
-bool leg_transfers::rings_unheard(const radio_master_leg& leg) const {
-    return !parts_.legs.heard() && parts_.legs.has(&leg, leg_place::joined) &&
+bool leg_transfers::is_ringing_after_transfer(const radio_master_leg& leg) const {
+    return !parts_.legs.media_leg() && parts_.legs.has(&leg, leg_place::transferred) &&
            leg.step() == transfer_step::target_asked;
 }
 
@@ -67,8 +67,8 @@ bool leg_transfers::join_at_hang_up(radio_master_leg& held) {
         radio_master_leg* const earlier = parts_.legs.before_newest(leg_place::held);
         if (!earlier || !earlier->established() || !earlier->transfer().transfer_to(held))
             return false;
-        parts_.legs.move(*earlier, leg_place::joined);
-        parts_.legs.move(held, leg_place::joined);
+        parts_.legs.move(*earlier, leg_place::transferred);
+        parts_.legs.move(held, leg_place::transferred);
         return true;
     }
     radio_master_leg* const active = parts_.legs.active();
@@ -82,8 +82,8 @@ bool leg_transfers::join_at_hang_up(radio_master_leg& held) {
     case master_leg_state::hold:
         if (!held.transfer().transfer_to(*active))
             return false;
-        parts_.legs.move(*active, leg_place::joined);
-        parts_.legs.move(held, leg_place::joined);
+        parts_.legs.move(*active, leg_place::transferred);
+        parts_.legs.move(held, leg_place::transferred);
         return true;
     case master_leg_state::init:
     case master_leg_state::dialing:
@@ -126,7 +126,7 @@ radio_master_leg* leg_transfers::place_for(radio_master_leg& leg, const sig_part
         return nullptr;
     radio_master_leg& target = parts_.legs.add_beside(
         parts_.calls.make(*parts_.registration, call_direction::from_handset), leg);
-    parts_.legs.move(leg, leg_place::joined);
+    parts_.legs.move(leg, leg_place::transferred);
     std::vector<event> facilities;
     facilities.push_back(std::move(why));
     parts_.calls.send_out(target, parts_.calls.setup_to(called.number, called.name),
@@ -164,19 +164,19 @@ bool leg_transfers::reroute(radio_master_leg& leg, const fty_event_diversion_cal
 
 void leg_transfers::finished(radio_master_leg& leg, radio_master_leg* partner, uint32_t error) {
     constexpr uint32_t no_sound = 183;
-    const bool partner_is_joined = parts_.legs.has(partner, leg_place::joined);
+    const bool partner_is_transferred = parts_.legs.has(partner, leg_place::transferred);
     const bool is_over = parts_.handset.is_clearing();
     if (!error && !is_over && !parts_.legs.active())
         parts_.signals.confirm();
     if (!error || is_over) {
         parts_.calls.release(leg);
-        if (partner_is_joined)
+        if (partner_is_transferred)
             parts_.calls.release(*partner);
         return;
     }
-    if (partner_is_joined && partner->established())
+    if (partner_is_transferred && partner->established())
         parts_.legs.move(*partner, leg_place::held);
-    else if (partner_is_joined)
+    else if (partner_is_transferred)
         parts_.calls.release(*partner);
     if (!parts_.legs.has(&leg, leg_place::released))
         take_back(leg);
@@ -188,7 +188,7 @@ void leg_transfers::take_back(radio_master_leg& leg) {
     if (leg.state() == master_leg_state::waiting) {
         parts_.legs.move(leg, leg_place::waiting);
         parts_.waiting.announce_if_oldest(leg);
-    } else if (parts_.legs.heard()) {
+    } else if (parts_.legs.media_leg()) {
         parts_.legs.move(leg, leg_place::held);
     } else {
         parts_.calls.activate(&leg);
@@ -230,7 +230,7 @@ void leg_transfers::restore(radio_master_leg& leg, radio_master_leg& partner) {
 }
 
 void leg_transfers::not_placed(radio_master_leg& leg, radio_master_leg* partner) {
-    if (parts_.legs.has(partner, leg_place::joined))
+    if (parts_.legs.has(partner, leg_place::transferred))
         restore(leg, *partner);
     parts_.calls.release(leg);
 }

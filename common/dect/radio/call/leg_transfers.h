@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/dect/radio/call/leg_set.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 #include "common/voip/fty_event.h"
 
 namespace tarv_os {
@@ -18,7 +18,7 @@ public:
     bool deflect(radio_master_leg& leg, const sig_party& to);
     bool hang_up(const sig_event_disc& disc); // true if calls continue without the handset
     void confirm_alerting(const radio_master_leg& leg); // and then releases the handset
-    bool rings_unheard(const radio_master_leg& leg) const;
+    bool is_ringing_after_transfer(const radio_master_leg& leg) const;
 
     // ---- By a master, for one of its legs; false if not possible now
     bool initiate(radio_master_leg& leg, const fty_event_ct_initiate& initiate);
@@ -37,7 +37,7 @@ private:
     void alerting_was_confirmed();
 
     radio_call_parts& parts_;
-    part_timer confirmation_;
+    callback_timer confirmation_;
 };
 
 } // namespace tarv_os

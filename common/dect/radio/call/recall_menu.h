@@ -1,7 +1,7 @@
 // The R key, and the functions of the digits after it.
 #pragma once
 
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 #include "common/voip/party.h"
 
 namespace tarv_os {
@@ -54,8 +54,8 @@ private:
     radio_call_parts& parts_;
     state state_ = state::idle;
     std::string number_; // destination of a transfer
-    part_timer digit_timer_;
-    part_timer number_timer_;
+    callback_timer digit_timer_;
+    callback_timer number_timer_;
 };
 
 } // namespace tarv_os

@@ -23,17 +23,16 @@ static bool replaces_speech(const ph_event_tone_on& tone) {
 void signal_control::set(uint8_t signal, uint32_t ticks) {
     const event tone = parts_.radio.tone_for_signal(signal);
     const auto* const sound = tone.as<ph_event_tone_on>();
-    if (const radio_master_leg* heard = parts_.legs.heard())
-        parts_.handset.show_signal(heard, signal);
+    if (const radio_master_leg* leg = parts_.legs.media_leg())
+        parts_.handset.show_signal(leg, signal);
     if (signal != signal_) {
         signal_ = signal;
         parts_.handset.play(signal);
         if (sound && ends_by_itself(*sound))
             signal_ = off;
     }
-    if (radio_master_leg* const heard = parts_.legs.heard())
-        sound&& replaces_speech(*sound) ? heard->media().local_hold()
-                                        : heard->media().local_retrieve();
+    if (radio_master_leg* const leg = parts_.legs.media_leg())
+        sound&& replaces_speech(*sound) ? leg->media().local_hold() : leg->media().local_retrieve();
     if (ticks)
         timer_.start(ticks);
     else
@@ -55,16 +54,16 @@ void signal_control::refresh() {
             set(call_waits);
         }
         if (active_is(master_leg_state::init))
-            parts_.handset.show_state(parts_.legs.heard());
+            parts_.handset.show_state(parts_.legs.media_leg());
         return;
     }
-    parts_.handset.show_state(parts_.legs.heard());
+    parts_.handset.show_state(parts_.legs.media_leg());
     set(active_is(master_leg_state::alerting) ? ringback : off);
 }
 
 void signal_control::confirm() {
     constexpr uint32_t moment = 60;
-    set(confirmed, parts_.legs.heard() ? moment : 0);
+    set(confirmed, parts_.legs.media_leg() ? moment : 0);
 }
 
 void signal_control::refuse() {
@@ -72,7 +71,7 @@ void signal_control::refuse() {
     set(failed, moment);
 }
 
-void signal_control::begin_anew() {
+void signal_control::reset() {
     signal_ = off;
     dial_tone_is_due_ = false;
     timer_.stop();

@@ -1,7 +1,7 @@
 // Tones that the handset hears in addition to its call or instead of it.
 #pragma once
 
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 
 namespace tarv_os {
 
@@ -40,13 +40,13 @@ public:
     bool dial_tone_is_due() const { return dial_tone_is_due_; }
     void digit_dialled();
 
-    void begin_anew(); // for a handset that hears nothing yet
+    void reset(); // for a handset that hears nothing yet
 
 private:
     radio_call_parts& parts_;
     uint8_t signal_ = handset_signal::off;
     bool dial_tone_is_due_ = false;
-    part_timer timer_;
+    callback_timer timer_;
 };
 
 } // namespace tarv_os

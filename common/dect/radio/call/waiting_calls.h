@@ -1,7 +1,7 @@
 // Call waiting at the handset.
 #pragma once
 
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 
 namespace tarv_os {
 
@@ -26,8 +26,8 @@ private:
     void announce();
 
     radio_call_parts& parts_;
-    part_timer announcement_;
-    part_timer guard_;
+    callback_timer announcement_;
+    callback_timer guard_;
 };
 
 } // namespace tarv_os

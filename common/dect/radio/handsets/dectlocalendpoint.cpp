@@ -38,15 +38,15 @@ void dectlocalendpoint::take(const handset_entry& told, context_t registration,
     time_stamp_ = told.time_stamp;
 
     if (is_deleted())
-        told_ = state::unreported;
-    else if (changes_ && told_ == state::known)
-        told_ = state::changed;
+        report_state_ = state::unreported;
+    else if (changes_ && report_state_ == state::known)
+        report_state_ = state::changed;
 }
 
 void dectlocalendpoint::take_system_code(std::string_view code) {
     set_code(code);
     if (changes_)
-        told_ = state::changed;
+        report_state_ = state::changed;
 }
 
 void dectlocalendpoint::set_code(std::string_view code) {
@@ -58,7 +58,7 @@ void dectlocalendpoint::set_code(std::string_view code) {
 }
 
 void dectlocalendpoint::reported() {
-    told_ = state::known;
+    report_state_ = state::known;
     changes_ = 0;
 }
 

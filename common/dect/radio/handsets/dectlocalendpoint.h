@@ -40,13 +40,13 @@ public:
 
     // ---- State of its reports to the database's observers
     enum class state : uint8_t { unreported, known_again, changed, known, deleted = 6 };
-    state told() const { return told_; }
+    state report_state() const { return report_state_; }
     uint16_t changes() const { return changes_; } // of handset_change, since the last report
-    void tell_again() { told_ = state::known_again; }
+    void report_again() { report_state_ = state::known_again; }
     void reported();
 
-    bool is_deleted() const { return told_ == state::deleted; }
-    void remove() { told_ = state::deleted; }
+    bool is_deleted() const { return report_state_ == state::deleted; }
+    void remove() { report_state_ = state::deleted; }
     void hold() { ++holders_; } // for an observer that still needs the deleted record
     void release();
     unsigned holders() const { return holders_; }
@@ -58,7 +58,7 @@ public:
 private:
     void set_code(std::string_view code);
 
-    state told_ = state::unreported;
+    state report_state_ = state::unreported;
     uint16_t changes_ = 0;
     unsigned holders_ = 0;
     uint8_t shown_mwi_ = 0;

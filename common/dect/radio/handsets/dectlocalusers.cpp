@@ -37,7 +37,7 @@ bool dectlocalusers::cmd(bool is_new, arguments args) {
 
 void dectlocalusers::admin_password_changed() {
     admin_password_ = module_->admin_password();
-    monitors_.tell(&local_users_monitor::admin_password_changed);
+    monitors_.notify(&local_users_monitor::admin_password_changed);
 }
 
 serial* dectlocalusers::log() const {
@@ -71,7 +71,7 @@ void dectlocalusers::take(const users_sys_config& told, context_t) {
     store_sys_id(settings().sys_id);
     if (const text config = dect.child("config").content(); config && the_vars)
         the_vars->create("DYN-CONFIG", "RADIO", -1, config.view(), vars_type::text);
-    monitors_.tell(&local_users_monitor::system_arguments_changed);
+    monitors_.notify(&local_users_monitor::system_arguments_changed);
     handsets_.set_system_ac(settings().ac);
 }
 
@@ -93,16 +93,16 @@ void dectlocalusers::update_subscription(users_subscription agreed, context_t re
             const context_t before = handset->get_reg_ref();
             if (before == registration)
                 return;
-            monitors_.tell(&local_users_monitor::send_to_master, before,
-                           users_message(users_subscription{.ipei = agreed.ipei}));
+            monitors_.notify(&local_users_monitor::send_to_master, before,
+                             users_message(users_subscription{.ipei = agreed.ipei}));
             handset->set_reg_ref(registration);
             agreed.login = true;
         }
     } else if (agreed.ipei.empty()) {
         return;
     }
-    monitors_.tell(&local_users_monitor::send_to_master, registration,
-                   users_message(std::move(agreed)));
+    monitors_.notify(&local_users_monitor::send_to_master, registration,
+                     users_message(std::move(agreed)));
 }
 
 std::optional<radio_request> dectlocalusers::request(const radio_request& wanted) {
@@ -110,7 +110,7 @@ std::optional<radio_request> dectlocalusers::request(const radio_request& wanted
         wanted.ck_request ? find_handset_by_cki(wanted.ipei) : find_handset(wanted.ipei);
     if (!handset || handset->is_deleted())
         return wanted;
-    handsets_.tell_again(*handset);
+    handsets_.report_again(*handset);
     return std::nullopt;
 }
 
@@ -136,7 +136,7 @@ packet dectlocalusers::path_cmd(serial& requester, arguments words, const char*)
     if (command != "init")
         return packet("Command unknown. Try 'help'.\r\n");
     trace("DECTLOCALUSERS: call function system_arguments_changed of a dectusers_monitor");
-    monitors_.tell(&local_users_monitor::system_arguments_changed);
+    monitors_.notify(&local_users_monitor::system_arguments_changed);
     return packet("OK.\r\n");
 }
 
@@ -153,8 +153,8 @@ packet dectlocalusers::tunnel_test(arguments words) const {
     if (words.empty())
         return packet("More arguments required.\r\nOK.\r\n");
     trace("DECTLOCALUSERS: send ras message to a dectusers_monitor");
-    monitors_.tell(&local_users_monitor::send_to_primary_master,
-                   users_message(users_text{words[0]}));
+    monitors_.notify(&local_users_monitor::send_to_primary_master,
+                     users_message(users_text{words[0]}));
     return packet("OK.\r\n");
 }
 

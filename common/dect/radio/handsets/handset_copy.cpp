@@ -65,7 +65,7 @@ void handset_copy::take(const users_handsets& told, context_t registration,
     case users_command::response:
         for (const handset_entry& each : told.handsets)
             if (dectlocalendpoint* known = find(each.ipei); known && !known->is_deleted())
-                known->tell_again();
+                known->report_again();
         [[fallthrough]];
     case users_command::add:
     case users_command::update:
@@ -100,7 +100,7 @@ void handset_copy::add_or_update(const handset_entry& told, context_t registrati
     if (known) {
         trace_("DECTLOCALUSERS: line %i, add ep, IPEI %s, reg reference dismatch, "
                "state %i, del ack %i",
-               537, told.ipei, static_cast<int>(known->told()), known->holders());
+               537, told.ipei, static_cast<int>(known->report_state()), known->holders());
         return;
     }
     auto made = std::make_unique<dectlocalendpoint>(++last_reference_, told.ipei);
@@ -127,7 +127,7 @@ void handset_copy::update(dectlocalendpoint& handset, const handset_entry& told,
     if (trace_)
         debug::printf("DECTLOCALUSERS: update PP with IPEI %s, DECT Id %s, state %i, update mask "
                       "0x%x",
-                      handset.ipei, dect_id_of(handset), static_cast<int>(handset.told()),
+                      handset.ipei, dect_id_of(handset), static_cast<int>(handset.report_state()),
                       handset.changes());
     report(handset);
 }
@@ -176,13 +176,13 @@ void handset_copy::set_system_ac(std::string_view code) {
 // ---- Reports to observers
 
 void handset_copy::report(dectlocalendpoint& handset) {
-    switch (handset.told()) {
+    switch (handset.report_state()) {
     case state::unreported:
     case state::known_again:
-        monitors_.tell(&local_users_monitor::handset_added, handset);
+        monitors_.notify(&local_users_monitor::handset_added, handset);
         break;
     case state::changed:
-        monitors_.tell(&local_users_monitor::handset_changed, handset, handset.changes());
+        monitors_.notify(&local_users_monitor::handset_changed, handset, handset.changes());
         break;
     case state::known:
     case state::deleted:
@@ -191,8 +191,8 @@ void handset_copy::report(dectlocalendpoint& handset) {
     handset.reported();
 }
 
-void handset_copy::tell_again(dectlocalendpoint& handset) {
-    handset.tell_again();
+void handset_copy::report_again(dectlocalendpoint& handset) {
+    handset.report_again();
     report(handset);
 }
 
@@ -200,7 +200,7 @@ void handset_copy::remove(dectlocalendpoint& handset, removal how) {
     if (handset.is_deleted())
         return;
     handset.remove();
-    monitors_.tell([&](local_users_monitor& monitor) {
+    monitors_.notify([&](local_users_monitor& monitor) {
         if (monitor.handset_removed(handset, how))
             handset.hold();
     });

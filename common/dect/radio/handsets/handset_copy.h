@@ -50,7 +50,7 @@ public:
     dectlocalendpoint* next_of(context_t registration, std::string_view ipei) const;
     size_t count() const { return handsets_.size(); }
 
-    void tell_again(dectlocalendpoint& handset); // as if it had been added
+    void report_again(dectlocalendpoint& handset); // as if it had been added
     void remove(dectlocalendpoint& handset, local_users_monitor::removal how);
     void release(dectlocalendpoint& handset); // by an observer that held it
 

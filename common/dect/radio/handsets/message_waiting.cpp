@@ -42,7 +42,7 @@ void message_waiting::tell(const dectlocalendpoint& handset) {
 void message_waiting::tell_soon(const dectlocalendpoint& handset) {
     pending_timer& added = *pending_.emplace_back(std::make_unique<pending_timer>());
     added.ipei = handset.ipei;
-    added.timer = std::make_unique<part_timer>(
+    added.timer = std::make_unique<callback_timer>(
         parts_.radio.self, [this, &added] { expired(added); }, settling_time);
 }
 

@@ -2,7 +2,7 @@
 // shows it.
 #pragma once
 
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 #include "common/voip/party.h"
 
 #include <list>
@@ -39,7 +39,7 @@ private:
     struct pending_timer {
         MEM_CLASS(pending_timer, "dectradio_mwi_pending_timer")
         std::string ipei;
-        std::unique_ptr<part_timer> timer;
+        std::unique_ptr<callback_timer> timer;
     };
     void expired(const pending_timer& pending);
 

@@ -3,7 +3,7 @@
 
 #include "common/dect/broadcast_children.h"
 #include "common/dect/protocol/dect_message.h"
-#include "common/voip/call_end.h"
+#include "common/voip/call_handle.h"
 #include "common/voip/number_settings.h"
 
 namespace tarv_os {

@@ -66,7 +66,7 @@ protected:
     static void describe(const void* object, packet& into); // for memory dumps
 
 private:
-    void serial_timeout(context_t timer) override { part_timer::expire(timer); }
+    void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
     void enter(master_leg_state state);
 
     // ---- From the master
@@ -109,7 +109,7 @@ private:
     leg_conference conference_;
     mastercall_media media_;
     remote_party remote_;
-    part_timer waiting_timer_{*this, [this] { waited_too_long(); }};
+    callback_timer waiting_timer_{*this, [this] { waited_too_long(); }};
 };
 
 std::unique_ptr<radio_master_leg> make_mastercall(radio_context& radio, master_leg_owner& owner,

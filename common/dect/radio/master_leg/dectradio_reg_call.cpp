@@ -4,15 +4,15 @@
 
 namespace tarv_os {
 
-dectradio_reg_call::dectradio_reg_call(radio_context& radio, place at)
-    : serial(radio.self, at.name, mem_stamp_of_block(this)), radio_(radio),
-      registration_(at.registration), report_{.from = *this,
-                                              .log = radio.users.log(),
-                                              .source =
-                                                  lib_string("%s/%s", radio.name, at.log_name),
-                                              .number = level(),
-                                              .with_lines = radio.options.log},
-      call_(*this, radio, at.registration, std::move(at.entity), at.to_all) {}
+dectradio_reg_call::dectradio_reg_call(radio_context& radio, config given)
+    : serial(radio.self, given.name, mem_stamp_of_block(this)), radio_(radio),
+      registration_(given.registration), report_{.from = *this,
+                                                 .log = radio.users.log(),
+                                                 .source = lib_string("%s/%s", radio.name,
+                                                                      given.log_name),
+                                                 .number = level(),
+                                                 .with_lines = radio.options.log},
+      call_(*this, radio, given.registration, std::move(given.entity), given.to_all) {}
 
 void dectradio_reg_call::take_setup(sig_event_setup setup) {
     call_.take_setup(std::move(setup), *registration_);
@@ -27,13 +27,13 @@ bool dectradio_reg_call::has_call() const {
 }
 
 bool dectradio_reg_call::create_channel(const char* name) {
-    call_end* end = call_.leg_end();
-    return end && end->create_channel(channel_kind::audio, name);
+    call_handle* handle = call_.leg_handle();
+    return handle && handle->create_channel(channel_kind::audio, name);
 }
 
 void dectradio_reg_call::send_to_channel(event e) {
-    if (call_end* end = call_.leg_end())
-        end->send_to_channel(std::move(e));
+    if (call_handle* handle = call_.leg_handle())
+        handle->send_to_channel(std::move(e));
 }
 
 bool dectradio_reg_call::has_channel() const {

@@ -24,7 +24,7 @@ public:
     void take_setup(sig_event_setup setup);
 
 protected:
-    struct place {
+    struct config {
         const char* name = ""; // of the serial
         const char* log_name = "RADIOCALL";
         dectradio_reg_if& registration;
@@ -32,7 +32,7 @@ protected:
         // The call is for all handsets, so the refusal of one doesn't end it for the others.
         bool to_all = false;
     };
-    dectradio_reg_call(radio_context& radio, place at);
+    dectradio_reg_call(radio_context& radio, config given);
 
     // Events from the master. SIG_REL is the last one; it also comes when a radio below has taken
     // the call. After the leg has sent SIG_DISC or SIG_REL, only SIG_REL follows.

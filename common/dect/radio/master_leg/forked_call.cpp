@@ -9,11 +9,11 @@ namespace tarv_os {
 forked_call::forked_call(dectradio_reg_call& leg, const radio_context& radio,
                          dectradio_reg_if& registration, std::unique_ptr<facility_entity> entity,
                          bool to_all)
-    : serial(leg, "DECTRADIO-REG-CALL", leg.level()), leg_(leg), to_all_(to_all), end_(*this, 0),
+    : serial(leg, "DECTRADIO-REG-CALL", leg.level()), leg_(leg), to_all_(to_all), handle_(*this, 0),
       entity_(std::move(entity)) {
     const bool traced = radio.traces(radio_trace::stack);
     const shared_signaling on = registration.master_signaling();
-    if (end_.create_call(on, dect_call_options, "DECTRADIO-CALL-MASTER", traced) && !entity_)
+    if (handle_.create_call(on, dect_call_options, "DECTRADIO-CALL-MASTER", traced) && !entity_)
         entity_ = on->create_facility_entity(*this, 0, level(), "DECTRADIO-FTY-MASTER", traced);
     if (const broadcast_children* below = registration.children())
         for (const auto& child : *below)
@@ -26,7 +26,7 @@ forked_call::forked_call(dectradio_reg_call& leg, const radio_context& radio,
 
 void forked_call::take_setup(sig_event_setup setup, dectradio_reg_if& registration) {
     if (call* listener = registration.listen_call())
-        send(*listener, sig_event_accept{.taker = end_.get_call()});
+        send(*listener, sig_event_accept{.taker = handle_.get_call()});
     setup.facilities =
         entity_ ? event_to_packet(entity_->decode_list(setup.facilities)) : packet_list();
     for (const auto& child : children_)
@@ -35,7 +35,7 @@ void forked_call::take_setup(sig_event_setup setup, dectradio_reg_if& registrati
 }
 
 void forked_call::serial_event(serial* sender, event& e) {
-    if (sender && sender == end_.channel())
+    if (sender && sender == handle_.channel())
         from_channel(std::move(e));
     else if (e.is<sig_event_media_info>())
         answer_media_info(std::move(e));
@@ -45,7 +45,7 @@ void forked_call::serial_event(serial* sender, event& e) {
 
 void forked_call::answer_media_info(event info) {
     if (entity_)
-        end_.send(
+        handle_.send(
             sig_event_facility{.facilities = entity_->encode_list(event_list(std::move(info)))});
 }
 
@@ -54,7 +54,7 @@ void forked_call::from_master(event e) {
         *list = event_to_packet(entity_->decode_list(*list));
     if (e.is<sig_event_rel>()) {
         entity_.reset();
-        end_.close();
+        handle_.close();
     }
     if (!e.is<log_event_error>())
         for (const auto& child : children_)
@@ -77,13 +77,13 @@ void forked_call::tell_leg(event e) {
 
 void forked_call::from_channel(event e) {
     if (e.is<ph_event_deactivate>()) {
-        end_.close_channel();
+        handle_.close_channel();
         if (leg_state_ != leg_state::over)
             leg_.on_channel_closed();
     } else if (leg_state_ != leg_state::over) {
         leg_.on_channel_event(std::move(e));
     } else if (e.is<channel_event_media_initialized>()) {
-        end_.send_to_channel(channel_event_media_reject{});
+        handle_.send_to_channel(channel_event_media_reject{});
     }
 }
 
@@ -99,7 +99,7 @@ void forked_call::from_leg(event e, std::vector<event> facilities) {
     else if (e.is<sig_event_disc>() && leg_state_ == leg_state::open)
         leg_state_ = leg_state::disc_sent;
     // Without a stack the call would get no answer.
-    if (!end_.get_call() && e.is<sig_event_setup, sig_event_disc, sig_event_rel>())
+    if (!handle_.get_call() && e.is<sig_event_setup, sig_event_disc, sig_event_rel>())
         send(*this, sig_event_rel{.cause = cause_ie::of(cause_destination_out_of_order)});
     if (passes(nullptr, e))
         to_master(std::move(e));
@@ -165,7 +165,7 @@ void forked_call::to_master(event e) {
         return;
     if (packet_list* list = sig_facilities_of(e))
         *list = entity_ ? entity_->encode_list(fty_packets_to_events(*list)) : packet_list();
-    end_.send(std::move(e));
+    handle_.send(std::move(e));
 }
 
 } // namespace tarv_os

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "common/dect/radio/broadcast/dectradio_bc_reg_call.h"
-#include "common/voip/call_end.h"
+#include "common/voip/call_handle.h"
 
 namespace tarv_os {
 
@@ -22,12 +22,12 @@ public:
     void from_child(dectradio_bc_reg_call& child, event e);
 
     // The leg's access to the call; null after it has received SIG_REL.
-    call_end* leg_end() { return leg_has_call() ? &end_ : nullptr; }
-    bool leg_has_call() const { return leg_state_ != leg_state::over && end_.get_call(); }
-    bool leg_has_channel() const { return leg_has_call() && end_.channel(); }
+    call_handle* leg_handle() { return leg_has_call() ? &handle_ : nullptr; }
+    bool leg_has_call() const { return leg_state_ != leg_state::over && handle_.get_call(); }
+    bool leg_has_channel() const { return leg_has_call() && handle_.channel(); }
 
     // True when the master and all radios below have released.
-    bool has_ended() const { return !end_.get_call() && children_.empty(); }
+    bool has_ended() const { return !handle_.get_call() && children_.empty(); }
 
 private:
     enum class leg_state : uint8_t { open, disc_sent, rel_sent, over };
@@ -46,7 +46,7 @@ private:
 
     dectradio_reg_call& leg_;
     const bool to_all_;
-    call_end end_;
+    call_handle handle_;
     std::unique_ptr<facility_entity> entity_;
     std::vector<std::unique_ptr<dectradio_bc_reg_call>> children_; // those that haven't released
 

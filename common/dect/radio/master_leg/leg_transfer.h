@@ -3,7 +3,7 @@
 #pragma once
 
 #include "common/dect/radio/interface/master_leg.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 #include "common/os/serial_ptr.h"
 #include "common/voip/fty_event.h"
 
@@ -57,7 +57,7 @@ private:
     std::string identity_; // of this leg's call, for a transfer to it
     transfer_step step_ = transfer_step::none;
     serial_ptr<dectradio_mastercall> partner_;
-    part_timer timer_;
+    callback_timer timer_;
 };
 
 } // namespace tarv_os

@@ -26,7 +26,7 @@ void air_activation::master_up(const packet& alias) {
     const bool zero_argument = parts_.radio.zero_argument;
     if (!zero_argument)
         parts_.air.tell(sig_event_dect_master_up{master_});
-    down_told_ = false;
+    down_reported_ = false;
     parts_.reports.send_status();
     if (dectradio_reg* const primary = parts_.masters.primary()) {
         primary->link().send(
@@ -40,7 +40,7 @@ void air_activation::master_down() {
     // affect the primary master's handsets.
     const dectradio_reg* const primary = parts_.masters.primary();
     const bool serves = !parts_.radio.zero_argument && primary && primary->link().registered();
-    if (serves || std::exchange(down_told_, true))
+    if (serves || std::exchange(down_reported_, true))
         return;
     parts_.air.tell(sig_event_dect_master_down{});
     announced_ = false;

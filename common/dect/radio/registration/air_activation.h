@@ -2,7 +2,7 @@
 // whether there is a master, and whether the radio may be on the air.
 #pragma once
 
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 #include "common/voip/party.h"
 #include "common/voip/ras_event.h"
 
@@ -35,10 +35,10 @@ private:
     void deactivate();
 
     radio_parts& parts_;
-    part_timer deactivation_timer_;
+    callback_timer deactivation_timer_;
     sig_party master_;
     text identity_;
-    bool down_told_ = true;
+    bool down_reported_ = true;
     bool announced_ = false;
     bool reconfigures_ = false;
     bool active_ = false;

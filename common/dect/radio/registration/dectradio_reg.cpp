@@ -23,30 +23,30 @@ packet radio_alias(const radio_context& radio) {
 // ---- Construction
 
 static signaling_config config_of(dectradio_reg& registration, const radio_context& radio,
-                                  const dectradio_reg::place& at) {
+                                  const dectradio_reg::config& given) {
     signaling_config config =
-        dect_registration("DECTRADIO-SIG-MASTER", registration, at.master, radio_alias(radio));
-    config.port = at.port;
+        dect_registration("DECTRADIO-SIG-MASTER", registration, given.master, radio_alias(radio));
+    config.port = given.port;
     config.trace = radio.self.trace;
     return config;
 }
 
-dectradio_reg::dectradio_reg(radio_parts& parts, const place& at)
+dectradio_reg::dectradio_reg(radio_parts& parts, const config& given)
     : serial(parts.radio.self, "DECTRADIO-REG", 0), parts_(parts), number_(++parts.last_number),
-      from_(at.from), at_(at.master), port_(at.port),
-      link_(*this, parts.radio.provider, config_of(*this, parts.radio, at)) {
+      from_(given.from), at_(given.master), port_(given.port),
+      link_(*this, parts.radio.provider, config_of(*this, parts.radio, given)) {
     trace = parts.radio.self.trace;
     if (!link_.stack())
         return;
     if (!learned()) {
-        link_.tune({.registration_delay = at.delay});
+        link_.tune({.registration_delay = given.delay});
         broadcast_ = std::make_unique<dectradio_master_bc_reg>(
             parts.radio, *this,
-            dectradio_master_bc_reg::place{
-                .master = at.master,
-                .radios_port = at.broadcast_radios_port,
-                .master_port = at.broadcast_master_port,
-                .test_index = at.test_index,
+            dectradio_master_bc_reg::config{
+                .master = given.master,
+                .radios_port = given.broadcast_radios_port,
+                .master_port = given.broadcast_master_port,
+                .test_index = given.test_index,
                 .on_call = [this](dectradio_reg_if& on, sig_event_setup setup) {
                     parts_.calls.offer_from_master(on, std::move(setup));
                 }});
@@ -102,12 +102,12 @@ void dectradio_reg::on_up(ras_event_registration_up& e) {
     if (learned())
         link_.send(parts_.reports.short_status());
     else
-        parts_.activation.master_up(from_ == place::origin::extra ? packet() : e.alias);
+        parts_.activation.master_up(from_ == config::origin::extra ? packet() : e.alias);
     if (broadcast_)
         broadcast_->registration_up();
     if (parts_.radio.zero_argument) {
         // master_up() sends this request to the primary master.
-        if (from_ == place::origin::extra || learned())
+        if (from_ == config::origin::extra || learned())
             link_.send(users_message(users_request{.all = true}));
     } else {
         parts_.air.relocate_handsets(number_);
@@ -144,7 +144,7 @@ void dectradio_reg::on_setup(sig_event_setup& setup) {
 
 void dectradio_reg::on_message(ras_event_tarvelonics_data& e) {
     if (!e.cmd)
-        take_master_message(parts_, this, e.data);
+        handle_master_message(parts_, this, e.data);
 }
 
 // ---- Use counts, and the end of a learned registration

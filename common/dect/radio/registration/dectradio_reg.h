@@ -21,16 +21,16 @@ class dectradio_reg final : public serial, public dectradio_reg_if {
 public:
     MEM_CLASS(dectradio_reg, "dectradio_reg")
 
-    struct place {
+    struct config {
         enum class origin : uint8_t { configured, extra, test, learned } from;
-        dect_registrar_place master;
+        dect_registration_target master;
         uint16_t port = 0;
         uint16_t broadcast_radios_port = 0;
         uint16_t broadcast_master_port = 0;
         uint32_t delay = 0;      // before the registration, in seconds
         uint32_t test_index = 0; // of a test registration
     };
-    dectradio_reg(radio_parts& parts, const place& at);
+    dectradio_reg(radio_parts& parts, const config& given);
     ~dectradio_reg() override;
 
     // ---- Interface for calls
@@ -40,7 +40,7 @@ public:
     const master_settings& settings() const override { return profile_.settings(); }
 
     // ---- The master
-    bool learned() const { return from_ == place::origin::learned; }
+    bool learned() const { return from_ == config::origin::learned; }
     bool ending() const { return ending_; }
     bool is_at(const ip_addr& addr, const ip_addr& alternate) const; // has one of these addresses
     const ip_addr& configured_address() const { return at_.addr; }
@@ -63,7 +63,7 @@ public:
 
 private:
     void serial_event(serial* sender, event& e) override;
-    void serial_timeout(context_t timer) override { part_timer::expire(timer); }
+    void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
     void on_up(ras_event_registration_up& e);
     void on_down(ras_event_registration_down& e);
     void on_setup(sig_event_setup& setup);
@@ -78,13 +78,13 @@ private:
 
     radio_parts& parts_;
     const context_t number_;
-    const place::origin from_;
-    const dect_registrar_place at_;
+    const config::origin from_;
+    const dect_registration_target at_;
     const uint16_t port_;
     master_link link_;
     master_profile profile_;
     bool users_complete_ = false;                        // since it came up
-    std::unique_ptr<dectradio_master_bc_reg> broadcast_; // not for a learned one
+    std::unique_ptr<dectradio_master_bc_reg> broadcast_; // null if learned() or without a stack
     serial_ptr<call> listener_;
     bool ending_ = false;
 

@@ -1,7 +1,7 @@
 // Notifies the air side that the master of its handsets is up, for one handset after the other.
 #pragma once
 
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 
 #include <string>
 
@@ -21,7 +21,7 @@ private:
 
     radio_parts& parts_;
     const context_t registration_;
-    part_timer pause_;
+    callback_timer pause_;
     std::string last_; // IPEI of the last handset
 };
 

@@ -42,7 +42,7 @@ void dectradio_uninit_reg::on_down(ras_event_registration_down& e) {
 
 void dectradio_uninit_reg::on_message(ras_event_tarvelonics_data& e) {
     if (!e.cmd)
-        take_master_message(parts_, nullptr, e.data);
+        handle_master_message(parts_, nullptr, e.data);
 }
 
 // ---- The search

@@ -4,7 +4,7 @@
 
 #include "common/dect/protocol/dect_message.h"
 #include "common/os/serial_ptr.h"
-#include "common/voip/call_end.h"
+#include "common/voip/call_handle.h"
 #include "common/voip/ras_event.h"
 
 namespace tarv_os {

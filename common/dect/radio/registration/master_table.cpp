@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-using origin = dectradio_reg::place::origin;
+using origin = dectradio_reg::config::origin;
 
 // ---- Configured masters
 
@@ -25,45 +25,45 @@ void master_table::start(std::span<const extra_master> extra_masters, const text
         return discovery_.start();
 
     voip_provider* const provider = parts_.radio.provider;
-    const auto place_of = [&](const ip_addr& addr, const ip_addr& alternate, const text& name,
-                              const text& secret) {
-        return dect_registrar_place{.addr = addr,
-                                    .alternate = alternate,
-                                    .gk_id = name,
-                                    .key = provider ? provider->protect_password(secret.c_str())
-                                                    : octets()};
+    const auto target_of = [&](const ip_addr& addr, const ip_addr& alternate, const text& name,
+                               const text& secret) {
+        return dect_registration_target{.addr = addr,
+                                        .alternate = alternate,
+                                        .gk_id = name,
+                                        .key = provider ? provider->protect_password(secret.c_str())
+                                                        : octets()};
     };
     text name =
         options.master_name.given() ? options.master_name.value() : parts_.users.settings().name;
     if (name.empty())
         name = kernel::get_product_short();
-    const dect_registrar_place master =
-        place_of(options.master, options.alt_master, name, password);
+    const dect_registration_target master =
+        target_of(options.master, options.alt_master, name, password);
     if (options.test_reg)
         return start_tests(master);
 
     const uint32_t delay = stored_delay();
     primary_ = std::make_unique<dectradio_reg>(
-        parts_, dectradio_reg::place{.from = origin::configured,
-                                     .master = master,
-                                     .port = dect_port::master,
-                                     .broadcast_radios_port = dect_port::broadcast_radios,
-                                     .broadcast_master_port = dect_port::broadcast_master,
-                                     .delay = delay});
+        parts_, dectradio_reg::config{.from = origin::configured,
+                                      .master = master,
+                                      .port = dect_port::master,
+                                      .broadcast_radios_port = dect_port::broadcast_radios,
+                                      .broadcast_master_port = dect_port::broadcast_master,
+                                      .delay = delay});
     for (const extra_master& each : extra_masters)
         others_.push_back(std::make_unique<dectradio_reg>(
-            parts_, dectradio_reg::place{
+            parts_, dectradio_reg::config{
                         .from = origin::extra,
-                        .master = place_of(each.addr, each.alternate, each.name, each.password)}));
+                        .master = target_of(each.addr, each.alternate, each.name, each.password)}));
 }
 
-void master_table::start_tests(const dect_registrar_place& master) {
+void master_table::start_tests(const dect_registration_target& master) {
     const radio_options& options = parts_.radio.options;
     for (uint32_t i = 1; i <= options.test_reg; ++i)
         tests_.push_back(std::make_unique<dectradio_reg>(
-            parts_, dectradio_reg::place{.from = origin::test,
-                                         .master = master,
-                                         .test_index = options.test_reg_offset + i}));
+            parts_, dectradio_reg::config{.from = origin::test,
+                                          .master = master,
+                                          .test_index = options.test_reg_offset + i}));
 }
 
 // ---- Learned masters
@@ -82,10 +82,10 @@ dectradio_reg* master_table::find_at(const ip_addr& addr, const ip_addr& alterna
     return nullptr;
 }
 
-dectradio_reg& master_table::learn(const dect_registrar_place& master) {
+dectradio_reg& master_table::learn(const dect_registration_target& master) {
     return *others_.emplace_back(std::make_unique<dectradio_reg>(
         parts_,
-        dectradio_reg::place{.from = origin::learned, .master = master, .port = free_port()}));
+        dectradio_reg::config{.from = origin::learned, .master = master, .port = free_port()}));
 }
 
 void master_table::closed(const serial* ended) {

@@ -35,7 +35,7 @@ public:
 
     // For a referral: the registration at that master, unless it is ending, or a new one.
     dectradio_reg* find_at(const ip_addr& addr, const ip_addr& alternate) const;
-    dectradio_reg& learn(const dect_registrar_place& master);
+    dectradio_reg& learn(const dect_registration_target& master);
 
     void find_conflicts(); // masters with the same id
     bool id_conflict(const dectradio_reg& of) const { return conflicts_.contains(of.reference()); }
@@ -48,7 +48,7 @@ public:
     master_discovery& discovery() { return discovery_; }
 
 private:
-    void start_tests(const dect_registrar_place& master);
+    void start_tests(const dect_registration_target& master);
     uint16_t free_port() const;
 
     radio_parts& parts_;

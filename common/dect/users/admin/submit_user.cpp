@@ -34,7 +34,7 @@ static const char* error_of(const users_admin& admin, const users_page_request& 
         return error;
     if (!may_submit(request.rights, form.user, user))
         return insufficient_rights;
-    return admin.pending.held() ? operation_pending : nullptr;
+    return admin.pending.is_pending() ? operation_pending : nullptr;
 }
 
 static packet page_with(const users_context& database, dect_rights rights, const user_form& form,
@@ -64,10 +64,10 @@ packet submit_user(users_admin& admin, const users_page_request& request) {
     const user_form form(database, request.words);
     if (form.action == "Cancel")
         return packet("<show state=\"ok\"/>");
-    const dectuser* const user = database.writer.named_by(form.user);
+    const dectuser* const user = database.writer.find_user(form.user);
     const char* error = form.action ? error_of(admin, request, form, user) : "Wrong operation";
 
-    const auto ended = [&admin](bool ok) { admin.pending.give(admin.database.self, ok); };
+    const auto ended = [&admin](bool ok) { admin.pending.send(admin.database.self, ok); };
     const auto numbers =
         user && user->hot_desk ? user_writer::number_check::off : user_writer::number_check::on;
     if (!error)
@@ -80,7 +80,7 @@ packet submit_user(users_admin& admin, const users_page_request& request) {
 
     const std::string name = form.user.cn.value_or(user ? std::string(user->address.cn) : "");
     const bool stays_open = form.action == "Apply";
-    admin.pending.hold(&request.requester, [=, &database, rights = request.rights](bool ok) {
+    admin.pending.defer(&request.requester, [=, &database, rights = request.rights](bool ok) {
         if (!ok)
             return page;
         return stays_open ? page_of_saved(database, rights, database.users.find_cn(name))

@@ -211,7 +211,7 @@ void user_form::finish_handset() {
     if (!handset_.subs || !has_cki_)
         handset_.ciph = {};
     user.handsets = {handset_.write(gw_value::in_form)};
-    if (const dectuser* known = database_.writer.named_by(user); known && known->handset) {
+    if (const dectuser* known = database_.writer.find_user(user); known && known->handset) {
         const gw_value shown = gw_value::of(*known->handset, handset_.name.view(), *known);
         if (shown.ipei.view() == handset_.ipei.view())
             user.handset_attributes = handset_.differences(shown);

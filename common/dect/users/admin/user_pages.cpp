@@ -97,7 +97,7 @@ packet submit_feature_form(users_admin& admin, const users_page_request& request
         request.rights < dect_rights::cf_grp ? database.users.find(id) : nullptr;
     packet answer;
     if (user && user->handset)
-        database.monitors.tell([&](dectusers_monitor& monitor) {
+        database.monitors.notify([&](dectusers_monitor& monitor) {
             if (!answer)
                 answer = monitor.check_handset_edit(*user->handset, request.words);
         });

@@ -4,7 +4,7 @@
 
 #include "common/dect/users/admin/settings_page.h"
 #include "common/dect/users/admin/users_import.h"
-#include "common/os/held_answer.h"
+#include "common/os/deferred_answer.h"
 
 namespace tarv_os {
 
@@ -17,7 +17,7 @@ public:
     packet run(const users_page_request& request); // "?\r\n" for an unknown command
 
     users_context& database;
-    held_answer pending;
+    deferred_answer pending;
     settings_page settings;
     users_import import;
 };

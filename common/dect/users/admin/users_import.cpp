@@ -189,7 +189,7 @@ bool users_import::commit_next_user() {
         const auto ended = [this](bool ok) {
             count(ok);
             if (!commit_next_user())
-                pending_.give(database_.self, true);
+                pending_.send(database_.self, true);
         };
         if (!database_.writer.save(wanted, nullptr, user_writer::number_check::on, ended))
             return true;
@@ -200,7 +200,7 @@ bool users_import::commit_next_user() {
 packet users_import::commit_users(const users_page_request& request) {
     if (!request.may_edit())
         return refusal(request, insufficient_rights);
-    if (pending_.held() || database_.directory.has_more())
+    if (pending_.is_pending() || database_.directory.has_more())
         return refusal(request, operation_pending);
     if (!database_.directory.connected())
         return refusal(request, "LDAP error");
@@ -208,7 +208,7 @@ packet users_import::commit_users(const users_page_request& request) {
     added_ = failed_ = 0;
     if (!commit_next_user())
         return refusal(request, "No users to import.");
-    pending_.hold(&request.requester, [this](bool) {
+    pending_.defer(&request.requester, [this](bool) {
         return packet(lib_string("<import status=\"ok\" counter=\"%u\" error-counter=\"%u\"/>",
                                  added_, failed_));
     });
@@ -229,7 +229,7 @@ static const char* reason_of_failure() {
 packet users_import::commit_handsets(const users_page_request& request) {
     if (!request.is_full_admin())
         return refusal(request, insufficient_rights);
-    if (pending_.held())
+    if (pending_.is_pending())
         return refusal(request, operation_pending);
     errors_.clear();
     added_ = failed_ = 0;

@@ -5,13 +5,13 @@
 #include "common/dect/users/admin/users_page.h"
 #include "common/dect/users/dectuser_table.h"
 #include "common/dect/users/user_listing.h"
-#include "common/os/held_answer.h"
+#include "common/os/deferred_answer.h"
 
 namespace tarv_os {
 
 class users_import {
 public:
-    users_import(users_context& database, held_answer& pending)
+    users_import(users_context& database, deferred_answer& pending)
         : database_(database), pending_(pending) {}
 
     module_event_upload_result take(const module_event_upload& piece);
@@ -37,7 +37,7 @@ private:
     void count(bool ok);
 
     users_context& database_;
-    held_answer& pending_;
+    deferred_answer& pending_;
 
     std::optional<std::string> file_; // received so far; none if it is too large
     file_kind kind_ = file_kind::users;

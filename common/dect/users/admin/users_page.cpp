@@ -42,14 +42,14 @@ void write_protocol(const users_context& database, users_page& page) {
 void write_handset_xml(const users_context& database, dectendpoint& handset, packet& into) {
     xml_io document;
     const xml_io::index element = write_handset_entry(document, xml_io::none, handset.entry());
-    database.monitors.tell(&dectusers_monitor::write_handset_extras, handset, document, element);
+    database.monitors.notify(&dectusers_monitor::write_handset_extras, handset, document, element);
     document.encode(into);
     into.put_tail(byte_view("\r\n"));
 }
 
 bool is_subscribing_offered(const users_context& database, const users_page_request& request) {
     return request.may_edit() && database.system.settings().ac_mode == dect_ac_mode::user &&
-           database.replication.lets_subscribe();
+           database.replication.allows_subscribing();
 }
 
 // Send the request first: it ends an older one, which also ends the handset's subscribing state.
@@ -59,7 +59,7 @@ void subscribe_as_asked(users_context& database, const users_page_request& reque
         return;
     database.subscriptions.subscription_request(ipei);
     database.handsets.find(ipei)->set_subscribing(true);
-    database.monitors.tell(&dectusers_monitor::subscription_progress, ipei, false);
+    database.monitors.notify(&dectusers_monitor::subscription_progress, ipei, false);
 }
 
 } // namespace tarv_os

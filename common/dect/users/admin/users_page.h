@@ -15,8 +15,8 @@ struct users_page_request {
     serial& requester;
     arguments words; // from the command on
     dect_rights rights = dect_rights::none;
-    text user;                 // name of the logged-in user
-    bool is_one_of_us = false; // user of the system, not administrator of the device
+    text user;                   // name of the logged-in user
+    bool is_system_user = false; // user of the system, not administrator of the device
 
     bool has(const char* option) const { return str::args_value(words, option); }
     std::optional<std::string> value(const char* option) const; // decoded; none without the option

@@ -1,5 +1,5 @@
-// Keeps handsets without user over a restart. The variables "GW-DECT/PP" hold their subscriptions,
-// "GW-DECT/TS" the subscription times, each under an IPEI.
+// Stores the handsets that have no user, so that they survive a restart. The variables "GW-DECT/PP"
+// hold their subscriptions, "GW-DECT/TS" the subscription times, each under an IPEI.
 #pragma once
 
 #include "common/dect/dectendpoint.h"

@@ -24,7 +24,7 @@ handset_subscriptions::handset_subscriptions(users_context& database)
     : database_(database), window_(database.self, [this] { close_all(); }) {}
 
 bool handset_subscriptions::allowed() const {
-    return database_.start.operation || database_.replication.lets_subscribe();
+    return database_.start.operation || database_.replication.allows_subscribing();
 }
 
 dect_ac_mode handset_subscriptions::mode_in_force() const {
@@ -38,7 +38,8 @@ void handset_subscriptions::add_request(std::string_view ipei, bool confirmed) {
     const std::string key(ipei);
     const auto expired = [this, key] { end(requests_.find(key)); };
     requests_[key].reset(new dectusers_subscription_request{
-        key, confirmed, part_timer(database_.self, expired, confirmed ? key_time : request_time)});
+        key, confirmed,
+        callback_timer(database_.self, expired, confirmed ? key_time : request_time)});
     window_.start(request_time);
 }
 
@@ -103,7 +104,7 @@ bool handset_subscriptions::is_wanted(dectendpoint& handset, const users_subscri
     if (handset.is_subscribing()) {
         handset.confirm_subscription();
         expect_key(handset.ipei);
-        database_.monitors.tell(&dectusers_monitor::subscription_progress, handset.ipei, true);
+        database_.monitors.notify(&dectusers_monitor::subscription_progress, handset.ipei, true);
         return true;
     }
     if (!handset.is_subscription_confirmed() || handset.subscription != agreed.subscription)

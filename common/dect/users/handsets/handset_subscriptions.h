@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/dect/dectusers_if.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 
 #include <list>
 #include <map>
@@ -18,7 +18,7 @@ struct dectusers_subscription_request {
 
     std::string ipei;
     bool confirmed = false; // subscribed, still without a cipher key
-    part_timer ends;
+    callback_timer ends;
 };
 
 // A radio has reported an anonymous handset that has a user here. The report takes effect if the
@@ -34,7 +34,7 @@ struct dectusers_delayed_anon_creator {
 
     const users_subscription agreed;
     uint32_t retries_left = 3;
-    part_timer next_try;
+    callback_timer next_try;
 };
 
 class handset_subscriptions final : public dect_subscriptions {
@@ -75,7 +75,7 @@ private:
 
     users_context& database_;
     std::map<std::string, request_ptr, std::less<>> requests_;
-    part_timer window_;
+    callback_timer window_;
     bool open_ = false;
     std::list<std::unique_ptr<dectusers_delayed_anon_creator>> creators_;
 };

@@ -58,28 +58,28 @@ std::vector<dectendpoint*> handset_table::anonymous() const {
 // ---- Reports
 
 void handset_table::report_added(dectendpoint& handset) {
-    database_.monitors.tell(&dectusers_monitor::handset_added, handset);
+    database_.monitors.notify(&dectusers_monitor::handset_added, handset);
     database_.radios.queue_change(users_command::add, handset);
 }
 
 // A handset that loses its subscription is reported as removed and added again.
 void handset_table::report_changed(dectendpoint& handset, uint16_t changes) {
     if (!(changes & handset_change::subscription_removed)) {
-        database_.monitors.tell(&dectusers_monitor::handset_changed, handset, changes);
+        database_.monitors.notify(&dectusers_monitor::handset_changed, handset, changes);
         return database_.radios.queue_change(users_command::update, handset);
     }
     database_.radios.queue_change(users_command::remove, handset);
-    database_.monitors.tell(&dectusers_monitor::handset_removed, handset);
+    database_.monitors.notify(&dectusers_monitor::handset_removed, handset);
     database_.radios.queue_change(users_command::add, handset);
-    database_.monitors.tell(&dectusers_monitor::handset_added, handset);
+    database_.monitors.notify(&dectusers_monitor::handset_added, handset);
 }
 
 // ---- Indexes and owners
 
 std::unique_ptr<dectendpoint> handset_table::make(const dectendpoint::source& from) {
     auto made = std::make_unique<dectendpoint>(from);
-    made->ends_with(std::make_unique<part_timer>(database_.self,
-                                                 [this, handset = made.get()] { drop(*handset); }));
+    made->set_removal_timer(std::make_unique<callback_timer>(
+        database_.self, [this, handset = made.get()] { drop(*handset); }));
     return made;
 }
 
@@ -110,9 +110,9 @@ std::unique_ptr<dectendpoint> handset_table::take(dectendpoint& handset) {
     return std::move(known.anonymous);
 }
 
-void handset_table::give(dectendpoint& handset, dectuser& user) {
+void handset_table::assign(dectendpoint& handset, dectuser& user) {
     std::unique_ptr<dectendpoint> taken = take(handset);
-    if (handset.give_to(user))
+    if (handset.assign_to(user))
         forget_anonymous(handset.ipei);
     user.handset = std::move(taken);
 }
@@ -124,9 +124,9 @@ std::string handset_table::anonymous_text() const {
     return shown ? shown : "";
 }
 
-void handset_table::leave_user(dectendpoint& handset, std::string_view code) {
+void handset_table::unassign(dectendpoint& handset, std::string_view code) {
     std::unique_ptr<dectendpoint> taken = take(handset);
-    handset.leave_user(anonymous_text(), str::copy(code, gw_value::max_code));
+    handset.unassign(anonymous_text(), str::copy(code, gw_value::max_code));
     known_handset& known = handsets_.find(handset.ipei)->second;
     anonymous_[known.number = ++last_number_] = &handset;
     known.anonymous = std::move(taken);
@@ -146,7 +146,7 @@ void handset_table::drop(dectendpoint& handset) {
     const std::unique_ptr<dectendpoint> dropped = take(handset);
     forget_cki(handset);
     handsets_.erase(handset.ipei);
-    database_.monitors.tell(&dectusers_monitor::handset_removed, handset);
+    database_.monitors.notify(&dectusers_monitor::handset_removed, handset);
     if (handset.is_anonymous())
         forget_anonymous(handset.ipei);
     database_.subscriptions.end_request(handset.ipei);
@@ -155,22 +155,22 @@ void handset_table::drop(dectendpoint& handset) {
 // ---- Changes from the directory
 
 // Keeps the handset for a while: the entry of its new user may come later.
-void handset_table::let_go(dectuser& user) {
+void handset_table::release_handset(dectuser& user) {
     constexpr uint32_t patience = 2250;
     dectendpoint* const leaving = user.handset.get();
     if (!leaving || leaving->ipei.empty())
         return user.handset.reset();
-    leave_user(*leaving, "");
-    leaving->depart(patience);
+    unassign(*leaving, "");
+    leaving->start_removal(patience);
 }
 
 void handset_table::replace(dectuser& user, std::unique_ptr<dectendpoint> read, uint16_t changes) {
     if (released_.contains({read->ipei, user.guid}))
         return; // the entry is older than the release
-    read->give_to(user);
+    read->assign_to(user);
     const auto known = handsets_.find(read->ipei);
     if (known == handsets_.end()) {
-        let_go(user);
+        release_handset(user);
         user.handset = std::move(read);
         if (user.handset->ipei.empty())
             return;
@@ -180,8 +180,8 @@ void handset_table::replace(dectuser& user, std::unique_ptr<dectendpoint> read, 
 
     dectendpoint& handset = *known->second.handset;
     if (user.handset.get() != &handset) {
-        let_go(user);
-        give(handset, user);
+        release_handset(user);
+        assign(handset, user);
         changes |= got_user;
     }
     forget_cki(handset);
@@ -202,8 +202,7 @@ void handset_table::remove_user(dectuser& user) {
 std::unique_ptr<dectendpoint> handset_table::make_anonymous(std::string_view ipei) {
     std::string shown = anonymous_text();
     std::unique_ptr<dectendpoint> made = make({.ipei = ipei});
-    made->leave_user(std::move(shown),
-                     str::copy(database_.system.settings().ac, gw_value::max_code));
+    made->unassign(std::move(shown), str::copy(database_.system.settings().ac, gw_value::max_code));
     return made;
 }
 
@@ -228,7 +227,7 @@ dectendpoint& handset_table::add(std::unique_ptr<dectendpoint> handset) {
 }
 
 bool handset_table::unassign_handset(std::string_view ipei) {
-    if (!database_.replication.lets_subscribe()) {
+    if (!database_.replication.allows_subscribing()) {
         database_.self.trace("DECTUSERS: unassign: subscribing not allowed");
         return false;
     }
@@ -244,7 +243,7 @@ bool handset_table::unassign_handset(std::string_view ipei) {
     const bool is_hot_desk = user->hot_desk;
     if (!is_hot_desk)
         database_.writer.release_handset(*handset, ended);
-    leave_user(*handset, database_.system.settings().ac);
+    unassign(*handset, database_.system.settings().ac);
     handset->subscribed_at(static_cast<uint64_t>(kernel::get_date()));
     if (!handset->subscription.empty())
         store_anonymous(*handset);
@@ -258,11 +257,11 @@ void handset_table::exchange(dectendpoint& of_user, dectendpoint& anonymous) {
     dectuser& user = *owner_of(of_user);
     const std::string shown = of_user.display_name, code = of_user.authentication_code;
     const auto ended = note_release(of_user);
-    leave_user(of_user, database_.system.settings().ac);
+    unassign(of_user, database_.system.settings().ac);
     of_user.subscribed_at(static_cast<uint64_t>(kernel::get_date()));
     store_anonymous(of_user);
 
-    give(anonymous, user);
+    assign(anonymous, user);
     anonymous.display_name = shown;
     anonymous.authentication_code = code;
     database_.writer.save_handset(anonymous, gw_value::in_exchange, ended);
@@ -326,7 +325,7 @@ void handset_table::load_anonymous() {
             continue;
         std::unique_ptr<dectendpoint> handset = make_anonymous(checked);
         take_subscription(*handset, agreed, time);
-        database_.monitors.tell(&dectusers_monitor::handset_added, add(std::move(handset)));
+        database_.monitors.notify(&dectusers_monitor::handset_added, add(std::move(handset)));
     }
 }
 
@@ -341,7 +340,7 @@ void handset_table::add_subscribed(const users_subscription& agreed, context_t r
 
 void handset_table::update_anonymous(dectendpoint& handset, const users_subscription& agreed,
                                      uint64_t time) {
-    handset.stay();
+    handset.cancel_removal();
     forget_cki(handset);
     const uint16_t changes = take_subscription(handset, agreed, time_of(agreed, time));
     enter_cki(handset);

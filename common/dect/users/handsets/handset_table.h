@@ -67,10 +67,10 @@ private:
     void enter_cki(dectendpoint& handset);
     void forget_cki(const dectendpoint& handset);
     std::unique_ptr<dectendpoint> take(dectendpoint& handset); // from its owner
-    void give(dectendpoint& handset, dectuser& user);
-    void leave_user(dectendpoint& handset, std::string_view code);
+    void assign(dectendpoint& handset, dectuser& user);
+    void unassign(dectendpoint& handset, std::string_view code);
     directory_link::ended note_release(const dectendpoint& handset);
-    void let_go(dectuser& user);
+    void release_handset(dectuser& user);
     void drop(dectendpoint& handset);
     dectendpoint& add(std::unique_ptr<dectendpoint> anonymous);
 

@@ -94,7 +94,7 @@ static dectendpoint* find_dialling(const handset_table& handsets, const party_nu
 
 result keypad_login(users_context& database, const party_number& identity,
                     std::string_view dialled) {
-    if (!database.replication.lets_subscribe())
+    if (!database.replication.allows_subscribing())
         return result::not_a_login;
     if (dialled.empty())
         return result::wait;

@@ -19,7 +19,7 @@ void radio_distribution::wake() {
 }
 
 void radio_distribution::tell(context_t radio, const packet& message) {
-    database_.monitors.tell(&dectusers_monitor::send_to_radio, radio, message);
+    database_.monitors.notify(&dectusers_monitor::send_to_radio, radio, message);
 }
 
 void radio_distribution::send(context_t radio, const dect_message& message) {

@@ -4,7 +4,7 @@
 
 #include "common/dect/dectendpoint.h"
 #include "common/dect/dectusers_if.h"
-#include "common/os/part_timer.h"
+#include "common/os/callback_timer.h"
 
 #include <deque>
 #include <map>
@@ -60,7 +60,7 @@ private:
     std::optional<news> current_;
     uint32_t last_packet_ = 0; // number of the last packet, for traces
     context_t last_synchronised_ = 0;
-    part_timer timer_;
+    callback_timer timer_;
 };
 
 } // namespace tarv_os

@@ -165,7 +165,7 @@ const char* object_form::complete(pbx_api& pbx, const admin_rights& rights) {
     complete_busy_limit();
     complete_devices();
     if (update_.others)
-        keep_what_is_no_gateway(pbx);
+        keep_other_elements(pbx);
     if (is_new() && !given_["search-grp"].empty()) // so that the list it is created from shows it
         update_.groups = {membership_record{.name = std::string(given_["search-grp"])}};
     return given_.has("pseudo") ? complete_special_object() : nullptr;
@@ -189,7 +189,7 @@ void object_form::complete_devices() {
         update_.devices = devices_;
 }
 
-void object_form::keep_what_is_no_gateway(pbx_api& pbx) {
+void object_form::keep_other_elements(pbx_api& pbx) {
     const auto id = guid_of_hex(update_.guid.value_or(""));
     const pbx_user* object = id ? pbx.users().find_user_by_guid(*id) : nullptr;
     if (!object)

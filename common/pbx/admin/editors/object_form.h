@@ -35,7 +35,7 @@ private:
     void add_device(const std::string& element); // stored exactly as given
     void complete_busy_limit();
     void complete_devices();
-    void keep_what_is_no_gateway(pbx_api& pbx);
+    void keep_other_elements(pbx_api& pbx);
     const char* complete_special_object();
     const char* check_node() const;
 

@@ -118,13 +118,13 @@ void pbx_client_call::sent_to_endpoint(const event& e) {
 
 void pbx_client_call::go_on_with(pbx_connector_api& leg) {
     replaced_leg_ = leg.parties().replaced_leg;
-    watch_leg(leg);
+    observe_leg(leg);
 }
 
 void pbx_client_call::leg_ended() {
     pbx_connector_api* waits = session_.pbx().legs().find(std::exchange(replaced_leg_, 0));
     if (waits && waits->state().is_parked() && !waits->released())
-        return watch_leg(*waits);
+        return observe_leg(*waits);
     session_.calls().remove(*this);
 }
 
@@ -132,8 +132,8 @@ void pbx_client_call::unpark() {
     if (state() != call_state::parked)
         return;
     pickup_ = nullptr;
-    pickup_ = std::make_unique<pbx_pickup_req>(session_.user(), *this,
-                                               pickup_wish{.position = leg()->marks().line_index});
+    pickup_ = std::make_unique<pbx_pickup_req>(
+        session_.user(), *this, pickup_selector{.position = leg()->marks().line_index});
 }
 
 void pbx_client_call::pickup_result(bool ok) {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/pbx/client/directory/name_lookup.h"
-#include "common/pbx/client/leg_watch.h"
+#include "common/pbx/client/leg_observer.h"
 #include "common/pbx/routing/pickup.h"
 
 namespace tarv_os {
@@ -11,7 +11,7 @@ class pbx_client_session;
 
 // Owned by the session's calls; ends with its leg. If another leg takes over the call, follows that
 // leg.
-class pbx_client_call final : public leg_watch, public pbx_pickup_req_info {
+class pbx_client_call final : public leg_observer, public pbx_pickup_req_info {
 public:
     MEM_CLASS(pbx_client_call, "pbx_client_call")
     enum class direction : bool { outgoing, incoming };

@@ -34,7 +34,7 @@ void client_leg_request(pbx_client_session& session, const pbx_client_request& r
 }
 
 sig_party target_of(const pbx_client_session& session, const pbx_client_request& request) {
-    return session.phone().party(request["number"], request["name"]);
+    return session.phone_settings().party(request["number"], request["name"]);
 }
 
 // ---- One call
@@ -160,7 +160,7 @@ void gui_command(pbx_client_session& session, const pbx_client_request& request)
 }
 
 void ep_request(pbx_client_session& session, const pbx_client_request& request) {
-    session.endpoints().ask(request["number"], request["name"]);
+    session.endpoints().look_up(request["number"], request["name"]);
 }
 
 const pbx_client_method client_call_methods[] = {

@@ -27,14 +27,14 @@ void pbx_client_calls::connector_added(pbx_connector_api& leg, const leg_start& 
         for (const auto& [id, call] : calls_)
             if (call->leg() && call->leg()->id() == replaced)
                 return call->go_on_with(leg);
-    if (!leg.marks().shown)
+    if (!leg.marks().is_ordinary)
         return;
     const uint32_t id = next_call_++;
     auto& call = *(calls_[id] = std::make_unique<pbx_client_call>(
                        session_, id, leg,
                        start.to_endpoint ? pbx_client_call::direction::incoming
                                          : pbx_client_call::direction::outgoing));
-    call.watch_leg(leg);
+    call.observe_leg(leg);
 }
 
 pbx_client_call* pbx_client_calls::find(uint32_t id) const {
@@ -56,7 +56,7 @@ void pbx_client_calls::remove(const pbx_client_call& call) {
 
 pbx_connector_api* pbx_client_calls::initiate(std::string_view device, std::string_view number,
                                               std::string_view name) {
-    const sig_party target = session_.phone().party(number, name);
+    const sig_party target = session_.phone_settings().party(number, name);
     pbx_user& user = session_.user();
     if (const pbx_registration* phone = user.registrations().find_device(device))
         return pbx_client_makecall::place(*phone, target);

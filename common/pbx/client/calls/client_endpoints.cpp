@@ -12,7 +12,7 @@ pbx_client_gui_session* pbx_client_endpoints::find_gui(uint32_t id) const {
     return found == guis_.end() ? nullptr : found->second.get();
 }
 
-void pbx_client_endpoints::ask(std::string number, std::string name) {
+void pbx_client_endpoints::look_up(std::string number, std::string name) {
     if (request_)
         request_->abort();
     request_ =

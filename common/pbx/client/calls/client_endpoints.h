@@ -16,8 +16,8 @@ public:
     pbx_client_gui_session* find_gui(uint32_t id) const; // null if none
     void close_gui(uint32_t id) { guis_.erase(id); }
 
-    void ask(std::string number, std::string name); // replaces an earlier lookup
-    void end_request();                             // may be called from within the lookup
+    void look_up(std::string number, std::string name); // replaces an earlier lookup
+    void end_request();                                 // may be called from within the lookup
 
 private:
     pbx_client_session& session_;

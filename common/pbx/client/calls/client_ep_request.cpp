@@ -23,8 +23,8 @@ pbx_client_ep_request::~pbx_client_ep_request() {
 }
 
 void pbx_client_ep_request::start() {
-    const sig_party target =
-        name_.empty() ? session_.phone().party(number_, {}) : session_.phone().party({}, name_);
+    const sig_party target = name_.empty() ? session_.phone_settings().party(number_, {})
+                                           : session_.phone_settings().party({}, name_);
     dialog_monitor_ = monitor_dialog(session_.user(), dialogs_, target);
     presence_monitor_ = monitor_presence(session_.user(), *this, target, monitor_retry::no);
 }

@@ -1,9 +1,9 @@
 #include "common/pbx/client/calls/client_gui.h"
 
 #include "common/os/debug.h"
+#include "common/pbx/client/clean_xml.h"
 #include "common/pbx/client/client_display.h"
 #include "common/pbx/client/client_session.h"
-#include "common/pbx/client/sound_xml.h"
 #include "common/pbx/users/pbx_user.h"
 
 namespace tarv_os {
@@ -44,7 +44,7 @@ void pbx_client_gui_session::state(const endpoint_addr& target, bool up) {
 
 void pbx_client_gui_session::content(const packet& xml) {
     xml_body_writer update(xml_declaration::none, "update-gui");
-    update.root().number_attribute("id", id_).add_xml(sound_xml(xml.str()));
+    update.root().number_attribute("id", id_).add_xml(clean_xml(xml.str()));
     session_.queue_notification(update.to_packet());
 }
 

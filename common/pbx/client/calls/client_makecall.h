@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/os/memory.h"
-#include "common/pbx/routing/ordered_call.h"
+#include "common/pbx/routing/click_to_dial_call.h"
 
 namespace tarv_os {
 
@@ -10,12 +10,13 @@ class pbx_connector_api;
 class pbx_registration;
 
 // Doesn't depend on the client, which may log out meanwhile.
-class pbx_client_makecall final : public ordered_call {
+class pbx_client_makecall final : public click_to_dial_call {
 public:
     MEM_CLASS(pbx_client_makecall, "pbx_client_makecall")
     // Returns the leg to the phone, or null if the phone can't be called.
     static pbx_connector_api* place(const pbx_registration& phone, const sig_party& target);
-    explicit pbx_client_makecall(const sig_party& target) : ordered_call(orderer::client, target) {}
+    explicit pbx_client_makecall(const sig_party& target)
+        : click_to_dial_call(requester::client, target) {}
     ~pbx_client_makecall() override;
 };
 

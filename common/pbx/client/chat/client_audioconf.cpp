@@ -1,7 +1,7 @@
 #include "common/pbx/client/chat/client_audioconf.h"
 
 #include "common/pbx/client/calls/client_calls.h"
-#include "common/pbx/client/chat/chat_places.h"
+#include "common/pbx/client/chat/chat_meetings.h"
 #include "common/pbx/client/client_session.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
@@ -10,13 +10,13 @@ namespace tarv_os {
 
 void client_audioconf::dial(const std::string& hw, const std::string& room) {
     state_ = state::ordered;
-    room_ = session_.phone().party(room, {}).number;
+    room_ = session_.phone_settings().party(room, {}).number;
     session_.user().calls().add_connector_info(*this);
     pbx_connector_api* order = session_.calls().initiate(hw, room, {});
     if (!order || order->ended())
         stop();
     else if (state_ == state::ordered)
-        watch_leg(*order);
+        observe_leg(*order);
 }
 
 void client_audioconf::stop() {
@@ -28,10 +28,10 @@ void client_audioconf::stop() {
 void client_audioconf::connector_added(pbx_connector_api& leg, const leg_start& start) {
     const bool calls_room = start.setup && start.setup->cdpn.digits() == room_.digits();
     const bool is_room = leg.parties().own.number.digits() == room_.digits();
-    if (state_ != state::ordered || !leg.marks().shown || !(calls_room || is_room))
+    if (state_ != state::ordered || !leg.marks().is_ordinary || !(calls_room || is_room))
         return;
     state_ = state::dialled;
-    watch_leg(leg);
+    observe_leg(leg);
 }
 
 void client_audioconf::new_state(uint16_t flags) {
@@ -39,7 +39,7 @@ void client_audioconf::new_state(uint16_t flags) {
         return;
     const party_number number = leg()->parties().remote.number;
     stop();
-    places_.conference_connected(number);
+    meetings_.conference_connected(number);
 }
 
 } // namespace tarv_os

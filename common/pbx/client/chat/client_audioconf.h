@@ -1,20 +1,20 @@
 // The call from a user's phone to a conference room, whose number the chat then offers.
 #pragma once
 
-#include "common/pbx/client/leg_watch.h"
+#include "common/pbx/client/leg_observer.h"
 
 #include <string>
 
 namespace tarv_os {
 
-class chat_places;
+class chat_meetings;
 class pbx_client_session;
 
 // Follows the call until it is connected. Owned by its chat.
-class client_audioconf final : private pbx_connector_info, private leg_watch {
+class client_audioconf final : private pbx_connector_info, private leg_observer {
 public:
-    client_audioconf(pbx_client_session& session, chat_places& places)
-        : session_(session), places_(places) {}
+    client_audioconf(pbx_client_session& session, chat_meetings& meetings)
+        : session_(session), meetings_(meetings) {}
 
     bool is_idle() const { return state_ == state::idle; }
     void dial(const std::string& hw, const std::string& room);
@@ -32,7 +32,7 @@ private:
     void leg_ended() override { stop(); }
 
     pbx_client_session& session_;
-    chat_places& places_;
+    chat_meetings& meetings_;
     state state_ = state::idle;
     party_number room_;
 };

@@ -85,7 +85,7 @@ const pbx_client_method chat_methods[] = {
     {"im-subject", "id text", in_chat<&chat::set_subject>},
     {"im-typing", "id", in_chat<&chat::send_typing>},
     {"im-send", "id text", in_chat<&chat::send_text>},
-    {"im-meeting", "id", in_chat<&chat::meet>},
+    {"im-meeting", "id", in_chat<&chat::start_meeting>},
     {"im-audioconf", "id hw [reserve]", in_chat<&chat::open_conference>},
     {"im-call-initiate", "im number|name", with_party<&chat::invite>},
     {"im-call-connect", "im id", with_party<&chat::accept>},

@@ -2,7 +2,7 @@
 //
 //   client_im_session.h  one chat, of which the client is the hub
 //   client_im_call.h     one party in a chat
-//   chat_places.h        its conference and its meeting
+//   chat_meetings.h      its conference and its meeting
 //   client_audioconf.h   the call to the conference room
 //   client_im_meeting.h  its meeting at a provider of application sharing
 #pragma once

@@ -1,13 +1,13 @@
 #include "common/pbx/client/chat/client_im_meeting.h"
 
 #include "common/os/debug.h"
-#include "common/pbx/client/chat/chat_places.h"
+#include "common/pbx/client/chat/chat_meetings.h"
 #include "common/pbx/client/client.h"
 
 namespace tarv_os {
 
-pbx_client_im_meeting::pbx_client_im_meeting(pbx_client& client, chat_places& places)
-    : serial(client, "PBX_CLIENT_IM_MEETING", 0), client_(client), places_(&places) {}
+pbx_client_im_meeting::pbx_client_im_meeting(pbx_client& client, chat_meetings& meetings)
+    : serial(client, "PBX_CLIENT_IM_MEETING", 0), client_(client), meetings_(&meetings) {}
 
 pbx_client_im_meeting::~pbx_client_im_meeting() {
     watch("_pbx_client_im_meeting");
@@ -29,16 +29,16 @@ void pbx_client_im_meeting::serial_event(serial*, event& e) {
 void pbx_client_im_meeting::on_created(appshare_event_create_result& result) {
     awaits_result_ = false;
     meeting_ = std::move(result.meeting);
-    if (!places_)
+    if (!meetings_)
         delete_meeting();
     else if (meeting_)
-        places_->meeting_created();
+        meetings_->meeting_created();
     else
-        places_->meeting_failed(appshare_error_text(result.code, result.value));
+        meetings_->meeting_failed(appshare_error_text(result.code, result.value));
 }
 
 void pbx_client_im_meeting::remove() {
-    places_ = nullptr;
+    meetings_ = nullptr;
     if (!provider_)
         release();
     else if (!awaits_result_)

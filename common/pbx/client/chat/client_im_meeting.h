@@ -7,14 +7,14 @@
 namespace tarv_os {
 
 class pbx_client;
-class chat_places;
+class chat_meetings;
 
 // Owned by the client module, since it may still have to delete the meeting after the chat has
 // ended.
 class pbx_client_im_meeting final : public serial {
 public:
     MEM_CLASS(pbx_client_im_meeting, "pbx_client_im_meeting")
-    pbx_client_im_meeting(pbx_client& client, chat_places& places);
+    pbx_client_im_meeting(pbx_client& client, chat_meetings& meetings);
     ~pbx_client_im_meeting() override;
 
     void create(text name, text owner);
@@ -30,7 +30,7 @@ private:
     void release();
 
     pbx_client& client_;
-    chat_places* places_; // null once it is removed
+    chat_meetings* meetings_; // null once it is removed
     std::unique_ptr<serial> provider_;
     std::shared_ptr<appshare_meeting> meeting_;
     bool awaits_result_ = false;

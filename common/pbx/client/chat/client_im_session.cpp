@@ -2,11 +2,11 @@
 
 #include "common/os/debug.h"
 #include "common/pbx/client/chat/client_chats.h"
+#include "common/pbx/client/clean_xml.h"
 #include "common/pbx/client/client.h"
 #include "common/pbx/client/client_display.h"
 #include "common/pbx/client/client_session.h"
-#include "common/pbx/client/sound_xml.h"
-#include "common/pbx/legs/endpoint_claims.h"
+#include "common/pbx/legs/endpoint_facilities.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/settings/pbx_settings.h"
 
@@ -37,7 +37,7 @@ void pbx_client_im_session::close() {
         remove(left);
         left.leave();
     }
-    places_.close();
+    meetings_.close();
     session_.queue_notification(packet(lib_string("<remove-im id=\"%u\"/>", id_)));
     watch("_pbx_client_im_session");
 }
@@ -115,7 +115,8 @@ void pbx_client_im_session::remove(party& leaving, uint8_t cause) {
 void pbx_client_im_session::invite(request asked) {
     party& invited =
         add(std::make_unique<party>(im_direction::outgoing), asked["number"], asked["name"]);
-    if (invited.call(session_.user(), session_.phone().party(asked["number"], asked["name"])))
+    if (invited.call(session_.user(),
+                     session_.phone_settings().party(asked["number"], asked["name"])))
         return greet(invited);
     if (invited.retired()) // the party has declined at once
         return;
@@ -209,7 +210,7 @@ void pbx_client_im_session::greet(party& joined) const {
         joined.send({.sender = own_name(), .subject = subject_});
     if (has_others(joined))
         send_others(joined);
-    for (const std::string& url : places_.urls())
+    for (const std::string& url : meetings_.urls())
         joined.send({.sender = own_name(), .message = url});
 }
 
@@ -259,13 +260,13 @@ void pbx_client_im_session::invite_all(std::string_view url) const {
     send_to_all({.sender = own_name(), .message = url});
 }
 
-void pbx_client_im_session::meet(request) {
-    places_.meet();
+void pbx_client_im_session::start_meeting(request) {
+    meetings_.start_meeting();
 }
 
 void pbx_client_im_session::open_conference(request asked) {
     const size_t reserved = asked.number("reserve");
-    places_.open_conference(asked["hw"], reserved ? reserved : parties_.size() + 2);
+    meetings_.open_conference(asked["hw"], reserved ? reserved : parties_.size() + 2);
 }
 
 void pbx_client_im_session::receive(const party& from, const fty_event_im_message& message) {
@@ -287,7 +288,7 @@ void pbx_client_im_session::receive(const party& from, const fty_event_im_messag
         notice.root()
             .number_attribute("im", id_)
             .number_attribute("id", from.id())
-            .add_xml(sound_xml(message.participants));
+            .add_xml(clean_xml(message.participants));
         session_.queue_notification(notice.to_packet());
     }
     // Forward only the party's own messages, not those it has forwarded for others.

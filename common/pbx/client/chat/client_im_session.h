@@ -2,7 +2,7 @@
 // to the others.
 #pragma once
 
-#include "common/pbx/client/chat/chat_places.h"
+#include "common/pbx/client/chat/chat_meetings.h"
 #include "common/pbx/client/chat/client_im_call.h"
 
 #include <map>
@@ -13,11 +13,11 @@ class pbx_client_chats;
 class pbx_client_request;
 
 // Ends when the last party leaves.
-class pbx_client_im_session final : public retirable, private chat_places::listener {
+class pbx_client_im_session final : public retirable, private chat_meetings::listener {
 public:
     MEM_CLASS(pbx_client_im_session, "pbx_client_im_session")
     pbx_client_im_session(pbx_client_session& session, pbx_client_chats& all, uint32_t id)
-        : session_(session), all_(all), id_(id), places_(session, id, *this) {}
+        : session_(session), all_(all), id_(id), meetings_(session, id, *this) {}
 
     uint32_t id() const { return id_; }
     void show(std::string_view pseudo) const; // its first notification
@@ -30,7 +30,7 @@ public:
     void set_subject(request asked);
     void send_text(request asked);
     void send_typing(request);
-    void meet(request);
+    void start_meeting(request);
     void open_conference(request asked);
     void invite(request asked);
     void accept(request asked);
@@ -76,7 +76,7 @@ private:
     bool up_ = false; // a party is connected
     bool closing_ = false;
     std::string subject_;
-    chat_places places_;
+    chat_meetings meetings_;
 };
 
 } // namespace tarv_os

@@ -51,9 +51,9 @@ void pbx_client_contact::start() {
     const bool internal = record_.ext == contact_record::external::no;
     sig_party party;
     if (!record_.name.empty())
-        party = session_.phone().party({}, record_.name);
+        party = session_.phone_settings().party({}, record_.name);
     else if (internal)
-        party = session_.phone().party(record_.num, {});
+        party = session_.phone_settings().party(record_.num, {});
     if (party.empty())
         return;
     if (internal || record_.presence)

@@ -4,7 +4,7 @@
 #include "common/os/debug.h"
 #include "common/pbx/client/client_display.h"
 #include "common/pbx/client/client_session.h"
-#include "common/pbx/client/leg_watch.h"
+#include "common/pbx/client/leg_observer.h"
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/record/user_parts.h"
 #include "common/pbx/routing/pickup.h"
@@ -14,7 +14,7 @@ namespace tarv_os {
 // ---- One call
 
 // Owned by client_contact_calls; deleted before its leg.
-class pbx_client_contact_call final : private leg_watch, private pbx_pickup_req_info {
+class pbx_client_contact_call final : private leg_observer, private pbx_pickup_req_info {
 public:
     MEM_CLASS(pbx_client_contact_call, "pbx_client_contact_call")
     pbx_client_contact_call(pbx_client_session& session, uint16_t contact, uint32_t id,
@@ -59,7 +59,7 @@ void pbx_client_contact_call::show(pbx_connector_api& leg, bool to_endpoint) {
     if (leg.ids().conference != call_identifier{})
         call.attribute("conf", lib_string("%H", leg.ids().conference));
     session_.queue_notification(update.to_packet());
-    watch_leg(leg);
+    observe_leg(leg);
 }
 
 void pbx_client_contact_call::new_state(uint16_t flags) {
@@ -83,7 +83,7 @@ std::unique_ptr<pbx_pickup_req> pbx_client_contact_call::pick_up() {
         return nullptr;
     pbx_pickup_req_info& observer = *this;
     return std::make_unique<pbx_pickup_req>(session_.user(), observer,
-                                            pickup_wish{.call_id = leg()->ids().call});
+                                            pickup_selector{.call_id = leg()->ids().call});
 }
 
 void pbx_client_contact_call::pickup_result(bool ok) {

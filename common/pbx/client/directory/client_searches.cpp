@@ -20,7 +20,7 @@ static const pbx_client_method directory_search_method("dirsearch-request", "fil
 // ---- The directories
 
 pbx_client_searches::pbx_client_searches(pbx_client_session& session) : session_(session) {
-    const auto& directories = session.phone().config().ldap;
+    const auto& directories = session.phone_settings().config().ldap;
     const phone_ldap_config& internal = directories[1];
     const char* pbx_name = session.pbx().module().instance_name();
     if (internal.enable.on)

@@ -12,7 +12,7 @@ name_lookup::name_lookup(const pbx_client_session& session, const std::string& n
       search_(session.searches().create_external(*this)) {
     if (!search_ || number.empty())
         return;
-    const number_settings& dialling = session.phone().dialling();
+    const number_settings& dialling = session.phone_settings().dialling();
     directory_query query{.by = directory_query::field::number, .text = ldap_filter_escape(number)};
     if (const auto pattern = dialling.convert(number, number_form::pattern))
         query.other_forms.push_back(ldap_filter_escape_keep_wildcards(*pattern));

@@ -58,7 +58,7 @@ void pbx_client_ldap::search() {
     if (filter.empty())
         return user_->search_result(*this, {});
     constexpr uint32_t max_entries = 25;
-    constexpr uint32_t for_people =
+    constexpr uint32_t for_users =
         ldap_search_flag::visible_only | ldap_search_flag::number_from_root;
     searching_ = true;
     send(connection_.get(),
@@ -67,7 +67,7 @@ void pbx_client_ldap::search() {
                            .filter = filter,
                            .attributes = config_->attributes(),
                            .size_limit = max_entries,
-                           .flags = config_->kind == directory_kind::internal ? for_people : 0});
+                           .flags = config_->kind == directory_kind::internal ? for_users : 0});
 }
 
 void pbx_client_ldap::serial_event(serial*, event& e) {

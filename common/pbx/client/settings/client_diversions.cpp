@@ -46,7 +46,8 @@ bool write_forwarding(xml_body_node update, const pbx_client_session& session) {
             add(active, name, lib_string("%n", target->number), target->name.utf8());
     const xml_body_node presets = update.add("preset");
     for (size_t i = 0; i < std::size(diversion_kinds); ++i)
-        if (const party_record preset = preset_of(session.phone().config(), i); !preset.empty())
+        if (const party_record preset = preset_of(session.phone_settings().config(), i);
+            !preset.empty())
             add(presets, diversion_kinds[i].first, preset.e164, preset.h323);
     return has_targets;
 }
@@ -62,7 +63,7 @@ const std::string& latest_own_phone(const pbx_client_session& session) {
 
 // Stores only what differs from the inherited configuration.
 void store_preset(pbx_client_session& session, size_t index, const party_record& target) {
-    const phone_user_config inherited = session.phone().inherited();
+    const phone_user_config inherited = session.phone_settings().inherited();
     phone_user_config phone = inherited;
     phone.merge_elements(latest_own_phone(session));
     phone.div[index] = {{target.e164}, target.h323};
@@ -100,7 +101,7 @@ void activate_preset(pbx_client_session& session, const pbx_client_request& requ
     const std::optional<size_t> index = diversion_index(request["type"]);
     if (!index)
         return;
-    phone_user_config phone = session.phone().inherited();
+    phone_user_config phone = session.phone_settings().inherited();
     phone.merge_elements(latest_own_phone(session));
     activate(session, *index, preset_of(phone, *index));
 }

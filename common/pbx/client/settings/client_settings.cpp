@@ -15,7 +15,7 @@
 namespace tarv_os {
 
 void pbx_client_settings::report_site() {
-    const number_settings& dialling = session_.phone().dialling();
+    const number_settings& dialling = session_.phone_settings().dialling();
     if (dialling != number_settings{}) {
         xml_body_writer update(xml_declaration::none, "update-phone");
         update.root()
@@ -54,7 +54,7 @@ void pbx_client_settings::observe() {
 }
 
 void pbx_client_settings::config_changed() {
-    session_.phone().reload();
+    session_.phone_settings().reload();
     report_forwarding();
     report_mobility();
 }
@@ -165,7 +165,7 @@ void pbx_client_settings::unallowed_changed() {
 static void set_client_mobile(pbx_client_session& session, const pbx_client_request& request,
                               std::optional<bool> off) {
     const party_record target =
-        party_record::of(session.phone().party(request["number"], request["name"]));
+        party_record::of(session.phone_settings().party(request["number"], request["name"]));
     session.user().forks().set_mobility(request["hw"], target, target.empty() ? true : off);
 }
 

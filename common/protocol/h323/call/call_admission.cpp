@@ -35,17 +35,17 @@ void call_admission::send_arq() {
 
 void call_admission::confirmed() {
     drop_ras_request();
-    held_ = true;
+    admitted_ = true;
 }
 
-void call_admission::give_back() {
-    if (held_)
+void call_admission::disengage_if_admitted() {
+    if (admitted_)
         send_drq();
 }
 
 void call_admission::send_drq() {
     drop_ras_request();
-    held_ = false;
+    admitted_ = false;
     ras_endpoint* ras = call_.signaling().ras();
     if (!asked_ || !ras->is_registered())
         return call_.send(call_, sig_event_dcf{});

@@ -15,17 +15,17 @@ public:
     explicit call_admission(h323_call& call) : call_(call) {}
     ~call_admission() { drop_ras_request(); }
 
-    void send_arq();           // answered by SIG_ACF or one of the SIG_ARJ events
-    void confirmed();          // on SIG_ACF
-    void send_drq();           // answered by SIG_DCF, at once if there was no admission
-    void give_back();          // for a call that ends without waiting for SIG_DCF
-    bool repeat_ras_request(); // false when the limit is reached
+    void send_arq();              // answered by SIG_ACF or one of the SIG_ARJ events
+    void confirmed();             // on SIG_ACF
+    void send_drq();              // answered by SIG_DCF, at once if there was no admission
+    void disengage_if_admitted(); // for a call that ends without waiting for SIG_DCF
+    bool repeat_ras_request();    // false when the limit is reached
     void drop_ras_request();
 
 private:
     h323_call& call_;
     bool asked_ = false;
-    bool held_ = false;               // admitted, and no DRQ sent yet
+    bool admitted_ = false;           // and no DRQ sent yet
     std::optional<uint16_t> request_; // number of the open request
     int repetitions_ = 0;
 };

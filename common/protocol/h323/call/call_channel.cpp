@@ -13,7 +13,7 @@ call_channel::~call_channel() {
 }
 
 h323_channel* call_channel::get() const {
-    const h323_call_user* user = call_.holder().user();
+    const h323_call_user* user = call_.recipient().user();
     return user ? user->channel() : nullptr;
 }
 
@@ -37,13 +37,13 @@ bool call_channel::start(const call_media& media) {
     awaited_ = true;
     h323_channel* channel = get();
     if (!channel) {
-        lose();
+        stop_waiting();
         return true;
     }
     channel->h245_start(media.channels, call_.connection().own_address(),
                         call_.is_incoming() ? h323_channel::side::answers
                                             : h323_channel::side::sends_setup);
-    if (!call_.data().voice)
+    if (!call_.data().has_media)
         channel->h245_init();
     return true;
 }
@@ -65,7 +65,7 @@ bool call_channel::take_while_awaited(const event& e) {
     return false;
 }
 
-void call_channel::lose() {
+void call_channel::stop_waiting() {
     if (awaited_)
         call_.send(call_, sig_event_channel_initialized{});
 }

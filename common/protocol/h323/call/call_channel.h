@@ -1,7 +1,7 @@
 // The link between a call and its media channel.
 #pragma once
 
-#include "common/protocol/h323/channel/channel_call.h"
+#include "common/protocol/h323/channel/channel_owner.h"
 #include "common/protocol/h323/h323_forward.h"
 
 namespace tarv_os {
@@ -25,7 +25,7 @@ public:
     bool is_awaited() const { return awaited_; }
     bool take_while_awaited(const event& e); // false: the call must defer the event
     void initialized() { awaited_ = false; }
-    void lose(); // the channel is gone, or never existed
+    void stop_waiting(); // the channel is gone, or never existed
 
     call_media message_received(const h323_media_message& media);
     void end_session(); // answered by SIG_END_SESSION

@@ -4,15 +4,15 @@ namespace tarv_os {
 
 constexpr size_t max_collected = 31; // octets of a number, or of keypad digits
 
-element<15> call_data::default_bearer(bool voice) {
-    return voice ? element<15>{0x80, 0x90, 0xa3} // speech, 64 kbit/s, A-law
-                 : element<15>{0xa8, 0x80};      // unrestricted, independent of a call
+element<15> call_data::default_bearer(bool has_media) {
+    return has_media ? element<15>{0x80, 0x90, 0xa3} // speech, 64 kbit/s, A-law
+                     : element<15>{0xa8, 0x80};      // unrestricted, independent of a call
 }
 
 void call_data::take_setup(const sig_event_setup& setup) {
     call_id = setup.call_id.value_or(call_id);
     conference_id = setup.conf_id.value_or(conference_id);
-    voice = setup.media.channel != 0;
+    has_media = setup.media.channel != 0;
     calling = setup.cgpn;
     called = setup.cdpn;
     calling_name = setup.source_email;

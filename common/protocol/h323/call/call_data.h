@@ -11,7 +11,7 @@ inline cause_ie own_cause(uint8_t value) {
 }
 
 struct call_data {
-    static element<15> default_bearer(bool voice);
+    static element<15> default_bearer(bool has_media);
 
     void take_setup(const sig_event_setup& setup);
     // Moves the digits out of the event, so that they are used only once.
@@ -22,7 +22,7 @@ struct call_data {
 
     call_identifier call_id{};
     call_identifier conference_id{};
-    bool voice = false;       // it has media
+    bool has_media = false;
     bool own_peer = false;    // the peer is a device of the same vendor
     uint8_t peer_version = 4; // of H.225.0
     h235_credentials credentials;

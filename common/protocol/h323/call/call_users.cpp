@@ -5,7 +5,8 @@
 namespace tarv_os {
 
 h323_call_users::h323_call_users(h323_signaling& owner)
-    : owner_(owner), refuser_(std::make_unique<h323_call_user>(owner, 0, "INTERNAL_LISTEN")) {}
+    : owner_(owner),
+      rejecting_user_(std::make_unique<h323_call_user>(owner, 0, "INTERNAL_LISTEN")) {}
 
 h323_call_users::~h323_call_users() = default;
 
@@ -21,7 +22,7 @@ void h323_call_users::close(const serial* candidate) {
 }
 
 void h323_call_users::set_trace(bool on) {
-    refuser_->trace = on;
+    rejecting_user_->trace = on;
     for (const auto& [key, user] : all_)
         user->trace = on;
 }

@@ -22,7 +22,7 @@ h323_call::verdict h323_basic_call::in_active(call_input& in) {
     if (in.is(q931_type::setup))
         return state();
     if (in.is(q931_type::progress))
-        return decode(in) && in.message->is_from_own_make()
+        return decode(in) && in.message->is_from_same_vendor()
                    ? deliver(in.message->disc(), h323_call_state::disconnect_indication)
                    : state();
     if (in.is<sig_event_channels, sig_event_progress, sig_event_call_proc, sig_event_alert,
@@ -44,7 +44,7 @@ bool h323_basic_call::decode(call_input& in) {
 }
 
 h323_call_state h323_basic_call::deliver(event e, h323_call_state next) {
-    holder().deliver(std::move(e));
+    recipient().deliver(std::move(e));
     return next;
 }
 
@@ -94,15 +94,15 @@ h323_call::verdict h323_basic_call::facilities(call_input& in) {
 
 h323_call_state h323_basic_call::on_facility(call_input& in) {
     decode(in);
-    holder().deliver(in.message->facility());
+    recipient().deliver(in.message->facility());
     if (in.message->media.channels)
-        holder().deliver(sig_event_channels{.media = std::move(in.message->media)});
+        recipient().deliver(sig_event_channels{.media = std::move(in.message->media)});
     return state();
 }
 
 h323_call::verdict h323_basic_call::information(call_input& in) {
     if (in.is<sig_event_info>()) {
-        messages().information(in.e, message_sender::called_digits::stay);
+        messages().information(in.e, message_sender::called_digits::omit);
         return state();
     }
     if (!in.is(q931_type::information))

@@ -40,7 +40,7 @@ h323_call::h323_call(h323_signaling& signaling, q931_reference reference)
 
 void h323_call::describe(const void* object, packet& into) {
     const auto& it = *static_cast<const h323_call*>(object);
-    const h323_call_user* user = it.holder_.user();
+    const h323_call_user* user = it.recipient_.user();
     into.put_tail(lib_string("state=%i user=%x", it.state_, user ? user->level() : 0));
 }
 
@@ -49,12 +49,12 @@ const h323_settings& h323_call::settings() const {
 }
 
 bool h323_call::has_option(uint32_t option) const {
-    const h323_call_user* user = holder_.user();
+    const h323_call_user* user = recipient_.user();
     return user && user->has_option(option);
 }
 
 void h323_call::report_error(uint32_t code, std::string_view message) {
-    if (h323_call_user* user = holder_.user())
+    if (h323_call_user* user = recipient_.user())
         user->report_error(code, message);
 }
 
@@ -63,19 +63,19 @@ void h323_call::finish() {
     deferred_.clear();
     admission_.drop_ras_request();
     connection_.end();
-    delete_if_forsaken();
+    delete_if_unused();
     signaling_.calls().ended(*this);
 }
 
-void h323_call::delete_if_forsaken() {
-    if (ended_ && !holder_.exists())
+void h323_call::delete_if_unused() {
+    if (ended_ && !recipient_.exists())
         send(signaling_.provider(), sig_event_delete{this});
 }
 
-void h323_call::release_forsaken() {
+void h323_call::release_without_user() {
     const auto is_release = [](const event& e) { return e.is<sig_event_disc, sig_event_rel>(); };
     if (ended_)
-        delete_if_forsaken();
+        delete_if_unused();
     else if (state_ != h323_call_state::disengage && std::ranges::none_of(deferred_, is_release))
         handle(sig_event_rel{.cause = cause_ie::of(cause_normal)});
 }
@@ -202,8 +202,8 @@ h323_call_state h323_call::fail(uint8_t cause) {
 // A call that is still being offered has no user yet: the taker gets the release when it accepts.
 h323_call_state h323_call::end_at_once() {
     channel_.close();
-    admission_.give_back();
-    if (h323_call_user* user = holder_.user())
+    admission_.disengage_if_admitted();
+    if (h323_call_user* user = recipient_.user())
         user->release(std::move(data_.release));
     return h323_call_state::null;
 }

@@ -11,7 +11,7 @@
 #include "common/protocol/h323/call/call_admission.h"
 #include "common/protocol/h323/call/call_channel.h"
 #include "common/protocol/h323/call/call_connection.h"
-#include "common/protocol/h323/call/call_holder.h"
+#include "common/protocol/h323/call/call_recipient.h"
 #include "common/protocol/h323/call/h323_events.h"
 #include "common/protocol/h323/call/messages_in.h"
 #include "common/protocol/h323/call/messages_out.h"
@@ -78,15 +78,15 @@ public:
     bool is_incoming() const { return reference_.flag; }
     bool has_ended() const { return ended_; }
     bool has_option(uint32_t option) const; // of its user; false if it has none
-    void delete_if_forsaken();
-    void release_forsaken(); // when its user has gone; releases a call that is still up
+    void delete_if_unused();
+    void release_without_user(); // when its user has gone; releases a call that is still up
 
     call_data& data() { return data_; }
     message_sender& messages() { return messages_; }
     call_connection& connection() { return connection_; }
     call_admission& admission() { return admission_; }
     call_channel& channel() { return channel_; }
-    call_holder& holder() { return holder_; }
+    call_recipient& recipient() { return recipient_; }
 
 protected:
     // The next state, or none if the input isn't handled.
@@ -133,7 +133,7 @@ private:
     call_connection connection_{*this};
     call_admission admission_{*this};
     call_channel channel_{*this};
-    call_holder holder_{*this};
+    call_recipient recipient_{*this};
 
     h323_call_state state_ = h323_call_state::null;
     bool ended_ = false;

@@ -27,7 +27,7 @@ void h323_call_user::close() {
     remove();
     refuse_offers();
     if (h323_call* left = call_.take())
-        left->holder().lose_user();
+        left->recipient().on_user_closed();
 }
 
 void h323_call_user::describe(const void* object, packet& into) {
@@ -90,7 +90,7 @@ void h323_call_user::on_accept(sig_event_accept& e) {
         offered = offers_.front();
         offers_.pop_front();
     }
-    if ((offered && offered->holder().answer(*this, taker, e)) || !taker)
+    if ((offered && offered->recipient().answer(*this, taker, e)) || !taker)
         return;
     taker->send_bound(sig_event_accept_complete{.cancelled = true});
     taker->release_without_call({});
@@ -100,7 +100,7 @@ void h323_call_user::on_accept(sig_event_accept& e) {
 
 void h323_call_user::take(h323_call& offered) {
     call_ = &offered;
-    offered.holder().set_user(*this);
+    offered.recipient().set_user(*this);
     signaling_.users().active().put_tail(*this);
     call_id = offered.data().call_id;
     conf_id = offered.data().conference_id;
@@ -111,7 +111,7 @@ void h323_call_user::place_call(event setup) {
     call_ = signaling_.calls().create_outgoing();
     if (!call_)
         return release_without_call(own_cause(cause_channel_unavailable));
-    call_->holder().set_user(*this);
+    call_->recipient().set_user(*this);
     call_->data().call_id = call_id;
     call_->data().conference_id = conf_id;
     held_release_.reset();
@@ -159,7 +159,7 @@ serial* h323_call_user::create_channel(int, serial& user, context_t context, con
         .t38_trace = options.t38_trace,
         .ice_trace = options.ice_trace,
         .dtls_trace = options.dtls_trace};
-    channel_call& as_its_call = *this;
+    channel_owner& as_its_call = *this;
     channel_ = channels_.emplace_back(std::make_unique<h323_channel>(as_its_call, config)).get();
     channel_->bind(user, context);
     return channel_;
@@ -184,7 +184,7 @@ void h323_call_user::on_close(serial_event_close& e) {
     if (held_release_)
         send_bound(*std::exchange(held_release_, {}));
     else if (call_)
-        call_->channel().lose();
+        call_->channel().stop_waiting();
 }
 
 // ---- Requests of the media channel

@@ -3,7 +3,7 @@
 
 #include "common/lib/list.h"
 #include "common/os/serial_ptr.h"
-#include "common/protocol/h323/channel/channel_call.h"
+#include "common/protocol/h323/channel/channel_owner.h"
 #include "common/protocol/h323/h323_forward.h"
 #include "common/voip/signaling.h"
 
@@ -13,7 +13,7 @@ namespace tarv_os {
 
 // Its signaling owns it, and it owns its channels. SIG_REL waits until the call layer has closed
 // the current channel.
-class h323_call_user final : public call, public list_element, private channel_call {
+class h323_call_user final : public call, public list_element, private channel_owner {
 public:
     MEM_CLASS_DESCRIBED(h323_call_user, "h323_call_user", describe)
 

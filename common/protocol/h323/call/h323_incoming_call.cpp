@@ -31,7 +31,7 @@ h323_call::verdict h323_incoming_call::in_null(call_input& in) {
     if (in.is(q931_type::setup))
         return take_setup(*in.message);
     if (in.is(q931_type::facility))
-        signaling().hear(*connection().get(), in.message->facility());
+        signaling().deliver_facility(*connection().get(), in.message->facility());
     else if (!in.is(q931_type::release_complete))
         messages().release_complete(cause_ie::of(cause_invalid_call_reference));
     return h323_call_state::null;
@@ -43,7 +43,7 @@ h323_call_state h323_incoming_call::take_setup(received_message& setup) {
         messages().release_complete(data().release.cause);
         return h323_call_state::null;
     };
-    data().voice = setup.is_voice_setup();
+    data().has_media = setup.is_voice_setup();
     if (settings().registers() && !call_route::by_gatekeeper(signaling(), data()))
         return refuse();
     if (!setup.decode(data(), settings().layout(), trace))
@@ -54,7 +54,7 @@ h323_call_state h323_incoming_call::take_setup(received_message& setup) {
     identify_caller(setup);
 
     const h323_media_message& media = setup.element().media;
-    if (data().voice) {
+    if (data().has_media) {
         h323_peer_media& peer = channel().peer_media();
         peer.offer = faststart_to_channels(media, {settings().h235_key(), data().credentials.key},
                                            signaling().provider().options().h245_trace);
@@ -77,7 +77,7 @@ void h323_incoming_call::identify_caller(const received_message& setup) {
     if (auto caller = gatekeeper->calls().caller(signaling(), data().call_id, *connection().get(),
                                                  is_signed)) {
         data().endpoint = caller->reference;
-        data().own_peer = caller->own_make;
+        data().own_peer = caller->same_vendor;
         data().credentials = std::move(caller->credentials);
     }
 }
@@ -97,7 +97,7 @@ void h323_incoming_call::offer_setup(received_message& setup) {
     data().called = offer.cdpn;
     data().calling_name = offer.source_email;
     data().called_name = offer.dest_email;
-    holder().offer(offer);
+    recipient().offer(offer);
 }
 
 // ---- Answers of the call layer

@@ -30,7 +30,8 @@ h323_call::verdict h323_outgoing_call::step(call_input& in) {
 h323_call::verdict h323_outgoing_call::in_null(call_input& in) {
     const sig_event_setup& setup = *in.e.as<sig_event_setup>();
     data().take_setup(setup);
-    const bool has_content = data().voice || !setup.facilities.empty() || !setup.user_user.empty();
+    const bool has_content =
+        data().has_media || !setup.facilities.empty() || !setup.user_user.empty();
     if (!hops_left(setup.hops) || !has_content)
         return fail(cause_channel_unavailable);
 
@@ -143,7 +144,7 @@ h323_call_state h323_outgoing_call::on_answer(call_input& in) {
     const received_message& message = *in.message;
     if (state() == h323_call_state::call_initiated && data().has_digits() &&
         in.is(q931_type::setup_acknowledge, q931_type::connect))
-        messages().information({}, message_sender::called_digits::go);
+        messages().information({}, message_sender::called_digits::send);
 
     if (in.is(q931_type::setup_acknowledge))
         return deliver(message.setup_ack(), h323_call_state::overlap_sending);
@@ -153,7 +154,7 @@ h323_call_state h323_outgoing_call::on_answer(call_input& in) {
         return deliver(message.alert(), h323_call_state::call_delivered);
     if (in.is(q931_type::connect))
         return deliver(message.conn(), h323_call_state::active);
-    holder().deliver(message.progress());
+    recipient().deliver(message.progress());
     if (state() == h323_call_state::overlap_sending ||
         state() == h323_call_state::outgoing_proceeding)
         stop_timer();
@@ -197,7 +198,7 @@ h323_call::verdict h323_outgoing_call::in_outgoing_proceeding(call_input& in) {
         return on_answer(in);
     if (!in.is<sig_event_info>())
         return in_call_delivered(in);
-    messages().information(in.e, message_sender::called_digits::go);
+    messages().information(in.e, message_sender::called_digits::send);
     if (state() == h323_call_state::overlap_sending)
         prolong_timer();
     return state();

@@ -19,7 +19,7 @@ public:
     q931_type type() const { return message_.type; }
     bool is_voice_setup() const;
     std::string proof(byte_view key) const { return message_.proof(element_.tokens, key); }
-    bool is_from_own_make() const { return is_own_make(element_.endpoint.vendor.maker); }
+    bool is_from_same_vendor() const { return is_same_vendor(element_.endpoint.vendor.maker); }
 
     call_media media; // returned by the channel for this message
 

@@ -58,7 +58,7 @@ user_user& message_sender::add_element(draft& message, h225_body body) const {
     user_user& element = message.element.emplace(user_user{.body = body,
                                                            .version = h323::h225_version(),
                                                            .call_id = data.call_id,
-                                                           .voice = data.voice,
+                                                           .has_media = data.has_media,
                                                            .user_data = message.from.user_user});
     element.media.tunneling = call_.has_option(call_option::h245_tunneling);
     if (call_.has_option(call_option::annex_m1))
@@ -75,7 +75,7 @@ user_user& message_sender::add_element(draft& message, h225_body body) const {
 template <class Ask>
 void message_sender::add_media(draft& message, Ask ask_channel) {
     h323_channel* channel = call_.channel().get();
-    if (!channel || !call_.data().voice)
+    if (!channel || !call_.data().has_media)
         return;
     h323_media_message& media = message.element->media;
     const bool tunneling = media.tunneling;
@@ -83,7 +83,7 @@ void message_sender::add_media(draft& message, Ask ask_channel) {
     media = (channel->*ask_channel)(std::move(message.from.media));
     asking_channel_ = false;
     media.tunneling = tunneling;
-    media.h245 = std::exchange(riding_, {});
+    media.h245 = std::exchange(pending_h245_, {});
 }
 
 void message_sender::add_answer_element(draft& message, h225_body body) {
@@ -107,7 +107,7 @@ void message_sender::add_release_element(draft& message) const {
 bool message_sender::send(draft message) {
     const h235_credentials& credentials = call_.data().credentials;
     if (!call_.connection().get()) {
-        behind_ = {};
+        following_messages_ = {};
         return true;
     }
     if (message.element)
@@ -123,9 +123,9 @@ bool message_sender::send(draft message) {
 
 void message_sender::transmit(packet message) {
     if (asking_channel_)
-        return behind_.add(std::move(message));
+        return following_messages_.add(std::move(message));
     call_.connection().get()->send_tpkt(std::move(message));
-    for (packet& next : std::exchange(behind_, {}))
+    for (packet& next : std::exchange(following_messages_, {}))
         call_.connection().get()->send_tpkt(std::move(next));
 }
 
@@ -163,7 +163,8 @@ bool message_sender::setup(const event& e) {
     const h323_settings& settings = call_.settings();
     call_data& data = call_.data();
     const bool subaddresses = settings.has(voip_option::send_subaddress);
-    const element<15> bearer = setup.bc.empty() ? call_data::default_bearer(data.voice) : setup.bc;
+    const element<15> bearer =
+        setup.bc.empty() ? call_data::default_bearer(data.has_media) : setup.bc;
 
     draft message = begin(q931_type::setup, e);
     q931_writer& out = message.q931;
@@ -254,7 +255,7 @@ void message_sender::information(const event& e, called_digits digits) {
     message.q931.add(q931_ie::display, message.from.display)
         .add(q931_ie::keypad, std::exchange(data.keypad, {}))
         .add(q931_ie::signal, std::exchange(data.signal, {}).view());
-    if (digits == called_digits::go)
+    if (digits == called_digits::send)
         message.q931.add(q931_ie::called_number, std::exchange(data.called, {}).if_digits().view());
     add_element(message, h225_body::information);
     send(std::move(message));
@@ -351,13 +352,13 @@ void message_sender::tunnel(packet_list h245) {
     if (!one_by_one && !asking_channel_)
         return send_tunnelled(std::move(h245));
     for (packet& each : h245)
-        one_by_one ? send_tunnelled({{std::move(each)}}) : riding_.add(std::move(each));
+        one_by_one ? send_tunnelled({{std::move(each)}}) : pending_h245_.add(std::move(each));
 }
 
 void message_sender::send_tunnelled(packet_list h245) {
     draft message = begin(q931_type::facility);
     add_facility_element(message, h225_reason::transported_information);
-    message.element->voice = true;
+    message.element->has_media = true;
     message.element->media = {.tunneling = true, .h245 = std::move(h245)};
     send(std::move(message));
 }

@@ -21,7 +21,7 @@ public:
     void alerting(const event& e);
     bool connect(const event& e);
 
-    enum class called_digits : bool { stay, go };
+    enum class called_digits : bool { omit, send };
     void information(const event& e, called_digits digits);
     void user_information(const event& e);
     void facility(const event& e);
@@ -61,8 +61,8 @@ private:
 
     h323_call& call_;
     bool asking_channel_ = false;
-    packet_list riding_; // H.245 for the message under construction
-    packet_list behind_; // whole messages that follow it
+    packet_list pending_h245_;       // H.245 for the message under construction
+    packet_list following_messages_; // whole messages that follow it
 };
 
 } // namespace tarv_os

@@ -115,7 +115,7 @@ capability_exchange::match capability_exchange::common_coder(const channels& own
             const match pair = master ? match{&preferred, &other} : match{&other, &preferred};
             if (h245_has_capability(pair.own->coder) &&
                 entries_match(own, *pair.own, *peer_, *pair.peer) &&
-                (!wanted || coder_compatible(wanted, pair.own->coder, choice::exclusive)))
+                (!wanted || coder_compatible(wanted, pair.own->coder, coder_match::exclusive)))
                 return pair;
         }
     return {};

@@ -26,7 +26,7 @@ h323_media_message h323_channel::local_channels(call_media user) {
         state_ = state::agreeing;
         message = fast_connect_.answer_setup(with_pending(std::move(user)));
         pause_progress();
-    } else if (!session_.is_aside()) {
+    } else if (!session_.uses_efc()) {
         if (state_ == state::agreeing && !follow_answer(user))
             session_.take_late_capabilities(user.channels);
     } else if (user.channels && (local_.is_transit() || local_.other_leg_chooses())) {
@@ -38,7 +38,7 @@ h323_media_message h323_channel::local_channels(call_media user) {
 h323_media_message h323_channel::user_channels_command(call_media user) {
     if (state_ == state::init)
         return local_channels(std::move(user));
-    if (session_.is_aside() || local_.is_transit())
+    if (session_.uses_efc() || local_.is_transit())
         fast_connect_.command(user);
     else if (state_ == state::agreeing && !follow_other_leg(user))
         session_.take_late_capabilities(user.channels);
@@ -71,10 +71,10 @@ call_media h323_channel::message_received(h323_media_message message) {
     call_media result;
     if (!fast_connect_.awaits_answer()) {
         const bool feature_changed =
-            state_ == state::agreeing && fast_connect_.follow_feature(message);
+            state_ == state::agreeing && fast_connect_.update_efc_support(message);
         if (feature_changed)
             pause_progress();
-        if (feature_changed || session_.is_aside())
+        if (feature_changed || session_.uses_efc())
             fast_connect_.efc_message(message, feature_changed);
     } else if (fast_connect_.ends_wait(message, *peer, !tunneled.empty())) {
         if (state_ == state::fast_start) {
@@ -87,7 +87,7 @@ call_media h323_channel::message_received(h323_media_message message) {
     }
     // After a FACILITY the call layer already has the proposal, and would offer it to the other leg
     // twice.
-    if (session_.is_aside() && fast_connect_.has_proposal() && sends_setup_ &&
+    if (session_.uses_efc() && fast_connect_.has_proposal() && sends_setup_ &&
         message.in != h323_media_message::carrier::facility)
         result = fast_connect_.proposal();
 
@@ -109,7 +109,7 @@ void h323_channel::h245_address() {
     if (peer->tunneling && settings.tunneling) {
         session_.transport.use_tunnel();
     } else if (peer->h245_port && !ip_addr_is_any(peer->h245_addr) && !settings.plain_peer &&
-               !session_.is_aside()) {
+               !session_.uses_efc()) {
         if (session_.transport.connect({peer->h245_addr, peer->h245_port}) &&
             session_.where() == phase::waiting)
             agree(phase::connecting);
@@ -136,7 +136,7 @@ void h323_channel::h245_up() {
         if (local_.is_transit())
             running_.media_update();
     }
-    if (session_.is_aside())
+    if (session_.uses_efc())
         return;
     if (h323_peer_media* peer = call_.peer_media())
         h245_recv(peer->early_h245.take());
@@ -163,15 +163,15 @@ void h323_channel::h245_arrived(packet_list messages) {
 
 void h323_channel::h245_recv(packet_list messages) {
     for (packet& encoded : messages) {
-        const auto news = session_.receive(std::move(encoded));
-        if (news != h245_session::news::nothing) {
+        const auto outcome = session_.receive(std::move(encoded));
+        if (outcome != h245_session::outcome::nothing) {
             call_media selected = running_.media_update();
-            if (news == h245_session::news::peer_pauses)
+            if (outcome == h245_session::outcome::peer_pauses)
                 selected.channels = packet_from_type(local_.is_local() ? channels_type::h323
                                                                        : channels_type::remote);
-            if (news != h245_session::news::media_changed)
+            if (outcome != h245_session::outcome::media_changed)
                 call_.deliver(sig_event_channels{std::move(selected)});
-            if (news == h245_session::news::peer_pauses)
+            if (outcome == h245_session::outcome::peer_pauses)
                 session_.pause_for_peer();
         }
         pause_progress();

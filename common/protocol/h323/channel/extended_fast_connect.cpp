@@ -39,9 +39,9 @@ void fast_connect::close_media() {
 
 // A peer drops extended fast connect when its call is joined with one that lacks it, and may use it
 // again later.
-bool fast_connect::follow_feature(const h323_media_message& message) {
+bool fast_connect::update_efc_support(const h323_media_message& message) {
     const bool announced = (message.efc_features & efc::feature) == efc::feature;
-    if (session_.is_aside()) {
+    if (session_.uses_efc()) {
         if (announced || !message.replaces_features)
             return false;
         session_.set_efc(false);
@@ -55,7 +55,7 @@ bool fast_connect::follow_feature(const h323_media_message& message) {
         return false;
     session_.set_efc(true);
     session_.media.clear();
-    session_.enter(phase::aside);
+    session_.enter(phase::efc);
     return true;
 }
 
@@ -63,7 +63,7 @@ void fast_connect::efc_message(h323_media_message& message, bool feature_changed
     const bool says_something = message.efc_command || !message.fast_start.empty();
     if (local_.is_transit() && (says_something || feature_changed))
         return pass_on(message);
-    if (!says_something || !session_.is_aside())
+    if (!says_something || !session_.uses_efc())
         return;
     if (local_.negotiates())
         return efc_answer(message);
@@ -146,7 +146,7 @@ h323_media_message fast_connect::next_message(const call_media& user) {
 h323_media_message fast_connect::transit_message(const call_media& user) {
     if (user.channels)
         local_.take(user.channels);
-    const bool in_use = session_.is_aside();
+    const bool in_use = session_.uses_efc();
     h323_media_message message;
     if (user.command == channels_command::request || user.command == channels_command::close) {
         if (user.command == channels_command::close)
@@ -198,13 +198,13 @@ void fast_connect::command(const call_media& user) {
 
 void fast_connect::command_in_transit(const call_media& user) {
     const channels_type type = channels_packet_peek(user.channels).type;
-    if (session_.is_aside() && type == channels_type::h323)
+    if (session_.uses_efc() && type == channels_type::h323)
         return leave();
     if (session_.where() == phase::opened && type == channels_type::h323efc && session_.has_efc()) {
         session_.media.clear();
-        session_.enter(phase::aside);
+        session_.enter(phase::efc);
     }
-    if (!session_.is_aside())
+    if (!session_.uses_efc())
         return;
     h323_media_message message = transit_message(user);
     send(message.efc_command, std::move(message.fast_start), true);

@@ -74,7 +74,7 @@ bool fast_connect::ends_wait(const h323_media_message& message, const h323_peer_
 }
 
 call_media fast_connect::answer_faststart(h323_media_message& message) {
-    session_.enter(session_.has_efc() ? phase::aside : phase::waiting);
+    session_.enter(session_.has_efc() ? phase::efc : phase::waiting);
     packet_list& elements = message.fast_start;
     if (!local_.negotiates() && !local_.is_transit()) {
         if (local_.mode() == media_mode::start && !session_.has_efc())
@@ -183,7 +183,7 @@ h323_media_message fast_connect::answer_setup(const call_media& user) {
     const bool other_leg_lacks_efc =
         local_.is_transit() && channels_packet_peek(user.channels).type == channels_type::h323;
     const bool uses_efc = session_.has_efc() && !other_leg_lacks_efc;
-    session_.enter(uses_efc ? phase::aside : phase::waiting);
+    session_.enter(uses_efc ? phase::efc : phase::waiting);
 
     h323_media_message message;
     if (local_.negotiates())
@@ -208,7 +208,7 @@ h323_media_message fast_connect::answer_or_propose(const call_media& user) {
     if (peer_proposes_)
         return {.fast_start = answer_proposal(user)};
     session_.media.complete_capabilities();
-    if (!session_.is_aside())
+    if (!session_.uses_efc())
         return {};
     packet_list elements = own_proposal(user.faststart);
     const uint8_t command = elements.empty() ? efc::selection : efc::proposal;

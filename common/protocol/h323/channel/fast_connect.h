@@ -10,7 +10,7 @@ namespace tarv_os {
 // answers continue during the whole call, and H.245 doesn't negotiate the media.
 class fast_connect {
 public:
-    fast_connect(channel_call& call, local_media& local, h245_session& session,
+    fast_connect(channel_owner& call, local_media& local, h245_session& session,
                  running_media& running, const h323_channel_config& config)
         : call_(call), local_(local), session_(session), running_(running),
           h235_key_(config.h235_key), trace_(config.h245_trace) {}
@@ -44,7 +44,7 @@ public:
 
     // ---- Extended fast connect: extended_fast_connect.cpp
 
-    bool follow_feature(const h323_media_message& message); // true if the feature starts or ends
+    bool update_efc_support(const h323_media_message& message); // true if it changes
     void efc_message(h323_media_message& message, bool feature_changed);
     void command(const call_media& user);
     void restart(channels_command command, const packet_list& of_user = {}); // after a pause
@@ -75,7 +75,7 @@ private:
     h323_media_message transit_message(const call_media& user);
     void command_in_transit(const call_media& user);
 
-    channel_call& call_;
+    channel_owner& call_;
     local_media& local_;
     h245_session& session_;
     running_media& running_;

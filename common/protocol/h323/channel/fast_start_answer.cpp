@@ -154,7 +154,7 @@ media_selection adopt_answer(const channels& answer, const channels& own) {
     media_selection selection = common_ground(answer, own);
     for (const coder_entry& entry : answer.coders) {
         const auto proposed = std::ranges::find_if(own.coders, [&](const coder_entry& candidate) {
-            return coder_compatible(candidate.coder, entry.coder, choice::exclusive);
+            return coder_compatible(candidate.coder, entry.coder, coder_match::exclusive);
         });
         media_stream& stream = selection.stream_for(entry.coder);
         if (proposed == own.coders.end() || stream.coder)

@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-h245_session::news h245_session::receive(packet encoded) {
+h245_session::outcome h245_session::receive(packet encoded) {
     const auto decoded = transport.decode(encoded);
     if (!decoded)
         debug::print("H245 decode error");
@@ -18,16 +18,16 @@ h245_session::news h245_session::receive(packet encoded) {
     } else if (!local_.negotiates()) {
         receive_in_pause(message);
     } else if (!receive_always(message)) {
-        const auto pass = [&](const auto& m) -> news {
-            if constexpr (requires { news{h245_dispatch(m)}; })
+        const auto pass = [&](const auto& m) -> outcome {
+            if constexpr (requires { outcome{h245_dispatch(m)}; })
                 return h245_dispatch(m);
             else if constexpr (requires { h245_dispatch(m); })
                 h245_dispatch(m);
-            return news::nothing;
+            return outcome::nothing;
         };
         return std::visit(pass, message);
     }
-    return news::nothing;
+    return outcome::nothing;
 }
 
 // Handles messages that don't depend on whether the media are paused. False for any other message.
@@ -79,9 +79,9 @@ void h245_session::receive_in_pause(const h245_message& message) {
 
 void h245_session::transit_inspect(const h245_message& message, packet encoded) {
     if (const auto* set = std::get_if<h245_capability_set>(&message);
-        set && transit.takes(capabilities_.stored(), set->table.empty()))
+        set && transit.try_forward(capabilities_.stored(), set->table.empty()))
         return;
-    if (phase_ != phase::opened && phase_ != phase::aside)
+    if (phase_ != phase::opened && phase_ != phase::efc)
         return;
     if (std::holds_alternative<h245_capability_ack>(message) ||
         std::holds_alternative<h245_end_command>(message) ||
@@ -123,18 +123,18 @@ void h245_session::store_capabilities(const h245_capability_set& set, const pack
     }
 }
 
-h245_session::news h245_session::h245_dispatch(const h245_capability_set& set) {
+h245_session::outcome h245_session::h245_dispatch(const h245_capability_set& set) {
     if (set.table.empty()) {
         if (phase_ == phase::restarting) // the peer's actual set will follow
-            return news::nothing;
+            return outcome::nothing;
         capabilities_.drop_peer_coders();
         media.forget_selection();
-        return news::peer_pauses;
+        return outcome::peer_pauses;
     }
     read_capabilities();
     if (determination_.determined() && (phase_ == phase::opening || phase_ == phase::opened))
         enter(phase::opened);
-    return news::nothing;
+    return outcome::nothing;
 }
 
 // Some peers can't decode a set that names T.38.
@@ -162,10 +162,10 @@ void h245_session::h245_dispatch(const h245_determination_ack& ack) {
 
 // ---- Our channel
 
-h245_session::news h245_session::h245_dispatch(const h245_open_ack& ack) {
+h245_session::outcome h245_session::h245_dispatch(const h245_open_ack& ack) {
     if (phase_ != phase::opened || !media.recv_olc_ack(ack))
-        return news::nothing;
-    return local_.ends_here() ? news::media_changed : news::selected;
+        return outcome::nothing;
+    return local_.ends_here() ? outcome::media_changed : outcome::selected;
 }
 
 void h245_session::h245_dispatch(const h245_open_reject& reject) {
@@ -190,39 +190,39 @@ void h245_session::h245_dispatch(const h245_close_request& request) {
 
 // ---- The peer's channel
 
-h245_session::news h245_session::h245_dispatch(const h245_open_channel& channel) {
+h245_session::outcome h245_session::h245_dispatch(const h245_open_channel& channel) {
     const bool expected =
         phase_ == phase::opening || phase_ == phase::opened || phase_ == phase::changing_coder;
     if (phase_ != phase::paused && !(expected && media.takes_olc()))
-        return news::nothing;
+        return outcome::nothing;
     const h245_media* offered = channel.reverse ? nullptr : channel.media();
     if (!offered || !h245_has_capability(offered->coder)) {
         transport.send(h245_open_reject{channel.number, h245_open_reject::data_type_not_supported});
-        return news::nothing;
+        return outcome::nothing;
     }
     if (media.own_in_use() &&
-        !coder_compatible(offered->coder, media.selected().audio.coder, choice::exclusive)) {
+        !coder_compatible(offered->coder, media.selected().audio.coder, coder_match::exclusive)) {
         // If both sides believed that they were the slave, they would swap codecs forever.
-        if (determination_.is_master() || media.gave_way()) {
+        if (determination_.is_master() || media.has_yielded()) {
             transport.send(
                 h245_open_reject{channel.number, h245_open_reject::master_slave_conflict});
-            return news::nothing;
+            return outcome::nothing;
         }
-        media.give_way();
+        media.yield_to_master();
     }
 
     const bool has_key = media.accept(channel, *offered);
     if (phase_ == phase::paused) // music on hold
-        return news::selected;
+        return outcome::selected;
     if (has_key && media.own() == logical_channels::own_state::open)
-        return news::media_changed;
+        return outcome::media_changed;
     if (phase_ == phase::changing_coder && media.own() == logical_channels::own_state::none) {
         enter(phase::opened);
     } else if (phase_ == phase::opened && media.was_rejected_early()) {
         media.forget_own();
         open_channel();
     }
-    return news::nothing;
+    return outcome::nothing;
 }
 
 // ---- Between audio and fax

@@ -2,7 +2,7 @@
 
 namespace tarv_os {
 
-h245_session::h245_session(serial& channel, channel_call& call, local_media& local,
+h245_session::h245_session(serial& channel, channel_owner& call, local_media& local,
                            const h323_channel_config& config)
     : transport(channel, call, config.pcap, config.h245_trace), transit(channel),
       media(transport, local, config), channel_(channel), call_(call), local_(local),
@@ -70,7 +70,7 @@ void h245_session::read_capabilities() {
 }
 
 void h245_session::send_running_settings() {
-    const bool peer_has_fax = capabilities_.peer_fax() || phase_ == phase::aside;
+    const bool peer_has_fax = capabilities_.peer_fax() || phase_ == phase::efc;
     channel_.send_bound(
         channel_event_init{local_.running_settings(media.selected(), peer_has_fax)});
 }
@@ -124,11 +124,11 @@ bool h245_session::pause(uint16_t music_coder) {
     coder_changes_ = false;
     media.forget_states();
     if (phase_ == phase::restarting)
-        phase_ = has_efc_ ? phase::aside : phase::opened;
+        phase_ = has_efc_ ? phase::efc : phase::opened;
     else if (phase_ == phase::changing_coder)
         phase_ = phase::opened;
 
-    if (phase_ == phase::aside)
+    if (phase_ == phase::efc)
         return had_coder || !media.empty();
     if ((phase_ == phase::opening || phase_ == phase::opened) && (set_was_sent || !media.empty())) {
         capabilities_.send_empty_tcs();
@@ -158,7 +158,7 @@ void h245_session::end_music() {
 
 bool h245_session::is_down() const {
     switch (phase_) {
-    case phase::aside:
+    case phase::efc:
         return true;
     case phase::opening:
     case phase::opened:

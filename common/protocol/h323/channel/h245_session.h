@@ -17,13 +17,13 @@ public:
         connecting,
         opening, // capability exchange, master and slave
         opened,
-        aside,          // extended fast connect negotiates the media instead
+        efc,            // extended fast connect negotiates the media instead
         restarting,     // the channel waits for a new RTP channel
         paused,         // by the peer
         changing_coder, // our channel closes to change its codec
     };
 
-    h245_session(serial& channel, channel_call& call, local_media& local,
+    h245_session(serial& channel, channel_owner& call, local_media& local,
                  const h323_channel_config& config);
 
     // ---- Parts
@@ -35,7 +35,7 @@ public:
     // ---- Phases
 
     phase where() const { return phase_; }
-    bool is_aside() const { return phase_ == phase::aside; }
+    bool uses_efc() const { return phase_ == phase::efc; }
     void enter(phase next); // opening and opened also start their work
     bool go_up();           // call when the transport can; false: a restart came first
     void close_late(const channel_numbers& opened); // opened by an answer that came after a restart
@@ -50,13 +50,13 @@ public:
 
     // ---- Messages
 
-    enum class news : uint8_t {
+    enum class outcome : uint8_t {
         nothing,
         media_changed,
         selected, // must also be reported to the other leg
         peer_pauses,
     };
-    news receive(packet encoded);
+    outcome receive(packet encoded);
     void transit_filter(packet messages); // of the other leg's peer
 
     // ---- Pauses
@@ -83,13 +83,13 @@ private:
     void receive_in_pause(const h245_message& message);
     bool receive_always(const h245_message& message);
     void recv_user_input(const h245_user_input& input);
-    news h245_dispatch(const h245_capability_set& set);
+    outcome h245_dispatch(const h245_capability_set& set);
     void h245_dispatch(const h245_capability_request&) { send_capabilities(); }
     void h245_dispatch(const h245_determination& request);
     void h245_dispatch(const h245_determination_ack& ack);
     void h245_dispatch(const h245_determination_reject&) { determination_.send_msd(); }
-    news h245_dispatch(const h245_open_channel& channel);
-    news h245_dispatch(const h245_open_ack& ack);
+    outcome h245_dispatch(const h245_open_channel& channel);
+    outcome h245_dispatch(const h245_open_ack& ack);
     void h245_dispatch(const h245_open_reject& reject);
     void h245_dispatch(const h245_close_ack& ack);
     void h245_dispatch(const h245_close_request& request);
@@ -98,7 +98,7 @@ private:
     void h245_dispatch(const h245_not_supported& refusal);
 
     serial& channel_;
-    channel_call& call_;
+    channel_owner& call_;
     local_media& local_;
     const bool h235_media_;
 

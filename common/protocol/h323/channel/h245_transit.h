@@ -25,7 +25,7 @@ public:
     void begin() { set_forwarded_ = false; }
     // Sends the set to the other leg. False if it must wait with the other messages, as an empty
     // one always does.
-    bool takes(const packet& capability_set, bool is_empty);
+    bool try_forward(const packet& capability_set, bool is_empty);
 
 private:
     serial& channel_;

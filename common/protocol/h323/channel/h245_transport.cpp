@@ -34,9 +34,9 @@ static constexpr uint32_t h245_connection_options =
     socket_option::keepalive | socket_option::priority1;
 
 h245_transport::~h245_transport() {
-    give_back(listener_);
+    return_to_provider(listener_);
     owner_.send(connection_, socket_event_shutdown{.abort = true});
-    give_back(connection_);
+    return_to_provider(connection_);
 }
 
 const socket* h245_transport::listener() const {
@@ -55,7 +55,7 @@ socket* h245_transport::create_socket(uint32_t options, const char* name) {
                : nullptr;
 }
 
-void h245_transport::give_back(serial_ref& socket) {
+void h245_transport::return_to_provider(serial_ref& socket) {
     if (serial* closing = std::exchange(socket, {}).get(); closing && provider_)
         owner_.send(*provider_, serial_event_close{closing});
 }
@@ -106,24 +106,24 @@ void h245_transport::accept() {
     owner_.send(listener_, socket_event_accept{.socket = connection_.get()});
 }
 
-h245_transport::news h245_transport::socket_event(serial* sender, event& e) {
+h245_transport::outcome h245_transport::socket_event(serial* sender, event& e) {
     if (sender && sender == listener_.get()) {
         if (e.is<socket_event_listen_result>())
             accept();
         if (!e.is<socket_event_listen_cancel_complete>())
             return {};
-        give_back(listener_);
-        return {news::socket_gone};
+        return_to_provider(listener_);
+        return {outcome::socket_gone};
     }
     if (!sender || sender != connection_.get())
         return {};
     if (e.is<socket_event_shutdown>()) {
         if (!tunneled_) {
-            closing_ |= !may_be_strangers();
+            closing_ |= !is_unverified();
             up_ = connected_ = false;
         }
-        give_back(connection_);
-        return {news::socket_gone};
+        return_to_provider(connection_);
+        return {outcome::socket_gone};
     }
     if (closing_ || tunneled_)
         return {};
@@ -146,16 +146,16 @@ h245_transport::news h245_transport::socket_event(serial* sender, event& e) {
     return {};
 }
 
-h245_transport::news h245_transport::on_connected() {
+h245_transport::outcome h245_transport::on_connected() {
     connected_ = true;
     ask_for_header();
-    return {news::connected};
+    return {outcome::connected};
 }
 
 // Until a connection is known to be the peer's, its end isn't the end of H.245, which may still be
 // tunnelled.
 void h245_transport::drop_connection() {
-    if (!may_be_strangers())
+    if (!is_unverified())
         return shut_down();
     connected_ = false;
     owner_.send(connection_, socket_event_shutdown{});
@@ -166,10 +166,10 @@ void h245_transport::ask_for_header() {
     owner_.send(connection_, socket_event_recv{.count = tpkt_header_size});
 }
 
-h245_transport::news h245_transport::on_data(packet data) {
+h245_transport::outcome h245_transport::on_data(packet data) {
     if (!std::exchange(expects_header_, false)) {
         ask_for_header();
-        return {news::received, std::move(data)};
+        return {outcome::received, std::move(data)};
     }
     if (const int length = tpkt_body_length(data); length > 0)
         owner_.send(connection_, socket_event_recv{.count = length});

@@ -2,9 +2,9 @@
 #pragma once
 
 #include "common/os/serial_ptr.h"
-#include "common/protocol/h323/channel/channel_call.h"
+#include "common/protocol/h323/channel/channel_owner.h"
 #include "common/protocol/h323/h245/h245_message.h"
-#include "common/protocol/inet/unread_messages.h"
+#include "common/protocol/inet/unread_answers.h"
 
 namespace tarv_os {
 
@@ -33,7 +33,7 @@ struct h245_tag {
 // the session is up.
 class h245_transport {
 public:
-    h245_transport(serial& owner, channel_call& call, bool pcap, bool trace)
+    h245_transport(serial& owner, channel_owner& call, bool pcap, bool trace)
         : owner_(owner), call_(call), pcap_(pcap), trace_(trace) {}
     h245_transport(const h245_transport&) = delete;
     ~h245_transport();
@@ -60,11 +60,11 @@ public:
     void send_first(const h245_message& message);
     std::optional<h245_message> decode(const packet& encoded) const;
 
-    struct news {
+    struct outcome {
         enum { nothing, connected, received, socket_gone } what = nothing;
         packet message;
     };
-    news socket_event(serial* sender, event& e);
+    outcome socket_event(serial* sender, event& e);
 
     // ---- Closing
 
@@ -80,19 +80,19 @@ private:
     socket* create_socket(uint32_t options, const char* name);
     void cancel_listening();
     void accept();
-    news on_connected();
-    news on_data(packet data);
+    outcome on_connected();
+    outcome on_data(packet data);
     void ask_for_header();
     // The connection may come from another sender than the peer.
-    bool may_be_strangers() const { return accepted_ && !up_; }
+    bool is_unverified() const { return accepted_ && !up_; }
     void drop_connection();
     void shut_down();
-    void give_back(serial_ref& socket);
+    void return_to_provider(serial_ref& socket);
     packet encode(const h245_message& message) const;
     void transmit(packet_list messages);
 
     serial& owner_;
-    channel_call& call_;
+    channel_owner& call_;
     const bool pcap_, trace_;
 
     serial_ptr<socket_provider> provider_; // the call may be gone before the sockets
@@ -107,7 +107,7 @@ private:
     bool closing_ = false;
     bool end_sent_ = false;
     packet_list first_;
-    unread_messages unread_;
+    unread_answers unread_;
     h245_backlog waiting_; // from the last capability set on
     int waiting_sets_ = 0; // capability sets given to send() before the session is up
 };

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-h323_channel::h323_channel(channel_call& call, const h323_channel_config& config)
+h323_channel::h323_channel(channel_owner& call, const h323_channel_config& config)
     : serial(config.name, config.level, config.h245_trace, config.owner),
       medialib(static_cast<serial&>(*this)), call_(call), ip_provider_(config.ip_provider),
       t38_trace_(config.t38_trace), ice_trace_(config.ice_trace), dtls_trace_(config.dtls_trace),
@@ -84,7 +84,7 @@ void h323_channel::select_mode(const packet& descriptor) {
     const channels_type type = channels_packet_peek(descriptor).type;
     if (type != channels_type::none &&
         (local_.mode() == media_mode::none || local_.mode() == media_mode::pause))
-        local_.follow(type);
+        local_.set_mode_from(type);
     local_.send_first(sends_setup_);
     if (local_.is_local())
         create_media(channels::decode(descriptor));
@@ -139,7 +139,7 @@ ip_addr h323_channel::query_local_addr(const ip_addr& destination) {
 // ---- Ending
 
 void h323_channel::h245_end_session() {
-    if (session_.is_aside() || !session_.transport.send_end_session())
+    if (session_.uses_efc() || !session_.transport.send_end_session())
         call_.h245_ended();
 }
 
@@ -179,15 +179,15 @@ void h323_channel::serial_event(serial* sender, event& e) {
     if (sender && e.is<channel_event_media_initialized>())
         return send(serial_ref(sender), channel_event_media_reject{});
 
-    h245_transport::news news = session_.transport.socket_event(sender, e);
-    switch (news.what) {
-    case news.nothing:
+    h245_transport::outcome outcome = session_.transport.socket_event(sender, e);
+    switch (outcome.what) {
+    case outcome.nothing:
         return;
-    case news.connected:
+    case outcome.connected:
         return h245_up();
-    case news.received:
-        return h245_arrived(std::vector{std::move(news.message)});
-    case news.socket_gone:
+    case outcome.received:
+        return h245_arrived(std::vector{std::move(outcome.message)});
+    case outcome.socket_gone:
         return deactivate_if_closed();
     }
 }
@@ -228,7 +228,7 @@ void h323_channel::on_init(channel_event_init& e) {
         local_.store_settings(wanted);
     else if (session_.where() == phase::opened)
         session_.switch_coder(wanted);
-    else if (session_.is_aside())
+    else if (session_.uses_efc())
         fast_connect_.switch_coder(wanted.coder);
 }
 

@@ -28,7 +28,7 @@ public:
 
     enum class side : uint8_t { sends_setup, answers };
 
-    h323_channel(channel_call& call, const h323_channel_config& config);
+    h323_channel(channel_owner& call, const h323_channel_config& config);
     ~h323_channel() override;
 
     // ---- Start and end. After h245_start() the call waits for channel_initialized().
@@ -117,7 +117,7 @@ private:
     bool follow_other_leg(const call_media& user); // false: nothing to follow
     bool follow_answer(const call_media& user);    // likewise
     bool has_other_legs_media() const;
-    bool is_where_it_was(const channels& told) const;
+    bool is_where_it_was(const channels& descriptor) const;
     bool keeps_channels_for(const channels& offer) const;
     void move_to(const packet& media);
     void open_anew(const packet& offer);
@@ -135,7 +135,7 @@ private:
     void transit_restart_efc(packet_list elements);
     void transit_restart_h245(packet_list elements);
 
-    channel_call& call_;
+    channel_owner& call_;
     const serial_ref ip_provider_;
     const bool t38_trace_, ice_trace_, dtls_trace_;
 

@@ -8,7 +8,7 @@ static constexpr uint8_t default_dtmf_type = 101;
 
 // ---- Mode
 
-void local_media::follow(channels_type descriptor) {
+void local_media::set_mode_from(channels_type descriptor) {
     relay_ = descriptor == channels_type::relay;
     switch (descriptor) {
     case channels_type::none:
@@ -81,25 +81,25 @@ transport_address local_media::address_for(uint16_t number) const {
 
 // H.323 has only one audio stream. If a SIP phone offers two, with and without SRTP, keeps the
 // plain one, which every peer supports.
-static void keep_one_stream(channels& told) {
+static void keep_one_stream(channels& media) {
     const auto is_srtp = [](const coder_entry& entry) { return entry.flags & coder_entry::srtp; };
     bool protects = false, has_plain = false;
-    for (const coder_entry& entry : told.coders)
+    for (const coder_entry& entry : media.coders)
         if (coder_bit(entry.coder) & audio_coders)
             (is_srtp(entry) ? protects : has_plain) = true;
     if (!protects || !has_plain)
         return;
-    std::erase_if(told.coders, is_srtp);
-    told.key = {};
+    std::erase_if(media.coders, is_srtp);
+    media.key = {};
 }
 
 channels local_media::read(const packet& descriptor) const {
-    channels told = channels::decode(descriptor);
-    keep_one_stream(told);
-    std::erase_if(told.coders, [&](const coder_entry& entry) {
+    channels media = channels::decode(descriptor);
+    keep_one_stream(media);
+    std::erase_if(media.coders, [&](const coder_entry& entry) {
         return !(coder_bit(entry.coder) & h323_coders) || (entry.coder == coder::dtmf && no_dtmf_);
     });
-    return told;
+    return media;
 }
 
 void local_media::take_exclusive() {
@@ -150,7 +150,7 @@ void local_media::drop_fax() {
 
 void local_media::prefer(uint16_t wanted) {
     std::ranges::stable_partition(own_.coders, [&](const coder_entry& entry) {
-        return coder_compatible(wanted, entry.coder, choice::exclusive);
+        return coder_compatible(wanted, entry.coder, coder_match::exclusive);
     });
 }
 

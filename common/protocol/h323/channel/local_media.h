@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/media/medialib.h"
-#include "common/protocol/h323/channel/channel_call.h"
+#include "common/protocol/h323/channel/channel_owner.h"
 #include "common/protocol/h323/channel/media_selection.h"
 #include "common/voip/sig_event.h"
 
@@ -28,8 +28,8 @@ public:
 
     // ---- Mode
 
-    void follow(channels_type descriptor); // from the call layer
-    void pause();                          // also forgets our capabilities
+    void set_mode_from(channels_type descriptor); // from the call layer
+    void pause();                                 // also forgets our capabilities
     void resume() { mode_ = media_mode::start; }
 
     media_mode mode() const { return mode_; }

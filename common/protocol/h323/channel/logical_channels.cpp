@@ -22,9 +22,9 @@ void logical_channels::complete_capabilities(peer_place peer) {
 
 void logical_channels::note(const channel_numbers& opened) {
     for (const uint16_t number : opened.xmit)
-        x_chs_[number] = false;
+        sent_channels_[number] = false;
     for (const uint16_t number : opened.recv)
-        r_chs_[number] = false;
+        received_channels_[number] = false;
 }
 
 void logical_channels::adopt(media_selection selection, const channel_numbers& opened) {
@@ -62,30 +62,30 @@ static void follow_relayed(h245_tag message, std::map<uint16_t, bool>& senders,
 }
 
 void logical_channels::relayed_out(h245_tag message) {
-    follow_relayed(message, x_chs_, r_chs_);
+    follow_relayed(message, sent_channels_, received_channels_);
 }
 
 void logical_channels::relayed_in(h245_tag message) {
-    follow_relayed(message, r_chs_, x_chs_);
+    follow_relayed(message, received_channels_, sent_channels_);
 }
 
 void logical_channels::end_relaying() {
-    for (const auto& [number, closing] : numbers(r_chs_))
+    for (const auto& [number, closing] : numbers(received_channels_))
         if (closing)
             recv_clc(number);
 }
 
 void logical_channels::forget_states() {
     own_ = own_state::none;
-    gave_way_ = false;
+    has_yielded_ = false;
     peer_unanswered_.reset();
 }
 
 void logical_channels::clear() {
     forget_selection();
     forget_states();
-    x_chs_.clear();
-    r_chs_.clear();
+    sent_channels_.clear();
+    received_channels_.clear();
 }
 
 // ---- Our channel
@@ -150,11 +150,11 @@ void logical_channels::send_olc() {
     if (!transport_.send(std::move(channel)))
         return;
     own_ = own_state::opening;
-    x_chs_[own_number_] = false;
+    sent_channels_[own_number_] = false;
 }
 
 void logical_channels::send_clc(uint16_t number) {
-    if (const auto open = x_chs_.find(number); open != x_chs_.end())
+    if (const auto open = sent_channels_.find(number); open != sent_channels_.end())
         open->second = true;
     transport_.send(h245_close_channel{number});
 }
@@ -168,21 +168,21 @@ void logical_channels::close_own() {
 
 void logical_channels::close_all() {
     if (own_ != own_state::none)
-        own_ = x_chs_.contains(own_number_) ? own_state::closing : own_state::none;
-    for (const auto& [number, closing] : numbers(x_chs_))
+        own_ = sent_channels_.contains(own_number_) ? own_state::closing : own_state::none;
+    for (const auto& [number, closing] : numbers(sent_channels_))
         if (!closing)
             send_clc(number);
 }
 
 void logical_channels::close_first(const channel_numbers& stale) {
     note(stale);
-    for (auto& [number, closing] : x_chs_)
+    for (auto& [number, closing] : sent_channels_)
         if (!std::exchange(closing, true))
             transport_.send_first(h245_close_channel{number});
 }
 
-void logical_channels::give_way() {
-    gave_way_ = true;
+void logical_channels::yield_to_master() {
+    has_yielded_ = true;
     if (own_ == own_state::opening) {
         own_ = own_state::conflicting;
         return;
@@ -192,31 +192,32 @@ void logical_channels::give_way() {
 }
 
 bool logical_channels::was_rejected_early() const {
-    return own_ == own_state::conflicting && !x_chs_.contains(own_number_);
+    return own_ == own_state::conflicting && !sent_channels_.contains(own_number_);
 }
 
 bool logical_channels::recv_olc_ack(const h245_open_ack& ack) {
     if (ack.number != own_number_)
         return false;
     if (own_ == own_state::conflicting)
-        give_way();
+        yield_to_master();
     if (own_ != own_state::opening)
         return false;
     own_ = own_state::open;
-    gave_way_ = false;
+    has_yielded_ = false;
     selected_.audio.remote = ack.media.value_or(transport_address{});
     return true;
 }
 
 bool logical_channels::recv_olc_reject(uint16_t number) {
-    x_chs_.erase(number);
+    sent_channels_.erase(number);
     return number == own_number_ && own_ == own_state::conflicting;
 }
 
 bool logical_channels::recv_clc_ack(uint16_t number) {
     // The channel may have been opened again since it was closed.
-    if (const auto known = x_chs_.find(number); known != x_chs_.end() && known->second)
-        x_chs_.erase(known);
+    if (const auto known = sent_channels_.find(number);
+        known != sent_channels_.end() && known->second)
+        sent_channels_.erase(known);
     if (number != own_number_ || own_ < own_state::closing_to_reopen)
         return false;
     return std::exchange(own_, own_state::none) == own_state::closing_to_reopen;
@@ -254,7 +255,7 @@ void logical_channels::send_olc_ack(uint16_t number) {
     const uint16_t received = selected_.audio.coder;
     const transport_address here = local_.address_for(received);
     if (local_.transport().rtp_port) {
-        r_chs_[number] = false;
+        received_channels_[number] = false;
         transport_.send(
             h245_open_ack{number, session_for(received), here, control_address(received, here)});
     } else if (!selected_.multicast.port) {
@@ -263,7 +264,7 @@ void logical_channels::send_olc_ack(uint16_t number) {
 }
 
 void logical_channels::recv_clc(uint16_t number) {
-    r_chs_.erase(number);
+    received_channels_.erase(number);
     if (peer_unanswered_ == number)
         peer_unanswered_.reset();
     transport_.send(h245_close_ack{number});

@@ -31,9 +31,9 @@ public:
         : transport_(transport), local_(local), h235_key_(config.h235_key),
           trace_(config.h245_trace) {}
 
-    bool empty() const { return x_chs_.empty() && r_chs_.empty(); }
-    size_t xmit_count() const { return x_chs_.size(); }
-    size_t recv_count() const { return r_chs_.size(); }
+    bool empty() const { return sent_channels_.empty() && received_channels_.empty(); }
+    size_t xmit_count() const { return sent_channels_.size(); }
+    size_t recv_count() const { return received_channels_.size(); }
     own_state own() const { return own_; }
     bool own_in_use() const { return own_ == own_state::opening || own_ == own_state::open; }
 
@@ -62,10 +62,10 @@ public:
     void play_music(uint16_t coder);
     void close_own(); // if it is in use
     void close_all();
-    void close_first(const channel_numbers& stale); // as soon as the session is up
-    void give_way();                                // to the master's codec
-    bool gave_way() const { return gave_way_; }     // and has not been open since
-    // The master had rejected the channel before we gave way, so no answer will come that reopens
+    void close_first(const channel_numbers& stale);   // as soon as the session is up
+    void yield_to_master();                           // to the master's codec
+    bool has_yielded() const { return has_yielded_; } // and has not been open since
+    // The master had rejected the channel before we yielded, so no answer will come that reopens
     // it.
     bool was_rejected_early() const;
 
@@ -94,10 +94,10 @@ private:
     const std::optional<des_block> h235_key_;
     const bool trace_;
     media_selection selected_;
-    numbers x_chs_, r_chs_;
+    numbers sent_channels_, received_channels_;
     own_state own_ = own_state::none;
     uint16_t own_number_ = 0;
-    bool gave_way_ = false;
+    bool has_yielded_ = false;
     std::optional<uint16_t> peer_unanswered_; // this channel is answered as soon as we have a port
 };
 

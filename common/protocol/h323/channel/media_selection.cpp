@@ -31,7 +31,7 @@ channels media_selection::descriptor(channels_type type, const channels* peer) c
 
 bool entries_match(const channels& own, const coder_entry& own_entry, const channels& peer,
                    const coder_entry& peer_entry) {
-    return coder_compatible(own_entry.coder, peer_entry.coder, choice::exclusive) &&
+    return coder_compatible(own_entry.coder, peer_entry.coder, coder_match::exclusive) &&
            (own_entry.coder != coder::switch_pcm || own.device == peer.device);
 }
 

@@ -10,7 +10,7 @@ void h323_channel::unpause_continue() {
 
     const channels_type type = local_.own().type;
     const bool between_h323 = type == channels_type::h323 || type == channels_type::h323efc;
-    local_.follow(between_h323 && lacks_h245() ? channels_type::remote : type);
+    local_.set_mode_from(between_h323 && lacks_h245() ? channels_type::remote : type);
     if (local_.is_local())
         return local_restart();
     if (local_.negotiates())
@@ -87,7 +87,7 @@ void h323_channel::finish_local_restart() {
         agree(phase::opening);
         return lacks_h245() ? fast_connect_.resume_answer() : h245_address();
     }
-    agree(phase::aside);
+    agree(phase::efc);
     fast_connect_.restart(command);
 }
 
@@ -109,7 +109,7 @@ void h323_channel::remote_restart() {
         agree(has_coders ? phase::opening : phase::waiting);
         h245_address();
     } else {
-        agree(phase::aside);
+        agree(phase::efc);
         fast_connect_.restart(command, items);
     }
 }
@@ -134,8 +134,8 @@ void h323_channel::transit_restart_efc(packet_list elements) {
             return;
         pending_ = std::move(media);
         ready();
-    } else if (!session_.is_aside() || media.command != channels_command::none) {
-        agree(phase::aside);
+    } else if (!session_.uses_efc() || media.command != channels_command::none) {
+        agree(phase::efc);
         fast_connect_.command(media);
     }
 }
@@ -148,7 +148,7 @@ void h323_channel::transit_restart_h245(packet_list elements) {
                     .command = channels_command::proposal,
                     .faststart = sends_setup_ ? std::move(elements) : packet_list()};
         ready();
-    } else if (session_.is_aside()) {
+    } else if (session_.uses_efc()) {
         fast_connect_.leave();
     } else if (state_ != state::agreeing || session_.where() != phase::waiting ||
                session_.transport.is_up()) {

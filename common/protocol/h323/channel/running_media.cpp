@@ -68,7 +68,7 @@ void running_media::report(const media_selection& selected, const channels* peer
                                                     {"H323FC", "H323FC", "H323FC/H245T"}};
     const int h245 = session_.transport.is_up() ? 1 + session_.transport.is_tunneled() : 0;
     sig_event_media_info info = statistics_.info();
-    info.protocol = session_.is_aside() ? "H323EFC" : protocols[fast_start_used_][h245];
+    info.protocol = session_.uses_efc() ? "H323EFC" : protocols[fast_start_used_][h245];
     info.mode = local_.is_relay() ? "RELAY" : modes[local_.mode()];
     info.security = security;
     info.local_addr = local_.transport().addr;

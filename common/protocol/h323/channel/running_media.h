@@ -28,7 +28,7 @@ private:
 // Applies each selection to the RTP channel and reports it to the call layer.
 class running_media {
 public:
-    running_media(medialib& engine, channel_call& call, const local_media& local,
+    running_media(medialib& engine, channel_owner& call, const local_media& local,
                   h245_session& session, const h323_channel_config& config)
         : engine_(engine), call_(call), local_(local), session_(session),
           ice_trace_(config.ice_trace) {}
@@ -51,7 +51,7 @@ private:
     void report(const media_selection& selected, const channels* peer, const char* security);
 
     medialib& engine_;
-    channel_call& call_;
+    channel_owner& call_;
     const local_media& local_;
     h245_session& session_;
     const bool ice_trace_;

@@ -103,10 +103,10 @@ bool h323_channel::follow_other_leg(const call_media& user) {
             call_.deliver(sig_event_channels{std::move(current)});
         return true;
     }
-    const channels told = local_.read(user.channels);
-    if (told.coders.empty() || !(answers || user.command == proposal))
+    const channels descriptor = local_.read(user.channels);
+    if (descriptor.coders.empty() || !(answers || user.command == proposal))
         return false;
-    if (pauses || keeps_channels_for(told)) {
+    if (pauses || keeps_channels_for(descriptor)) {
         local_.take(user.channels);
         session_.media.complete_capabilities();
         if (!answers && !pauses)
@@ -121,9 +121,10 @@ bool h323_channel::follow_other_leg(const call_media& user) {
 bool h323_channel::follow_answer(const call_media& user) {
     if (!has_other_legs_media() || session_.where() == phase::paused)
         return false;
-    const channels told = local_.read(user.channels);
+    const channels descriptor = local_.read(user.channels);
     const bool is_settled = session_.media.selected().audio.coder;
-    if (!told.coders.empty() && (is_settled || !is_where_it_was(told)) && !keeps_channels_for(told))
+    if (!descriptor.coders.empty() && (is_settled || !is_where_it_was(descriptor)) &&
+        !keeps_channels_for(descriptor))
         move_to(user.channels);
     return true;
 }
@@ -132,8 +133,8 @@ bool h323_channel::has_other_legs_media() const {
     return local_.mode() == media_mode::remote && !local_.own().coders.empty();
 }
 
-bool h323_channel::is_where_it_was(const channels& told) const {
-    const coder_entry &before = local_.own().coders.front(), &now = told.coders.front();
+bool h323_channel::is_where_it_was(const channels& descriptor) const {
+    const coder_entry &before = local_.own().coders.front(), &now = descriptor.coders.front();
     return now.addr == before.addr && now.port == before.port;
 }
 

@@ -20,7 +20,7 @@ bool admission_ring::add(const ras::call_names& call, context_t client) {
     for (slot& each : slots_)
         if (each.call == asked)
             each.awaits_setup = false;
-    slots_.push_back({asked, !call.answered, begun_.contains(asked), now});
+    slots_.push_back({asked, !call.answered, started_.contains(asked), now});
     return true;
 }
 
@@ -33,21 +33,21 @@ context_t admission_ring::take(const guid& call_id,
     if (place == slots_.end())
         return 0;
     const context_t client = place->call.client;
-    note_begun(place->call);
+    remember_started(place->call);
     place->awaits_setup = false;
     while (!slots_.empty() && !slots_.front().awaits_setup)
         slots_.pop_front();
     return client;
 }
 
-void admission_ring::note_begun(const branch& call) {
+void admission_ring::remember_started(const branch& call) {
     constexpr size_t capacity = 10000;
-    if (!begun_.insert(call).second)
+    if (!started_.insert(call).second)
         return;
-    order_of_begun_.push_back(call);
-    if (order_of_begun_.size() > capacity) {
-        begun_.erase(order_of_begun_.front());
-        order_of_begun_.pop_front();
+    order_of_started_.push_back(call);
+    if (order_of_started_.size() > capacity) {
+        started_.erase(order_of_started_.front());
+        order_of_started_.pop_front();
     }
 }
 

@@ -39,9 +39,9 @@ private:
 
     // Recent calls whose SETUP has arrived. An eavesdropper could repeat the admission request, and
     // then the SETUP, so a second one counts only from the client's own host.
-    void note_begun(const branch& call);
-    std::set<branch> begun_;
-    std::deque<branch> order_of_begun_;
+    void remember_started(const branch& call);
+    std::set<branch> started_;
+    std::deque<branch> order_of_started_;
 };
 
 } // namespace tarv_os

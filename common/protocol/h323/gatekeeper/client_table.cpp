@@ -27,36 +27,36 @@ static void erase_from(auto& index, const auto& key, const h323_ras_client& clie
 
 h323_ras_client& client_table::create(const ras_path& path) {
     entry& made = clients_[++last_number_];
-    made.place = {.number = last_number_, .path = path};
-    made.client = std::make_unique<h323_ras_client>(gatekeeper_, made.place);
+    made.identity = {.number = last_number_, .path = path};
+    made.client = std::make_unique<h323_ras_client>(gatekeeper_, made.identity);
     index_path(*made.client);
     return *made.client;
 }
 
 void client_table::index_path(h323_ras_client& client) {
-    const ras_path& path = client.place.path;
+    const ras_path& path = client.identity.path;
     if (path.remote.port)
         by_address_[key_of(path)] = &client;
     if (path.connection)
-        by_connection_.emplace(path.connection, client.place.number);
+        by_connection_.emplace(path.connection, client.identity.number);
 }
 
 void client_table::unindex_path(const h323_ras_client& client) {
-    const ras_path& path = client.place.path;
+    const ras_path& path = client.identity.path;
     erase_from(by_address_, key_of(path), client);
-    by_connection_.erase({path.connection, client.place.number});
+    by_connection_.erase({path.connection, client.identity.number});
 }
 
 void client_table::move(h323_ras_client& client, const ras_path& to) {
     unindex_path(client);
     if (const h323_ras_client* other = found_in(by_address_, key_of(to)))
-        entry_of(*other).place.path.remote.port = 0;
-    entry_of(client).place.path = to;
+        entry_of(*other).identity.path.remote.port = 0;
+    entry_of(client).identity.path = to;
     index_path(client);
 }
 
 void client_table::attach(h323_ras_client& client, context_t connection) {
-    entry_of(client).place.attached = connection;
+    entry_of(client).identity.attached = connection;
 }
 
 void client_table::assign(h323_ras_client& client, h323_gk_user& owner, h323_signaling* signaling,
@@ -65,9 +65,9 @@ void client_table::assign(h323_ras_client& client, h323_gk_user& owner, h323_sig
     client.remove();
     owner.clients().put_tail(client);
     entry& known = entry_of(client);
-    known.place.owner = &owner;
-    known.place.signaling = signaling;
-    known.place.reference = reference;
+    known.identity.owner = &owner;
+    known.identity.signaling = signaling;
+    known.identity.reference = reference;
     known.indexed_by = {&owner, signaling};
     for (const serial* whose : known.indexed_by)
         if (whose)
@@ -76,32 +76,32 @@ void client_table::assign(h323_ras_client& client, h323_gk_user& owner, h323_sig
 
 void client_table::unindex_reference(const h323_ras_client& client) {
     for (const serial* whose : entry_of(client).indexed_by)
-        erase_from(by_reference_, reference_key{whose, client.place.reference}, client);
+        erase_from(by_reference_, reference_key{whose, client.identity.reference}, client);
 }
 
 // Two users may choose the same reference.
-void client_table::enrol(h323_ras_client& client) {
-    auto number = static_cast<uint32_t>(client.place.reference);
+void client_table::assign_identifier(h323_ras_client& client) {
+    auto number = static_cast<uint32_t>(client.identity.reference);
     while (!by_identifier_.emplace(number, &client).second)
         ++number;
-    entry_of(client).place.identifier = ucs2_text::from_utf8(lib_string("%08x", number));
+    entry_of(client).identity.identifier = ucs2_text::from_utf8(lib_string("%08x", number));
 }
 
-void client_table::withdraw(const h323_ras_client& client) {
+void client_table::unindex_registration(const h323_ras_client& client) {
     unindex_reference(client);
-    if (const auto number = identifier_number(client.place.identifier))
+    if (const auto number = identifier_number(client.identity.identifier))
         erase_from(by_identifier_, *number, client);
 }
 
-void client_table::forget(h323_ras_client& client) {
-    withdraw(client);
+void client_table::unindex(h323_ras_client& client) {
+    unindex_registration(client);
     unindex_path(client);
     client.remove();
 }
 
 void client_table::destroy(h323_ras_client& client) {
-    forget(client);
-    clients_.extract(client.place.number);
+    unindex(client);
+    clients_.extract(client.identity.number);
 }
 
 // ---- Finding
@@ -123,8 +123,8 @@ h323_ras_client* client_table::find(std::u16string_view identifier) const {
 // A new user or signaling may have the address of a deleted one.
 h323_ras_client* client_table::find(const serial& whose, context_t reference) const {
     h323_ras_client* client = found_in(by_reference_, reference_key{&whose, reference});
-    const bool is_theirs =
-        client && (client->place.owner.get() == &whose || client->place.signaling.get() == &whose);
+    const bool is_theirs = client && (client->identity.owner.get() == &whose ||
+                                      client->identity.signaling.get() == &whose);
     return is_theirs && client->is_registered() ? client : nullptr;
 }
 

@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// Owns the clients. Only this class changes their `place`.
+// Owns the clients. Only this class changes their `identity`.
 class client_table {
 public:
     explicit client_table(h323_ras& gatekeeper) : gatekeeper_(gatekeeper) {}
@@ -20,9 +20,9 @@ public:
     void assign(h323_ras_client& client, h323_gk_user& owner, h323_signaling* signaling,
                 context_t reference);
     void attach(h323_ras_client& client, context_t connection); // for calls to the client
-    void enrol(h323_ras_client& client);                        // assigns its endpoint identifier
-    void withdraw(const h323_ras_client& client); // no longer found by identifier or reference
-    void forget(h323_ras_client& client);         // now found only by its number
+    void assign_identifier(h323_ras_client& client);
+    void unindex_registration(const h323_ras_client& client); // by identifier and reference
+    void unindex(h323_ras_client& client);                    // now found only by its number
     void destroy(h323_ras_client& client);
 
     h323_ras_client* find(context_t number) const;
@@ -36,14 +36,14 @@ public:
 
 private:
     struct entry {
-        client_place place;
+        client_identity identity;
         std::array<const serial*, 2> indexed_by{}; // owner and signaling, even if deleted since
         std::unique_ptr<h323_ras_client> client;
     };
     using address_key = std::pair<bool, transport_address>;
     using reference_key = std::pair<const serial*, context_t>;
     static address_key key_of(const ras_path& path) { return {path.connection != 0, path.remote}; }
-    entry& entry_of(const h323_ras_client& client) { return clients_.at(client.place.number); }
+    entry& entry_of(const h323_ras_client& client) { return clients_.at(client.identity.number); }
     void index_path(h323_ras_client& client);
     void unindex_path(const h323_ras_client& client);
     void unindex_reference(const h323_ras_client& client);

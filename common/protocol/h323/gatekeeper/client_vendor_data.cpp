@@ -7,7 +7,7 @@ namespace tarv_os {
 
 client_vendor_data::client_vendor_data(h323_ras& gatekeeper, h323_ras_client& client)
     : gatekeeper_(gatekeeper), client_(client),
-      timer_(gatekeeper, client.place.number, 0, p_timer::calls::timeoutx) {}
+      timer_(gatekeeper, client.identity.number, 0, p_timer::calls::timeoutx) {}
 
 void client_vendor_data::on_timeout() {
     if (client_.is_registered())
@@ -20,13 +20,13 @@ packet client_vendor_data::encode_vendor_message(uint16_t number, packet data) {
 }
 
 void client_vendor_data::transmit(packet message) {
-    gatekeeper_.sockets().send(client_.place.path, std::move(message));
+    gatekeeper_.sockets().send(client_.identity.path, std::move(message));
 }
 
 void client_vendor_data::block_received(uint8_t command, packet block) {
-    if (h323_signaling* signaling = client_.place.signaling)
+    if (h323_signaling* signaling = client_.identity.signaling)
         signaling->send_bound(
-            ras_event_tarvelonics_data{client_.place.reference, std::move(block), command});
+            ras_event_tarvelonics_data{client_.identity.reference, std::move(block), command});
 }
 
 byte_view client_vendor_data::cipher_key() {
@@ -35,7 +35,7 @@ byte_view client_vendor_data::cipher_key() {
 }
 
 std::u16string_view client_vendor_data::endpoint_id() {
-    return client_.place.identifier;
+    return client_.identity.identifier;
 }
 
 } // namespace tarv_os

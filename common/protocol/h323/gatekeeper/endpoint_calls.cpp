@@ -9,16 +9,16 @@ namespace tarv_os {
 // The sender of a SETUP is identified by the connection that it registered through, else by the
 // call identifier.
 bool endpoint_calls::admit(const ras::call_names& call, const h323_ras_client& client) {
-    return client.place.path.connection || admitted_.add(call, client.place.number);
+    return client.identity.path.connection || admitted_.add(call, client.identity.number);
 }
 
 gk_peer endpoint_calls::describe(const h323_ras_client& client) const {
-    h323_socket* connection = provider_.find_connection(client.place.call_connection());
+    h323_socket* connection = provider_.find_connection(client.identity.call_connection());
     if (connection && connection->is_shutting_down())
         connection = nullptr;
     const client_request& said = client.request();
-    return {.reference = client.place.reference,
-            .own_make = is_own_make(said.vendor.maker),
+    return {.reference = client.identity.reference,
+            .same_vendor = is_same_vendor(said.vendor.maker),
             .version = said.version,
             .credentials = client.credentials(),
             .address = connection ? connection->peer() : said.call_address,
@@ -40,18 +40,18 @@ std::optional<gk_peer> endpoint_calls::caller(const h323_signaling& signaling, c
             return false;
         const octets& password = admitted->login().password;
         const ip_addr& from = connection.peer().ip;
-        return admitted->place.is_at(from) || from == connection.local_end().ip ||
-               (!again && (password.empty() || !is_own_make(admitted->request().vendor.maker) ||
+        return admitted->identity.is_at(from) || from == connection.local_end().ip ||
+               (!again && (password.empty() || !is_same_vendor(admitted->request().vendor.maker) ||
                            setup(password)));
     };
     h323_ras_client* client = clients_.first_through(connection.number());
     if (!client)
         client = clients_.find(admitted_.take(call_id, may_be));
-    if (!client || !client->is_registered() || client->place.signaling != &signaling)
+    if (!client || !client->is_registered() || client->identity.signaling != &signaling)
         return {};
     // An endpoint behind a NAT keeps this connection open, as there is no other way to call it.
     if (client->request().has(ras_feature::keep_connection) &&
-        connection.peer().ip == client->place.path.remote.ip)
+        connection.peer().ip == client->identity.path.remote.ip)
         attach(*client, connection);
     return describe(*client);
 }
@@ -71,7 +71,7 @@ void endpoint_calls::attach(h323_ras_client& client, h323_socket& connection) {
 
 void endpoint_calls::poll(const h323_signaling& signaling, context_t reference) {
     if (h323_ras_client* client = clients_.find(signaling, reference))
-        client->watch().poll();
+        client->poller().poll();
 }
 
 } // namespace tarv_os

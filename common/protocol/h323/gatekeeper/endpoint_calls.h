@@ -10,7 +10,7 @@ namespace tarv_os {
 // Data of a registered endpoint, for a call with it.
 struct gk_peer {
     context_t reference = 0;
-    bool own_make = false;
+    bool same_vendor = false;
     uint8_t version = 0;
     h235_credentials credentials;
     transport_address address;

@@ -69,7 +69,7 @@ std::optional<user_questions::question> h323_gk_user::take_question(kind of, con
 
 // A client that was released in the meantime was kept only until its last answer.
 bool h323_gk_user::is_gone(h323_ras_client& client) {
-    if (client.now() != client_state::released)
+    if (client.current_state() != client_state::released)
         return false;
     gatekeeper().release(client);
     return true;
@@ -80,7 +80,7 @@ bool h323_gk_user::is_gone(h323_ras_client& client) {
 void h323_gk_user::offer_discovery(h323_ras_client& client, uint16_t number,
                                    client_refusal refusal) {
     const ucs2_text& wanted = client.request().gatekeeper_id;
-    const transport_address& from = client.place.path.remote;
+    const transport_address& from = client.identity.path.remote;
     send_bound(
         ras_event_discovery{.context = gatekeeper().questions().add(
                                 {kind::discovery, this, &client, number, std::move(refusal)}),
@@ -107,7 +107,7 @@ void h323_gk_user::on_discovery_confirm(ras_event_discovery_confirm& e) {
                        .given_by = this,
                        .given_for = client.request().aliases,
                        .id = e.id},
-                      ip_addr_is_any(e.addr) ? client.place.path.remote
+                      ip_addr_is_any(e.addr) ? client.identity.path.remote
                                              : transport_address{e.addr, e.port},
                       asked->number);
 }
@@ -133,7 +133,7 @@ void h323_gk_user::on_discovery_reject(ras_event_discovery_reject& e) {
 void h323_gk_user::offer_registration(h323_ras_client& client, uint16_t number,
                                       client_refusal refusal) {
     const client_request& said = client.request();
-    const client_place& place = client.place;
+    const client_identity& place = client.identity;
     const bool again = place.owner == this;
     const auto unless_empty = [](const std::string& text) {
         return text.empty() ? octets() : octets(text);
@@ -158,8 +158,8 @@ void h323_gk_user::offer_registration(h323_ras_client& client, uint16_t number,
 }
 
 void h323_gk_user::report_unregistration(const h323_ras_client& client, context_t reference) {
-    send_bound(ras_event_unregistration{.addr = client.place.path.remote.ip,
-                                        .port = client.place.path.remote.port,
+    send_bound(ras_event_unregistration{.addr = client.identity.path.remote.ip,
+                                        .port = client.identity.path.remote.port,
                                         .reference = reference});
 }
 
@@ -169,9 +169,9 @@ void h323_gk_user::take_over(h323_ras_client& client,
                              const ras_event_registration_confirm& confirm) {
     h323_signaling* signaling = provider_.find_signaling(confirm.sig);
     gatekeeper().clients().assign(client, *this, signaling,
-                                  client.place.owner == this ? client.place.reference
-                                                             : confirm.reference);
-    if (h323_socket* connection = provider_.find_connection(client.place.path.connection)) {
+                                  client.identity.owner == this ? client.identity.reference
+                                                                : confirm.reference);
+    if (h323_socket* connection = provider_.find_connection(client.identity.path.connection)) {
         connection->keep();
         if (signaling)
             connection->move_to(*signaling);
@@ -183,7 +183,7 @@ void h323_gk_user::on_registration_confirm(ras_event_registration_confirm& e) {
     if (!asked)
         return;
     h323_ras_client& client = *asked->about;
-    if (client.now() == client_state::released && client.place.owner != this)
+    if (client.current_state() == client_state::released && client.identity.owner != this)
         report_unregistration(client, e.reference); // otherwise the call layer keeps it forever
     if (is_gone(client))
         return;
@@ -194,7 +194,7 @@ void h323_gk_user::on_registration_confirm(ras_event_registration_confirm& e) {
         client.log("UNREGISTER-OUT", "Alias changed");
         return client.unregister();
     }
-    if (client.now() != client_state::registering)
+    if (client.current_state() != client_state::registering)
         return;
     packet data = client.request().has_own_code()
                       ? vendor_block{static_cast<uint8_t>(provider_.options().fix),
@@ -202,7 +202,7 @@ void h323_gk_user::on_registration_confirm(ras_event_registration_confirm& e) {
                             .encode()
                       : packet(byte_view(e.data));
     client.registered({std::move(e.alias), e.name, std::move(data)});
-    gatekeeper().clients().enrol(client);
+    gatekeeper().clients().assign_identifier(client);
     client.confirm_registration(asked->number);
 }
 
@@ -212,7 +212,7 @@ void h323_gk_user::on_registration_reject(ras_event_registration_reject& e) {
         return;
     h323_ras_client& client = *asked->about;
     if (e.verify) {
-        if (client.now() == client_state::unregistering)
+        if (client.current_state() == client_state::unregistering)
             return;
         client.log("UNREGISTER-OUT", e.info);
         return client.unregister();
@@ -242,13 +242,13 @@ void h323_gk_user::on_verify(ras_event_registration_verify& e) {
 }
 
 void h323_gk_user::verify(h323_ras_client& client, const ras_event_registration_verify& how) {
-    if (client.place.owner != this || !client.is_registered() || !client.place.signaling)
+    if (client.identity.owner != this || !client.is_registered() || !client.identity.signaling)
         return;
     if (how.unregister) {
         client.log("UNREGISTER-OUT", how.info);
         client.unregister();
     } else if (how.poll_now) {
-        client.watch().poll_now();
+        client.poller().poll_now();
     } else if (!gatekeeper().questions().concern(client)) {
         offer_registration(client, 0);
     }
@@ -256,7 +256,7 @@ void h323_gk_user::verify(h323_ras_client& client, const ras_event_registration_
 
 void h323_gk_user::on_command(ras_event_non_standard_info& e) {
     if (auto* client = clients_.empty() ? nullptr : gatekeeper().clients().find(*this, e.context))
-        client->watch().ask(std::move(e.data));
+        client->poller().ask(std::move(e.data));
 }
 
 void h323_gk_user::on_vendor_data(ras_event_tarvelonics_data& e) {

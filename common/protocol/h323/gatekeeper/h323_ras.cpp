@@ -52,10 +52,10 @@ static bool is_first_alias(const packet& aliases, std::u16string_view name) {
 // replay.
 h323_ras_client* h323_ras::find_client(std::u16string_view identifier, const received& in) {
     h323_ras_client* client = clients_.find(identifier);
-    if (!client || !client->place.path.connection != !in.path.connection)
+    if (!client || !client->identity.path.connection != !in.path.connection)
         return nullptr;
-    const transport_address &known = client->place.path.remote, &source = in.path.remote;
-    if (!client->place.is_at(source.ip)) {
+    const transport_address &known = client->identity.path.remote, &source = in.path.remote;
+    if (!client->identity.is_at(source.ip)) {
         debug::printf("find_client addr mismatch %a %a", known.ip, source.ip);
         return nullptr;
     }
@@ -63,14 +63,14 @@ h323_ras_client* h323_ras::find_client(std::u16string_view identifier, const rec
     if (source.port == known.port) {
         if (!in.message.proves(password))
             return nullptr;
-        if (client->is_news(in.message))
+        if (client->is_new_message(in.message))
             client->note_request(in.message);
         return client;
     }
 
     debug::printf("find_client port mismatch %u %u", known.port, source.port);
     const ucs2_text& sender = in.message.tokens.sender;
-    if (password.empty() || !in.message.proves(password) || !client->is_news(in.message) ||
+    if (password.empty() || !in.message.proves(password) || !client->is_new_message(in.message) ||
         !(is_first_alias(client->request().aliases, sender) ||
           is_first_alias(client->aliases(), sender)))
         return nullptr;
@@ -82,7 +82,7 @@ h323_ras_client* h323_ras::find_client(std::u16string_view identifier, const rec
 
 void h323_ras::on(const ras::info_response& irr, const received& in) {
     if (h323_ras_client* client = find_client(irr.endpoint_id, in))
-        client->watch().on_info(in.message.number, irr);
+        client->poller().on_info(in.message.number, irr);
 }
 
 void h323_ras::on(const ras::vendor_message& message, const received& in) {
@@ -90,9 +90,9 @@ void h323_ras::on(const ras::vendor_message& message, const received& in) {
     byte_reader rest(data);
     const auto identifier = vendor_channel::take_identifier(rest);
     h323_ras_client* client = identifier ? clients_.find(*identifier) : nullptr;
-    if (!client || !client->place.is_at(in.path.remote.ip) ||
-        client->place.path.remote.port != in.path.remote.port ||
-        client->place.path.connection != in.path.connection ||
+    if (!client || !client->identity.is_at(in.path.remote.ip) ||
+        client->identity.path.remote.port != in.path.remote.port ||
+        client->identity.path.connection != in.path.connection ||
         !in.message.proves(client->login().password))
         return;
     if (vendor_channel::is_acknowledgement(rest.left()))
@@ -106,7 +106,7 @@ void h323_ras::on(const ras::admission_request& arq, const received& in) {
     h323_ras_client* client = find_client(arq.call.endpoint_id, in);
     if (!client)
         return;
-    if (!client->place.signaling)
+    if (!client->identity.signaling)
         client->send(in.message.number,
                      ras::admission_reject{ras::admission_reject::caller_not_registered});
     else if (calls_.admit(arq.call, *client))
@@ -117,7 +117,7 @@ void h323_ras::on(const ras::admission_request& arq, const received& in) {
 void h323_ras::on(const ras::bandwidth_request& brq, const received& in) {
     if (h323_ras_client* client = find_client(brq.call.endpoint_id, in))
         sockets_.send(
-            client->place.path,
+            client->identity.path,
             sockets_.encode(in.message.number, ras::bandwidth_confirm{brq.bandwidth}, {}));
 }
 
@@ -148,11 +148,11 @@ h323_gk_user* h323_ras::choose_user(std::u16string_view wanted, uint64_t behind)
 // ---- Release of clients
 
 void h323_ras::release(h323_ras_client& client) {
-    h323_gk_user* owner = client.place.owner;
-    if (owner && client.now() != h323_ras_client::state::released)
-        owner->report_unregistration(client, client.place.reference);
+    h323_gk_user* owner = client.identity.owner;
+    if (owner && client.current_state() != h323_ras_client::state::released)
+        owner->report_unregistration(client, client.identity.reference);
     client.released();
-    questions_.concern(client) ? clients_.forget(client) : clients_.destroy(client);
+    questions_.concern(client) ? clients_.unindex(client) : clients_.destroy(client);
 }
 
 void h323_ras::connection_closed(context_t connection) {
@@ -164,7 +164,7 @@ void h323_ras::unregister_all() {
     using enum h323_ras_client::state;
     for (const context_t number : clients_.numbers())
         if (h323_ras_client& client = *clients_.find(number);
-            client.now() != discovering && client.now() != released)
+            client.current_state() != discovering && client.current_state() != released)
             client.unregister();
 }
 

@@ -7,7 +7,7 @@
 //     ras_sockets       sending of messages
 #pragma once
 
-#include "common/lib/crypto/proof_memory.h"
+#include "common/lib/crypto/replay_guard.h"
 #include "common/protocol/h323/gatekeeper/endpoint_calls.h"
 #include "common/protocol/h323/gatekeeper/ras_sockets.h"
 #include "common/protocol/h323/gatekeeper/user_questions.h"
@@ -62,7 +62,7 @@ private:
     void keep_alive(const ras::registration_request& rrq, const received& in);
     void register_again(h323_ras_client& known, const packet& aliases, const received& in);
     void check_and_offer(h323_ras_client& client, bool feature_missing, const received& in);
-    std::optional<proof_memory::shown> proof_of(const h323_ras_client& client, const received& in);
+    std::optional<replay_guard::shown> proof_of(const h323_ras_client& client, const received& in);
 
     void on(const ras::admission_request& arq, const received& in);
     void on(const ras::bandwidth_request& brq, const received& in);
@@ -73,12 +73,12 @@ private:
 
     h323& provider_;
     ras_sockets sockets_{*this, provider_};
-    std::map<uint64_t, serial_ptr<h323_gk_user>> users_; // by place: in the order of starting
+    std::map<uint64_t, serial_ptr<h323_gk_user>> users_; // by a running number: the oldest is first
     uint64_t last_place_ = 0;
     user_questions questions_;
     std::deque<context_t> discoveries_; // the most recent ones, oldest first
     client_table clients_{*this};
-    proof_memory proofs_; // of registrations
+    replay_guard proofs_; // of registrations
     endpoint_calls calls_{provider_, clients_};
 };
 

@@ -14,25 +14,26 @@ client_login::proof client_login::proof_for(const h323_gk_user& user, const pack
     return has_password && given_by == &user && aliases.equal(given_for) ? by_password : none;
 }
 
-h323_ras_client::h323_ras_client(h323_ras& gatekeeper, const client_place& place)
-    : place(place), gatekeeper_(gatekeeper), watch_(gatekeeper, *this), vendor_(gatekeeper, *this) {
-}
+h323_ras_client::h323_ras_client(h323_ras& gatekeeper, const client_identity& identity)
+    : identity(identity), gatekeeper_(gatekeeper), poller_(gatekeeper, *this),
+      vendor_(gatekeeper, *this) {}
 
 h235_credentials h323_ras_client::credentials() const {
-    return {login_.password, place.owner ? place.owner->id() : ucs2_text(), place.identifier};
+    return {login_.password, identity.owner ? identity.owner->id() : ucs2_text(),
+            identity.identifier};
 }
 
 transport_address h323_ras_client::gatekeeper_call_address() const {
     const bool tls = request_.has(ras_feature::tls);
-    const h323_transport listener = h323_transport_to(place.path.remote.ip, tls);
-    return {place.path.local.ip,
-            place.signaling ? place.signaling->listen_port(listener) : uint16_t{0}};
+    const h323_transport listener = h323_transport_to(identity.path.remote.ip, tls);
+    return {identity.path.local.ip,
+            identity.signaling ? identity.signaling->listen_port(listener) : uint16_t{0}};
 }
 
 void h323_ras_client::log(std::string_view what, std::string_view reason) const {
     gatekeeper_.provider().log({"GK",
                                 what,
-                                place.path.remote,
+                                identity.path.remote,
                                 confirm_.aliases ? confirm_.aliases : request_.aliases,
                                 {},
                                 reason});
@@ -40,7 +41,7 @@ void h323_ras_client::log(std::string_view what, std::string_view reason) const 
 
 void h323_ras_client::log_request(std::string_view what) const {
     gatekeeper_.provider().log(
-        {"GK", what, place.path.remote, request_.aliases, request_.gatekeeper_id, {}});
+        {"GK", what, identity.path.remote, request_.aliases, request_.gatekeeper_id, {}});
 }
 
 // ---- Steps of a registration
@@ -57,13 +58,13 @@ void h323_ras_client::discovered(client_login login, const transport_address& an
     discovered_ = true;
     answer_to_ = answer_to;
     confirm_discovery(number);
-    watch_.await_registration();
+    poller_.await_registration();
 }
 
 void h323_ras_client::begin_registration(client_request said) {
     request_ = std::move(said);
     log_request("REGISTER-IN");
-    now_ = state::registering;
+    state_ = state::registering;
     discovered_ = false;
 }
 
@@ -81,14 +82,14 @@ void h323_ras_client::note_request(const ras_message& request) {
         last_request_ = request.number;
 }
 
-bool h323_ras_client::is_news(const ras_message& message) const {
+bool h323_ras_client::is_new_message(const ras_message& message) const {
     return std::holds_alternative<ras::info_response>(message.body)
-               ? watch_.is_last_request(message.number)
+               ? poller_.is_last_request(message.number)
                : static_cast<int16_t>(message.number - last_request_) > 0; // numbers wrap around
 }
 
 void h323_ras_client::registered(client_confirm confirm) {
-    now_ = state::registered;
+    state_ = state::registered;
     log("REGISTER-OK");
     confirm_ = std::move(confirm);
     login_.id.reset();
@@ -101,22 +102,22 @@ bool h323_ras_client::keep_alive(const std::string& product) {
 }
 
 void h323_ras_client::unregister() {
-    gatekeeper_.clients().withdraw(*this);
-    now_ = state::unregistering;
-    watch_.unregister();
+    gatekeeper_.clients().unindex_registration(*this);
+    state_ = state::unregistering;
+    poller_.unregister();
 }
 
 // ---- Messages
 
 void h323_ras_client::send(uint16_t number, const ras_body& body) {
     ras_sockets& out = gatekeeper_.sockets();
-    out.send(place.path, out.encode(number, body, credentials()));
+    out.send(identity.path, out.encode(number, body, credentials()));
 }
 
 // The answer to a multicast is sent from the discovery port.
 void h323_ras_client::confirm_discovery(uint16_t number) {
     ras_sockets& out = gatekeeper_.sockets();
-    const auto& [remote, local, connection] = place.path;
+    const auto& [remote, local, connection] = identity.path;
     ip_addr own = local.ip;
     if (ip_addr_is_loopback(answer_to_.ip))
         own = answer_to_.ip;
@@ -133,7 +134,7 @@ void h323_ras_client::confirm_discovery(uint16_t number) {
 
 // Without its user, its calls would not be accepted, and the next user wouldn't be notified of it.
 void h323_ras_client::confirm_registration(uint16_t number) {
-    if (!place.owner) {
+    if (!identity.owner) {
         log("UNREGISTER-OUT");
         return unregister();
     }
@@ -144,15 +145,15 @@ void h323_ras_client::confirm_registration(uint16_t number) {
                      .call_address = gatekeeper_call_address(),
                      .aliases = confirm_.aliases,
                      .gatekeeper_id = owners_id ? credentials().sender : confirm_.gatekeeper_id,
-                     .endpoint_id = place.identifier,
+                     .endpoint_id = identity.identifier,
                      .time_to_live = request_.time_to_live / ticks_per_second,
-                     .pregranted = place.path.connection != 0,
+                     .pregranted = identity.path.connection != 0,
                      .maintain_connection = request_.has(ras_feature::keep_connection)});
-    watch_.rest();
+    poller_.await_refresh();
 }
 
 void h323_ras_client::on_timeout(const p_timer& expired) {
-    watch_.has(expired) ? watch_.on_timeout() : vendor_.on_timeout();
+    poller_.has(expired) ? poller_.on_timeout() : vendor_.on_timeout();
 }
 
 } // namespace tarv_os

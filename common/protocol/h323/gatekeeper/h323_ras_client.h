@@ -2,9 +2,9 @@
 #pragma once
 
 #include "common/lib/list.h"
-#include "common/protocol/h323/gatekeeper/client_place.h"
+#include "common/protocol/h323/gatekeeper/client_identity.h"
+#include "common/protocol/h323/gatekeeper/client_poller.h"
 #include "common/protocol/h323/gatekeeper/client_vendor_data.h"
-#include "common/protocol/h323/gatekeeper/client_watch.h"
 #include "common/protocol/h323/h225/vendor_block.h"
 #include "common/voip/ras_event.h"
 
@@ -56,9 +56,9 @@ public:
 
     enum class state : uint8_t { discovering, registering, registered, unregistering, released };
 
-    h323_ras_client(h323_ras& gatekeeper, const client_place& place);
+    h323_ras_client(h323_ras& gatekeeper, const client_identity& identity);
 
-    const client_place& place;
+    const client_identity& identity;
     const client_request& request() const { return request_; }
     const client_login& login() const { return login_; }
     const packet& aliases() const { return confirm_.aliases; } // given by its user
@@ -68,8 +68,8 @@ public:
 
     // ---- Steps of a registration
 
-    state now() const { return now_; }
-    bool is_registered() const { return now_ == state::registered; }
+    state current_state() const { return state_; }
+    bool is_registered() const { return state_ == state::registered; }
     void begin_discovery(const ucs2_text& gatekeeper_id, packet aliases);
     // A user has confirmed the discovery. The endpoint must register soon, and counts as discovered
     // until then.
@@ -80,13 +80,13 @@ public:
     // For authenticated requests only. An endpoint numbers its requests in order; a response has
     // our number.
     void note_request(const ras_message& request);
-    bool is_news(const ras_message& message) const; // false for a replay of an earlier message
+    bool is_new_message(const ras_message& message) const; // false for a replay
     void registered(client_confirm confirm);
     void note_alive() { seen_alive_ = true; } // since it has registered
     bool seen_alive() const { return seen_alive_; }
     bool keep_alive(const std::string& product); // true: the product has changed
     void unregister();
-    void released() { now_ = state::released; }
+    void released() { state_ = state::released; }
 
     // ---- Messages
 
@@ -94,7 +94,7 @@ public:
     void confirm_discovery(uint16_t number);
     void confirm_registration(uint16_t number);
 
-    client_watch& watch() { return watch_; }
+    client_poller& poller() { return poller_; }
     vendor_channel& vendor() { return vendor_.channel(); }
     void on_timeout(const p_timer& expired); // may delete this object
 
@@ -102,7 +102,7 @@ private:
     void log_request(std::string_view what) const;
 
     h323_ras& gatekeeper_;
-    state now_ = state::discovering;
+    state state_ = state::discovering;
     client_request request_;
     client_login login_;
     bool discovered_ = false;
@@ -110,7 +110,7 @@ private:
     bool seen_alive_ = false;
     uint16_t last_request_ = 0;
     client_confirm confirm_;
-    client_watch watch_;
+    client_poller poller_;
     client_vendor_data vendor_;
 };
 

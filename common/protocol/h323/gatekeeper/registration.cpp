@@ -70,14 +70,14 @@ void h323_ras::on(const ras::gatekeeper_request& grq, const received& in) {
         if (known->is_discovered())
             known->confirm_discovery(in.message.number);
         else if (known->is_registered()) // it may have restarted
-            known->watch().poll_now();
+            known->poller().poll_now();
         return;
     }
     if (ip_addr_is_multicast(path.local.ip))
         path.local = {};
     h323_ras_client& client = clients_.create(path);
     client.begin_discovery(grq.gatekeeper_id, std::move(aliases));
-    discoveries_.push_back(client.place.number);
+    discoveries_.push_back(client.identity.number);
     if (discoveries_.size() > most_discoveries) {
         h323_ras_client* oldest = clients_.find(discoveries_.front());
         discoveries_.pop_front();
@@ -134,7 +134,7 @@ void h323_ras::on(const ras::registration_request& rrq, const received& in) {
     if (client && !client->is_discovered())
         return register_again(*client, request.aliases, in);
     if (const h323_ras_client* twin = clients_.find(path.remote, !path.connection);
-        !client && twin && twin->now() == h323_ras_client::state::registering)
+        !client && twin && twin->current_state() == h323_ras_client::state::registering)
         return;
     if (client)
         clients_.move(*client, path);
@@ -152,9 +152,9 @@ void h323_ras::on(const ras::registration_request& rrq, const received& in) {
 // If the same request comes again, its confirm was lost, so send it again. Any other request ends
 // the existing registration, and its retransmission registers again.
 void h323_ras::register_again(h323_ras_client& known, const packet& aliases, const received& in) {
-    if (known.seen_alive() || in.path.remote != known.place.path.remote ||
+    if (known.seen_alive() || in.path.remote != known.identity.path.remote ||
         !aliases.equal(known.request().aliases)) {
-        if (proof_of(known, in) == proof_memory::shown::first)
+        if (proof_of(known, in) == replay_guard::shown::first)
             release(known);
     } else if (known.is_registered() &&
                (!known.login().has_password || in.message.proves(known.login().password))) {
@@ -166,11 +166,11 @@ void h323_ras::register_again(h323_ras_client& known, const packet& aliases, con
 // Endpoints needn't know the time, so their tokens never expire. An eavesdropper could use one to
 // register from elsewhere, or to end the registration, so known proofs are remembered. None if the
 // proof is wrong. Without a password, each request counts as the first.
-std::optional<proof_memory::shown> h323_ras::proof_of(const h323_ras_client& client,
+std::optional<replay_guard::shown> h323_ras::proof_of(const h323_ras_client& client,
                                                       const received& in) {
     const octets& password = client.login().password;
     if (password.empty())
-        return in.message.proves(password) ? std::optional(proof_memory::shown::first)
+        return in.message.proves(password) ? std::optional(replay_guard::shown::first)
                                            : std::nullopt;
     const std::string proof = in.message.proof(password);
     return proof.empty() ? std::nullopt : std::optional(proofs_.note(proof, in.path.remote.ip));
@@ -179,7 +179,7 @@ std::optional<proof_memory::shown> h323_ras::proof_of(const h323_ras_client& cli
 void h323_ras::check_and_offer(h323_ras_client& client, bool feature_missing, const received& in) {
     const client_login& login = client.login();
     const auto proof = proof_of(client, in);
-    const bool proved = proof && proof != proof_memory::shown::elsewhere;
+    const bool proved = proof && proof != replay_guard::shown::elsewhere;
     const bool by_password = proved && !login.password.empty();
     if (feature_missing || (in.message.tokens.count && !proved)) {
         client.log("REGISTER-REJ",
@@ -209,9 +209,9 @@ void h323_ras::keep_alive(const ras::registration_request& rrq, const received& 
     if (!client)
         return;
     const std::string& product = rrq.vendor.product;
-    h323_gk_user* owner = client->place.owner;
+    h323_gk_user* owner = client->identity.owner;
     if (client->keep_alive(product) && owner)
-        owner->send_bound(ras_event_update{client->place.reference, octets(product)});
+        owner->send_bound(ras_event_update{client->identity.reference, octets(product)});
     client->confirm_registration(in.message.number);
 }
 
@@ -231,8 +231,8 @@ void h323_ras::on(const ras::unregistration_confirm&, const received& in) {
     h323_ras_client* client = clients_.find(source, in.path.connection);
     if (!client && ip_addr_is_loopback(source.ip)) // it registered with the device's own address
         client = clients_.find({sockets_.own_address(source.ip), source.port}, in.path.connection);
-    if (client && client->now() == h323_ras_client::state::unregistering &&
-        client->watch().is_last_request(in.message.number) &&
+    if (client && client->current_state() == h323_ras_client::state::unregistering &&
+        client->poller().is_last_request(in.message.number) &&
         in.message.proves(client->login().password))
         release(*client);
 }

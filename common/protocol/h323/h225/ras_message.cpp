@@ -22,7 +22,7 @@ void put_own_data(asn1_context& c, const NonStandardParameter& field, const pack
 }
 
 packet get_own_data(asn1_context& c, const NonStandardParameter& field) {
-    return is_own_make(field.get_maker(c)) ? packet(field.data.get(c)) : packet();
+    return is_same_vendor(field.get_maker(c)) ? packet(field.data.get(c)) : packet();
 }
 
 void put_alternate(asn1_context& c, const AltGKInfo& info,

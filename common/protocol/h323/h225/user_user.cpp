@@ -60,7 +60,7 @@ public:
         if (!from_.own_data.empty())
             pdu.nonStandardData.put_own(context_, from_.own_data);
         put_packets(pdu.h4501SupplementaryService, from_.h450);
-        if (from_.voice)
+        if (from_.has_media)
             pdu.h245Tunneling.put(context_, media_.tunneling);
         put_packets(pdu.h245Control, media_.h245);
         put_qsig(pdu.tunnelledSignallingMessage);
@@ -211,10 +211,10 @@ public:
         : context_(context), to_(element), media_(element.media) {}
 
     void get_pdu(const H323_UU_PDU& pdu) const {
-        if (is_own_make(pdu.nonStandardData.get_maker(context_)))
+        if (is_same_vendor(pdu.nonStandardData.get_maker(context_)))
             to_.own_data = packet(pdu.nonStandardData.data.get(context_));
         to_.h450 = get_packets(pdu.h4501SupplementaryService);
-        to_.voice = pdu.h245Tunneling.is_present(context_);
+        to_.has_media = pdu.h245Tunneling.is_present(context_);
         media_.tunneling = pdu.h245Tunneling.get(context_);
         media_.h245 = get_packets(pdu.h245Control);
         const TunnelledSignallingMessage& tunnel = pdu.tunnelledSignallingMessage;

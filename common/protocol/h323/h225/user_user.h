@@ -61,7 +61,7 @@ struct user_user {
     bool can_overlap_send = false;
     std::optional<uint8_t> hop_count; // 1 to 31
 
-    bool voice = false; // the message then tells whether H.245 is tunnelled
+    bool has_media = false; // the message then has the field h245Tunneling
     h323_media_message media;
 
     packet_list h450;

@@ -17,9 +17,10 @@ void NonStandardParameter_h245::put_own(asn1_context& context, byte_view octets)
 
 byte_view NonStandardParameter_h245::get_own(const asn1_context& context) const {
     const auto& maker = nonStandardIdentifier.h221NonStandard;
-    const bool own = is_own_make({static_cast<uint8_t>(maker.t35CountryCode.get_int(context)),
-                                  static_cast<uint8_t>(maker.t35Extension.get_int(context)),
-                                  static_cast<uint16_t>(maker.manufacturerCode.get_int(context))});
+    const bool own =
+        is_same_vendor({static_cast<uint8_t>(maker.t35CountryCode.get_int(context)),
+                        static_cast<uint8_t>(maker.t35Extension.get_int(context)),
+                        static_cast<uint16_t>(maker.manufacturerCode.get_int(context))});
     return own ? data.get(context) : byte_view();
 }
 

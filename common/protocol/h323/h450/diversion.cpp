@@ -77,14 +77,14 @@ const CheckRestrictionArgs checkRestrictionArgs{asn1_root, "checkRestrictionArgs
 
 // All operations of this service require their argument.
 template <class Type>
-const Type& demanded(fields& f, const Type& argument) {
+const Type& required(fields& f, const Type& argument) {
     if (f.reading() && !argument.is_present(f.context()))
         f.result = fields::outcome::refused;
     return argument;
 }
 
 void map_activate(fields& f, fty_event_diversion_activate& e) {
-    const auto& arg = demanded(f, activateDiversionQ);
+    const auto& arg = required(f, activateDiversionQ);
     f(arg.procedure, e.procedure);
     f.write_only(arg.basicService, all_services);
     f(arg.divertedToAddress, e.diverted_to);
@@ -93,7 +93,7 @@ void map_activate(fields& f, fty_event_diversion_activate& e) {
 }
 
 void map_deactivate(fields& f, fty_event_diversion_deactivate& e) {
-    const auto& arg = demanded(f, deactivateDiversionQ);
+    const auto& arg = required(f, deactivateDiversionQ);
     f(arg.procedure, e.procedure);
     f.write_only(arg.basicService, all_services);
     f(arg.servedUserNr, e.served);
@@ -101,7 +101,7 @@ void map_deactivate(fields& f, fty_event_diversion_deactivate& e) {
 }
 
 void map_interrogate(fields& f, fty_event_diversion_interrogate& e) {
-    const auto& arg = demanded(f, interrogateDiversionQ);
+    const auto& arg = required(f, interrogateDiversionQ);
     f(arg.procedure, e.procedure);
     f(arg.servedUserNr, e.served);
     f(arg.interrogatingUserNr, e.interrogating);
@@ -118,7 +118,7 @@ void map_diversions(fields& f, fty_event_diversion_interrogate_result& e) {
 }
 
 void map_check(fields& f, fty_event_diversion_checkrestriction& e) {
-    const auto& arg = demanded(f, checkRestrictionArgs);
+    const auto& arg = required(f, checkRestrictionArgs);
     f(arg.servedUserNr, e.served);
     f.write_only(arg.basicService, all_services);
     f(arg.divertedToNr, e.diverted_to);
@@ -213,7 +213,7 @@ void map_counter(fields& f, const asn1_int& type, T& counter) {
 }
 
 void map_reroute(fields& f, fty_event_diversion_callreroute& e) {
-    const auto& arg = demanded(f, callReroutingArgs);
+    const auto& arg = required(f, callReroutingArgs);
     octets no_elements;
     f(arg.reroutingReason, e.reason);
     f(arg.calledAddress, e.called);
@@ -237,7 +237,7 @@ message reroute_result() {
 }
 
 constexpr auto map_nominating_leg = [](fields& f, const auto& type, auto& e) {
-    const auto& arg = demanded(f, type);
+    const auto& arg = required(f, type);
     f(arg.diversionReason, e.reason);
     f(arg.subscriptionOption, e.subscription_option);
     f(arg.nominatedNr, e.nominated);
@@ -245,7 +245,7 @@ constexpr auto map_nominating_leg = [](fields& f, const auto& type, auto& e) {
 };
 
 void map_leg2(fields& f, fty_event_diverting_leg2& e) {
-    const auto& arg = demanded(f, divertingLegInformation2);
+    const auto& arg = required(f, divertingLegInformation2);
     map_counter(f, arg.diversionCounter, e.counter);
     f(arg.diversionReason, e.reason);
     f(arg.originalDiversionReason, e.original_reason);
@@ -256,7 +256,7 @@ void map_leg2(fields& f, fty_event_diverting_leg2& e) {
 }
 
 void map_leg3(fields& f, fty_event_diverting_leg3& e) {
-    const auto& arg = demanded(f, divertingLegInformation3);
+    const auto& arg = required(f, divertingLegInformation3);
     f(arg.presentationAllowedIndicator, e.presentation_allowed);
     f(arg.redirectionNr, e.redirection);
 }

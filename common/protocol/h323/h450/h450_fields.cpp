@@ -69,7 +69,7 @@ void fields::operator()(const asn1_octet_string& type, packet& value) {
 void fields::operator()(const asn1_octet_string& type, text& value, zero end) {
     if (reading()) {
         const std::string_view received = type.get(context_).characters();
-        if (!received.empty() && (end != zero::demanded || !received.back()))
+        if (!received.empty() && (end != zero::required || !received.back()))
             value = up_to_zero(received);
     } else if (value) {
         const size_t zeros = end != zero::none, room = room_in(type) - zeros;

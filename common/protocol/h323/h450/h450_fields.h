@@ -73,7 +73,7 @@ public:
     void operator()(const asn1_word_string& type, text& value);
     void operator()(const asn1_octet_string& type, octets& value); // never cut
     void operator()(const asn1_octet_string& type, packet& value); // likewise
-    enum class zero : uint8_t { none, sent, demanded };            // terminating zero of the text
+    enum class zero : uint8_t { none, sent, required };            // terminating zero of the text
     void operator()(const asn1_octet_string& type, text& value, zero end);
 
     // ---- Structure

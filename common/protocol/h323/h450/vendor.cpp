@@ -119,8 +119,8 @@ void map_instant_message(fields& f, fty_event_im_message& e) {
 constexpr auto map_presence = [](fields& f, const TarvelonicsPresenceArgs& arg, auto& e) {
     f(arg.status, e.status);
     f.unless_zero(arg.activity, e.activity);
-    f(arg.note, e.note, fields::zero::demanded);
-    f(arg.contact, e.contact, fields::zero::demanded);
+    f(arg.note, e.note, fields::zero::required);
+    f(arg.contact, e.contact, fields::zero::required);
     if (e.activity > presence::dnd)
         e.activity = presence::busy;
 };
@@ -146,7 +146,7 @@ void map_monitor_allow(fields& f, fty_event_monitor_allow& e) {
 }
 
 void map_monitor_group(fields& f, fty_event_monitor_group& e) {
-    f(monitorGroup.group_name, e.group, fields::zero::demanded);
+    f(monitorGroup.group_name, e.group, fields::zero::required);
 }
 
 void map_only_sent(fields& f, fty_event_cisco_remotecc_response&) {

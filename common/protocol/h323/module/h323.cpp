@@ -18,7 +18,7 @@ static module_of<h323> module_h323("h323");
 
 h323::h323(arguments start_line)
     : module_entity(start_line[0]), voip_provider("H323", 0, false, this),
-      idle_callers([](stranger& one) { static_cast<h323_socket&>(one).abort(); }) {
+      idle_connections([](unauthenticated_peer& one) { static_cast<h323_socket&>(one).abort(); }) {
     const auto word = [&](size_t i) { return i < start_line.size() ? start_line[i] : nullptr; };
     size_t place = 2;
     for (const h323_transport which :
@@ -100,7 +100,7 @@ void h323::on_close(serial_event_close& e, serial*) {
     if (!closing || !closing->close())
         return;
     if (closing->has_started() && closing->settings().type == voip_type::gateway)
-        shared_port_.give_back();
+        shared_port_.release();
     signalings_.remove(*closing);
 }
 

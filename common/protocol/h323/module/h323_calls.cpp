@@ -108,7 +108,7 @@ void h323_calls::receive_without_call(h323_socket& connection, const q931_messag
     if (const packet octets = facility.user_user())
         element = user_user_decode(octets, generic_layout::published,
                                    owner_.provider().options().h225_trace);
-    owner_.hear(connection, call_independent_facility(facility));
+    owner_.deliver_facility(connection, call_independent_facility(facility));
     if (element && element->ras)
         owner_.receive_ras(connection, element->ras);
 }

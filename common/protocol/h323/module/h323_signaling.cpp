@@ -260,7 +260,8 @@ void h323_signaling::connection_ended(const h323_socket& connection) {
         ras_->outgoing_connections_lost();
 }
 
-void h323_signaling::hear(const h323_socket& connection, sig_event_facility outside_calls) {
+void h323_signaling::deliver_facility(const h323_socket& connection,
+                                      sig_event_facility outside_calls) {
     if (!ras_ || ras_->trusts(connection))
         send_bound(std::move(outside_calls));
 }

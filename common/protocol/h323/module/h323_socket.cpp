@@ -61,23 +61,23 @@ void h323_socket::set_trace(bool on) {
 void h323_socket::note_idle() {
     if (!connection_ || made_ != direction::in || kept_ || !calls_.empty())
         return;
-    owner_->provider().idle_callers.add(*this);
+    owner_->provider().idle_connections.add(*this);
     note_held();
 }
 
 // Counts the whole message: all but its last byte may be in memory.
 void h323_socket::note_held() {
-    hold(static_cast<size_t>(body_length_) + unread_.bytes());
+    set_buffered_bytes(static_cast<size_t>(body_length_) + unread_.bytes());
 }
 
 void h323_socket::keep() {
     kept_ = true;
-    leave_strangers();
+    leave_unauthenticated();
 }
 
 void h323_socket::join(call_key key, h323_call& call) {
     calls_.emplace(key, &call);
-    leave_strangers();
+    leave_unauthenticated();
 }
 
 void h323_socket::leave(call_key key, const h323_call& call) {
@@ -176,7 +176,7 @@ void h323_socket::shut_down() {
 }
 
 void h323_socket::abort() {
-    leave_strangers();
+    leave_unauthenticated();
     shutdown_sent_ = true;
     owner_->send(connection_.get(), socket_event_shutdown{.abort = true});
 }

@@ -23,13 +23,14 @@ public:
     list<h323_call_user>& active() { return active_; }
     bool has_listeners() const { return !listeners_.empty(); }
     size_t active_count() const { return active_.count(); }
-    h323_call_user& refuser() const { return *refuser_; } // of calls without a listener
+    // Rejects calls for which there is no listener.
+    h323_call_user& rejecting_user() const { return *rejecting_user_; }
 
 private:
     h323_signaling& owner_;
     list<h323_call_user> listeners_;
     list<h323_call_user> active_;
-    std::unique_ptr<h323_call_user> refuser_;
+    std::unique_ptr<h323_call_user> rejecting_user_;
     std::unordered_map<const serial*, std::unique_ptr<h323_call_user>> all_;
 };
 

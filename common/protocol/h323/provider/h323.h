@@ -1,14 +1,14 @@
 // The module "h323": the stack as seen by the call layer.
 #pragma once
 
-#include "common/lib/crypto/proof_memory.h"
+#include "common/lib/crypto/replay_guard.h"
 #include "common/lib/list.h"
 #include "common/os/services.h"
 #include "common/protocol/h323/h323_forward.h"
 #include "common/protocol/h323/provider/h323_log.h"
 #include "common/protocol/h323/provider/h323_options.h"
 #include "common/protocol/h323/provider/h323_shared_port.h"
-#include "common/protocol/inet/strangers.h"
+#include "common/protocol/inet/unauthenticated_peers.h"
 #include "common/voip/signaling.h"
 
 #include <unordered_map>
@@ -66,9 +66,9 @@ public:
     context_t add_connection(h323_socket& connection);
     void remove_connection(context_t number) { connections_.erase(number); }
     h323_socket* find_connection(context_t number) const;
-    strangers idle_callers; // connections of callers while they have no calls
+    unauthenticated_peers idle_connections; // connections of callers while they have no calls
 
-    proof_memory gatekeeper_proofs; // signatures received from gatekeepers
+    replay_guard gatekeeper_proofs; // signatures received from gatekeepers
 
     h323_ras* gatekeeper() const { return gatekeeper_.get(); } // null before a user has started it
     h323_ras& start_gatekeeper();

@@ -13,7 +13,7 @@ void h323_shared_port::take() {
     open();
 }
 
-void h323_shared_port::give_back() {
+void h323_shared_port::release() {
     if (--users_)
         return;
     for (const h323_transport which : h323_transports)

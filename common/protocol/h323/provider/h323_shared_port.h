@@ -12,7 +12,7 @@ public:
     explicit h323_shared_port(h323& module);
 
     void take();
-    void give_back();
+    void release();
 
     void on_caller(socket_event_listen_result& e, serial* listener);
     void on_listen_cancelled(socket_event_listen_cancel_complete&, serial* listener);

@@ -65,7 +65,7 @@ public:
     void stop_listening();
     void connection_ended(const h323_socket& connection);
     void receive_ras(h323_socket& connection, const packet& message);
-    void hear(const h323_socket& connection, sig_event_facility outside_calls);
+    void deliver_facility(const h323_socket& connection, sig_event_facility outside_calls);
 
 private:
     enum timer_context : context_t { ras_timeout, vendor_timeout };

@@ -6,8 +6,8 @@
 #include "common/protocol/h323/h323_forward.h"
 #include "common/protocol/h323/transport_address.h"
 #include "common/protocol/inet/socket.h"
-#include "common/protocol/inet/strangers.h"
-#include "common/protocol/inet/unread_messages.h"
+#include "common/protocol/inet/unauthenticated_peers.h"
+#include "common/protocol/inet/unread_answers.h"
 
 #include <map>
 
@@ -17,7 +17,7 @@ struct h323_owned_socket : list_element {};
 
 // A signaling owns it until the connection has ended. It can move to another signaling while events
 // are waiting, so events refer to it by its number in the module.
-class h323_socket : public h323_owned_socket, public stranger {
+class h323_socket : public h323_owned_socket, public unauthenticated_peer {
 public:
     MEM_CLASS(h323_socket, "h323_socket")
 
@@ -84,7 +84,7 @@ private:
     bool kept_ = false;
     int body_length_ = 0; // requested from the socket; 0 while a header is expected
     queue waiting_;
-    unread_messages unread_;
+    unread_answers unread_;
     std::multimap<call_key, h323_call*> calls_; // each removes itself
 };
 

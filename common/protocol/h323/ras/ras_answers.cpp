@@ -17,7 +17,7 @@ void ras_endpoint::receive(const packet& octets, const h323_socket& connection) 
 // The answer to a discovery isn't signed, but the next request will be signed for the gatekeeper
 // that it names. So an answer from another host may name only the gatekeeper that was asked, unless
 // the request was a multicast.
-bool ras_endpoint::is_believed(const ras_message& message, bool from_gatekeeper) const {
+bool ras_endpoint::is_authentic(const ras_message& message, bool from_gatekeeper) const {
     const byte_view key = owner_.key().view();
     const auto* gcf = std::get_if<ras::gatekeeper_confirm>(&message.body);
     if (!gcf && !is_one_of<ras::gatekeeper_reject>(message))
@@ -32,7 +32,7 @@ void ras_endpoint::receive(const packet& octets, bool from_gatekeeper) {
     using namespace ras;
     const auto message = ras_message::decode(octets, ras_message::room::as_needed,
                                              owner_.provider().options().ras_trace);
-    if (!message || !link_.is_usable() || !is_believed(*message, from_gatekeeper))
+    if (!message || !link_.is_usable() || !is_authentic(*message, from_gatekeeper))
         return;
     if (is_one_of<admission_confirm, admission_reject, disengage_confirm, disengage_reject>(
             *message))
@@ -123,7 +123,7 @@ void ras_endpoint::take_registration(const ras::registration_confirm& rcf) {
     link_.learned_gatekeeper_id = rcf.gatekeeper_id;
     state_ = state::registered;
 
-    settings.own_peer = is_own_make(rcf.maker);
+    settings.own_peer = is_same_vendor(rcf.maker);
     link_.registered();
     std::optional<vendor_block> block = vendor_block::decode(rcf.own_data);
     const uint32_t granted = block ? block->features : 0;
@@ -170,18 +170,18 @@ void ras_endpoint::on_rrj(const ras::registration_reject& rrj) {
 
 // False for a retransmission, or a replay by an eavesdropper. Both are answered again, but have no
 // effect.
-bool ras_endpoint::is_new(const ras_message& request) const {
+bool ras_endpoint::is_new_message(const ras_message& request) const {
     const byte_view key = owner_.key().view();
     return key.empty() ||
            owner_.provider().gatekeeper_proofs.note(request.proof(key), link_.gatekeeper().ip) ==
-               proof_memory::shown::first;
+               replay_guard::shown::first;
 }
 
 // Commands run with administrator rights, and a datagram's source address can be forged, so
 // commands in datagrams must be signed. Replays from before a restart are recognised by their time:
 // they are older than the registration. Only the gatekeeper's clock counts, even if it is wrong. It
 // may have been set since the last confirm; the next confirm shows that.
-bool ras_endpoint::may_order(const ras_message& request, bool from_gatekeeper) {
+bool ras_endpoint::may_run_command(const ras_message& request, bool from_gatekeeper) {
     constexpr uint32_t longest_registration = 1800;
     if (from_gatekeeper && (link_.over_connection() || ip_addr_is_loopback(link_.gatekeeper().ip)))
         return true;
@@ -202,17 +202,18 @@ void ras_endpoint::on_request(const ras_message& request, bool from_gatekeeper) 
     }
     if (is_one_of<ras::unregistration_request>(request)) {
         link_.send(link_.encode(number, ras::unregistration_confirm{}));
-        if (is_new(request))
+        if (is_new_message(request))
             on_urq();
     } else if (const auto* drq = std::get_if<ras::disengage_request>(&request.body)) {
         link_.send(link_.encode(number, ras::disengage_confirm{}));
-        if (is_new(request))
+        if (is_new_message(request))
             owner_.calls().disengage(drq->call.conference_id);
     } else if (const auto* irq = std::get_if<ras::info_request>(&request.body);
                irq && is_registered()) {
-        const bool orders =
-            !irq->own_data.empty() && may_order(request, from_gatekeeper) && is_new(request);
-        commands_.on_request(number, orders ? *irq : ras::info_request{});
+        const bool has_command = !irq->own_data.empty() &&
+                                 may_run_command(request, from_gatekeeper) &&
+                                 is_new_message(request);
+        commands_.on_request(number, has_command ? *irq : ras::info_request{});
     }
 }
 
@@ -231,7 +232,7 @@ void ras_endpoint::on_urq() {
     request_.start_timer(5 * ticks_per_second);
     uses_alternate_ = false;
     state_ = state::waiting;
-    link_.aim_at(owner_.settings().address);
+    link_.set_gatekeeper(owner_.settings().address);
     link_.learned_gatekeeper_id = {};
 }
 

@@ -36,7 +36,7 @@ void ras_endpoint::report_again() {
 
 void ras_endpoint::start() {
     request_.delay(std::max(first_delay_, owner_.settings().registration_delay));
-    link_.aim_at(owner_.settings().address);
+    link_.set_gatekeeper(owner_.settings().address);
     link_.open();
     state_ = state::starting;
     link_.ask_local_address();
@@ -50,7 +50,7 @@ void ras_endpoint::restart() {
     const h323_settings& settings = owner_.settings();
     if (state_ != state::waiting)
         uses_alternate_ = !uses_alternate_ && !ip_addr_is_any(settings.alt_address);
-    link_.aim_at(uses_alternate_ ? settings.alt_address : settings.address);
+    link_.set_gatekeeper(uses_alternate_ ? settings.alt_address : settings.address);
     link_.learned_gatekeeper_id = {};
     state_ = state::starting;
     redirections_ = 0;
@@ -246,7 +246,7 @@ bool ras_endpoint::trusts(const h323_socket& connection) const {
 }
 
 bool ras_endpoint::takes_call(const h323_socket& connection, const std::string& proof) const {
-    using enum proof_memory::shown;
+    using enum replay_guard::shown;
     const bool is_new = !proof.empty() && owner_.provider().gatekeeper_proofs.note(
                                               proof, connection.peer().ip) == first;
     return is_new || trusts(connection);

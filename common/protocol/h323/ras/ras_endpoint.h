@@ -98,11 +98,11 @@ private:
 
     // ras_answers.cpp
     void receive(const packet& octets, bool from_gatekeeper);
-    bool is_believed(const ras_message& message, bool from_gatekeeper) const;
+    bool is_authentic(const ras_message& message, bool from_gatekeeper) const;
     void on_answer(const ras_message& answer);
     void on_request(const ras_message& request, bool from_gatekeeper);
-    bool is_new(const ras_message& request) const;
-    bool may_order(const ras_message& request, bool from_gatekeeper);
+    bool is_new_message(const ras_message& request) const;
+    bool may_run_command(const ras_message& request, bool from_gatekeeper);
     void on_gcf(const ras::gatekeeper_confirm& gcf);
     void on_rcf(const ras::registration_confirm& rcf);
     void on_rrj(const ras::registration_reject& rrj);

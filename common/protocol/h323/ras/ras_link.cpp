@@ -27,7 +27,7 @@ void ras_link::open() {
                                         "RAS", owner_.provider().options().ras_trace);
 }
 
-void ras_link::aim_at(const ip_addr& configured) {
+void ras_link::set_gatekeeper(const ip_addr& configured) {
     const uint16_t port = owner_.settings().peer_port;
     searching_ = ip_addr_is_any(configured);
     redirect(searching_ ? ras_discovery_address

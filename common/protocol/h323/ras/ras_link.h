@@ -20,9 +20,9 @@ public:
 
     void open();
     // The unspecified address stands for any gatekeeper that answers a multicast.
-    void aim_at(const ip_addr& configured);
+    void set_gatekeeper(const ip_addr& configured);
     void redirect(const transport_address& to);
-    void registered() { has_registered_ = true; } // valid until the next aim_at()
+    void registered() { has_registered_ = true; } // valid until the next set_gatekeeper()
     void ask_local_address();
     void bind(); // ends with the socket's SOCKET_CONNECT_COMPLETE, or ras_event_link_ready
 

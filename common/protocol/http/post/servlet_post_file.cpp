@@ -20,7 +20,7 @@ private:
         upload.add_word(context.head.domain);
         if (const char* destination = context.get_query("dest"))
             upload.add(" ").add_word(destination);
-        if (!command_text::names_module(context))
+        if (!command_text::selects_module(context))
             upload.add_options(context.head.query);
         if (refuse_unless_fitting(command_text::of_file(context)))
             run(upload);

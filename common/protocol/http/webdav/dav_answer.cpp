@@ -25,7 +25,7 @@ void dav_answer::send_header(const std::string& header, packet body, piece which
     is_complete_ = too_late || which == piece::last;
     using later = servlet_context::later_content;
     if (too_late)
-        request_->break_off();
+        request_->abort_answer();
     else
         request_->send(packet(header), std::move(body), which,
                        chunked ? later::chunked : later::plain);

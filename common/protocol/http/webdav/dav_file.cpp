@@ -13,7 +13,7 @@ bool dav_handle::take(const dav_request& request, serial* made) {
     return exists();
 }
 
-void dav_handle::give_back() {
+void dav_handle::return_to_provider() {
     if (exists())
         user_.send(provider_.get(), serial_event_close{std::exchange(handle_, {}).get()});
 }
@@ -35,7 +35,7 @@ void dav_directory::close() {
 }
 
 bool dav_directory::closed() {
-    give_back();
+    return_to_provider();
     return begin_closing();
 }
 
@@ -67,14 +67,14 @@ void dav_file::note_close_state(const char* from, const char* to) {
 // A handle closes unasked when its drive is removed.
 bool dav_file::closed() {
     note_close_state(is_closing() ? "CLOSING" : "IDLE", "CLOSED");
-    give_back();
+    return_to_provider();
     return begin_closing() || transfer_ != transfer::idle;
 }
 
-void dav_file::give_back() {
+void dav_file::return_to_provider() {
     if (listed_)
         share_.files.erase(*std::exchange(listed_, std::nullopt));
-    dav_handle::give_back();
+    dav_handle::return_to_provider();
 }
 
 void dav_file::enter(transfer state) {

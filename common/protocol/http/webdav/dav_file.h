@@ -15,7 +15,7 @@ public:
     bool exists() const { return handle_.get(); }
     const void* address() const { return handle_.get(); } // for the dump
     void tell(event e) { user_.send(handle_, std::move(e)); }
-    void give_back();
+    void return_to_provider();
 
 protected:
     bool take(const dav_request& request, serial* made);
@@ -49,7 +49,7 @@ public:
     bool is_open() const { return exists() && !is_closing(); }
     void close();  // unless it is closing
     bool closed(); // true if the close was not requested, or interrupts a transfer
-    void give_back();
+    void return_to_provider();
 
     enum class transfer : uint8_t { idle, waiting, busy }; // busy: a read or write is pending
     transfer state() const { return transfer_; }

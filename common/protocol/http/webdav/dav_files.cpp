@@ -12,7 +12,7 @@ public:
 
 private:
     void start() override {
-        note("webdav_backend::do_head() resource_orig=%s ...", request.head.uri);
+        trace("webdav_backend::do_head() resource_orig=%s ...", request.head.uri);
         backend.tell_provider(file_event_stat{request.place.path});
     }
 
@@ -31,8 +31,8 @@ public:
 
 private:
     void start() override {
-        note("webdav_backend::do_delete() resource_orig=%s if_hdr=%s ...", request.head.uri,
-             request.head.if_tokens);
+        trace("webdav_backend::do_delete() resource_orig=%s if_hdr=%s ...", request.head.uri,
+              request.head.if_tokens);
         if (may_change(request.path))
             backend.tell_provider(file_event_stat{request.place.path});
         else
@@ -67,8 +67,8 @@ private:
         for (auto [at, end] = files.equal_range(request.path.key()); at != end; ++at) {
             dav_file& other = *at->second;
             const uint32_t idle = other.idle_seconds();
-            note("webdav_backend::do_delete_result(busy) File '%s' is in use (%a,%u,%u)",
-                 request.place.path, other.client(), other.position, idle);
+            trace("webdav_backend::do_delete_result(busy) File '%s' is in use (%a,%u,%u)",
+                  request.place.path, other.client(), other.position, idle);
             if (idle > 1) {
                 other.close();
                 closed = true;
@@ -82,7 +82,7 @@ private:
     void finish(file_result result) {
         if (result != file_result::success)
             return answer_failure(result);
-        backend.share.locks.resource_gone(request.path);
+        backend.share.locks.remove_all(request.path);
         answer.send("204 No Content");
     }
 };
@@ -93,7 +93,7 @@ public:
 
 private:
     void start() override {
-        note("webdav_backend::do_mkcol() resource_orig=%s ...", request.head.uri);
+        trace("webdav_backend::do_mkcol() resource_orig=%s ...", request.head.uri);
         backend.tell_provider(file_event_mkdir{request.place.path});
     }
 
@@ -117,8 +117,8 @@ public:
 private:
     void start() override {
         const http_head& head = request.head;
-        note("webdav_backend::do_%s() resource_orig=%s destination=%s overwrite=%u ...",
-             moves_ ? "move" : "copy", head.uri, head.destination, head.overwrite);
+        trace("webdav_backend::do_%s() resource_orig=%s destination=%s overwrite=%u ...",
+              moves_ ? "move" : "copy", head.uri, head.destination, head.overwrite);
         url named;
         named.parse(head.destination);
         const bool same_host =
@@ -170,7 +170,7 @@ private:
         if (result != file_result::success)
             return answer_failure(result, known);
         if (moves_ && destination_.key() != request.path.key())
-            backend.share.locks.resource_gone(request.path);
+            backend.share.locks.remove_all(request.path);
         answer.send_created(moves_ ? request.head.uri : request.place.path);
     }
 

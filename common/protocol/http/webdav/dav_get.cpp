@@ -18,9 +18,9 @@ private:
 
     void start() override {
         if (range_)
-            note("webdav_backend::set_range(%s.%u) %u-%u(%u)", backend.name(), backend.level(),
-                 range_->first, range_->last, range_->length());
-        note("webdav_backend::do_get() resource_orig=%s ...", request.head.uri);
+            trace("webdav_backend::set_range(%s.%u) %u-%u(%u)", backend.name(), backend.level(),
+                  range_->first, range_->last, range_->length());
+        trace("webdav_backend::do_get() resource_orig=%s ...", request.head.uri);
         if (!request.place.provider)
             backend.tell_self({.complete = true});
         else if (file.exists())

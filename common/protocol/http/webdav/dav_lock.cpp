@@ -12,8 +12,8 @@ public:
 
 private:
     void start() override {
-        note("webdav_backend::do_lock() resource_orig=%s content_len=%u timeout=%u ...",
-             request.head.uri, request.head.content_length, request.head.timeout);
+        trace("webdav_backend::do_lock() resource_orig=%s content_len=%u timeout=%u ...",
+              request.head.uri, request.head.content_length, request.head.timeout);
         body_limit = max_dav_body;
     }
 
@@ -46,7 +46,7 @@ private:
                           std::move(discovery));
     }
 
-    const dav_locks::client from_ = answer.request()->user().empty() ? dav_locks::client::anybody
+    const dav_locks::client from_ = answer.request()->user().empty() ? dav_locks::client::anonymous
                                                                      : dav_locks::client::logged_in;
 };
 
@@ -56,8 +56,8 @@ public:
 
 private:
     void start() override {
-        note("webdav_backend::do_unlock() resource_orig=%s lock_token=%s ...", request.head.uri,
-             request.head.lock_token);
+        trace("webdav_backend::do_unlock() resource_orig=%s lock_token=%s ...", request.head.uri,
+              request.head.lock_token);
         backend.share.locks.unlock(request.path, request.head.lock_token);
         answer.send("204 No Content");
     }

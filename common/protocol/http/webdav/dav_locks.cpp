@@ -8,7 +8,7 @@ namespace tarv_os {
 
 constexpr uint32_t max_lock_timeout = 268000; // half the time after which the time stamp wraps
 constexpr uint64_t lock_time_units = 8000;
-constexpr size_t max_locks_of_anybody = 200;
+constexpr size_t max_anonymous_locks = 200;
 
 // ---- One lock
 
@@ -127,10 +127,10 @@ const webdav_lock* dav_locks::add(const dav_path& path, webdav_lock lock, client
     const std::u32string key = path.key();
     filed_lock& added = by_path_[key].put_head(std::make_unique<filed_lock>(std::move(lock), key));
     set_expiry(added, added.timeout);
-    if (from == client::anybody) {
-        of_anybody_.put_tail(added);
-        if (of_anybody_.count() > max_locks_of_anybody)
-            remove(*of_anybody_.first());
+    if (from == client::anonymous) {
+        of_anonymous_.put_tail(added);
+        if (of_anonymous_.count() > max_anonymous_locks)
+            remove(*of_anonymous_.first());
     }
     return &added;
 }
@@ -148,7 +148,7 @@ void dav_locks::unlock(const dav_path& path, std::string_view header) {
         remove(*lock);
 }
 
-void dav_locks::resource_gone(const dav_path& path) {
+void dav_locks::remove_all(const dav_path& path) {
     while (lock_list* locks = locks_of(path))
         remove(*locks->first());
     const std::u32string folder = path.key() + U'/';

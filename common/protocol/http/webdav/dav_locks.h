@@ -30,7 +30,7 @@ class dav_locks {
 public:
     // Clients without a login may lock public files. Such locks are limited in number: a new one
     // replaces the oldest.
-    enum class client : uint8_t { logged_in, anybody };
+    enum class client : uint8_t { logged_in, anonymous };
 
     // Replaces a lock of the same owner. Null if another owner's lock is in the way.
     const webdav_lock* add(const dav_path& path, webdav_lock lock, client from);
@@ -38,7 +38,7 @@ public:
     const webdav_lock* refresh(const dav_path& path, std::string_view header, uint32_t timeout);
     void unlock(const dav_path& path, std::string_view header);
     // Deletes the locks of a resource, and of all that a folder has held (RFC 4918, 9.6 and 9.9).
-    void resource_gone(const dav_path& path);
+    void remove_all(const dav_path& path);
 
     const webdav_lock* find_lock(const dav_path& path); // the newest; null for none
     bool allow_change(const dav_path& path, std::string_view if_header);
@@ -47,10 +47,10 @@ private:
     struct filed_lock;
     using expiries = std::multimap<uint64_t, filed_lock*>;
     struct of_path : list_element {};
-    struct of_anybody : list_element {};
+    struct of_anonymous : list_element {};
     using lock_list = owning_list<filed_lock, of_path>;
 
-    struct filed_lock : webdav_lock, of_path, of_anybody {
+    struct filed_lock : webdav_lock, of_path, of_anonymous {
         MEM_CLASS(filed_lock, "webdav_lock")
         filed_lock(webdav_lock lock, std::u32string key)
             : webdav_lock(std::move(lock)), key(std::move(key)) {}
@@ -67,7 +67,7 @@ private:
 
     // No list is empty. The newest lock comes first.
     std::map<std::u32string, lock_list> by_path_;
-    list<filed_lock, of_anybody> of_anybody_; // the oldest first
+    list<filed_lock, of_anonymous> of_anonymous_; // the oldest first
     expiries expiries_;
     uint64_t now_ = 0; // the kernel's time stamp, extended so that it doesn't wrap
 };

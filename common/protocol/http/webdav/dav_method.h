@@ -8,7 +8,7 @@ namespace tarv_os {
 class dav_method {
 public:
     explicit dav_method(webdav_backend& backend)
-        : note(backend.tracing), backend(backend), request(backend.request()),
+        : trace(backend.tracing), backend(backend), request(backend.request()),
           answer(backend.answer), file(backend.file), directory(backend.directory) {}
     dav_method(const dav_method&) = delete;
     virtual ~dav_method() = default;
@@ -38,7 +38,7 @@ protected:
     void answer_failure(file_result result, statuses known = {});
     static constexpr std::pair not_found{file_result::not_found, "404 Not Found"};
 
-    const trace_switch& note;
+    const trace_switch& trace;
     webdav_backend& backend;
     const dav_request& request;
     dav_answer& answer;

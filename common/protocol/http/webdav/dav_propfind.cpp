@@ -18,10 +18,10 @@ private:
     void start() override {
         const http_head& head = request.head;
         if (head.method == http_method::proppatch)
-            return note("webdav_backend::do_proppatch() resource_orig=%s content_len=%u ...",
-                        head.uri, head.content_length);
-        note("webdav_backend::do_propfind() resource_orig=%s depth=%u content_len=%u ...", head.uri,
-             head.depth, head.content_length);
+            return trace("webdav_backend::do_proppatch() resource_orig=%s content_len=%u ...",
+                         head.uri, head.content_length);
+        trace("webdav_backend::do_propfind() resource_orig=%s depth=%u content_len=%u ...",
+              head.uri, head.depth, head.content_length);
         body_limit = max_dav_body;
     }
 

@@ -13,8 +13,8 @@ private:
     using transfer = dav_file::transfer;
 
     void start() override {
-        note("webdav_backend::do_put() resource_orig=%s content_len=%u if_hdr=%s ...",
-             request.head.uri, request.head.content_length, request.head.if_tokens);
+        trace("webdav_backend::do_put() resource_orig=%s content_len=%u if_hdr=%s ...",
+              request.head.uri, request.head.content_length, request.head.if_tokens);
         locked_ = !may_change(request.path);
         if (!locked_)
             open_file(file_flag::write | file_flag::create | file_flag::truncate);

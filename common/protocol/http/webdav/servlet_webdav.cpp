@@ -8,7 +8,7 @@ public:
     using servlet::servlet;
 
     ~servlet_webdav() override {
-        note("servlet_webdav::~servlet_webdav() ...");
+        trace("servlet_webdav::~servlet_webdav() ...");
         if (backend_)
             backend_->session_deleted();
     }
@@ -18,14 +18,14 @@ private:
         // Invalid paths have already been refused.
         dav_path path = *dav_path::of_uri(context.head.uri);
         auto* last = static_cast<webdav_backend*>(context.last_webdav_backend.get());
-        note("servlet_webdav::login_ok() backend=0x%X method=%u ...", last ? last->level() : 0,
-             context.head.method);
-        if (last && context.head.method == http_method::get && last->can_go_on_with(path)) {
-            note("servlet_webdav::find_backend() Found: %s.%u", last->name(), last->level());
+        trace("servlet_webdav::login_ok() backend=0x%X method=%u ...", last ? last->level() : 0,
+              context.head.method);
+        if (last && context.head.method == http_method::get && last->can_continue_with(path)) {
+            trace("servlet_webdav::find_backend() Found: %s.%u", last->name(), last->level());
             backend_ = last;
         } else {
             webdav_share& share = *context.webdav();
-            backend_ = &share.backends.put_tail(std::make_unique<webdav_backend>(share, note));
+            backend_ = &share.backends.put_tail(std::make_unique<webdav_backend>(share, trace));
         }
         context.last_webdav_backend = backend_.get();
         backend_->start(context, std::move(path));

@@ -30,8 +30,8 @@ webdav_backend::webdav_backend(webdav_share& share, bool traced)
 
 // Handles only remain here if the last web server ends.
 webdav_backend::~webdav_backend() {
-    file.give_back();
-    directory.give_back();
+    file.return_to_provider();
+    directory.return_to_provider();
 }
 
 void webdav_backend::describe(const void* object, packet& into) {
@@ -41,7 +41,7 @@ void webdav_backend::describe(const void* object, packet& into) {
                              b.outstanding_, b.private_pending_));
 }
 
-bool webdav_backend::can_go_on_with(const dav_path& wanted) const {
+bool webdav_backend::can_continue_with(const dav_path& wanted) const {
     return request_.head.method == http_method::get && file.is_open() &&
            file.state() == dav_file::transfer::idle && request_.path.resource == wanted.resource;
 }

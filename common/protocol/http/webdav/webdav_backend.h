@@ -31,7 +31,7 @@ public:
     ~webdav_backend() override;
 
     // ---- For the servlet
-    bool can_go_on_with(const dav_path& wanted) const; // as the next GET of its connection
+    bool can_continue_with(const dav_path& wanted) const; // as the next GET of its connection
     void start(servlet_context& request, dav_path path);
     void tell_self(private_event_data e);
     int unstored() const; // of the request's body

@@ -153,8 +153,8 @@ private:
     bool idle_close() override { return !open_; }
 
     void tell(std::string_view what, const packet& message = {}) const {
-        note("servlet_websocket %x: %s", mem_stamp(this), what);
-        if (message && note)
+        trace("servlet_websocket %x: %s", mem_stamp(this), what);
+        if (message && trace)
             debug::dump_packet(message.copy_head(16384));
     }
 

@@ -129,7 +129,7 @@ private:
                  .header_escaped = true});
     }
 
-    bool answered(int status) override {
+    bool accept_status(int status) override {
         const bool body_follows = status == 207 && current_.asked.is<file_event_stat>();
         if (!body_follows)
             finish(status == 401 ? file_result::auth_required : result_for(status));

@@ -66,7 +66,7 @@ private:
         }
     }
 
-    bool answered(int status) override {
+    bool accept_status(int status) override {
         if (status != 207)
             finish(result_of(status,
                              {{401, file_result::auth_required}, {404, file_result::not_found}}));

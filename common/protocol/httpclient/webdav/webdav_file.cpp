@@ -100,7 +100,7 @@ private:
         finish(file_result::success);
     }
 
-    bool answered(int status) override {
+    bool accept_status(int status) override {
         using enum file_result;
         switch (operation_) {
         case operation::probe: // an empty file has no first byte

@@ -29,7 +29,7 @@ void webdav_requester::request(httpclient_event_request request, connection use)
     else
         reader_.reset();
     running_ = true;
-    answered_ = false;
+    has_status_ = false;
     method_ = request.method;
     client_->request(context_, std::move(request));
 }
@@ -73,10 +73,11 @@ void webdav_requester::status(url_context context, bool, int status, int content
     if (status < 200)
         return;
     abandon();
-    if (std::exchange(answered_, true)) // a second status: the client has given up within the body
+    // A second status: the client has given up within the body.
+    if (std::exchange(has_status_, true))
         return body_ended(false);
-    missing_ = content_length;
-    if (answered(status)) {
+    remaining_ = content_length;
+    if (accept_status(status)) {
         running_ = true;
         context_ = context;
     }
@@ -93,9 +94,9 @@ void webdav_requester::recv_data(url_context context, packet data) {
     }
     if (!data) {
         running_ = false;
-        return body_ended(answered_ && missing_ <= 0);
+        return body_ended(has_status_ && remaining_ <= 0);
     }
-    missing_ -= data.length();
+    remaining_ -= data.length();
     if (!reader_) {
         take_body(std::move(data));
     } else if (!reader_->read(std::move(data))) {

@@ -36,7 +36,7 @@ protected:
     void disconnect();
 
     // True if the body is wanted. Otherwise the request is finished.
-    virtual bool answered(int status) = 0;
+    virtual bool accept_status(int status) = 0;
     virtual void take_body(packet) {}
     virtual void body_ended(bool whole) = 0; // also called if there was no answer
     virtual void body_sent() {}
@@ -63,8 +63,8 @@ private:
     url_context context_ = 0;
     httpclient_method method_{};
     bool running_ = false;
-    bool answered_ = false;
-    int64_t missing_ = 0; // rest of the length that the answer has announced
+    bool has_status_ = false;
+    int64_t remaining_ = 0; // rest of the length that the answer has announced
     std::optional<webdav_xml> reader_;
 };
 

@@ -10,7 +10,7 @@ namespace tarv_os {
 // give way to the newcomer. Returns the end if the newcomer itself has that many; then it gets no
 // room.
 template <class Entries, class Source>
-auto find_surplus(Entries& oldest_first, const Source& newcomer, auto source_of) {
+auto find_entry_to_evict(Entries& oldest_first, const Source& newcomer, auto source_of) {
     std::map<Source, int> shares;
     int most = 0;
     for (const auto& entry : oldest_first)

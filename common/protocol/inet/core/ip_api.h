@@ -48,7 +48,7 @@ struct ip_route_info {
 };
 
 // Finding the source address may need a search, and may fail even if there is a route.
-enum class rt_wanted : uint8_t { path, source };
+enum class route_query : uint8_t { path, source };
 
 struct ip_if_info {
     int if_num = 0; // 0: none
@@ -61,7 +61,7 @@ public:
     virtual bool is_ip6() const = 0;
     virtual void send(const ip_envelope& envelope, packet data) = 0;
     virtual void join_group(const ip_addr& /*group*/, bool /*join*/) {}
-    virtual std::optional<ip_route_info> rt_info(const ip_addr& dst, rt_wanted wanted) = 0;
+    virtual std::optional<ip_route_info> rt_info(const ip_addr& dst, route_query wanted) = 0;
     // The interface with that name or, without a name, the one that leads to the address.
     virtual ip_if_info get_if(std::string_view /*name*/, const ip_addr&) { return {}; }
     virtual ip_addr get_dns(bool /*prefer_secondary*/) { return {}; }

@@ -27,7 +27,7 @@ bool ip_socket::binds_by_route(const socket_event_bind& e) const {
 }
 
 void ip_socket::take_source_towards(const ip_addr& peer) {
-    if (const auto route = layer_.api.rt_info(peer, rt_wanted::source))
+    if (const auto route = layer_.api.rt_info(peer, route_query::source))
         local_addr = route->local_addr;
 }
 

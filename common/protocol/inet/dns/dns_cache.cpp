@@ -100,7 +100,7 @@ void dns_db::clear() {
 
 // ---- Lookups
 
-const dns_bucket* dns_db::bucket_behind_aliases(std::string_view name) const {
+const dns_bucket* dns_db::resolve_aliases(std::string_view name) const {
     std::string target(name);
     for (unsigned visited = 1; visited <= most_names_visited; ++visited) {
         const auto found = buckets_.find(target);
@@ -115,7 +115,7 @@ const dns_bucket* dns_db::bucket_behind_aliases(std::string_view name) const {
 }
 
 packet_list dns_db::lookup(std::string_view name, dns_type type, packet_list* additional) const {
-    packet_list answers = records_of(bucket_behind_aliases(name), type);
+    packet_list answers = records_of(resolve_aliases(name), type);
     if (type == dns_type::srv && additional)
         for (const packet& service : answers)
             for (const dns_type family : {dns_type::aaaa, dns_type::a})

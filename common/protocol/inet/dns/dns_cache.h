@@ -56,7 +56,7 @@ private:
 
     void serial_timeout(context_t) override;
     uint64_t now();
-    const dns_bucket* bucket_behind_aliases(std::string_view name) const;
+    const dns_bucket* resolve_aliases(std::string_view name) const;
     void remove(dns_entry& entry);
 
     std::map<std::string_view, std::unique_ptr<dns_bucket>, name_order> buckets_; // none is empty

@@ -26,7 +26,7 @@ void ip4_groups::leave(ip4_addr address) {
     groups_.erase(found);
 }
 
-void ip4_groups::second_passes() {
+void ip4_groups::every_second() {
     for (const auto& [address, group] : groups_)
         if (!--group->seconds_to_report)
             report(address, *group);

@@ -23,7 +23,7 @@ public:
 
     void join(ip4_addr address);
     void leave(ip4_addr address); // takes effect when called as often as join()
-    void second_passes();
+    void every_second();
 
 private:
     enum class message : uint8_t { report = 0x16, leave = 0x17 };

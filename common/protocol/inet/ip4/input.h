@@ -26,7 +26,7 @@ public:
     void recv(packet datagram, netif& from, link_cast cast);
     // Delivers a datagram to the device. Without an arrival, the device itself has sent it.
     void deliver(const ip4_header& header, packet data, ip_arrival arrival = {});
-    void second_passes() { reassembly_.second_passes(); }
+    void every_second() { reassembly_.every_second(); }
 
     bool translating = false; // a NAT service receives the datagrams that it must translate
 

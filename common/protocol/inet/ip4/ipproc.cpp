@@ -65,9 +65,9 @@ void ipproc::serial_event(serial* sender, event& e) {
 
 void ipproc::serial_timeout(context_t) {
     second_timer_.start(ticks_per_second);
-    errors_.second_passes();
-    input_.second_passes();
-    groups_.second_passes();
+    errors_.every_second();
+    input_.every_second();
+    groups_.every_second();
     log_.flush();
 }
 
@@ -121,7 +121,7 @@ void ipproc::join_group(const ip_addr& group, bool join) {
         join ? groups_.join(address) : groups_.leave(address);
 }
 
-std::optional<ip_route_info> ipproc::rt_info(const ip_addr& dst, rt_wanted) {
+std::optional<ip_route_info> ipproc::rt_info(const ip_addr& dst, route_query) {
     return queries_.rt_info(ip4_addr::of(dst));
 }
 

@@ -76,7 +76,7 @@ private:
         output_.send(envelope, std::move(data));
     }
     void join_group(const ip_addr& group, bool join) override;
-    std::optional<ip_route_info> rt_info(const ip_addr& dst, rt_wanted) override;
+    std::optional<ip_route_info> rt_info(const ip_addr& dst, route_query) override;
     ip_if_info get_if(std::string_view name, const ip_addr& address) override {
         return queries_.get_if(name, ip4_addr::of(address));
     }

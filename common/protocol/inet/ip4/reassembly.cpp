@@ -16,11 +16,11 @@ ip4_reassembly::queue_list::iterator ip4_reassembly::queue_for(const ip4_header&
     if (found != queues_.end())
         return found;
     if (queues_.size() == most_reassembly_queues) {
-        const auto surplus = find_surplus(
+        const auto evicted = find_entry_to_evict(
             queues_, header.src, [](const ip_fq& queue) { return std::get<0>(queue.datagram); });
-        if (surplus == queues_.end())
-            return surplus;
-        queues_.erase(surplus);
+        if (evicted == queues_.end())
+            return evicted;
+        queues_.erase(evicted);
     }
     return queues_.insert(queues_.end(), std::make_unique<ip_fq>(datagram));
 }
@@ -40,7 +40,7 @@ packet ip4_reassembly::add(const ip4_header& header, packet data) {
     return whole;
 }
 
-void ip4_reassembly::second_passes() {
+void ip4_reassembly::every_second() {
     queues_.remove_if([](const auto& queue) { return !--queue->seconds_left; });
 }
 

@@ -1,7 +1,7 @@
 // Reassembles datagrams from their fragments.
 #pragma once
 
-#include "common/protocol/inet/core/piece_list.h"
+#include "common/protocol/inet/core/reassembly_list.h"
 #include "common/protocol/inet/ip4/ip4_header.h"
 
 #include <list>
@@ -16,7 +16,7 @@ struct ip_fq {
         packet data;
     };
     key datagram;
-    piece_list<int, piece> pieces;
+    reassembly_list<int, piece> pieces;
     bool has_last = false;
     int seconds_left = 60;
 };
@@ -24,7 +24,7 @@ struct ip_fq {
 class ip4_reassembly {
 public:
     packet add(const ip4_header& header, packet data); // the complete data, or null
-    void second_passes();
+    void every_second();
 
 private:
     using queue_list = std::list<std::unique_ptr<ip_fq>>;

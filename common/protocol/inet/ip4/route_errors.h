@@ -20,7 +20,7 @@ public:
 
     // `if_num` is the interface that the sender requested.
     void report(ip_alarm cause, int if_num, const ip4_header& header, const packet& data);
-    void second_passes() { ++seconds_; }
+    void every_second() { ++seconds_; }
 
 private:
     bool is_news(ip4_addr destination, int if_num);

@@ -20,7 +20,7 @@ void icmp_socket::on_connect(socket_event_connect& e) {
     if (ip_addr_is_any(e.addr))
         return;
     remote_addr = e.addr;
-    if (const auto route = stack_.rt_info(remote_addr, rt_wanted::source))
+    if (const auto route = stack_.rt_info(remote_addr, route_query::source))
         local_addr = route->local_addr;
 }
 
@@ -55,7 +55,7 @@ void icmp_layer::close_socket(const serial* closing) {
     sockets_.remove_if([&](const auto& socket) { return socket.get() == closing; });
 }
 
-void icmp_layer::look_at(const ip6_header& header, packet message) {
+void icmp_layer::receive(const ip6_header& header, packet message) {
     icmp_header echo;
     if (sockets_.empty() || !has_icmp6_checksum(header, message) || !take_header(message, echo))
         return;

@@ -38,7 +38,7 @@ public:
     socket& create_socket(ip6_api& stack, const char* name, module_entity* owner, bool traced);
     void close_socket(const serial* closing);
     // Called before the interface handles the message.
-    void look_at(const ip6_header& header, packet message);
+    void receive(const ip6_header& header, packet message);
 
 private:
     std::list<std::unique_ptr<icmp_socket>> sockets_;

@@ -62,7 +62,7 @@ private:
 
     bool is_ip6() const override { return true; }
     void send(const ip_envelope& envelope, packet data) override;
-    std::optional<ip_route_info> rt_info(const ip_addr& dst, rt_wanted wanted) override {
+    std::optional<ip_route_info> rt_info(const ip_addr& dst, route_query wanted) override {
         return path_.rt_info(dst, wanted);
     }
     const char* if_name(int if_num) const override;

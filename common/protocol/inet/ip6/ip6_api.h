@@ -16,7 +16,7 @@ public:
     virtual void packet_in(packet whole, ip6_netif& from, bool link_multicast) = 0;
     // The priority is the traffic class. False when the packet was dropped.
     virtual bool send(const ip_envelope& envelope, packet data, uint8_t marks) = 0;
-    virtual std::optional<ip_route_info> rt_info(const ip_addr& dst, rt_wanted wanted) = 0;
+    virtual std::optional<ip_route_info> rt_info(const ip_addr& dst, route_query wanted) = 0;
 
 protected:
     ~ip6_api() = default;

@@ -29,7 +29,7 @@ bool ip6_ethif::cmd(bool is_new, arguments options) {
     take_roles(is_new);
     addresses.remove_all();
     stack.routes().remove_interface(index);
-    nd_moment now;
+    nd_clock now;
     set_up(now);
     if (is_new)
         step_timer_.start(discovery_step_ticks);
@@ -45,7 +45,7 @@ void ip6_ethif::take_roles(bool is_new) {
     parameters.mcast_as_eth_bcast = multicast_as_broadcast_;
 }
 
-void ip6_ethif::set_up(nd_moment& now) {
+void ip6_ethif::set_up(nd_clock& now) {
     for (const uint8_t group : {1, 2}) // all nodes, all routers
         for (const uint8_t scope : {1, 2})
             if (group == 1 || parameters.is_router)
@@ -59,7 +59,7 @@ void ip6_ethif::set_up(nd_moment& now) {
 }
 
 // An address without a host part only names a prefix.
-void ip6_ethif::set_up_fixed(nd_moment& now) {
+void ip6_ethif::set_up_fixed(nd_clock& now) {
     std::vector<ip6_list_entry> given = read_ip6_addr_list(addresses_.value());
     std::erase_if(given,
                   [](const ip6_list_entry& entry) { return ip_addr_is_unspecified(entry.addr); });

@@ -27,8 +27,8 @@ private:
     enum class addressing { automatic, fixed };
 
     void take_roles(bool is_new);
-    void set_up(nd_moment& now);
-    void set_up_fixed(nd_moment& now);
+    void set_up(nd_clock& now);
+    void set_up_fixed(nd_clock& now);
 
     bool is_up() const override { return link_up_ && !disabled_; }
     const char* if_name() const override { return modular_entity::name(); }

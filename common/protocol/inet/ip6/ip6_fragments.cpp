@@ -43,12 +43,12 @@ ip6_fragments::entry_list::iterator ip6_fragments::entry_for(const ip6_packet& f
     if (found != entries_.end())
         return found;
     if (entries_.size() == most_unfinished_packets) {
-        const auto surplus =
-            find_surplus(entries_, fragment.header.src,
-                         [](const ip6_packet_fragment& entry) { return entry.header.src; });
-        if (surplus == entries_.end())
-            return surplus;
-        entries_.erase(surplus);
+        const auto evicted =
+            find_entry_to_evict(entries_, fragment.header.src,
+                                [](const ip6_packet_fragment& entry) { return entry.header.src; });
+        if (evicted == entries_.end())
+            return evicted;
+        entries_.erase(evicted);
     }
     auto made = std::make_unique<ip6_packet_fragment>(
         fragment.from, fragment.header, place.identification, kernel::get_timestamp());

@@ -63,7 +63,7 @@ public:
     virtual ip6_netif_type type() const = 0;
     virtual std::optional<ip_addr> select_source(const ip_addr& dst) const = 0;
     // The source once the tentative addresses have proved to be unique.
-    virtual std::optional<ip_addr> coming_source(const ip_addr& dst) const {
+    virtual std::optional<ip_addr> source_after_dad(const ip_addr& dst) const {
         return select_source(dst);
     }
     virtual ip_addr address(int slot) const = 0; // unspecified for none

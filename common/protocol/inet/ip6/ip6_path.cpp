@@ -54,14 +54,14 @@ ip6_netif* ip6_path::interface(int index) const {
     return index >= 0 && index < std::ssize(interfaces_) ? interfaces_[index] : nullptr;
 }
 
-std::optional<ip_route_info> ip6_path::rt_info(const ip_addr& dst, rt_wanted wanted) {
+std::optional<ip_route_info> ip6_path::rt_info(const ip_addr& dst, route_query wanted) {
     const ip6_route* route = routes_.lookup(dst);
     if (!route)
         return {};
     const ip6_netif& by = *interfaces_[route->if_num];
     ip_route_info info{.if_num = by.index,
                        .mtu = mtu_towards(by, route->has_gateway()) - ip6_header::size};
-    if (wanted == rt_wanted::source) {
+    if (wanted == route_query::source) {
         std::optional<ip_addr> source = by.select_source(dst);
         if (!source) {
             ip6_source_choice choice(dst);
@@ -183,7 +183,7 @@ void ip6_path::deliver_to_protocol(ip6_packet in) {
         layers_.udp->data_in(arrival, std::move(in.data));
     } else if (protocol == ip_protocol::icmp6) {
         trace_icmp_packet(in.header, false, in.data);
-        icmp_.look_at(in.header, in.data);
+        icmp_.receive(in.header, in.data);
         in.from->icmp_in(in.header, std::move(in.data));
     } else if (protocol != no_next_header) {
         debug::printf("ip6:error:unknown eh type");

@@ -17,7 +17,7 @@ public:
     ip6_routes& routes() override { return routes_; }
     void packet_in(packet whole, ip6_netif& from, bool link_multicast) override;
     bool send(const ip_envelope& envelope, packet data, uint8_t marks) override;
-    std::optional<ip_route_info> rt_info(const ip_addr& dst, rt_wanted wanted) override;
+    std::optional<ip_route_info> rt_info(const ip_addr& dst, route_query wanted) override;
 
     const std::vector<ip6_netif*>& interfaces() const { return interfaces_; } // by index
     ip6_netif* interface(int index) const;                                    // null for none

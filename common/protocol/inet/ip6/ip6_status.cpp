@@ -23,7 +23,7 @@ static void find_address_towards(const ip6_path& path, const ip_addr& peer,
         result.if_num = interface.index;
         result.if_name = str::to_id8(interface.if_name());
         // Includes tentative addresses: the result may be used for a whole call.
-        result.addr = interface.coming_source(peer).value_or(ip_addr{});
+        result.addr = interface.source_after_dad(peer).value_or(ip_addr{});
     } else if (route && !ip_addr_is_loopback(peer)) {
         result.addr = peer;
         result.mask.bytes.fill(0xff);

@@ -10,7 +10,7 @@ constexpr uint32_t time_wait_ticks = 30 * ticks_per_second;
 
 // A SYN may replace a connection that only lingers (RFC 1122, section 4.2.2.13). If its sequence
 // number is old, it is a retransmission of that connection's SYN.
-bool tcp_socket::gives_way_to(const tcp_header& syn) const {
+bool tcp_socket::may_be_replaced_by(const tcp_header& syn) const {
     return released_ &&
            (state_ == tcp_state::closed || (syn.syn && !syn.ack && syn.seq > receiver_.next()));
 }
@@ -78,7 +78,7 @@ void tcp_socket::input_syn_received(tcp_segment& segment) {
     establish();
     take_data(segment);
     start_keep_alive();
-    take_next_step();
+    update_closing_state();
 }
 
 void tcp_socket::input_synchronised(tcp_segment& segment) {
@@ -92,7 +92,7 @@ void tcp_socket::input_synchronised(tcp_segment& segment) {
     if (state_ == tcp_state::time_wait)
         timers_.closing.start(time_wait_ticks);
     else
-        take_next_step();
+        update_closing_state();
 }
 
 void tcp_socket::take_ack(const tcp_segment& segment) {
@@ -123,7 +123,7 @@ void tcp_socket::establish() {
 }
 
 // Enters the state that follows from the FINs of both sides.
-void tcp_socket::take_next_step() {
+void tcp_socket::update_closing_state() {
     const bool theirs = receiver_.has_fin(), ours = sender_.fin_acknowledged();
     if (state_ == tcp_state::last_ack && ours) {
         receiver_.discard();

@@ -90,7 +90,7 @@ void tcp_layer::enter(tcp_socket& socket) {
 }
 
 // Limits lingering connections, because any peer can open and close them quickly.
-void tcp_layer::let_linger(tcp_socket& socket) {
+void tcp_layer::add_lingering(tcp_socket& socket) {
     constexpr size_t most_lingering = 4096;
     lingering_.put_tail(socket);
     if (lingering_.count() > most_lingering)
@@ -139,7 +139,7 @@ void tcp_layer::data_in(const ip_arrival& arrival, packet data) {
 
     const socket_key ends{segment.dst_port, arrival.dst, 0, segment.src_port, arrival.src};
     tcp_socket* connection = connection_for(arrival, ends);
-    if (connection && connection->gives_way_to(segment))
+    if (connection && connection->may_be_replaced_by(segment))
         connection = nullptr;
     if (connection && traces_packets_of(*connection))
         trace_packet(ends, false, data);

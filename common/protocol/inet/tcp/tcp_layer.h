@@ -55,7 +55,7 @@ public:
     void enter(tcp_socket& socket);                 // does nothing if its key is in use
     void transmit(const tcp_socket& socket, tcp_segment segment);
     void refuse(const socket_key& ends, const tcp_segment& segment);
-    void let_linger(tcp_socket& socket); // its user has closed it
+    void add_lingering(tcp_socket& socket); // its user has closed it
     void log(tcp_socket& socket, const char* what, const socket_key& ends);
 
 private:

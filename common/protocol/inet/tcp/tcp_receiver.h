@@ -2,7 +2,7 @@
 // it.
 #pragma once
 
-#include "common/protocol/inet/core/piece_list.h"
+#include "common/protocol/inet/core/reassembly_list.h"
 #include "common/protocol/inet/socket_event.h"
 #include "common/protocol/inet/tcp/tcp_segment.h"
 
@@ -41,7 +41,7 @@ private:
 
     const int limit_;
     packet buffer_;
-    piece_list<tcp_seq, tcp_fragment> out_of_order_; // all within the window
+    reassembly_list<tcp_seq, tcp_fragment> out_of_order_; // all within the window
     std::optional<socket_event_recv> request_;
 
     tcp_seq rcv_nxt_;

@@ -42,8 +42,8 @@ void tcp_socket::enter(tcp_state state) {
 
 // Two hosts on the same interface need no NAT.
 bool tcp_socket::leaves_nat_for(const ip_addr& peer) const {
-    const auto own = layer_.api.rt_info(local_addr, rt_wanted::path);
-    const auto other = layer_.api.rt_info(peer, rt_wanted::path);
+    const auto own = layer_.api.rt_info(local_addr, route_query::path);
+    const auto other = layer_.api.rt_info(peer, route_query::path);
     return own && other && own->if_num == other->if_num;
 }
 
@@ -82,7 +82,7 @@ void tcp_socket::on_bind_if(socket_event_bind_if& e) {
 
 void tcp_socket::open_sender() {
     const tcp_seq iss{kernel::get_random()};
-    const auto route = layer_.api.rt_info(remote_addr, rt_wanted::path);
+    const auto route = layer_.api.rt_info(remote_addr, route_query::path);
     sender_.open(iss, route ? route->mtu : 0);
     first_segment_size_ = sender_.segment_size();
     ack_now_ = true;
@@ -96,7 +96,7 @@ void tcp_socket::on_connect(socket_event_connect& e) {
     remote_port = e.port;
     layer_.log(*this, "TCP-Out", key());
     if (!if_num || ip_addr_is_any(local_addr)) {
-        const auto route = layer_.api.rt_info(remote_addr, rt_wanted::source);
+        const auto route = layer_.api.rt_info(remote_addr, route_query::source);
         if (!route)
             return report_down(socket_event_shutdown::no_route);
         if (ip_addr_is_any(local_addr))
@@ -276,7 +276,7 @@ bool tcp_socket::may_delete() {
                                     local_port, remote_port, state_, sender_.output_state())
                              .c_str());
     released_ = true;
-    layer_.let_linger(*this);
+    layer_.add_lingering(*this);
     return false;
 }
 

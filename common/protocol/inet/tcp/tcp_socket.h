@@ -27,7 +27,7 @@ public:
 
     tcp_state state() const { return state_; }
     bool only_lingers() const { return released_; }
-    bool gives_way_to(const tcp_header& syn) const; // from a client that reuses its port
+    bool may_be_replaced_by(const tcp_header& syn) const; // from a client that reuses its port
     tcp_listener& listener() { return listener_; }
 
 private:
@@ -63,7 +63,7 @@ private:
     void input_synchronised(tcp_segment& segment);
     void take_ack(const tcp_segment& segment);
     void take_data(tcp_segment& segment);
-    void take_next_step();
+    void update_closing_state();
     void establish();
     void enter_time_wait();
     void reset(const tcp_segment& segment);

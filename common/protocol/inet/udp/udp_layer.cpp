@@ -100,7 +100,7 @@ void udp_layer::send_datagram(const udp_socket& socket, socket_key ends, packet 
     if (ip_addr_is_any(ends.remote_addr) || length > ip_max_length)
         return;
     if (ip_addr_is_any(ends.local_addr) && !socket.if_num) {
-        const auto route = api.rt_info(ends.remote_addr, rt_wanted::source);
+        const auto route = api.rt_info(ends.remote_addr, route_query::source);
         if (!route)
             return;
         ends.local_addr = route->local_addr;

@@ -54,7 +54,7 @@ void ldap_client_conn::ask(request what, ldap_message message) {
     message.id = ++last_id_;
     requests_.emplace(message.id, std::move(what));
     link_.send(message);
-    if (!waiting_)
+    if (!awaits_response_)
         watch_server();
 }
 
@@ -101,14 +101,14 @@ void ldap_client_conn::on_response(request done, const ldap_response& response) 
 
 // Disconnects from a server that owes an answer and stays silent for too long.
 void ldap_client_conn::watch_server() {
-    constexpr uint32_t patience = 30 * ticks_per_second;
+    constexpr uint32_t response_timeout = 30 * ticks_per_second;
     const bool owes_answer =
         std::ranges::any_of(requests_, [](const auto& each) { return !each.second.notification; });
     if (owes_answer)
-        patience_.start(patience);
-    else if (waiting_)
-        patience_.stop();
-    waiting_ = owes_answer;
+        response_timer_.start(response_timeout);
+    else if (awaits_response_)
+        response_timer_.stop();
+    awaits_response_ = owes_answer;
 }
 
 void ldap_client_conn::disconnect(uint32_t reason) {

@@ -49,8 +49,8 @@ private:
     ldap_link link_;
     std::map<int32_t, request> requests_; // by message id
     int32_t last_id_ = 0;
-    p_timer patience_{*this};
-    bool waiting_ = false;
+    p_timer response_timer_{*this};
+    bool awaits_response_ = false;
     bool disconnected_ = false;
 };
 

@@ -11,13 +11,13 @@ ldap_server::ldap_server(const serial& module, ldap_store& store, ldap_transport
     : serial(module, "LDAP-SERVER", module.level()), store_(store),
       transports_(transports), listeners_{{{transports.tcp, ldap_port},
                                            {transports.tls, ldap_tls_port}}},
-      strangers_([](stranger& one) { static_cast<ldap_session&>(one).end(); }) {}
+      unauthenticated_([](unauthenticated_peer& one) { static_cast<ldap_session&>(one).end(); }) {}
 
 ldap_server::~ldap_server() {
     for (listener& each : listeners_)
         stop_listening(each);
     for (listener& each : cancelled_)
-        give_back(each);
+        return_to_provider(each);
 }
 
 // ---- Mappings
@@ -77,7 +77,7 @@ void ldap_server::stop_listening(listener& at) {
     cancelled_.push_back({at.provider, at.port, closing});
 }
 
-void ldap_server::give_back(listener& at) {
+void ldap_server::return_to_provider(listener& at) {
     if (socket* closing = at.listening.take())
         send(at.provider.get(), serial_event_close{closing});
 }
@@ -89,7 +89,7 @@ void ldap_server::accept(const listener& at) {
     if (!taker)
         return;
     const serial* key = session.get();
-    strangers_.add(*(sessions_[key] = std::move(session)));
+    unauthenticated_.add(*(sessions_[key] = std::move(session)));
 }
 
 void ldap_server::serial_event(serial* sender, event& e) {
@@ -101,13 +101,13 @@ void ldap_server::serial_event(serial* sender, event& e) {
         if (e.is<socket_event_listen_result>())
             accept(each);
         else if (e.is<socket_event_shutdown>())
-            give_back(each);
+            return_to_provider(each);
     }
     if (!e.is<socket_event_listen_cancel_complete, socket_event_shutdown>())
         return;
     for (listener& each : cancelled_)
         if (sender == each.listening.get())
-            give_back(each);
+            return_to_provider(each);
     cancelled_.remove_if([](const listener& each) { return !each.listening; });
 }
 

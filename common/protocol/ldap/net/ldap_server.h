@@ -1,7 +1,7 @@
 // Makes the directory of the device available to LDAP clients that know a mapping's password.
 #pragma once
 
-#include "common/protocol/inet/strangers.h"
+#include "common/protocol/inet/unauthenticated_peers.h"
 #include "common/protocol/ldap/directory/naming_context.h"
 #include "common/protocol/ldap/net/ldap_link.h"
 
@@ -42,7 +42,7 @@ private:
     void serial_event(serial* sender, event& e) override;
     void listen(listener& at);
     void stop_listening(listener& at);
-    void give_back(listener& at);
+    void return_to_provider(listener& at);
     void accept(const listener& at);
 
     ldap_store& store_;
@@ -50,7 +50,7 @@ private:
     std::array<listener, 2> listeners_;
     std::list<listener> cancelled_;                  // until their sockets confirm the cancellation
     std::map<const serial*, ldap_mapping> mappings_; // by their senders
-    strangers strangers_;                            // sessions that aren't bound
+    unauthenticated_peers unauthenticated_;          // sessions that aren't bound
     std::map<const serial*, std::unique_ptr<ldap_session>> sessions_;
 };
 

@@ -19,7 +19,7 @@ bool ldap_session::may_stay_with(const ldap_mapping& mapping) const {
 }
 
 void ldap_session::end() {
-    leave_strangers();
+    leave_unauthenticated();
     link_.close();
     notifications_.clear();
     send(server_, serial_event_close{this});
@@ -59,7 +59,7 @@ uint32_t ldap_session::bind(const ldap_bind_request& request) {
     else if (!mapping && bound_by_)
         bind_timer_.start(time_to_bind);
     if (mapping)
-        leave_strangers();
+        leave_unauthenticated();
     notifications_.clear();
     bound_by_ = mapping ? std::optional(*mapping) : std::nullopt;
     link_.read_up_to(mapping ? ldap_message::max_length : longest_before_bind);

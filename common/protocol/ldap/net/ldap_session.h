@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/os/timer.h"
-#include "common/protocol/inet/strangers.h"
+#include "common/protocol/inet/unauthenticated_peers.h"
 #include "common/protocol/ldap/directory/ldap_search.h"
 #include "common/protocol/ldap/net/ldap_server.h"
 
@@ -10,7 +10,7 @@ namespace tarv_os {
 
 // Sends SERIAL_CLOSE to its server when the connection ends, or when the client doesn't bind in
 // time.
-class ldap_session final : public serial, public stranger, ldap_link::user {
+class ldap_session final : public serial, public unauthenticated_peer, ldap_link::user {
 public:
     MEM_CLASS(ldap_session, "ldap_session")
     ldap_session(ldap_server& server, ldap_transports& transports);

@@ -10,7 +10,7 @@ ldap_transports::ldap_transports(const serial& module, socket_provider* tcp, soc
 ldap_transports::~ldap_transports() {
     for (const auto& [key, held] : sockets_) {
         send(held.socket, socket_event_shutdown{.abort = true});
-        give_back(held);
+        return_to_provider(held);
     }
 }
 
@@ -30,7 +30,7 @@ void ldap_transports::shut_down(const serial* key) {
     send(found->second.socket, socket_event_shutdown{});
 }
 
-void ldap_transports::give_back(const held_socket& held) {
+void ldap_transports::return_to_provider(const held_socket& held) {
     if (serial* closing = held.socket.get())
         send(held.provider, serial_event_close{closing});
 }
@@ -41,7 +41,7 @@ void ldap_transports::serial_event(serial* sender, event& e) {
         return;
     ldap_link* link = found->second.link;
     if (e.is<socket_event_shutdown>())
-        give_back(sockets_.extract(found).mapped());
+        return_to_provider(sockets_.extract(found).mapped());
     if (link)
         link->on_socket_event(e);
 }

@@ -33,7 +33,7 @@ private:
     };
 
     void serial_event(serial* sender, event& e) override;
-    void give_back(const held_socket& held);
+    void return_to_provider(const held_socket& held);
 
     std::map<const serial*, held_socket> sockets_;
 };

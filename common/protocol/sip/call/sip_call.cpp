@@ -32,7 +32,7 @@ sip_call& sip_call::create(sip_signaling& sig_app, sip_call_user* user) {
 
 sip_call& sip_call::create_incoming(sip_signaling& sig_app, sip_route_kind route) {
     sip_call& call = create(sig_app, nullptr);
-    call.route.come_by(route);
+    call.route.set_kind(route);
     return call;
 }
 
@@ -50,7 +50,7 @@ sip_call::~sip_call() {
         call_user_->call_ = nullptr;
     if (subscription_)
         subscription_->unlink();
-    security_budget.free();
+    encryption_grant.free();
     watch("sip_call_deleted");
     note("sip_call::~sip_call(0x%X) Done.", call_number);
 }
@@ -67,7 +67,7 @@ sip_channel* sip_call::channel() const {
 
 void sip_call::try_delete() {
     note("sip_call::try_delete(0x%X) sip=%x ...", call_number, mem_stamp(&provider));
-    if (deleting_ || call_user_ || client_ || offer_.has_listeners())
+    if (deleting_ || call_user_ || client_ || distribution_.has_listeners())
         return;
     deleting_ = true;
     invites.end();
@@ -92,7 +92,7 @@ void sip_call::serial_timeout(context_t timer) {
     case guard_timer_id:
         return on_guard_timer();
     case media_timer_id:
-        return client_ ? late_answer.on_timer() : void();
+        return client_ ? answer_deadline.on_timer() : void();
     case session_timer_id:
         return client_ ? on_session_timer() : void();
     case retry_timer_id:

@@ -10,25 +10,25 @@
 #include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/dialog/sip_app_queue.h"
 #include "common/protocol/sip/dialog/sip_call_dialog.h"
-#include "common/protocol/sip/dialog/sip_call_offer.h"
+#include "common/protocol/sip/dialog/sip_call_distribution.h"
 #include "common/protocol/sip/dialog/sip_call_parties.h"
-#include "common/protocol/sip/dialog/sip_call_reading.h"
 #include "common/protocol/sip/dialog/sip_call_service.h"
 #include "common/protocol/sip/dialog/sip_dialling.h"
+#include "common/protocol/sip/dialog/sip_message_data.h"
 #include "common/protocol/sip/dialog/sip_open_requests.h"
 #include "common/protocol/sip/dialog/sip_postponed_facilities.h"
 #include "common/protocol/sip/dialog/sip_reliability.h"
 #include "common/protocol/sip/dialog/sip_session_timer.h"
 #include "common/protocol/sip/endpoint/sip_client_calls.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
+#include "common/protocol/sip/negotiation/sip_answer_deadline.h"
 #include "common/protocol/sip/negotiation/sip_app_media.h"
 #include "common/protocol/sip/negotiation/sip_call_hold.h"
 #include "common/protocol/sip/negotiation/sip_call_media.h"
 #include "common/protocol/sip/negotiation/sip_call_sdp.h"
-#include "common/protocol/sip/negotiation/sip_late_answer.h"
+#include "common/protocol/sip/negotiation/sip_encryption_grant.h"
 #include "common/protocol/sip/negotiation/sip_media_agreement.h"
 #include "common/protocol/sip/negotiation/sip_postponed_channels.h"
-#include "common/protocol/sip/negotiation/sip_security_budget.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
 #include "common/voip/fty_event.h"
 
@@ -97,7 +97,7 @@ public:
     sip_call_state state() const { return state_; }
     void change_state(sip_call_state next);
     bool was_connected() const { return was_connected_; }
-    bool waits() const { return waits_; } // its 180 announces call waiting
+    bool announces_call_waiting() const { return announces_call_waiting_; } // in its 180
     // The call was redirected, so its release sends no BYE.
     void reroute() { rerouted_ = true; }
     bool is_rerouted() const { return rerouted_; }
@@ -112,15 +112,15 @@ public:
     // Queues the event for this call, as if it came from the call layer.
     void send_to_call_user(event e);
     void send_facility_to_call_user(event facility);
-    bool awaits_ports() const; // events of the call layer wait for PRIVATE_MEDIA
-    void give_up_ports();      // the channel starts again: they wait for SIG_CHANNELS instead
+    bool awaits_ports() const;     // events of the call layer wait for PRIVATE_MEDIA
+    void await_channels_instead(); // the channel starts again, so they wait for SIG_CHANNELS
     // Handles the facilities that had to wait for the end of an INVITE transaction.
     void resume_postponed_facilities();
 
     // ---- The session: call/sip_call_session.cpp
 
     sip_tac& send_update(const text& sdp = {}); // the calling code tracks its response
-    void doubt_session();      // soon asks the peer whether it still has the session
+    void verify_session();     // soon asks the peer whether it still has the session
     void lose_session();       // after a missing refresh: SIG_DISC, and a BYE with that cause
     void replace();            // by a new dialog with the same peer
     void give_security_info(); // SIG_SECURITY_INFO
@@ -130,26 +130,26 @@ public:
     // ---- Parts. Scripts see the order in which they request timers, so keep it.
 
 private:
-    sip_descriptions said_; // for the parts that negotiate
+    sip_descriptions descriptions_; // for the parts that negotiate
     sip_app_queue queue_{*this, guard_timer_id};
 
 public:
-    sip_offer_answer exchange{*this, said_};
-    sip_call_media media{*this, said_};
-    sip_call_sdp sdp{*this, said_};
-    sip_app_media app_media{*this, said_};
-    sip_media_agreement agreement{*this, said_};
-    sip_late_answer late_answer{*this, media_timer_id};
+    sip_offer_answer exchange{*this, descriptions_};
+    sip_call_media media{*this, descriptions_};
+    sip_call_sdp sdp{*this, descriptions_};
+    sip_app_media app_media{*this, descriptions_};
+    sip_media_agreement agreement{*this, descriptions_};
+    sip_answer_deadline answer_deadline{*this, media_timer_id};
     sip_call_hold hold{*this};
     sip_postponed_channels postponed_channels{*this};
-    sip_security_budget security_budget;
+    sip_encryption_grant encryption_grant;
 
     sip_provider& provider;
     sip_signaling& sig_app;
     const uint32_t call_number; // in traces, and its SDP session id
     const bool outgoing;
     // Requests up to this number belonged to an earlier call, or have taken effect.
-    uint64_t over_behind = sip_transaction::newest();
+    uint64_t newest_finished_request = sip_transaction::newest();
     const call_identifier conf_guid, call_guid; // the "conf_id" and "call_id" of the call layer
 
     sip_call_dialog dialog;
@@ -236,7 +236,7 @@ private:
     bool is_control_ = false;
     bool released_ = false; // its SIG_REL has passed
     bool rerouted_ = false;
-    bool waits_ = false;
+    bool announces_call_waiting_ = false;
     uint8_t disconnect_cause_ = 0;
     bool deleting_ = false;
     cause_ie announced_cause_; // of the call layer's SIG_DISC
@@ -245,7 +245,7 @@ private:
     sip_subscription* subscription_ = nullptr;
     text_index<sip_call>::entry by_id_; // at the port of its endpoint
 
-    sip_call_offer offer_;
+    sip_call_distribution distribution_;
     std::unique_ptr<pending_setup> pending_setup_;
 };
 

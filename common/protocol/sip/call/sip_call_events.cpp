@@ -1,7 +1,7 @@
 // Passes events between the call layer and a call, and queues them.
 #include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_sending.h"
 #include "common/protocol/sip/call/sip_call_user.h"
-#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 
 namespace tarv_os {
@@ -17,7 +17,7 @@ bool sip_call::awaits_ports() const {
     return queue_.awaited() == &private_event_media::type;
 }
 
-void sip_call::give_up_ports() {
+void sip_call::await_channels_instead() {
     if (awaits_ports())
         queue_.await(sig_event_channels::type);
 }
@@ -108,9 +108,9 @@ void sip_call::resume_postponed_facilities() {
 // ---- Towards the call layer
 
 void sip_call::process_net_event(event e) {
-    if (offer_.is_open()) {
+    if (distribution_.is_open()) {
         note("SIP: Postpone event %x until we get SIG_ACCPET from app", e.number());
-        offer_.postpone(std::move(e));
+        distribution_.postpone(std::move(e));
     } else if (e.is<sig_event_rel>()) {
         give_release(std::move(e));
     } else {
@@ -162,16 +162,16 @@ void sip_call::offer_to_listeners(event setup) {
     note("sip_call::notify_sig_app(0x%X) Giving SIG_SETUP to %s.%u with reg_ref 0x%X ...",
          call_number, sig_app.name(), sig_app.level(), setup.as<sig_event_setup>()->reference);
     for (sip_call_user& listener : sig_app.calls.listeners()) {
-        offer_.add(listener);
+        distribution_.add(listener);
         listener.add_offer(*this, setup.clone());
     }
-    if (offer_.has_listeners())
+    if (distribution_.has_listeners())
         return;
 
     note("sip_call::notify_sig_app(0x%X) No listener - reject the incoming call right away ...",
          call_number);
     sip_call_user& stand_in = sig_app.calls.internal_listener();
-    offer_.add(stand_in);
+    distribution_.add(stand_in);
     stand_in.add_offer(*this, {});
     sig_app.send(stand_in, sig_event_accept{});
 }
@@ -179,19 +179,19 @@ void sip_call::offer_to_listeners(event setup) {
 // False if the call was no longer on offer.
 bool sip_call::listener_answers(const sip_call_user& listener, sip_call_user* taker,
                                 const sig_event_accept& answer) {
-    if (!offer_.remove(listener)) {
+    if (!distribution_.remove(listener)) {
         try_delete();
         return false;
     }
     if (taker)
         accepted_by(*taker);
-    else if (!offer_.has_listeners())
+    else if (!distribution_.has_listeners())
         refused(answer);
     return true;
 }
 
 void sip_call::accepted_by(sip_call_user& taker) {
-    std::vector<event> waiting = offer_.decide();
+    std::vector<event> waiting = distribution_.decide();
     call_user_ = &taker;
     taker.call_ = this;
     taker.conf_id = conf_guid;
@@ -202,7 +202,7 @@ void sip_call::accepted_by(sip_call_user& taker) {
 }
 
 void sip_call::refused(const sig_event_accept& refusal) {
-    std::vector<event> waiting = offer_.decide();
+    std::vector<event> waiting = distribution_.decide();
     change_state(sip_call_state::initiated);
     for (event& early : waiting)
         if (early.is<sig_event_rel>()) // the caller has given up meanwhile

@@ -67,7 +67,7 @@ void sip_call::recv_facility(const std::vector<event>& facilities) {
     if (facilities.empty())
         return;
     for (const event& facility : facilities) {
-        waits_ |= facility.is<fty_event_call_waiting>();
+        announces_call_waiting_ |= facility.is<fty_event_call_waiting>();
         take_app_facility(*this, facility);
     }
     sip_init_identity(*this);

@@ -1,7 +1,7 @@
 #include "common/protocol/sip/call/sip_call_invites.h"
 
+#include "common/protocol/sip/call/sip_call_sending.h"
 #include "common/protocol/sip/call/sip_call_steps.h"
-#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/message/sip_address.h"
@@ -71,7 +71,7 @@ sip_call_invites::sip_call_invites(sip_call& call, context_t timer_context)
     : call_(call), retry_timer_(call, timer_context) {}
 
 void sip_call_invites::end() {
-    sip_terminate_invite(take_opening());
+    sip_terminate_invite(detach_opening());
     sip_terminate_invite(take_modifying());
     if (sip_tas* update = take_update(); sip_is_unanswered(update))
         update->xmit_reject(487);
@@ -97,7 +97,7 @@ void sip_call_invites::answer_cancel() {
     sip_tas* cancel = cancel_.take();
     if (!cancel)
         return;
-    if (sip_tas_invite* invite = take_opening())
+    if (sip_tas_invite* invite = detach_opening())
         invite->xmit_reject(487);
     cancel->xmit_response(200, {.contact = call_.dialog.contact()});
 }
@@ -123,7 +123,7 @@ void sip_call_invites::send_ok(sip_tas_invite& invite, const text& sdp) {
 }
 
 void sip_call_invites::accept(sip_tas_invite& invite, const text& sdp) {
-    call_.hold.note_told(sdp);
+    call_.hold.note_hold_notice(sdp);
     send_ok(invite, sdp);
     call_.session_timer.restart();
 }
@@ -142,11 +142,11 @@ void sip_call_invites::send(sip_reinvite_reason reason, const sip_call_options& 
 void sip_call_invites::send_new() {
     sip_client& client = *call_.client();
     call_.note("sip_call::send_new_invite() to %#a:%u", client.remote().addr, client.remote().port);
-    call_.dialog.begin_anew();
+    call_.dialog.reset();
     call_.reliability.forget_received();
-    call_.exchange.take(sip_exchange_event::invite_lacks_offer);
+    call_.exchange.accept(sip_exchange_event::invite_lacks_offer);
     sip_call_options options = new_invite_options(call_);
-    call_.hold.note_told(options.sdp);
+    call_.hold.note_hold_notice(options.sdp);
     if (call_.sig_app.has(sip_option::remote_cc) && !call_info_.empty())
         options.call_info = lib_string("<urn:x-cisco-remotecc:callinfo>;gci=%s", call_info_);
     send(sip_reinvite_reason::call_setup, options);
@@ -154,7 +154,7 @@ void sip_call_invites::send_new() {
 
 void sip_call_invites::send_again(sip_reinvite_reason reason) {
     sip_client& client = *call_.client();
-    if (call_.hold.take_retrieve())
+    if (call_.hold.clear_due_retrieval())
         reason = sip_reinvite_reason::retrieve;
     call_.note("sip_call::send_reinvite(%s) to %#a:%u", sip_reinvite_reason_name(reason),
                client.remote().addr, client.remote().port);
@@ -174,7 +174,7 @@ void sip_call_invites::send_prack(uint32_t invite_cseq) {
     sip_prack_request request{.rseq = call_.reliability.acknowledge(), .invite_cseq = invite_cseq};
     if (call_.exchange.is(sip_exchange::app_answered)) {
         request.sdp = call_.sdp.describe();
-        call_.exchange.take(sip_exchange_event::answer_sent);
+        call_.exchange.accept(sip_exchange_event::answer_sent);
     }
     sip_tac& prack = call_.client()->new_request();
     prack.set_auth_data(call_.auth, sip_method::prack);
@@ -216,7 +216,7 @@ void sip_call_invites::on_retry_timer() {
     if (!call_.postponed_channels.empty() &&
         (!invite || invite->reason == sip_reinvite_reason::modification)) {
         sent_ = nullptr;
-        call_.exchange.take(sip_exchange_event::exchange_ends);
+        call_.exchange.accept(sip_exchange_event::exchange_ends);
         call_.media.forget_app();
         call_.postponed_channels.resume();
         return;
@@ -231,7 +231,7 @@ void sip_call_invites::on_retry_timer() {
         return;
     debug::printf("sip_call::serial_timeout(0x%X) Re-try reINVITE failed", call_.call_number);
     if (call_.exchange.is(sip_exchange::peer_must_answer) &&
-        call_.media.speak_for_peer(sip_current_coder(call_)))
+        call_.media.assume_peer_coder(sip_current_coder(call_)))
         call_.app_media.give_channels();
 }
 

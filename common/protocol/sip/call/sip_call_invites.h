@@ -26,7 +26,7 @@ public:
     void set_modifying(sip_tas_invite& invite) { modifying_ = &invite; }
     void set_update(sip_tas& update) { update_ = &update; }
     // Detach the transaction from the call.
-    sip_tas_invite* take_opening() { return opening_.take(); }
+    sip_tas_invite* detach_opening() { return opening_.take(); }
     sip_tas_invite* take_modifying() { return modifying_.take(); }
     sip_tas* take_update() { return update_.take(); }
     void take_ack(const sip_tas_invite& invite);

@@ -137,7 +137,7 @@ sip_client* sip_call_route::find_direct_endpoint() {
     if (!ip_addr_is_any(next_hop.addr))
         return &make_direct_endpoint(aor, {next_hop.addr, next_hop.port}, next_hop.host);
 
-    if (!next_hop.leads_nowhere() && look_up(next_hop)) {
+    if (!next_hop.is_null_address() && look_up(next_hop)) {
         call_.note("sip_call::get_client(0x%X) Wait for DNS result for '%s' ...", number,
                    next_hop.host);
         awaited_aor_ = aor;
@@ -255,7 +255,7 @@ void sip_call_route::follow(const SIPMessage& message, const sip_transaction& ca
 }
 
 void sip_call_route::follow_move(const SIPMessage& reinvite, const sip_transaction& came_by) {
-    const bool named = call_.dialog.take_move(reinvite, call_.provider.default_port());
+    const bool named = call_.dialog.update_target(reinvite, call_.provider.default_port());
     if (!call_.dialog.routes().empty())
         return;
     sip_client& client = *call_.client();

@@ -27,7 +27,7 @@ public:
     explicit sip_call_route(sip_call& call);
 
     sip_route_kind kind() const { return kind_; }
-    void come_by(sip_route_kind kind) { kind_ = kind; } // of an incoming call
+    void set_kind(sip_route_kind kind) { kind_ = kind; } // of an incoming call
 
     // ---- The endpoint of an outgoing call
 

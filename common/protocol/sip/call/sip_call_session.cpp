@@ -39,13 +39,13 @@ void sip_call::take_security_info(const sig_event_security_info& info) {
         refresh_session();
 }
 
-void sip_call::doubt_session() {
+void sip_call::verify_session() {
     if (was_connected_ && state_ != sip_call_state::disconnected)
         session_timer.expire_soon();
 }
 
 void sip_call::on_session_timer() {
-    if (session_timer.take_doubt() || session_timer.refreshes_here())
+    if (session_timer.take_early_expiry() || session_timer.refreshes_here())
         return refresh_session();
     debug::printf("SIP-Call(%s.%u) Session expired without being refreshed!", name(), level());
     lose_session();

@@ -1,9 +1,9 @@
 // Takes the call layer's SIG_SETUP and finds the endpoint for the call.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_address.h"
+#include "common/protocol/sip/call/sip_call_sending.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/call/sip_control_call.h"
-#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 

@@ -1,7 +1,7 @@
 // The states of a call: which event may pass in each, and the state that follows.
 #include "common/lib/enum_words.h"
 #include "common/protocol/sip/call/sip_call.h"
-#include "common/protocol/sip/call/sip_to_peer.h"
+#include "common/protocol/sip/call/sip_call_sending.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 
 namespace tarv_os {
@@ -79,7 +79,7 @@ void sip_call::change_state(sip_call_state next) {
     state_timer_.stop();
     switch (next) {
     case idle:
-        late_answer.stop();
+        answer_deadline.stop();
         queue_.stop_guard_timer();
         session_timer.stop();
         break;

@@ -1,6 +1,6 @@
 #include "common/protocol/sip/call/sip_call_steps.h"
 
-#include "common/protocol/sip/call/sip_to_peer.h"
+#include "common/protocol/sip/call/sip_call_sending.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/interface/sip_request_filter.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
@@ -27,19 +27,19 @@ static bool is_host_in(std::string_view name, std::string_view domain) {
 
 // Never answer a challenge from a peer that bypasses our server, or that the server has redirected
 // our call to: it could guess the password from the response, or log in at the server with it.
-static bool is_with_stranger(const sip_call& call) {
+static bool has_unauthenticated_peer(const sip_call& call) {
     const sip_signaling& sig_app = call.sig_app;
     const ip_addr& peer = call.client()->remote().addr;
     const bool past_server = call.outgoing
                                  ? sig_app.config.registers() && call.route.is_redirected() &&
                                        !sip_is_server(sig_app, peer)
-                                 : sip_is_past_server(sig_app, peer);
+                                 : sip_bypasses_server(sig_app, peer);
     return past_server &&
            !is_host_in(call.client()->destination().name, sig_app.registrations.domain());
 }
 
 bool sip_answer_challenge(sip_call& call, sip_client_transaction& tac, const SIPMessage& response) {
-    if (is_with_stranger(call))
+    if (has_unauthenticated_peer(call))
         return false;
     calc_auth_data(call.provider, response, call.dialog.target(), call.sig_app.config.account,
                    call.auth);
@@ -65,25 +65,25 @@ bool sip_awaits_ack(const sip_tac_invite& invite) {
     return invite.final_code() / 100 == 2;
 }
 
-void sip_do_without_answer(sip_call& call) {
+void sip_assume_answer(sip_call& call) {
     if (!call.exchange.is(sip_exchange::peer_must_answer))
         return;
-    call.media.speak_for_silent_peer();
+    call.media.assume_current_coder();
     call.app_media.give_channels();
 }
 
 // After an offerless INVITE, the 200 repeats the offer and the ACK has the answer.
-void sip_do_without_update(sip_call& call) {
+void sip_handle_refused_update(sip_call& call) {
     const sip_tas_invite* opening = call.invites.opening();
     if (!opening || sip_sdp_of(*opening->request()))
-        sip_do_without_answer(call);
+        sip_assume_answer(call);
 }
 
-void sip_end_exchange(sip_call& call) {
+void sip_continue_exchange(sip_call& call) {
     if (!call.client() || call.invites.any_open())
         return;
     if (call.exchange.awaits_app())
-        call.late_answer.await(sip_late_answer::due::final);
+        call.answer_deadline.await(sip_answer_deadline::due::final);
     else if (call.exchange.is_one_of({sip_exchange::app_offered, sip_exchange::peer_must_offer}))
         sip_send_media(call); // an offer, or a request for one, that the INVITE didn't carry
 }
@@ -91,7 +91,7 @@ void sip_end_exchange(sip_call& call) {
 void sip_resume_after_invite(sip_call& call, const char* handler) {
     if (!call.client())
         return;
-    sip_end_exchange(call);
+    sip_continue_exchange(call);
     call.postponed_channels.resume(handler);
     call.resume_postponed_facilities();
 }

@@ -19,11 +19,11 @@ bool sip_awaits_ack(const sip_tac_invite& invite);
 void sip_resume_after_invite(sip_call& call, const char* handler);
 
 // Continues an exchange of offer and answer that the INVITE has left open. Nothing else would.
-void sip_end_exchange(sip_call& call);
+void sip_continue_exchange(sip_call& call);
 
 // The peer's answer was due and can't come any more: keeps the media as they were.
-void sip_do_without_answer(sip_call& call);
-void sip_do_without_update(sip_call& call); // the peer has refused an UPDATE with our offer
+void sip_assume_answer(sip_call& call);
+void sip_handle_refused_update(sip_call& call); // the peer has refused an UPDATE with our offer
 
 // The peer was asked to transfer the call and has reported no outcome.
 void sip_transfer_unanswered(sip_call& call);

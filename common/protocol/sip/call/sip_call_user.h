@@ -8,7 +8,7 @@
 namespace tarv_os {
 
 // Digits go by RTP and INFO until the peer has used one of them.
-class sip_digit_ways {
+class sip_dtmf_transport {
 public:
     bool by_rtp() const { return by_rtp_; }
     bool by_info() const { return by_info_; }
@@ -44,7 +44,7 @@ public:
 
     trace_switch note; // with the provider's "/dbg-trace"
     sip_signaling& sig_app;
-    sip_digit_ways digits;
+    sip_dtmf_transport digits;
     const bool sends_rtp_dtmf; // from the call flags
 
 private:

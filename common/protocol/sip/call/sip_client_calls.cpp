@@ -87,7 +87,7 @@ void sip_client_calls::unbind(sip_call& call, const sip_release& why) {
     if (sip_tac* bye = call.requests.take(sip_purpose::bye))
         bye->cancel();
 
-    if (call.offer_.is_open())
+    if (call.distribution_.is_open())
         client_.note("sip_client::unbind_call(%s.%u) [0x%X] SIG_ACCEPT outstanding!",
                      client_.name(), client_.level(), call.call_number);
     sig_event_rel release{.cause = why.cause, .user_user = why.user_user, .display = why.display};

@@ -49,7 +49,7 @@ static bool is_same_target(const SIP_URI& before, const SIP_URI& now, uint16_t d
 }
 
 // RFC 3261, section 12.2.2: the routes don't change. A strict router also remains the target.
-bool sip_call_dialog::take_move(const SIPMessage& reinvite, uint16_t default_port) {
+bool sip_call_dialog::update_target(const SIPMessage& reinvite, uint16_t default_port) {
     const sip_route_set& routes = dialog_.route_set;
     const std::string contact = SIP_Contact(reinvite).address;
     const std::string_view moved_to = sip_get_uri_with_params(contact);
@@ -64,7 +64,7 @@ sip_route_set sip_call_dialog::give_routes() {
     return std::exchange(dialog_.route_set, {});
 }
 
-void sip_call_dialog::begin_anew() {
+void sip_call_dialog::reset() {
     begun_by_ = 0;
     if (SIP_To to(dialog_.to); !to.tag.empty()) {
         to.tag.clear();

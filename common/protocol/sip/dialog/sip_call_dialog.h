@@ -38,9 +38,9 @@ public:
     bool is_begun_by_peer() const { return begun_by_ != 0; }
     sip_routing take_routes(const SIPMessage& message); // from the message that sets up the dialog
     sip_route_set give_routes(); // to the subscription that a control call represents
-    void begin_anew(); // for a new INVITE, which must not refer to the dialog of the last one
+    void reset(); // for a new INVITE, which must not refer to the dialog of the last one
     // False: the target hasn't changed.
-    bool take_move(const SIPMessage& reinvite, uint16_t default_port);
+    bool update_target(const SIPMessage& reinvite, uint16_t default_port);
 
 private:
     sip_dialog dialog_;

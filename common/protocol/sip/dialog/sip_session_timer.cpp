@@ -59,7 +59,7 @@ bool sip_session_timer::read_refusal(const SIPMessage& response) {
 
 void sip_session_timer::expire_soon() {
     constexpr uint32_t ticks = 4 * ticks_per_second; // time for the sender to authenticate
-    if (!std::exchange(doubted_, true))
+    if (!std::exchange(expires_early_, true))
         timer_.start(ticks);
 }
 
@@ -70,7 +70,7 @@ void sip_session_timer::restart() {
 
 void sip_session_timer::start() {
     constexpr uint32_t grace_ticks = 2 * ticks_per_second;
-    doubted_ = false;
+    expires_early_ = false;
     if (!interval_)
         return timer_.stop();
     const uint32_t ticks = interval_ * ticks_per_second;

@@ -27,7 +27,7 @@ public:
 
     // An unauthenticated sender claims that the call has ended. A refresh will soon check that.
     void expire_soon();
-    bool take_doubt() { return std::exchange(doubted_, false); }
+    bool take_early_expiry() { return std::exchange(expires_early_, false); }
 
     void restart(); // the session begins, or was refreshed; does nothing without an interval
     void stop() { timer_.stop(); }
@@ -38,7 +38,7 @@ private:
     sys_timer timer_;
     uint32_t interval_;
     bool refreshes_here_ = false;
-    bool doubted_ = false;
+    bool expires_early_ = false;
 };
 
 } // namespace tarv_os

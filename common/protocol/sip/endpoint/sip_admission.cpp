@@ -41,7 +41,7 @@ bool sip_admission::admit(sip_server_transaction& tas, SIPMessage& request, cons
 
 bool sip_admission::find_interface(const sip_server_transaction& tas, const SIPMessage& request) {
     if (client_.sig_app)
-        return interface_takes(tas);
+        return interface_accepts(tas);
     sip_signaling* const found = client_.port().find_sig_app({tas.source_addr(), tas.source_port()},
                                                              request.request_uri(), tas.method());
     client_.serve_at(found);
@@ -50,7 +50,7 @@ bool sip_admission::find_interface(const sip_server_transaction& tas, const SIPM
     return found;
 }
 
-bool sip_admission::interface_takes(const sip_server_transaction& tas) const {
+bool sip_admission::interface_accepts(const sip_server_transaction& tas) const {
     return !watcher_ || client_.registered() || tas.method() == sip_method::subscribe ||
            sip_accepts_sender(*client_.sig_app, tas.source_addr());
 }

@@ -38,7 +38,7 @@ public:
     bool is_at_peer(const ip_addr& source, const sip_call* call = nullptr) const; // or its proxies
     bool is_of_peer(const ip_addr& source, const SIPMessage& request) const;
     bool find_interface(const sip_server_transaction& tas, const SIPMessage& request);
-    bool interface_takes(const sip_server_transaction& tas) const;
+    bool interface_accepts(const sip_server_transaction& tas) const;
 
     void sender_looked_up(sip_server_transaction& tas, const ip_addr& found);
     // Whether requests from its remote address are attributed to this endpoint.

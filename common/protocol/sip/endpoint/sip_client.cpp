@@ -75,7 +75,7 @@ void sip_client::unregister_if_unused() {
 }
 
 // Only for a limited time, as anybody can send a request.
-void sip_client::linger() {
+void sip_client::expire_soon() {
     constexpr uint32_t seconds = 32;
     if (state_ == state_id::idle && calls.empty())
         expiry_timer_.start(seconds * ticks_per_second);
@@ -130,7 +130,7 @@ void sip_client::set_addr_port(const sip_socket_addr& to, const text& host) {
         local_ = reg->identity.local;
     else
         local_ = {provider.get_local_addr(to.addr).addr, port().local_port()};
-    port().endpoints.refile(*this);
+    port().endpoints.update_indexes(*this);
 }
 
 bool sip_client::matches_addr(const sip_socket_addr& named) const {
@@ -163,7 +163,7 @@ std::string sip_client::get_local_addr_text() {
 void sip_client::recv_options(sip_tas& tas, SIPMessage& request) {
     note("sip_client::recv_options(%s.%u) ...", name(), level());
     if (!sig_app || SIP_Content_Type(request).type != sip_content_type::own_data ||
-        !admission.interface_takes(tas) || sip_is_past_server(*sig_app, tas.source_addr()))
+        !admission.interface_accepts(tas) || sip_bypasses_server(*sig_app, tas.source_addr()))
         return sip_answer_options(tas, request);
     if (!admission.require_address_or_credentials(tas, request))
         return;

@@ -55,8 +55,8 @@ public:
     // Looks up the addresses of a host. The result goes to the handler of the waiting request.
     // False: there will be none.
     bool look_up(str::view host, sip_server_transaction& waiting, uint16_t port = 0);
-    void linger(); // a passing peer remains for a while after a request
-    sys_timer& expiry_timer() { return expiry_timer_; } // of its registration, or of lingering
+    void expire_soon(); // keeps a passing peer for a while after a request
+    sys_timer& expiry_timer() { return expiry_timer_; } // of its registration, or of a passing peer
 
     // ---- Parts
 
@@ -141,7 +141,7 @@ private:
     void end_life();
 
     sys_timer expiry_timer_{*this, expiry_timer_id};
-    sip_endpoints::places places_; // its entries in the indexes of its port
+    sip_endpoints::index_entries index_entries_;
     state_id state_ = state_id::idle;
     bool ended_ = false;
     sip_socket_addr remote_, local_;

@@ -47,7 +47,7 @@ public:
     std::optional<sig_party> find_pickup_party(const call_identifier& pickup_id) const;
 
     // An INVITE that replaces another call waits for FTY_CT_IDENTIFY_RESULT.
-    void hold_replacing(sip_tas_invite& invite) { replacing_ = &invite; }
+    void keep_replacing(sip_tas_invite& invite) { replacing_ = &invite; }
     sip_tas_invite* replacing() const { return replacing_.get(); } // null if there is none
     sip_tas_invite* take_replacing() { return replacing_.take(); }
 

@@ -58,7 +58,7 @@ void sip_endpoints::end(sip_client& client) {
     std::unique_ptr<sip_client> ended = clients_.remove(client);
     if (!ended)
         return;
-    client.places_.clear();
+    client.index_entries_.clear();
     ended_.put_tail(std::move(ended));
     client.send(port_.provider, serial_event_close{.closing = &client});
 }
@@ -69,12 +69,12 @@ void sip_endpoints::remove(sip_client& ended) {
 
 // ---- Indexes
 
-void sip_endpoints::refile(sip_client& client) {
-    client.places_.clear();
+void sip_endpoints::update_indexes(sip_client& client) {
+    client.index_entries_.clear();
     if (client.ended())
         return;
     const auto file = [&](text_index<sip_client>& index, std::string key) {
-        client.places_.emplace_front().file(index, std::move(key), client.rank, client);
+        client.index_entries_.emplace_front().file(index, std::move(key), client.rank, client);
     };
     for (const text* uri : {&client.registration.contact(), &client.registration.gruu()})
         if (!uri->empty())

@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-static constexpr std::string_view own_make_in_product = "tarvelonics";
+static constexpr std::string_view own_vendor_in_product = "tarvelonics";
 
 static constexpr sip_option_tag_set remembered_option_tags = {
     sip_option_tag::rel100,     sip_option_tag::replaces,    sip_option_tag::privacy,
@@ -28,12 +28,12 @@ void sip_peer_traits::read_product(const SIP_User_Agent& agent) {
 }
 
 void sip_peer_traits::read_register(const SIPMessage& request) {
-    same_make_ = str::contains(request.header(sip_header::user_agent), own_make_in_product);
+    same_vendor_ = str::contains(request.header(sip_header::user_agent), own_vendor_in_product);
 }
 
 void sip_peer_traits::read_invite(const SIPMessage& invite) {
     const std::string_view user_agent = invite.header(sip_header::user_agent);
-    same_make_ = str::contains(user_agent, own_make_in_product);
+    same_vendor_ = str::contains(user_agent, own_vendor_in_product);
     rtc_client_ = str::contains(user_agent, "RTCC");
     accepts_plain_media_ = SIP_Sig_Options(invite).present; // only our own stack says that
     read_offered(invite);
@@ -41,7 +41,7 @@ void sip_peer_traits::read_invite(const SIPMessage& invite) {
 }
 
 void sip_peer_traits::read_connect(const SIPMessage& ok) {
-    same_make_ = str::contains(ok.header(sip_header::server), own_make_in_product);
+    same_vendor_ = str::contains(ok.header(sip_header::server), own_vendor_in_product);
     read_offered(ok);
 }
 

@@ -10,7 +10,7 @@ struct SIP_User_Agent;
 
 class sip_peer_traits {
 public:
-    bool same_make() const { return same_make_; }   // a device of the same vendor
+    bool same_vendor() const { return same_vendor_; }
     bool rtc_client() const { return rtc_client_; } // wants reliable provisional responses
     bool multipoint_unit() const { return multipoint_unit_; } // called by number, not by Contact
     bool allows_update() const { return allows_update_; }
@@ -35,7 +35,7 @@ public:
 private:
     void read_offered(const SIPMessage& message);
 
-    bool same_make_ = false, rtc_client_ = false, multipoint_unit_ = false;
+    bool same_vendor_ = false, rtc_client_ = false, multipoint_unit_ = false;
     bool allows_update_ = false, allows_info_ = false, allows_prack_ = false;
     bool accepts_qsig_ = true, accepts_typing_ = false, accepts_plain_media_ = false;
     sip_option_tag_set supported_;

@@ -56,7 +56,7 @@ void sip_registration::recv_register(sip_tas& tas, const SIPMessage& request) {
     const uint32_t interval = granted_interval(tas, contact, client_.provider.settings);
     if (!interval)
         return remove(tas, contact.address == every_contact);
-    if (!repeats(tas, contact, interval) && !may_change(tas))
+    if (!is_refresh(tas, contact, interval) && !may_change(tas))
         return;
 
     blocked_senders().expire(kernel::get_uptime());
@@ -118,8 +118,8 @@ bool sip_registration::check_request(sip_tas& tas, const SIPMessage& request) co
 }
 
 // The phone repeats its registration from the same address. That is harmless, whoever sent it.
-bool sip_registration::repeats(const sip_tas& tas, const SIP_Contact& contact,
-                               uint32_t interval) const {
+bool sip_registration::is_refresh(const sip_tas& tas, const SIP_Contact& contact,
+                                  uint32_t interval) const {
     return client_.admission.comes_from_phone(tas) && interval >= interval_ &&
            contact_ == text(sip_get_uri_with_params(contact.address));
 }
@@ -159,7 +159,7 @@ void sip_registration::take_binding(const sip_tas& tas, const SIP_Contact& conta
     client_.peer.read_register(request);
     interval_ = interval;
     if (contact_ != contact_before || gruu_ != gruu_before)
-        client_.port().endpoints.refile(client_);
+        client_.port().endpoints.update_indexes(client_);
 }
 
 // RFC 5627, and the form of its tenth draft.
@@ -201,7 +201,7 @@ void sip_registration::refresh(sip_tas& tas) {
     const sip_target_uri target = sip_parse_target_uri(contact_);
     if (client_.behind_nat) {
         client_.set_addr_port(source_of(tas));
-    } else if (moved_ && !talks() && target.addr == tas.source_addr()) { // the phone is back
+    } else if (moved_ && !has_calls() && target.addr == tas.source_addr()) { // the phone is back
         moved_ = false;
         client_.set_addr_port({target.addr, target.port});
     }
@@ -263,7 +263,7 @@ static size_t room_for_bindings(const sip_tas& tas, const packet& aliases) {
 void sip_registration::accept(sip_tas& tas, const packet& aliases, const octets& own_data) {
     if (client_.port().reliable()) {
         client_.keep_connection(tas.connection());
-        client_.port().connections().trust(tas.connection());
+        client_.port().connections().mark_authenticated(tas.connection());
     }
     const std::string bindings = build_contact(room_for_bindings(tas, aliases), own_data);
     tas.xmit_register_response(200,

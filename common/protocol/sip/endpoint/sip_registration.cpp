@@ -148,7 +148,7 @@ void sip_registration::registration_confirmed(const ras_event_registration_confi
     client_.set_state(sip_client::state_id::registered);
     confirmed_aliases_ = confirm.alias;
     sip_alias_list_merge(aliases_, confirmed_aliases_);
-    client_.port().endpoints.refile(client_);
+    client_.port().endpoints.update_indexes(client_);
     log("REGISTER-OK", source_);
     client_.note("sip_client::registration_confirmed(%s.%u) local addr/port: %#a:%u "
                  "(behind_nat=%u)",
@@ -236,7 +236,7 @@ void sip_registration::registration_verify_result(const ras_event_registration_c
         sip_alias_list_merge(aliases_, confirmed_aliases_);
         log("Alias changed", client_.remote());
     }
-    client_.port().endpoints.refile(client_);
+    client_.port().endpoints.update_indexes(client_);
 }
 
 // ---- The end
@@ -246,7 +246,7 @@ void sip_registration::start_expiry_timer() {
     client_.expiry_timer().start((interval_ + grace) * ticks_per_second);
 }
 
-bool sip_registration::talks() const {
+bool sip_registration::has_calls() const {
     return !client_.calls.incoming().empty() || !client_.calls.outgoing().empty();
 }
 
@@ -256,7 +256,7 @@ void sip_registration::expired() {
                  client_.aor);
     const bool lives_elsewhere =
         moved_ && client_.port().endpoints.registered_at(client_.remote()).size() > 1;
-    if (talks() && (lives_elsewhere || client_.provider.settings.keep_active_endpoints))
+    if (has_calls() && (lives_elsewhere || client_.provider.settings.keep_active_endpoints))
         return start_expiry_timer();
     log("REGISTRATION-LOST", client_.remote());
     client_.provider.log_error(client_, error_registration_expired, "Registration expired",

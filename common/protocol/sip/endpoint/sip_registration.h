@@ -55,7 +55,7 @@ private:
 
     // The request
     bool check_request(sip_tas& tas, const SIPMessage& request) const;
-    bool repeats(const sip_tas& tas, const SIP_Contact& contact, uint32_t interval) const;
+    bool is_refresh(const sip_tas& tas, const SIP_Contact& contact, uint32_t interval) const;
     bool may_change(sip_tas& tas) const;
     void take_binding(const sip_tas& tas, const SIP_Contact& contact, uint32_t interval);
     void take_gruu(const SIPMessage& request, const SIP_Contact& contact);
@@ -73,7 +73,7 @@ private:
     std::string build_contact(size_t room, const octets& own_data) const;
     std::string binding_entry(uint32_t seconds, gruu_style style) const;
     uint32_t seconds_left() const;
-    bool talks() const;
+    bool has_calls() const;
 
     // The exchange with the call layer
     void discover(sip_registrar& registrar, bool domain_matched = false);

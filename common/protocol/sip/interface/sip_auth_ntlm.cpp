@@ -67,7 +67,7 @@ void print_ntlm_flags(uint32_t flags) {
         debug::print("DEBUG NTLM_FLAG_56BIT");
 }
 
-// Empty if the target info has no DNS domain. None if its pairs don't fill it exactly.
+// Empty if the target info has no DNS domain, none if it is malformed.
 std::optional<std::string> ntlm_dns_domain(byte_view target_info) {
     std::string domain;
     for (little_endian_reader in(target_info); !in.left().empty();) {

@@ -1,7 +1,7 @@
 #include "common/protocol/sip/interface/sip_failover.h"
 
 #include "common/protocol/sip/interface/sip_hosts.h"
-#include "common/protocol/sip/interface/sip_interface_life.h"
+#include "common/protocol/sip/interface/sip_interface_lifecycle.h"
 #include "common/protocol/sip/interface/sip_keepalive.h"
 #include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
@@ -47,7 +47,7 @@ const text& sip_failover::domain() const {
     return active_ ? active_->identity.domain : sig_app_.config.domain;
 }
 
-bool sip_failover::at_same_make() const {
+bool sip_failover::at_same_vendor() const {
     const sip_reg* reg = current();
     return reg && reg->registered() && reg->last_up().own_peer;
 }
@@ -87,7 +87,7 @@ std::vector<sip_socket_addr> sip_failover::servers_in_use() const {
 // DNS returns equal servers in changing order. Moving for that reason would cut off the calls that
 // the old server knows. If DNS names only one server, both registrations want it: the primary gets
 // it.
-bool sip_failover::stays(const sip_reg& reg) const {
+bool sip_failover::keeps_server(const sip_reg& reg) const {
     const sip_socket_addr& server = reg.server.configured();
     if (&reg != primary_.get() && primary_->registered() && server == primary_->server.configured())
         return false;
@@ -98,11 +98,11 @@ bool sip_failover::stays(const sip_reg& reg) const {
 
 // Unspecified if there is no server for it.
 sip_socket_addr sip_failover::server_for(const sip_reg& reg) const {
-    if (stays(reg))
+    if (keeps_server(reg))
         return reg.server.configured();
     const sip_reg& other = &reg == primary_.get() ? *secondary_ : *primary_;
     const auto& [host, index] = place_for(reg);
-    const bool taken = stays(other) && host.get_addr(index) == other.server.configured();
+    const bool taken = keeps_server(other) && host.get_addr(index) == other.server.configured();
     return host.get_addr(taken ? 1 - index : index);
 }
 
@@ -162,8 +162,8 @@ void sip_failover::calls_changed() {
         return;
     const bool busy = sig_app_.calls.busy();
     sig_app_.note("sip_signaling::lock_registration() busy=%u", busy);
-    if (!primary_ || parts_.life.stopped() || provider_.stopped() ||
-        parts_.life.state() != sip_interface_life::state_id::started)
+    if (!primary_ || parts_.lifecycle.stopped() || provider_.stopped() ||
+        parts_.lifecycle.state() != sip_interface_lifecycle::state_id::started)
         return;
     if (calls_hold_secondary())
         return primary_->cancel();
@@ -254,7 +254,7 @@ void sip_failover::fail_over(const sip_reg& failed) {
     // The primary may be idle because of calls at the secondary. Register it again if these have
     // ended, or have lost their server, too.
     const bool primary_wanted = up_ ? !sig_app_.calls.busy() : &failed != primary_.get();
-    if (primary_wanted && primary_->idle() && !parts_.life.stopped() && !provider_.stopped())
+    if (primary_wanted && primary_->idle() && !parts_.lifecycle.stopped() && !provider_.stopped())
         initialize(*primary_);
 }
 

@@ -10,7 +10,7 @@ namespace tarv_os {
 
 class sip_host;
 class sip_hosts;
-class sip_interface_life;
+class sip_interface_lifecycle;
 class sip_nat_keepalive;
 
 // An interface registers with two servers at the same time. It uses the primary whenever that is
@@ -19,7 +19,7 @@ class sip_failover {
 public:
     struct parts {
         const sip_hosts& hosts;
-        const sip_interface_life& life;
+        const sip_interface_lifecycle& lifecycle;
         sip_nat_keepalive& nat_keepalive;
     };
     sip_failover(sip_signaling& sig_app, const parts& used);
@@ -47,9 +47,9 @@ public:
     sip_reg* current() const { return active_ ? active_ : primary(); }
     std::vector<sip_reg*> all() const;
     std::vector<sip_socket_addr> servers_in_use() const;
-    std::string aor() const;    // of the active one, else empty
-    const text& domain() const; // of the active one, else as configured
-    bool at_same_make() const;  // registered with a device of the same vendor
+    std::string aor() const;     // of the active one, else empty
+    const text& domain() const;  // of the active one, else as configured
+    bool at_same_vendor() const; // registered with a device of the same vendor
 
 private:
     struct place { // of an address
@@ -59,7 +59,7 @@ private:
 
     sip_reg* own_reg(const serial* candidate) const;
     place place_for(const sip_reg& reg) const;
-    bool stays(const sip_reg& reg) const; // keeps its present server
+    bool keeps_server(const sip_reg& reg) const;
     sip_socket_addr server_for(const sip_reg& reg) const;
     void initialize(sip_reg& reg);
     bool must_move(const sip_reg& reg) const;

@@ -1,6 +1,6 @@
 #include "common/protocol/sip/interface/sip_hosts.h"
 
-#include "common/protocol/sip/interface/sip_interface_life.h"
+#include "common/protocol/sip/interface/sip_interface_lifecycle.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
@@ -11,8 +11,9 @@ namespace tarv_os {
 static constexpr uint32_t host_lookup_alarm = 0x70006;
 static constexpr uint32_t refresh_ticks = 10 * ticks_per_second;
 
-sip_hosts::sip_hosts(sip_signaling& sig_app, sip_interface_life& life, context_t timer)
-    : sig_app_(sig_app), provider_(sig_app.provider), life_(life), timer_(sig_app, timer) {}
+sip_hosts::sip_hosts(sip_signaling& sig_app, sip_interface_lifecycle& lifecycle, context_t timer)
+    : sig_app_(sig_app), provider_(sig_app.provider), lifecycle_(lifecycle),
+      timer_(sig_app, timer) {}
 
 sip_host& sip_hosts::host_at(unsigned index) {
     return index == stun_index ? stun_server_ : proxies_.at(index);
@@ -81,7 +82,7 @@ void sip_hosts::look_up_due() {
 
 void sip_hosts::query_dns(unsigned index) {
     sip_host& host = host_at(index);
-    if (life_.state() == sip_interface_life::state_id::resolving)
+    if (lifecycle_.state() == sip_interface_lifecycle::state_id::resolving)
         sig_app_.note("sip_signaling::start(%s.%u) Start DNS resolving of '%s' ...",
                       sig_app_.name(), sig_app_.level(), host.name);
     host.begin_lookup();
@@ -147,7 +148,7 @@ void sip_hosts::dns_result(const dns_event_query_result& answer,
     sig_app_.note("sip_signaling::dns_result(%s.%u) name=%s ntype=%u qtype=%u port=%u result=%u "
                   "init_state=%u ...",
                   sig_app_.name(), sig_app_.level(), host_name, index, query.qtype, query.port,
-                  answer.result, life_.state());
+                  answer.result, lifecycle_.state());
     if (query.request_num != lookups_[index].number)
         return;
     --lookups_[index].open_queries;
@@ -170,7 +171,7 @@ void sip_hosts::dns_result(const dns_event_query_result& answer,
 
     if (found.targets.empty())
         return on_failed(index, host_name, answer.result);
-    sip_host_cache::instance().forget_former(host_name, found.targets);
+    sip_host_cache::instance().remove_outdated(host_name, found.targets);
     on_found(index, found);
 }
 
@@ -189,8 +190,8 @@ void sip_hosts::on_found(unsigned index, const sip_srv_targets& found) {
             sig_app_.level(), is_stun_server ? "STUN server" : lib_string("SIP proxy[%u]", index),
             first.addr, first.port, second.addr, second.port, found.ttl ? found.ttl : one_day);
     if (is_stun_server)
-        life_.stun_server_found();
-    life_.use_addresses();
+        lifecycle_.stun_server_found();
+    lifecycle_.use_addresses();
 }
 
 void sip_hosts::on_failed(unsigned index, str::view host_name, tarv_os::dns_result result) {
@@ -202,7 +203,7 @@ void sip_hosts::on_failed(unsigned index, str::view host_name, tarv_os::dns_resu
     if (has_none)
         host_at(index).forget_outdated();
     host_at(index).retry_lookup(unanswered ? 0 : retry_seconds);
-    if (life_.stopped())
+    if (lifecycle_.stopped())
         return;
     if (unanswered)
         timer_.start(1 * ticks_per_second);
@@ -212,8 +213,8 @@ void sip_hosts::on_failed(unsigned index, str::view host_name, tarv_os::dns_resu
                               lib_string("<dns if='%s.%u' name='%s' result='%s' />",
                                          str::xml_escape(sig_app_.name()), sig_app_.level(),
                                          str::xml_escape(host_name), dns_result_name(result)));
-    life_.lookup_failed();
-    life_.use_addresses();
+    lifecycle_.lookup_failed();
+    lifecycle_.use_addresses();
 }
 
 // ---- Known addresses

@@ -7,15 +7,15 @@
 
 namespace tarv_os {
 
-class sip_interface_life;
+class sip_interface_lifecycle;
 struct sip_dns_query_context;
 
 // A proxy with three alternatives, and a STUN server. Their addresses are looked up (RFC 3263), and
 // looked up again when the answers have expired.
 class sip_hosts {
 public:
-    // The interface forwards the timer's events. `life` is notified when a lookup has ended.
-    sip_hosts(sip_signaling& sig_app, sip_interface_life& life, context_t timer);
+    // The interface forwards the timer's events. `lifecycle` is notified when a lookup has ended.
+    sip_hosts(sip_signaling& sig_app, sip_interface_lifecycle& lifecycle, context_t timer);
 
     void set_proxies(const std::array<str::view, 4>& names);
     void set_default_proxy(); // as configured with the interface
@@ -55,7 +55,7 @@ private:
 
     sip_signaling& sig_app_;
     sip_provider& provider_;
-    sip_interface_life& life_;
+    sip_interface_lifecycle& lifecycle_;
     std::array<sip_host, 4> proxies_;
     sip_host stun_server_;
     std::array<lookup, stun_index + 1> lookups_;

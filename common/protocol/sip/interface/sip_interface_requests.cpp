@@ -71,7 +71,7 @@ void sip_interface_requests::recv_options(sip_tas& tas, SIPMessage& request) {
     sig_app_.note("sip_signaling::recv_options(%s.%u) ...", sig_app_.name(), sig_app_.level());
     if (!sip_options_want_sdp(request))
         if (std::optional<ras_event_tarvelonics_data> data = sip_read_own_data(request);
-            data && !sip_is_past_server(sig_app_, tas.source_addr()))
+            data && !sip_bypasses_server(sig_app_, tas.source_addr()))
             sig_app_.send_bound(std::move(*data));
     sip_answer_options(tas, request);
 }

@@ -33,7 +33,7 @@ sip_reg::sip_reg(sip_signaling& sig_app, const char* name)
 
 sip_reg::~sip_reg() {
     note("sip_reg::~sip_reg(%s.%u) ...", name(), level());
-    watch_.forget();
+    subscription_.forget();
 }
 
 void sip_reg::describe(const void* object, packet& into) {
@@ -119,7 +119,7 @@ void sip_reg::cancel() {
 
     const bool was_registered = registered();
     change_state(was_registered ? state_id::unregistering : state_id::idle);
-    watch_.end();
+    subscription_.end();
     if (was_registered)
         send_register(0);
     else
@@ -158,7 +158,7 @@ void sip_reg::turn_to_next_server() {
     close_connection();
     connection_ = {};
     login.forget();
-    watch_.forget();
+    subscription_.forget();
 }
 
 // The server can't open a new connection to us, or only at great expense.
@@ -181,7 +181,7 @@ void sip_reg::connection_lost(tsip_conn_ref lost) {
 
 void sip_reg::serial_timeout(context_t timer) {
     if (timer != timer_id)
-        return watch_.on_timer();
+        return subscription_.on_timer();
     note("sip_reg::serial_timeout(%s.%u) state=%u ...", name(), level(), state_);
     const bool removes = state_ == state_id::unregistering || state_ == state_id::timeout;
     send_register(removes ? 0 : config_.ttl);
@@ -210,7 +210,7 @@ void sip_reg::on_no_local_address() {
     if (!gives_up)
         return;
     tries_without_address_ = 0;
-    watch_.forget();
+    subscription_.forget();
     if (provider.settings.fixed_contact_addr && connection_)
         transport->connections().close(std::exchange(connection_, {}));
     fail(state_id::timeout);

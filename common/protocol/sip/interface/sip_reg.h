@@ -3,7 +3,7 @@
 
 #include "common/protocol/sip/interface/sip_reg_login.h"
 #include "common/protocol/sip/interface/sip_reg_server.h"
-#include "common/protocol/sip/interface/sip_reg_watch.h"
+#include "common/protocol/sip/interface/sip_reg_subscription.h"
 #include "common/protocol/sip/provider/sip_host.h"
 #include "common/protocol/sip/provider/sip_settings.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
@@ -78,7 +78,7 @@ public:
     sip_destination destination() const;
     const ras_event_registration_up& last_up() const { return last_up_; }
     bool nat_detected() const { return nat_detected_; }
-    const sip_reg_watch& watch() const { return watch_; }
+    const sip_reg_subscription& subscription() const { return subscription_; }
 
     void serial_event(serial* sender, event& e) override;
     void serial_timeout(context_t timer) override;
@@ -90,7 +90,7 @@ public:
     std::string get_local_addr_text() override { return lib_string("%#a", identity_.local.addr); }
     uint16_t get_local_port() override { return identity_.local.port; }
 
-    // ---- For sip_reg_watch
+    // ---- For sip_reg_subscription
 
     std::string new_from() const; // with a fresh tag
     std::string server_uri() const { return lib_string("sip:%s", identity_.domain); }
@@ -144,7 +144,7 @@ private:
     unsigned failures_ = 0, timeouts_ = 0, tries_without_address_ = 0; // each in a row
     unsigned last_failure_ = 0;                                        // a response code
 
-    sip_reg_watch watch_{*this};
+    sip_reg_subscription subscription_{*this};
 };
 
 } // namespace tarv_os

@@ -15,7 +15,7 @@ namespace tarv_os {
 
 void sip_reg::recv_response(sip_tac& tac, SIPMessage& response) {
     if (tac.method() == sip_method::subscribe)
-        watch_.recv_response(tac, response);
+        subscription_.recv_response(tac, response);
     else if (&tac == pending_)
         recv_register_response(tac, response);
     else if (idle())
@@ -91,14 +91,14 @@ void sip_reg::on_accepted(const sip_tac& tac, const SIPMessage& ok) {
     connection_ = tac.connection();
     const SIP_Via via(ok);
     nat_detected_ = via.rport && via.rport != identity_.local.port;
-    const bool same_make = str::contains(ok.header(sip_header::server), "tarvelonics");
+    const bool same_vendor = str::contains(ok.header(sip_header::server), "tarvelonics");
 
     const packet confirmed_aliases = SIP_Private_Alias::get_alias_list(ok);
     last_up_ = {.addr = server_.addr().addr,
                 .alias = confirmed_aliases ? confirmed_aliases : sip_aliases_of_user(config_.user),
                 .name = ucs2_text::from_utf8(identity_.domain),
-                .own_peer = same_make,
-                .v6 = same_make,
+                .own_peer = same_vendor,
+                .v6 = same_vendor,
                 .diversion = diversion_text_of(ok),
                 .hot_desk = str::contains(ok.header(sip_header::p_login), "mihotdesk")};
     const uint32_t expires = SIP_Expires(ok).value;
@@ -108,10 +108,10 @@ void sip_reg::on_accepted(const sip_tac& tac, const SIPMessage& ok) {
 
     change_state(state_id::registered);
     if (keeps_connection())
-        transport->connections().keep(connection_);
+        transport->connections().make_permanent(connection_);
     send_bound(last_up_);
     if (SIP_Allow_Events(ok).get_mask().has(sip_event_package::reg))
-        watch_.begin();
+        subscription_.begin();
 
     uint32_t interval = provider.settings.register_interval;
     if (!interval)
@@ -177,7 +177,7 @@ void sip_reg::recv_notify(sip_tas& tas, SIPMessage& notify) {
     note("sip_reg::recv_notify(%s.%u) ...", name(), level());
     const sip_event_package package = SIP_Event(notify).package;
     if (package == sip_event_package::reg)
-        watch_.recv_notify(notify);
+        subscription_.recv_notify(notify);
     const bool known =
         package == sip_event_package::reg || package == sip_event_package::registration_notify;
     tas.xmit_response(known ? 200 : 489);
@@ -197,7 +197,7 @@ void sip_reg::recv_timeout(sip_transaction& transaction, SIPMessage&, bool proce
     note("sip_reg::recv_timeout(%s.%u) transport_error=%u ...", name(), level(),
          transaction.error_code());
     if (transaction.method() == sip_method::subscribe)
-        watch_.recv_timeout(transaction);
+        subscription_.recv_timeout(transaction);
     if (transaction.method() != sip_method::register_)
         return;
     if (&transaction != pending_) {
@@ -218,7 +218,7 @@ void sip_reg::on_silence(unsigned transport_error, bool proceeding) {
     constexpr uint32_t retry_step = 5;
     fail(state_id::timeout);
     timeouts_ = std::min(timeouts_ + 1, sip_max_interval);
-    watch_.forget();
+    subscription_.forget();
     if (proceeding && timeouts_ <= quick_retries)
         return start_timer(1);
 

@@ -32,7 +32,7 @@ bool sip_is_server(const sip_signaling& sig_app, const ip_addr& peer) {
             sig_app.provider.is_local_addr(sig_app.addresses.server().addr));
 }
 
-bool sip_is_past_server(const sip_signaling& sig_app, const ip_addr& peer) {
+bool sip_bypasses_server(const sip_signaling& sig_app, const ip_addr& peer) {
     return sig_app.config.registers() && sig_app.has(sip_option::direct_sig) &&
            !sip_is_server(sig_app, peer);
 }
@@ -60,8 +60,8 @@ static bool is_for_domain(std::string_view request_uri, std::string_view domain)
     return str::utf8_casecmp(host, domain.substr(0, host.size())) == 0;
 }
 
-static bool gateway_takes(const sip_signaling& gateway, const ip_addr& sender,
-                          std::string_view request_uri) {
+static bool gateway_accepts(const sip_signaling& gateway, const ip_addr& sender,
+                            std::string_view request_uri) {
     gateway.provider.note("find_sig_app [%s.%u] federation=%u remote_filter:%a/%a sender=%a",
                           gateway.name(), gateway.level(), gateway.config.federation,
                           gateway.addresses.server().addr, gateway.config.mask, sender);
@@ -83,8 +83,8 @@ static bool is_own_uri(const sip_signaling& sig_app, std::string_view uri) {
     return reg && (occurs(reg->identity.contact) || occurs(reg->identity.gruu));
 }
 
-static bool registration_takes(sip_signaling& sig_app, const ip_addr& sender,
-                               std::string_view request_uri, sip_method method) {
+static bool registration_accepts(sip_signaling& sig_app, const ip_addr& sender,
+                                 std::string_view request_uri, sip_method method) {
     using enum sip_reg::state_id;
     const sip_reg* primary = sig_app.registrations.primary();
     const sip_reg::state_id state = primary ? primary->state() : idle;
@@ -100,14 +100,14 @@ static bool registration_takes(sip_signaling& sig_app, const ip_addr& sender,
     return method == sip_method::subscribe;
 }
 
-bool sip_takes_request(sip_signaling& sig_app, const ip_addr& sender, std::string_view request_uri,
-                       sip_method method) {
+bool sip_accepts_request(sip_signaling& sig_app, const ip_addr& sender,
+                         std::string_view request_uri, sip_method method) {
     switch (sig_app.config.voip_type) {
     case sip_voip_type::gateway:
-        return gateway_takes(sig_app, sender, request_uri);
+        return gateway_accepts(sig_app, sender, request_uri);
     case sip_voip_type::reg_endpoint:
     case sip_voip_type::reg_gateway:
-        return registration_takes(sig_app, sender, request_uri, method);
+        return registration_accepts(sig_app, sender, request_uri, method);
     case sip_voip_type::enum_gateway:
         return true;
     case sip_voip_type::registrar:

@@ -1,6 +1,6 @@
 #include "common/protocol/sip/interface/sip_server_subscriptions.h"
 
-#include "common/protocol/sip/interface/sip_interface_life.h"
+#include "common/protocol/sip/interface/sip_interface_lifecycle.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/message/sip_text.h"
 #include "common/protocol/sip/provider/sip_provider.h"
@@ -58,7 +58,7 @@ void sip_server_subscriptions::remove(sip_outbound_subscription& ended) {
     by_timer_.erase(ended.timer());
     if (!subscriptions_.remove(ended))
         ending_.remove(ended);
-    life_.resume_stop();
+    lifecycle_.resume_stop();
 }
 
 void sip_server_subscriptions::clear() {

@@ -8,14 +8,14 @@
 
 namespace tarv_os {
 
-class sip_interface_life;
+class sip_interface_lifecycle;
 
 // Owns the interface's subscriptions at its server. An ending one stays until the server has been
 // notified, and the interface waits for this before it stops.
 class sip_server_subscriptions {
 public:
-    sip_server_subscriptions(sip_signaling& sig_app, sip_interface_life& life)
-        : sig_app_(sig_app), life_(life) {}
+    sip_server_subscriptions(sip_signaling& sig_app, sip_interface_lifecycle& lifecycle)
+        : sig_app_(sig_app), lifecycle_(lifecycle) {}
 
     sip_outbound_subscription& add(const sip_outbound_subscription::config& config);
     sip_outbound_subscription* find(std::string_view call_id, std::string_view local_tag) const;
@@ -39,7 +39,7 @@ private:
     sip_outbound_subscription* find_sender(const SIPMessage& subscribe) const;
 
     sip_signaling& sig_app_;
-    sip_interface_life& life_;
+    sip_interface_lifecycle& lifecycle_;
     sip_outbound_subscription::index index_;
     std::map<context_t, sip_outbound_subscription*> by_timer_;
     owning_list<sip_outbound_subscription> subscriptions_, ending_;

@@ -29,13 +29,13 @@ sip_signaling::sip_signaling(sip_provider& provider, const signaling_config& giv
     calls.begin();
 
     // The call layer goes on to set proxy, STUN server and domain, and sends no RAS_START.
-    life.start_soon();
+    lifecycle.start_soon();
 }
 
 sip_signaling::~sip_signaling() {
     trace("SIP-Signaling(%s.%u) %s deleting (caller=%x) ...", name(), level(), registrations.aor(),
           0);
-    life.end(); // the calls that end now must not register it again
+    lifecycle.end(); // the calls that end now must not register it again
 
     calls.end_users();
     subscriptions.clear();
@@ -53,7 +53,7 @@ sip_signaling::~sip_signaling() {
 
 void sip_signaling::serial_event(serial* sender, event& e) {
     note("sip_signaling::serial_event(%s) reg_up=%u ras_stop_pending=%u ...", e.type()->name,
-         registrations.up(), life.stop_postponed());
+         registrations.up(), lifecycle.stop_postponed());
     dispatch<&sip_signaling::on_close, &sip_signaling::on_start, &sip_signaling::on_stop,
              &sip_signaling::on_unregister, &sip_signaling::on_registration_up,
              &sip_signaling::on_registration_down, &sip_signaling::on_update_key,
@@ -86,7 +86,7 @@ void sip_signaling::on_registration_up(ras_event_registration_up& up, serial* se
 
 void sip_signaling::on_registration_down(ras_event_registration_down& down, serial* sender) {
     registrations.on_down(down, sender);
-    life.confirm_unregister();
+    lifecycle.confirm_unregister();
 }
 
 void sip_signaling::on_update_key(ras_event_update_key& e, serial*) {
@@ -137,12 +137,12 @@ void sip_signaling::set_proxy(const std::array<str::view, 4>& names) {
          name(), level(), names[0], names[1], names[2], names[3],
          config.registers() ? ip_addr() : config.mask);
     hosts.set_proxies(names);
-    life.proxies_configured();
+    lifecycle.proxies_configured();
 }
 
 void sip_signaling::set_stun_server(str::view server_name) {
     hosts.set_stun_server(server_name);
-    life.stun_server_configured();
+    lifecycle.stun_server_configured();
 }
 
 void sip_signaling::set_user_agent(const text& product) {

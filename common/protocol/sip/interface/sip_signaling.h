@@ -7,7 +7,7 @@
 #include "common/protocol/sip/interface/sip_interface_addresses.h"
 #include "common/protocol/sip/interface/sip_interface_calls.h"
 #include "common/protocol/sip/interface/sip_interface_config.h"
-#include "common/protocol/sip/interface/sip_interface_life.h"
+#include "common/protocol/sip/interface/sip_interface_lifecycle.h"
 #include "common/protocol/sip/interface/sip_interface_requests.h"
 #include "common/protocol/sip/interface/sip_keepalive.h"
 #include "common/protocol/sip/interface/sip_server_subscriptions.h"
@@ -84,19 +84,19 @@ public:
     sip_interface_addresses addresses{*this};
     sip_interface_requests requests{*this};
     sip_proxy_check proxy_check{*this, hosts, proxy_check_timer_id};
-    sip_interface_life life{
+    sip_interface_lifecycle lifecycle{
         *this, {hosts, registrations, proxy_check, subscriptions}, life_timer_id};
-    sip_hosts hosts{*this, life, hosts_timer_id};
+    sip_hosts hosts{*this, lifecycle, hosts_timer_id};
     sip_nat_keepalive nat_keepalive{*this, nat_timer_id};
-    sip_failover registrations{*this, {hosts, life, nat_keepalive}};
-    sip_server_subscriptions subscriptions{*this, life};
+    sip_failover registrations{*this, {hosts, lifecycle, nat_keepalive}};
+    sip_server_subscriptions subscriptions{*this, lifecycle};
     sip_interface_calls calls{*this};
 
 private:
     void on_close(serial_event_close& e, serial*);
-    void on_start(ras_event_start&, serial* sender) { life.on_start(sender); }
-    void on_stop(ras_event_stop&, serial* sender) { life.on_stop(sender); }
-    void on_unregister(ras_event_unregister&, serial* sender) { life.on_unregister(sender); }
+    void on_start(ras_event_start&, serial* sender) { lifecycle.on_start(sender); }
+    void on_stop(ras_event_stop&, serial* sender) { lifecycle.on_stop(sender); }
+    void on_unregister(ras_event_unregister&, serial* sender) { lifecycle.on_unregister(sender); }
     void on_registration_up(ras_event_registration_up& up, serial* sender);
     void on_registration_down(ras_event_registration_down& down, serial* sender);
     void on_update_key(ras_event_update_key& e, serial*);

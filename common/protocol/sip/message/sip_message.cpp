@@ -38,7 +38,7 @@ SIPMessage::~SIPMessage() {
     trace_allocations();
 }
 
-void SIPMessage::fit() {
+void SIPMessage::shrink_to_fit() {
     if (used_ < size())
         resize_buffer(used_);
 }

@@ -75,7 +75,8 @@ public:
     static const sip_message_allocations& allocations();
     size_t size() const { return buffer_.size(); }
     size_t used() const { return used_; }
-    void fit(); // frees unused memory; moves the values, now and when the buffer grows again
+    // Frees unused memory. Moves the values, now and when the buffer grows again.
+    void shrink_to_fit();
 
     // ---- Reading
 

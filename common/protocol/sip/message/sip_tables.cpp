@@ -557,7 +557,7 @@ std::optional<std::string> sip_cause_text(sip_reason_protocol protocol, unsigned
     case sip_reason_protocol::q850:
         if (cause > highest_q850_cause)
             return std::nullopt;
-        return cause_text_for_others(static_cast<uint8_t>(cause));
+        return external_cause_text(static_cast<uint8_t>(cause));
     case sip_reason_protocol::redirection:
         return text_in(sip_redirection_texts);
     case sip_reason_protocol::preemption:

@@ -71,8 +71,7 @@ void for_each_call(const sip& provider, call_side side, Action action) {
 // Offers the media again with a new key.
 void re_key(sip_call& call) {
     sip_channel* channel = call.channel();
-    if (call.app_media.type() != channels_type::local || !channel ||
-        !entry_is_srtp(channel->coders.audio()))
+    if (!call.app_media.ends_here() || !channel || !entry_is_srtp(channel->coders.audio()))
         return;
     call.note("sip_call::re_key(0x%X) ...", call.call_number);
     channel->media.renew_key();

@@ -114,7 +114,7 @@ sip_transaction_user* sip_port::find_owner(const sip_new_request& request) {
                             .behind_nat = request.behind_nat});
 }
 
-bool sip_port::is_of_stranger(const sip_new_request& request) {
+bool sip_port::is_from_unregistered(const sip_new_request& request) {
     if (!makes_endpoint(request) || request.method == sip_method::register_)
         return false;
     const std::array senders{find_client_by_contact(request.message, request.source.addr),
@@ -140,7 +140,7 @@ sip_client* sip_port::find_client_by_dialog(const SIPMessage& request) const {
     return found;
 }
 
-bool sip_port::goes_on(const SIPMessage& request) const {
+bool sip_port::is_follow_up(const SIPMessage& request) const {
     if (SIP_CSeq(request).method == sip_method::register_)
         return find_client_by_contact(request);
     return !sip_get_tag(request.header(sip_header::to)).empty() && find_client_by_dialog(request);
@@ -151,7 +151,7 @@ bool sip_port::is_of_earlier_call(const sip_transaction& request) const {
     if (request.kind() != sip_transaction::kind_id::tas || !request.is_final())
         return false;
     const sip_call* const call = find_call({.call_id = request.call_id()});
-    return call && !call->is_control() && call->over_behind >= request.number();
+    return call && !call->is_control() && call->newest_finished_request >= request.number();
 }
 
 static bool registration_has_uri(const sip_reg& reg, std::string_view uri) {
@@ -169,7 +169,7 @@ sip_transaction_user* sip_port::find_notify_target(const SIPMessage& notify) con
         const std::array registrations{sig_app.registrations.primary(),
                                        sig_app.registrations.secondary()};
         for (sip_reg* reg : registrations)
-            if (reg && reg->watch().has_dialog(call_id, tag))
+            if (reg && reg->subscription().has_dialog(call_id, tag))
                 return reg;
         for (const sip_reg* reg : registrations)
             if (reg && registration_has_uri(*reg, sip_get_uri(notify.request_uri())))
@@ -222,7 +222,7 @@ sip_client* sip_port::find_client_by_alias(const sip_new_request& request) const
 sip_signaling* sip_port::find_sig_app(const sip_socket_addr& source, str::view request_uri,
                                       sip_method method) {
     for (sip_signaling& each : interfaces)
-        if (sip_takes_request(each, source.addr, request_uri, method))
+        if (sip_accepts_request(each, source.addr, request_uri, method))
             return &each;
     return nullptr;
 }

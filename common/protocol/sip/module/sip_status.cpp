@@ -124,7 +124,8 @@ void status_report::registrar_side(sip_signaling& sig_app) {
 }
 
 void status_report::registration(sip_signaling& sig_app) {
-    line("\t\t init_state: %u(%u)", sig_app.life.state(), sig_app.life.seconds_to_next_try());
+    line("\t\t init_state: %u(%u)", sig_app.lifecycle.state(),
+         sig_app.lifecycle.seconds_to_next_try());
     const sip_reg* reg = sig_app.registrations.current();
     if (!reg)
         return line("\t\t State: Disabled");

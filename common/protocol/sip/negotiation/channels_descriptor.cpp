@@ -157,14 +157,14 @@ void channels_descriptor::keep_srtp_variant(bool srtp) {
     const auto stays = [&](const coder_entry& entry) {
         return is_srtp_stream(entry.number) == srtp;
     };
-    const auto is_sound = [](const coder_entry& entry) {
+    const auto is_audio = [](const coder_entry& entry) {
         return coder_among(audio_stream_coders, entry.coder);
     };
     const auto has_variant = [&](const coder_entry& entry) {
         return std::ranges::any_of(record.coders, [&](const coder_entry& other) {
-            return coder_among(audio_coders, other.coder) == is_sound(entry) &&
+            return coder_among(audio_coders, other.coder) == is_audio(entry) &&
                    entry_has_port(other) && stays(other) &&
-                   (is_sound(entry) || other.coder == entry.coder);
+                   (is_audio(entry) || other.coder == entry.coder);
         });
     };
     for (coder_entry& entry : record.coders)

@@ -37,9 +37,9 @@ public:
     uint64_t id = 0, version = 0; // from the origin line of the SDP
     text sdp;                     // the SDP text of the record; may be empty
     bool srtp_alternatives = false;
-    uint32_t srtp_streams = 0; // bit n: stream n has SRTP; may be 0 if all have it
-    sdp::wording words;        // names used in that text
-    bool modifying = false;    // an offer of T.38, to which we have added the current audio codec
+    uint32_t srtp_streams = 0;    // bit n: stream n has SRTP; may be 0 if all have it
+    sdp::text_variants variants;  // names used in that text
+    bool has_added_audio = false; // an offer of T.38, to which we added the current audio codec
 
 private:
     friend class sip_offer_answer; // sets the role

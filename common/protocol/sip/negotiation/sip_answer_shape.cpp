@@ -96,7 +96,7 @@ channels answer_shape::by_kind() {
 
 channels answer_shape::as_one_stream() {
     const bool fax_alone =
-        !media_end_here(answer_.type) && channels_first_coder(answer_) == coder::t38udp;
+        !channels_has_our_ports(answer_.type) && channels_first_coder(answer_) == coder::t38udp;
     for (coder_entry entry : answer_.coders) {
         entry.number = 1;
         if (answer_.key.suite)

@@ -6,7 +6,7 @@
 namespace tarv_os {
 
 static bool ends_in_channel(const sip_call& call) {
-    return call.channel() && call.app_media.type() == channels_type::local;
+    return call.channel() && call.app_media.ends_here();
 }
 
 static bool switches_to_fax(const sip_call& call) {
@@ -24,7 +24,7 @@ static bool relay_can_answer(const sip_call& call) {
 }
 
 static void answer_from_channel(sip_call& call) {
-    call.exchange.take(sip_exchange_event::offer_given);
+    call.exchange.accept(sip_exchange_event::offer_given);
     call.channel()->media.answer();
 }
 
@@ -43,12 +43,12 @@ static void get_remote_answer(sip_call& call) {
                                      .command = channels_command::select}});
 }
 
-void sip_get_answer(sip_call& call) {
+void sip_get_answer_for_ack(sip_call& call) {
     if (ends_in_channel(call))
         return answer_from_channel(call);
     if (call.app_media.type() != channels_type::relay || call.app_media.last_offer().empty())
         return call.app_media.give_channels();
-    call.exchange.take(sip_exchange_event::offer_given);
+    call.exchange.accept(sip_exchange_event::offer_given);
     get_remote_answer(call);
 }
 
@@ -74,7 +74,7 @@ void sip_get_answer_for_reinvite(sip_call& call, bool retrieves_call) {
 void sip_get_answer_for_update(sip_call& call, bool retrieves_call) {
     if (get_answer_without_relay(call) || retrieves_call)
         return;
-    call.exchange.take(sip_exchange_event::offer_given);
+    call.exchange.accept(sip_exchange_event::offer_given);
     call.send_to_call_user(sig_event_channels{
         .media = {.channels = call.media.net().record.encode_as(channels_type::relay),
                   .command = channels_command::select}});

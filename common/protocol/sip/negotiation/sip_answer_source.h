@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-void sip_get_answer(sip_call& call); // for the PRACK or the ACK
+void sip_get_answer_for_ack(sip_call& call); // or for the PRACK
 // The peer's offer may also retrieve the call from hold.
 void sip_get_answer_for_reinvite(sip_call& call, bool retrieves_call);
 void sip_get_answer_for_update(sip_call& call, bool retrieves_call);

@@ -15,42 +15,42 @@ static const char* role_name(const channels_descriptor& side) {
 }
 
 // Phones that offer audio twice, with and without SRTP, may close one of the streams: drops that.
-static channels without_closed_sound(channels record) {
-    const auto is_sound = [](const coder_entry& entry) {
+static channels without_closed_audio(channels record) {
+    const auto is_audio = [](const coder_entry& entry) {
         return coder_among(audio_coders, entry.coder) || entry.coder == coder::dtmf;
     };
     if (std::ranges::any_of(record.coders, [&](const coder_entry& entry) {
             return coder_among(audio_coders, entry.coder) && entry_has_port(entry);
         }))
         std::erase_if(record.coders, [&](const coder_entry& entry) {
-            return is_sound(entry) && !entry_has_port(entry);
+            return is_audio(entry) && !entry_has_port(entry);
         });
     return record;
 }
 
 call_media sip_app_media::hand_out(channels_command command, const channels& whole) const {
-    const channels record = without_closed_sound(whole);
+    const channels record = without_closed_audio(whole);
     const bool relay = type() == channels_type::relay;
     call_media media{.channels =
                          record.encode_as(relay ? channels_type::relay : channels_type::remote),
                      .command = command};
-    if (command != channels_command::request && !is_local() && !said_.net.sdp.empty())
-        media.faststart.add(said_.net.get_sdp());
+    if (command != channels_command::request && !has_our_ports() && !descriptions_.net.sdp.empty())
+        media.faststart.add(descriptions_.net.get_sdp());
     return media;
 }
 
 channels sip_app_media::active_channels() const {
     const sip_channel& channel = *call_.channel();
-    const channels& net = said_.net.record;
+    const channels& net = descriptions_.net.record;
     channels active{.key = net.key,
-                    .audio = is_local() ? channel.media.transport().audio : net.audio,
-                    .t38 = is_local() ? channel.media.transport().t38 : net.t38,
+                    .audio = has_our_ports() ? channel.media.transport().audio : net.audio,
+                    .t38 = has_our_ports() ? channel.media.transport().t38 : net.t38,
                     .coders = {channel.coders.audio()}};
     if (channel.coders.video().coder)
         active.add_coder(channel.coders.video());
     const auto dtmf = std::ranges::find(net.coders, coder::dtmf, &coder_entry::coder);
     if (dtmf != net.coders.end() &&
-        channels_payload_type(said_.app.record, coder::dtmf) != no_payload_type)
+        channels_payload_type(descriptions_.app.record, coder::dtmf) != no_payload_type)
         active.add_coder(*dtmf);
     return active;
 }
@@ -61,24 +61,24 @@ call_media sip_app_media::channels_out() {
     sip_offer_answer& exchange = call_.exchange;
     const uint32_t number = call_.call_number;
     call_.note("sip_call::channels_out(0x%X) media_state=%u channels_net=%s channels_app=%s ...",
-               number, static_cast<unsigned>(exchange.media_state()), role_name(said_.net),
-               role_name(said_.app));
+               number, static_cast<unsigned>(exchange.media_state()), role_name(descriptions_.net),
+               role_name(descriptions_.app));
 
     if (exchange.is(app_must_offer))
-        return hand_out(channels_command::request, said_.net.record);
+        return hand_out(channels_command::request, descriptions_.net.record);
     if (exchange.is_one_of({peer_offered, app_must_answer})) {
         call_.note("sip_call::channels_out(0x%X) Provide channels offer ...", number);
-        exchange.take(offer_given);
-        return hand_out(channels_command::proposal, said_.net.record);
+        exchange.accept(offer_given);
+        return hand_out(channels_command::proposal, descriptions_.net.record);
     }
-    if (exchange.take(answer_given) != sip_exchange_action::refuse) {
+    if (exchange.accept(answer_given)) {
         const auto wanted = std::exchange(last_.wanted_answer, channels_command::select);
         if (wanted == channels_command::none) {
             call_.note("sip_call::channels_out(0x%X) Don't provide channels answer.", number);
             return {};
         }
         call_.note("sip_call::channels_out(0x%X) Provide channels answer ...", number);
-        return hand_out(wanted, said_.net.record);
+        return hand_out(wanted, descriptions_.net.record);
     }
     if (exchange.is(app_answered) && call_.channel() && call_.channel()->coders.audio().coder) {
         call_.note("sip_call::channels_out(0x%X) Provide active channel ...", number);
@@ -101,7 +101,7 @@ bool sip_app_media::complete(event& e) {
             fill(offer_or_answer->media);
         if (!offer_or_answer->media.channels)
             return false;
-        offer_or_answer->ice_controlling |= said_.net.answers();
+        offer_or_answer->ice_controlling |= descriptions_.net.answers();
     }
     call_media* media =
         e.is<sig_event_alert, sig_event_progress, sig_event_conn>() ? sip_media_of(e) : nullptr;
@@ -115,7 +115,7 @@ void sip_app_media::give_channels() {
 }
 
 void sip_app_media::offer_music() {
-    said_.clear();
+    descriptions_.clear();
     last_.offer.clear();
     call_.hold.change_mode(sdp::direction::sendonly);
 }

@@ -12,24 +12,28 @@ struct sip_app_channels {
     channels_descriptor offer{sip_side::app}; // the last PROPOSAL
     // The command for the peer's answer; none if the call layer has chosen already.
     channels_command wanted_answer = channels_command::select;
-    bool had_sdp = false;    // the last event brought SDP, with or without channels
-    bool no_address = false; // the channels had none, so we only send
-    bool pauses = false;     // the other party has closed its media for now
-    bool moved = false;      // the next channels count as new, even if they are the same
+    bool had_sdp = false;          // the last event brought SDP, with or without channels
+    bool no_address = false;       // the channels had none, so we only send
+    bool has_closed_media = false; // the other party has closed its media for now
+    bool next_is_new = false;      // the next channels count as new, even if they are the same
 };
 
 class sip_app_media {
 public:
-    sip_app_media(sip_call& call, sip_descriptions& said) : call_(call), said_(said) {}
+    sip_app_media(sip_call& call, sip_descriptions& descriptions)
+        : call_(call), descriptions_(descriptions) {}
 
     channels_type type() const { return last_.type; }
-    bool is_local() const { return media_end_here(last_.type); }
+    bool ends_here() const { return last_.type == channels_type::local; }
+    bool has_our_ports() const { return channels_has_our_ports(last_.type); }
     const channels_descriptor& last_offer() const { return last_.offer; }
     bool had_sdp() const { return last_.had_sdp; }
     // The other party has closed its media for now. It answers no new offer until it resumes.
-    bool pauses() const { return last_.pauses; }
+    bool has_closed_media() const { return last_.has_closed_media; }
     // False if the call layer doesn't learn the peer's latest description.
-    bool listens() const { return !last_.pauses && last_.wanted_answer != channels_command::none; }
+    bool learns_peer_description() const {
+        return !last_.has_closed_media && last_.wanted_answer != channels_command::none;
+    }
 
     void begin_exchange() { last_.wanted_answer = channels_command::select; }
 
@@ -45,7 +49,7 @@ public:
     void give_channels();      // SIG_CHANNELS, filled from channels_out() when it passes
 
     void offer_music(); // forgets both descriptions; the peer will only receive
-    void expect_news() { last_.moved = true; }
+    void treat_next_as_new() { last_.next_is_new = true; }
 
 private:
     result take_channels(const private_event_media& given);
@@ -55,7 +59,7 @@ private:
     channels active_channels() const;
 
     sip_call& call_;
-    sip_descriptions& said_;
+    sip_descriptions& descriptions_;
     sip_app_channels last_;
 };
 

@@ -22,14 +22,14 @@ public:
     using enum sip_exchange_event;
     using enum channels_command;
 
-    channels_intake(sip_call& call, sip_descriptions& said, sip_app_channels& last,
+    channels_intake(sip_call& call, sip_descriptions& descriptions, sip_app_channels& last,
                     const private_event_media& given);
     result take();
 
 private:
     using outcome = std::optional<result>;
 
-    bool ends_here() const { return media_end_here(record_.type); }
+    bool has_our_ports() const { return channels_has_our_ports(record_.type); }
 
     outcome meet_open_transaction();
     outcome meet_closed_streams();
@@ -67,10 +67,10 @@ private:
     std::string sdp_;
 };
 
-channels_intake::channels_intake(sip_call& call, sip_descriptions& said, sip_app_channels& last,
-                                 const private_event_media& given)
-    : call_(call), exchange_(call.exchange), channel_(*call.channel()), net_(said.net),
-      app_(said.app), last_(last), given_(given),
+channels_intake::channels_intake(sip_call& call, sip_descriptions& descriptions,
+                                 sip_app_channels& last, const private_event_media& given)
+    : call_(call), exchange_(call.exchange), channel_(*call.channel()), net_(descriptions.net),
+      app_(descriptions.app), last_(last), given_(given),
       preferences_(channel_.get_preferences(sdp::first_addr(net_.record))),
       record_(channels::decode(given.channels)), command_(given.command), sdp_(given.sdp.str()) {
     if (record_.type == channels_type::none)
@@ -83,15 +83,15 @@ channels_intake::result channels_intake::take() {
                !sdp_.empty(), static_cast<unsigned>(record_.type),
                static_cast<unsigned>(exchange_.media_state()));
     if (!record_.coders.empty())
-        last_.pauses = false;
+        last_.has_closed_media = false;
     for (const auto step :
          {&channels_intake::meet_open_transaction, &channels_intake::meet_closed_streams,
           &channels_intake::meet_close, &channels_intake::meet_unasked_select})
         if (const outcome early = (this->*step)())
             return *early;
     drop_positions();
-    if (!ends_here())
-        call_.security_budget.free();
+    if (!has_our_ports())
+        call_.encryption_grant.free();
     else if (const outcome early = prepare_local_media())
         return *early;
     clean_coders();
@@ -123,18 +123,18 @@ channels_intake::outcome channels_intake::meet_open_transaction() {
 
     if (exchange_.is(app_offered) && command_ == request) {
         app_.clear();
-        exchange_.take(app_requests_offer);
+        exchange_.accept(app_requests_offer);
         call_.app_media.give_channels();
         return result::processed;
     }
-    if (exchange_.is(app_offered) && !ends_here()) {
+    if (exchange_.is(app_offered) && !has_our_ports()) {
         replace_offer();
         return result::processed;
     }
     if (exchange_.is_idle() && open.opening() && net_.offers()) {
         if (command_ == request && !net_.empty()) {
             app_.clear();
-            exchange_.take(peer_offers);
+            exchange_.accept(peer_offers);
             call_.app_media.give_channels();
             return result::nothing;
         }
@@ -179,7 +179,7 @@ channels_intake::outcome channels_intake::meet_close() {
         return {};
     }
     if (!exchange_.is_idle()) {
-        exchange_.take(app_closes_media);
+        exchange_.accept(app_closes_media);
         return result::nothing;
     }
     if (call_.state() == sip_call_state::connected &&
@@ -197,14 +197,14 @@ channels_intake::outcome channels_intake::meet_unasked_select() {
         return {};
     const bool goes_silent = !first && record_.type == channels_type::remote;
     if (call_.hold.mode() != sdp::direction::sendrecv) { // on hold, the peer has nothing to offer
-        last_.pauses |= goes_silent;
+        last_.has_closed_media |= goes_silent;
         return {};
     }
     if (crossed && first && !app_.empty() && !is_request_for_renegotiation())
         return result::nothing;
     if (last_.type == channels_type::relay && coders_match(first, channel_.coders.audio().coder))
         return result::nothing;
-    last_.pauses = goes_silent;
+    last_.has_closed_media = goes_silent;
     record_.coders.clear();
     command_ = request;
     return {};
@@ -308,7 +308,7 @@ bool channels_intake::is_request_for_renegotiation() const {
             lib_string("Coder change %s->%s", coder_text(active), coder_text(first.coder)));
     if (exchange_.is(peer_must_answer) && !coders_match(earlier.coder, first.coder))
         return true;
-    if (ends_here() != call_.app_media.is_local())
+    if (has_our_ports() != call_.app_media.has_our_ports())
         return because(
             lib_string("Mode change %s->%s", source_name(last_.type), source_name(record_.type)));
     if (!entries_share_address(first, earlier))
@@ -327,7 +327,7 @@ bool channels_intake::is_request_for_renegotiation() const {
 }
 
 channels_intake::outcome channels_intake::meet_earlier_channels() {
-    const bool moved = std::exchange(last_.moved, false);
+    const bool is_new = std::exchange(last_.next_is_new, false);
     if (app_.empty())
         return {};
     if (record_.coders.empty()) {
@@ -341,7 +341,7 @@ channels_intake::outcome channels_intake::meet_earlier_channels() {
         return result::nothing;
     }
     const bool news =
-        record_.coders.empty() || !sdp_.empty() || moved || is_request_for_renegotiation();
+        record_.coders.empty() || !sdp_.empty() || is_new || is_request_for_renegotiation();
     if (news && exchange_.is_idle()) {
         net_.clear();
         app_.clear();
@@ -359,7 +359,7 @@ channels_intake::outcome channels_intake::meet_earlier_channels() {
         if (command_ == request)
             offer_again();
         else
-            exchange_.take(call_is_forwarded);
+            exchange_.accept(call_is_forwarded);
         return {};
     }
     meet_repetition();
@@ -376,8 +376,8 @@ void channels_intake::offer_silence() {
                                        .rate = narrowband_rate,
                                        .port = discard_port}}};
     const bool relay = last_.type == channels_type::relay;
-    exchange_.take(peer_offers);
-    exchange_.take(offer_given);
+    exchange_.accept(peer_offers);
+    exchange_.accept(offer_given);
     call_.process_net_event(sig_event_channels{
         .media = {.channels = silence.encode_as(relay ? last_.type : channels_type::remote),
                   .command = proposal}});
@@ -388,7 +388,7 @@ void channels_intake::offer_silence() {
 void channels_intake::meet_repetition() {
     call_.note("sip_call::channels_in(0x%X) Already have this descriptor ...", call_.call_number);
     if (command_ == select && exchange_.is(app_must_answer)) {
-        exchange_.take(exchange_ends);
+        exchange_.accept(exchange_ends);
         return;
     }
     if (command_ == proposal && exchange_.is(app_answered))
@@ -398,8 +398,8 @@ void channels_intake::meet_repetition() {
 
     channels_prefer_coder(net_.record, app_.record.coders.front());
     if (command_ == request) {
-        exchange_.take(app_requests_offer);
-        exchange_.take(peer_offers_in_response);
+        exchange_.accept(app_requests_offer);
+        exchange_.accept(peer_offers_in_response);
         return call_.app_media.give_channels();
     }
     exchange_.note_offer_of(sip_side::app);
@@ -410,7 +410,7 @@ void channels_intake::meet_repetition() {
 }
 
 void channels_intake::adopt_source() {
-    if (call_.app_media.is_local() && !ends_here())
+    if (call_.app_media.has_our_ports() && !has_our_ports())
         channel_.media.deactivate();
     last_.type = record_.type;
     if (record_.coders.empty())
@@ -436,45 +436,46 @@ void channels_intake::take_as_offer(channels_descriptor& into) const {
 // The earlier offer has not been sent to the peer, or must be sent again.
 void channels_intake::replace_offer() {
     take_as_offer(app_);
-    exchange_.take(app_offers);
+    exchange_.accept(app_offers);
     app_.next_version();
 }
 
 // Gives the peer's offer to the call layer again, with the full time for an answer.
 void channels_intake::offer_again() {
-    sip_late_answer& answer = call_.late_answer;
+    sip_answer_deadline& answer = call_.answer_deadline;
     const bool is_due = answer.is_due();
-    exchange_.take(app_requests_offer);
+    exchange_.accept(app_requests_offer);
     call_.app_media.give_channels();
     if (is_due)
-        answer.await(answer.is_early() ? sip_late_answer::due::early : sip_late_answer::due::final);
+        answer.await(answer.is_early() ? sip_answer_deadline::due::early
+                                       : sip_answer_deadline::due::final);
 }
 
 void channels_intake::open_exchange() {
     take_as_offer(app_);
     net_.clear();
     if (app_.empty()) {
-        exchange_.take(app_requests_offer);
+        exchange_.accept(app_requests_offer);
         app_.clear();
         return last_.offer.clear();
     }
-    exchange_.take(app_offers);
+    exchange_.accept(app_offers);
     app_.next_version();
     last_.wanted_answer = command_ == request ? proposal : command_ == select ? none : select;
 }
 
 void channels_intake::take_awaited_offer() {
     if (command_ == request) {
-        exchange_.take(app_requests_offer);
+        exchange_.accept(app_requests_offer);
         return;
     }
     take_as_offer(app_);
     if (app_.empty()) { // the first INVITE will ask the peer for an offer
         if (call_.state() == sip_call_state::idle)
-            exchange_.take(invite_lacks_offer);
+            exchange_.accept(invite_lacks_offer);
         return;
     }
-    exchange_.take(app_offers);
+    exchange_.accept(app_offers);
     app_.next_version();
 }
 
@@ -488,23 +489,23 @@ void channels_intake::take_awaited_answer() {
     call_.note("sip_call::channels_in(0x%X) Offer/Offer collision ...", call_.call_number);
     take_as_offer(app_);
     app_.keep_srtp_variant(net_.record.key.suite && app_.record.key.suite);
-    exchange_.take(app_offers);
+    exchange_.accept(app_offers);
     call_.agreement.offers_collide();
 }
 
 void channels_intake::take_app_answer() {
-    call_.postponed_channels.drop_if_told(record_);
+    call_.postponed_channels.drop_if_answered(record_);
     const srtp_key key_before = app_.record.key;
     app_.record = sip_shape_answer(record_, net_);
     // H.323 phones send their key only once.
     if (!app_.record.key.suite && key_before.suite == net_.record.key.suite && !app_.empty() &&
-        call_.agreement.is_where_it_was(app_.record.coders.front()))
+        call_.agreement.is_agreed_address(app_.record.coders.front()))
         app_.record.key = key_before;
     if (!sdp_.empty() && !app_.set_sdp(sdp_))
         app_.sdp = {};
     app_.next_version();
     if (!app_.empty())
-        exchange_.take(app_answers);
+        exchange_.accept(app_answers);
 }
 
 } // namespace
@@ -513,7 +514,7 @@ sip_app_media::result sip_app_media::take_channels(const private_event_media& gi
     const sip_channel* channel = call_.channel();
     if (!channel || channel->state() == sip_channel::state_id::closed)
         return result::nothing;
-    return channels_intake(call_, said_, last_, given).take();
+    return channels_intake(call_, descriptions_, last_, given).take();
 }
 
 const event_type* sip_app_media::take(event& e) {
@@ -541,12 +542,12 @@ const event_type* sip_app_media::await_first_offer(const packet& request) {
     if (request)
         last_.type = channels::decode(request).type;
     if (request || channel.state() == sip_channel::state_id::paused) {
-        call_.exchange.take(sip_exchange_event::app_requests_offer);
+        call_.exchange.accept(sip_exchange_event::app_requests_offer);
         return nullptr;
     }
     if (!call_.exchange.is_idle() && !channel.pause.unpausing())
         return nullptr;
-    call_.exchange.take(sip_exchange_event::app_will_offer);
+    call_.exchange.accept(sip_exchange_event::app_will_offer);
     return &sig_event_channels::type;
 }
 

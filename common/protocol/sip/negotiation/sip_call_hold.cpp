@@ -102,10 +102,10 @@ void sip_call_hold::take_facility(const event& facility) {
             change_mode(to);
     };
     if (facility.is<fty_event_hold_notify>()) {
-        told_ = notice::in_sdp;
+        hold_notice_ = notice::in_sdp;
         turn(direction::sendrecv, direction::sendonly);
     } else if (facility.is<fty_event_retrieve_notify>()) {
-        told_ = notice::none;
+        hold_notice_ = notice::none;
         turn(direction::sendonly, direction::sendrecv);
     } else if (facility.is<fty_event_remote_hold>()) {
         if (call_.state() == sip_call_state::connected)

@@ -1,4 +1,19 @@
-// The direction of a call's media, and its hold state.
+// The direction of a call's media, and its hold state. Which side holds the call decides what we
+// offer (sip_call_sdp::direction_now):
+//
+//                                the peer holds
+//     the call layer holds       no         by "sendonly"    by "inactive"
+//     no                         sendrecv   recvonly         inactive
+//     by FTY_HOLD_NOTIFY         sendonly   see below        inactive
+//     by FTY_REMOTE_HOLD         inactive   inactive         inactive
+//
+// - After FTY_HOLD_NOTIFY and "sendonly", the first of the two decides: sendonly or recvonly.
+// - A later offer of "sendrecv" by the peer ends the effect of FTY_HOLD_NOTIFY.
+// - Options change what the call layer's hold offers: hold_as_sendonly and hold_with_zero_addr for
+//   FTY_REMOTE_HOLD, and /hold-notify-as-inactive for FTY_HOLD_NOTIFY.
+// - New SDP text from the call layer keeps its own direction.
+// - The offer in response to an offerless re-INVITE is always "sendrecv".
+// - An answer is limited to what the peer's offer allows (sip_session_streams::fit).
 #pragma once
 
 #include "common/media/sdp/sdp.h"
@@ -26,29 +41,29 @@ public:
         in_sdp,  // by "a=sendonly"
         by_hold, // by holding it here, too
     };
-    notice told() const { return told_; }
-    void note_told(notice what) { told_ = what; }
-    void note_told(const text& sdp) { // the text may come from the holding party
+    notice hold_notice() const { return hold_notice_; }
+    void note_hold_notice(notice what) { hold_notice_ = what; }
+    void note_hold_notice(const text& sdp) { // the text may come from the holding party
         if (str::contains(sdp.view(), "a=sendonly"))
-            told_ = notice::in_sdp;
-        else if (told_ == notice::in_sdp && str::contains(sdp.view(), "a=sendrecv"))
-            told_ = notice::none;
+            hold_notice_ = notice::in_sdp;
+        else if (hold_notice_ == notice::in_sdp && str::contains(sdp.view(), "a=sendrecv"))
+            hold_notice_ = notice::none;
     }
 
     // The call layer's next offer ends the hold, whatever its media.
     void retrieve_with_offer() { offer_retrieves_ = true; }
     bool retrieves_with_offer() const { return offer_retrieves_; }
-    bool take_retrieve() { return std::exchange(offer_retrieves_, false); }
+    bool clear_due_retrieval() { return std::exchange(offer_retrieves_, false); }
     // The peer only sent when the call was put on hold. The call layer is notified if the peer also
     // receives after the retrieval.
-    bool take_retrieve_notify() { return std::exchange(retrieve_notify_due_, false); }
+    bool clear_due_retrieve_notify() { return std::exchange(retrieve_notify_due_, false); }
 
 private:
     void peer_holds();
 
     sip_call& call_;
     sdp::direction mode_ = sdp::direction::inactive;
-    notice told_ = notice::none;
+    notice hold_notice_ = notice::none;
     bool offer_retrieves_ = false;
     bool retrieve_notify_due_ = false;
 };

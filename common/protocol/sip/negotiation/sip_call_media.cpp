@@ -7,7 +7,7 @@
 namespace tarv_os {
 
 bool sip_call_media::peer_insists_on_srtp() const {
-    return net().offers() && said_.streams.have_only_srtp() && call_.client() &&
+    return net().offers() && descriptions_.streams.have_only_srtp() && call_.client() &&
            !call_.client()->peer.accepts_plain_media();
 }
 
@@ -20,84 +20,84 @@ void sip_dtls_roles::agree(channels_descriptor& peer, const channels_descriptor&
     const bool on_hold = ip_addr_is_any(places[0].addr) || ip_addr_is_any(places[1].addr);
     if (!on_hold && std::exchange(places_, places) != places)
         peer_role_ = tls_role::server;
-    keep(peer.words);
+    keep(peer.variants);
 }
 
-void sip_dtls_roles::keep(sdp::wording& of_peer) {
+void sip_dtls_roles::keep(sdp::text_variants& of_peer) {
     if (of_peer.peer_role == tls_role::none)
         of_peer.peer_role = peer_role_;
     peer_role_ = of_peer.peer_role;
 }
 
-void sip_call_media::keep_asked_offer_plain() {
-    if (app().has_srtp() && app().offers() && channels_has_audio(said_.agreed) &&
-        !channels_has_srtp(net().record) && !call_.client()->peer.same_make())
+void sip_call_media::keep_requested_offer_plain() {
+    if (app().has_srtp() && app().offers() && channels_has_audio(descriptions_.agreed) &&
+        !channels_has_srtp(net().record) && !call_.client()->peer.same_vendor())
         drop_srtp();
 }
 
-void sip_call_media::offer_mode() {
-    said_.app.next_version();
+void sip_call_media::note_new_direction() {
+    descriptions_.app.next_version();
     call_.exchange.note_offer_of(sip_side::app);
 }
 
 // ---- Substitutes for a missing description
 
-bool sip_call_media::speak_for_peer(const coder_entry& coder) {
+bool sip_call_media::assume_peer_coder(const coder_entry& coder) {
     const bool offer = call_.exchange.is(sip_exchange::peer_must_offer);
     if (!offer && !call_.exchange.is(sip_exchange::peer_must_answer))
         return false;
-    channels said = net().record;
-    said.coders = {coder};
+    channels assumed = net().record;
+    assumed.coders = {coder};
     if (offer)
-        said_.net.set_offer(said);
+        descriptions_.net.set_offer(assumed);
     else
-        said_.net.set_answer(said);
-    call_.exchange.take(offer ? sip_exchange_event::peer_offers_in_response
-                              : sip_exchange_event::peer_answers);
+        descriptions_.net.set_answer(assumed);
+    call_.exchange.accept(offer ? sip_exchange_event::peer_offers_in_response
+                                : sip_exchange_event::peer_answers);
     return true;
 }
 
-void sip_call_media::speak_for_silent_peer() {
-    speak_for_peer(sip_current_coder(call_));
-    said_.net.next_version();
+void sip_call_media::assume_current_coder() {
+    assume_peer_coder(sip_current_coder(call_));
+    descriptions_.net.next_version();
 }
 
-void sip_call_media::speak_for_app() {
+void sip_call_media::answer_with_peers_coder() {
     channels echo{.type = app().record.type, .key = net().record.key};
     if (!net().empty())
         echo.add_coder(net().record.coders.front());
-    said_.app.set_answer(echo);
-    said_.app.next_version();
-    call_.exchange.take(sip_exchange_event::app_answers);
+    descriptions_.app.set_answer(echo);
+    descriptions_.app.next_version();
+    call_.exchange.accept(sip_exchange_event::app_answers);
 }
 
 void sip_call_media::abandon_exchange() {
     if (!call_.exchange.awaits_peer())
         return;
-    call_.exchange.take(sip_exchange_event::peer_answers);
-    call_.exchange.take(sip_exchange_event::exchange_ends);
+    call_.exchange.accept(sip_exchange_event::peer_answers);
+    call_.exchange.accept(sip_exchange_event::exchange_ends);
 }
 
 void sip_call_media::withdraw_peer_offer() {
     if (call_.exchange.is_idle())
         return;
     if (net().offers()) {
-        said_.net.copy_from(said_.net_before);
-        said_.streams = said_.streams_before;
+        descriptions_.net.copy_from(descriptions_.net_before);
+        descriptions_.streams = descriptions_.streams_before;
     }
-    call_.exchange.take(sip_exchange_event::peer_cancels);
-    call_.exchange.take(sip_exchange_event::exchange_ends);
+    call_.exchange.accept(sip_exchange_event::peer_cancels);
+    call_.exchange.accept(sip_exchange_event::exchange_ends);
 }
 
 // ---- Changes to the descriptions
 
 void sip_call_media::extend_peer_offer(const coder_entry& coder) {
-    said_.net.record.add_coder(coder);
-    said_.net.modifying = true;
+    descriptions_.net.record.add_coder(coder);
+    descriptions_.net.has_added_audio = true;
 }
 
 void sip_call_media::move_local_media(const ip_addr& from, const ip_addr& to) {
-    for (coder_entry& entry : said_.app.record.coders)
+    for (coder_entry& entry : descriptions_.app.record.coders)
         if (entry.addr == from)
             entry.addr = to;
 }

@@ -15,7 +15,7 @@ namespace tarv_os {
 class sip_dtls_roles {
 public:
     void agree(channels_descriptor& peer, const channels_descriptor& own);
-    void keep(sdp::wording& of_peer);
+    void keep(sdp::text_variants& of_peer);
 
 private:
     std::array<sip_socket_addr, 2> places_;
@@ -44,34 +44,35 @@ struct sip_descriptions {
 // codecs.
 class sip_call_media {
 public:
-    sip_call_media(sip_call& call, sip_descriptions& said) : call_(call), said_(said) {}
+    sip_call_media(sip_call& call, sip_descriptions& descriptions)
+        : call_(call), descriptions_(descriptions) {}
 
-    const channels_descriptor& net() const { return said_.net; }
-    const channels_descriptor& app() const { return said_.app; }
+    const channels_descriptor& net() const { return descriptions_.net; }
+    const channels_descriptor& app() const { return descriptions_.app; }
     bool peer_insists_on_srtp() const; // it offers audio, but only with SRTP
 
-    void offer_mode(); // the next offer repeats the last one with another direction
+    void note_new_direction(); // the next offer repeats the last one with another direction
 
     // Takes the codec for the offer or answer that the peer failed to give. False if none is due.
-    bool speak_for_peer(const coder_entry& coder);
-    void speak_for_silent_peer();
-    void speak_for_app();       // answers with the peer's own first codec
-    void abandon_exchange();    // only if it awaits the peer; the call layer isn't notified
-    void withdraw_peer_offer(); // after a CANCEL of its re-INVITE; restores the old state
+    bool assume_peer_coder(const coder_entry& coder);
+    void assume_current_coder();
+    void answer_with_peers_coder(); // answers with the peer's own first codec
+    void abandon_exchange();        // only if it awaits the peer; the call layer isn't notified
+    void withdraw_peer_offer();     // after a CANCEL of its re-INVITE; restores the old state
     void extend_peer_offer(const coder_entry& coder);
 
     // A refused offer may succeed without its SRTP keys.
-    bool offers_srtp() const { return said_.app.record.key.suite != srtp_suite::none; }
-    void drop_srtp() { said_.app.drop_srtp(); }
+    bool offers_srtp() const { return descriptions_.app.record.key.suite != srtp_suite::none; }
+    void drop_srtp() { descriptions_.app.drop_srtp(); }
     // The peer can't refuse an offer that it has asked for, so a plain call stays without SRTP.
-    void keep_asked_offer_plain();
+    void keep_requested_offer_plain();
     void move_local_media(const ip_addr& from, const ip_addr& to);
-    void forget_app() { said_.app.clear(); } // so that the next channels count as new
-    void forget_both() { said_.clear(); }
+    void forget_app() { descriptions_.app.clear(); } // so that the next channels count as new
+    void forget_both() { descriptions_.clear(); }
 
 private:
     sip_call& call_;
-    sip_descriptions& said_;
+    sip_descriptions& descriptions_;
 };
 
 } // namespace tarv_os

@@ -14,7 +14,7 @@ using sdp::direction;
 direction sip_call_sdp::direction_now() const {
     using enum sip_media_state;
     const bool for_app = call_.exchange.is_idle() || call_.exchange.is(sip_exchange::app_answered);
-    if (for_app && call_.app_media.pauses())
+    if (for_app && call_.app_media.has_closed_media())
         return direction::inactive;
     const sip_call_invites& open = call_.invites;
     if (call_.exchange.is(sip_exchange::app_offered) && (open.modifying() || open.update()))
@@ -29,53 +29,55 @@ direction sip_call_sdp::direction_now() const {
 
 // The peer's streams count only if it has two for audio: a single one may have another number.
 uint32_t sip_call_sdp::srtp_streams() const {
-    const std::vector<coder_entry>& coders = said_.app.record.coders;
-    const auto is_sound = [](const coder_entry& entry) {
+    const std::vector<coder_entry>& coders = descriptions_.app.record.coders;
+    const auto is_audio = [](const coder_entry& entry) {
         return coder_among(audio_coders, entry.coder);
     };
-    const auto first = std::ranges::find_if(coders, is_sound);
+    const auto first = std::ranges::find_if(coders, is_audio);
     const bool twice = std::any_of(first, coders.end(), [&](const coder_entry& entry) {
-        return is_sound(entry) && entry.number != first->number;
+        return is_audio(entry) && entry.number != first->number;
     });
     // Its key tells whether a single stream is protected, unless only the endpoints know it.
-    if (!twice &&
-        (said_.app.record.key.suite || !said_.app.answers() || !said_.streams.have_only_srtp()))
+    if (!twice && (descriptions_.app.record.key.suite || !descriptions_.app.answers() ||
+                   !descriptions_.streams.have_only_srtp()))
         return 0;
-    return said_.app.srtp_streams ? said_.app.srtp_streams : said_.net.srtp_streams;
+    return descriptions_.app.srtp_streams ? descriptions_.app.srtp_streams
+                                          : descriptions_.net.srtp_streams;
 }
 
 sdp::options sip_call_sdp::options() const {
     const sip_settings& settings = call_.provider.settings;
-    const channels &app = said_.app.record, &net = said_.net.record;
-    const bool answer = said_.app.answers();
+    const channels &app = descriptions_.app.record, &net = descriptions_.net.record;
+    const bool answer = descriptions_.app.answers();
     const bool suppresses = std::ranges::any_of(app.coders, [](const coder_entry& entry) {
         return entry.flags & coder_entry::silence_compression;
     });
-    sdp::options how{.session_name = "session",
-                     .origin = origin(),
-                     .one_coder_per_stream = answer,
-                     .direction = direction_now(),
-                     .t38 = static_cast<sdp::t38_declaration>(std::min(
-                         settings.t38_cap, static_cast<uint32_t>(sdp::t38_declaration::none))),
-                     .t38_first_only = !(said_.net.offers() && channels_mixes_media_kinds(net)),
-                     .no_t38 = settings.no_t38_in_initial_offer && !answer &&
-                               call_.state() == sip_call_state::waiting,
-                     .hold_address = call_.state() == sip_call_state::holding &&
-                                     call_.hold.mode() == direction::inactive &&
-                                     call_.sig_app.has(sip_option::hold_with_zero_addr),
-                     .session_connection = settings.c_line_at_session_level,
-                     .silence_suppression = suppresses || !settings.rem_cn_capability,
-                     .srtp_streams = srtp_streams(),
-                     .optional_key = answer ? said_.streams.have_optional_key()
-                                            : sip_sdp_text(said_.app.sdp.view()).has_optional_key(),
-                     .words = said_.net.words};
+    sdp::options how{
+        .session_name = "session",
+        .origin = origin(),
+        .one_coder_per_stream = answer,
+        .direction = direction_now(),
+        .t38 = static_cast<sdp::t38_declaration>(
+            std::min(settings.t38_cap, static_cast<uint32_t>(sdp::t38_declaration::none))),
+        .t38_first_only = !(descriptions_.net.offers() && channels_mixes_media_kinds(net)),
+        .no_t38 =
+            settings.no_t38_in_initial_offer && !answer && call_.state() == sip_call_state::waiting,
+        .hold_address = call_.state() == sip_call_state::holding &&
+                        call_.hold.mode() == direction::inactive &&
+                        call_.sig_app.has(sip_option::hold_with_zero_addr),
+        .session_connection = settings.c_line_at_session_level,
+        .silence_suppression = suppresses || !settings.rem_cn_capability,
+        .srtp_streams = srtp_streams(),
+        .optional_key = answer ? descriptions_.streams.have_optional_key()
+                               : sip_sdp_text(descriptions_.app.sdp.view()).has_optional_key(),
+        .variants = descriptions_.net.variants};
 
     if (!answer && call_.channel()) {
         const uint8_t keying = call_.channel()->preferences.general().keying;
         const bool plain = keying == srtp_keying::no_srtp;
         how.no_sdes = plain || (keying == srtp_keying::dtls && channels_has_fingerprint(app));
         how.no_fingerprint = plain || (keying == srtp_keying::sdes && app.key.suite);
-    } else if (answer && call_.app_media.type() == channels_type::local) {
+    } else if (answer && call_.app_media.ends_here()) {
         how.no_sdes = app.key.suite != net.key.suite;
         how.no_fingerprint = app.key.suite && !how.no_sdes;
     }
@@ -83,7 +85,7 @@ sdp::options sip_call_sdp::options() const {
 }
 
 // True if all audio codecs are unknown here, such as Opus: only the other leg's SDP describes them.
-static bool has_only_nameless_sound(const channels& record) {
+static bool has_only_unknown_audio(const channels& record) {
     constexpr uint64_t named = audio_coders & ~coder_bit(coder::unknown_audio);
     return channels_has_audio(record) &&
            std::ranges::none_of(record.coders, [](const coder_entry& entry) {
@@ -94,27 +96,31 @@ static bool has_only_nameless_sound(const channels& record) {
 std::string sip_call_sdp::origin() const {
     const ip_addr addr = call_.route.local_addr();
     return lib_string("- %u %u IN %s %a", call_.call_number,
-                      static_cast<uint32_t>(said_.app.version), sdp::address_type(addr), addr);
+                      static_cast<uint32_t>(descriptions_.app.version), sdp::address_type(addr),
+                      addr);
 }
 
 text sip_call_sdp::fitted(sip_sdp_text description, sip_session_streams::source from) const {
     using role = sip_session_streams::role;
     // A changed description gets our origin line: the peer may ignore changes under an old version.
-    if (said_.streams.fit(description, from, said_.app.answers() ? role::answer : role::offer))
+    if (descriptions_.streams.fit(description, from,
+                                  descriptions_.app.answers() ? role::answer : role::offer))
         description.set_origin(origin());
     return text(description.join());
 }
 
-text sip_call_sdp::describe_anew() const {
+text sip_call_sdp::describe_current_direction() const {
     using source = sip_session_streams::source;
     call_.note("sip_call::encode_session_description(0x%X) %s(%u)", call_.call_number,
-               said_.app.answers() ? "ANSWER" : "OFFER", said_.app.record.coders.size());
-    if (said_.app.empty())
+               descriptions_.app.answers() ? "ANSWER" : "OFFER",
+               descriptions_.app.record.coders.size());
+    if (descriptions_.app.empty())
         return {};
-    if (said_.app.sdp.empty() || !has_only_nameless_sound(said_.app.record))
-        return fitted(sip_sdp_text(sdp::encode(said_.app.record, options())), source::record);
+    if (descriptions_.app.sdp.empty() || !has_only_unknown_audio(descriptions_.app.record))
+        return fitted(sip_sdp_text(sdp::encode(descriptions_.app.record, options())),
+                      source::record);
 
-    sip_sdp_text of_app(said_.app.sdp.view());
+    sip_sdp_text of_app(descriptions_.app.sdp.view());
     of_app.set_origin(origin());
     for (std::string& section : of_app.sections)
         of_app.set_direction(section, direction_now());
@@ -123,11 +129,12 @@ text sip_call_sdp::describe_anew() const {
 
 text sip_call_sdp::describe() const {
     // Phones of the same vendor answer "RTP/SAVP" without a key.
-    const bool has_no_key = said_.app.answers() && !said_.app.has_srtp() &&
-                            str::contains(said_.app.sdp.view(), "RTP/SAVP");
-    if (said_.app.sdp.empty() || has_no_key)
-        return describe_anew();
-    return fitted(sip_sdp_text(said_.app.sdp.view()), sip_session_streams::source::other_side);
+    const bool has_no_key = descriptions_.app.answers() && !descriptions_.app.has_srtp() &&
+                            str::contains(descriptions_.app.sdp.view(), "RTP/SAVP");
+    if (descriptions_.app.sdp.empty() || has_no_key)
+        return describe_current_direction();
+    return fitted(sip_sdp_text(descriptions_.app.sdp.view()),
+                  sip_session_streams::source::other_side);
 }
 
 text sip_call_sdp::describe_for(sip_reinvite_reason reason) const {
@@ -135,10 +142,10 @@ text sip_call_sdp::describe_for(sip_reinvite_reason reason) const {
     return reason == call_setup || reason == modification ||
                    (reason == refresh && app_tells_direction())
                ? describe()
-               : describe_anew();
+               : describe_current_direction();
 }
 
-text sip_call_sdp::describe_silence() const {
+text sip_call_sdp::describe_inactive() const {
     constexpr uint16_t discard_port = 9; // port 0 would refuse the stream
     channels silence;
     for (const uint16_t coder : {coder::g711a, coder::g711u})
@@ -153,8 +160,8 @@ text sip_call_sdp::describe_silence() const {
 }
 
 bool sip_call_sdp::app_tells_direction() const {
-    const sip_sdp_text of_app(said_.app.sdp.view());
-    return said_.message_session ||
+    const sip_sdp_text of_app(descriptions_.app.sdp.view());
+    return descriptions_.message_session ||
            std::ranges::all_of(of_app.sections, [&](const std::string& section) {
                return !section.starts_with("m=audio") ||
                       of_app.direction_of(section) == call_.hold.mode();
@@ -162,9 +169,9 @@ bool sip_call_sdp::app_tells_direction() const {
 }
 
 void sip_call_sdp::begin_message_session(const sip_socket_addr& local) {
-    said_.message_session = true;
-    said_.app.set_sdp(sdp_encode_message_session(local.addr, local.port).str() +
-                      "a=accept-types:text/plain application/im-iscomposing+xml\r\n");
+    descriptions_.message_session = true;
+    descriptions_.app.set_sdp(sdp_encode_message_session(local.addr, local.port).str() +
+                              "a=accept-types:text/plain application/im-iscomposing+xml\r\n");
 }
 
 } // namespace tarv_os

@@ -9,7 +9,8 @@ namespace tarv_os {
 
 class sip_call_sdp {
 public:
-    sip_call_sdp(sip_call& call, sip_descriptions& said) : call_(call), said_(said) {}
+    sip_call_sdp(sip_call& call, sip_descriptions& descriptions)
+        : call_(call), descriptions_(descriptions) {}
 
     // Takes the peer's SDP into the exchange (sip_call_sdp_in.cpp).
     enum class carrier : uint8_t { request, provisional, success, ack };
@@ -17,17 +18,17 @@ public:
     result read(const char* description, carrier came_in, sip_reinvite_reason reason);
 
     // The SDP for a message; empty without codecs. describe() passes on the call layer's latest
-    // description, as its own text if it gave one. describe_anew() writes one with the current
-    // direction, for holds and for answers that the call layer isn't asked for.
+    // description, as its own text if it gave one. describe_current_direction() writes one with the
+    // current direction, for holds and for answers that the call layer isn't asked for.
     text describe() const;
-    text describe_anew() const;
+    text describe_current_direction() const;
     text describe_for(sip_reinvite_reason reason) const; // for our INVITE
     // Inactive audio, for an offerless INVITE while the call layer wants an offer from the peer.
-    text describe_silence() const;
+    text describe_inactive() const;
 
     // Instant messages in place of media.
     void begin_message_session(const sip_socket_addr& local);
-    bool is_message_session() const { return said_.message_session; }
+    bool is_message_session() const { return descriptions_.message_session; }
 
 private:
     sdp::direction direction_now() const;
@@ -38,7 +39,7 @@ private:
     bool app_tells_direction() const; // its SDP text, unaware of holds, has the current direction
 
     sip_call& call_;
-    sip_descriptions& said_;
+    sip_descriptions& descriptions_;
 };
 
 } // namespace tarv_os

@@ -22,9 +22,10 @@ public:
     using enum sip_exchange;
     using enum sip_exchange_event;
 
-    sdp_intake(sip_call& call, sip_descriptions& said, carrier came_in, sip_reinvite_reason reason)
-        : call_(call), exchange_(call.exchange), said_(said), net_(said.net), app_(said.app),
-          carrier_(came_in), reason_(reason) {}
+    sdp_intake(sip_call& call, sip_descriptions& descriptions, carrier came_in,
+               sip_reinvite_reason reason)
+        : call_(call), exchange_(call.exchange), descriptions_(descriptions),
+          net_(descriptions.net), app_(descriptions.app), carrier_(came_in), reason_(reason) {}
 
     result take(const char* description);
 
@@ -54,7 +55,7 @@ private:
 
     sip_call& call_;
     sip_offer_answer& exchange_;
-    sip_descriptions& said_;
+    sip_descriptions& descriptions_;
     channels_descriptor &net_, &app_;
     const carrier carrier_;
     const sip_reinvite_reason reason_;
@@ -74,23 +75,23 @@ bool sdp_intake::decode(const char* description) {
     if (!session_)
         return false;
     using directions = sip_session_streams::directions;
-    said_.streams.note(text_, *session_, record_,
-                       modifies() ? directions::followed : directions::ignored);
+    descriptions_.streams.note(text_, *session_, record_,
+                               modifies() ? directions::followed : directions::ignored);
     const uint64_t id = session_->id, version = session_->version;
     call_.note("sip_call::decode_session_description(0x%X) id=%llu,%llu version=%llu,%llu",
                call_.call_number, id, net_.id, version, net_.version);
 
     if (modifies())
         direction_ = session_->audio_direction();
-    const bool same_make = call_.client() && call_.client()->peer.same_make();
+    const bool same_vendor = call_.client() && call_.client()->peer.same_vendor();
     if (direction_ == direction::sendonly && call_.provider.settings.take_sendonly_as_inactive &&
-        !same_make)
+        !same_vendor)
         direction_ = direction::inactive;
     if (!net_.empty() && id == net_.id && version <= net_.version &&
         !is_request_for_renegotiation())
         news_ = news::none;
     if (channels_first_coder(record_) == coder::text_msg)
-        said_.message_session = true;
+        descriptions_.message_session = true;
     return true;
 }
 
@@ -136,7 +137,7 @@ std::optional<sdp_intake::result> sdp_intake::look_at_offer() {
     }
     if (modifies() && news_ == news::none)
         return answer_as_before();
-    if (modifies() && (direction_ == direction::inactive || call_.app_media.pauses())) {
+    if (modifies() && (direction_ == direction::inactive || call_.app_media.has_closed_media())) {
         answer_inactive();
         return result::no_change;
     }
@@ -170,7 +171,7 @@ void sdp_intake::answer_inactive() {
     app_.keep_srtp_variant(srtp);
     channels_prefer_coder(app_.record, record_.coders.front());
     if (!srtp && std::exchange(app_.record.key.suite, srtp_suite::none))
-        said_.agreed = {}; // a key is needed when the audio resumes
+        descriptions_.agreed = {}; // a key is needed when the audio resumes
     app_.next_version();
     call_.hold.peer_offers(direction_);
 }
@@ -206,7 +207,7 @@ void sdp_intake::follow_direction() {
     }
     call_.hold.peer_offers(direction_);
     app_.next_version();
-    if (!session_ || net_.empty() || !channels_equal(record_, said_.agreed))
+    if (!session_ || net_.empty() || !channels_equal(record_, descriptions_.agreed))
         return;
     news_ = std::min(news_, news::direction);
     if (net_.version != static_cast<uint64_t>(session_->version)) {
@@ -217,20 +218,20 @@ void sdp_intake::follow_direction() {
 
 void sdp_intake::take_words() {
     net_.srtp_streams = session_->srtp_streams;
-    net_.words = session_->words;
-    said_.dtls_roles.keep(net_.words);
+    net_.variants = session_->variants;
+    descriptions_.dtls_roles.keep(net_.variants);
 }
 
 void sdp_intake::store_session() {
     net_.id = session_->id;
     net_.version = session_->version;
-    net_.words = session_->words;
+    net_.variants = session_->variants;
 }
 
 void sdp_intake::store_offer() {
     net_.set_offer(record_, text_, session_->mixed_profiles);
     net_.srtp_streams = session_->srtp_streams;
-    net_.modifying = false;
+    net_.has_added_audio = false;
     store_session();
 }
 
@@ -239,18 +240,18 @@ void sdp_intake::store_answer(sip_exchange_event which) {
     net_.srtp_alternatives = session_->mixed_profiles;
     net_.srtp_streams = session_->srtp_streams;
     store_session();
-    exchange_.take(which);
+    exchange_.accept(which);
 }
 
 sdp_intake::result sdp_intake::take_request() {
     if (!exchange_.is_idle())
         return replace_offer();
-    if (said_.message_session)
+    if (descriptions_.message_session)
         return result::handled;
     if (news_ != news::media)
         return answer_as_before();
-    said_.net_before.copy_from(net_);
-    exchange_.take(peer_offers);
+    descriptions_.net_before.copy_from(net_);
+    exchange_.accept(peer_offers);
     store_offer();
     app_.clear();
     return result::handled;
@@ -259,7 +260,7 @@ sdp_intake::result sdp_intake::take_request() {
 // A running exchange accepts an offer only in place of one that the call layer has not answered.
 sdp_intake::result sdp_intake::replace_offer() {
     const bool news = has_moved() || !same_candidates(record_.audio, net_.record.audio);
-    if (exchange_.take(peer_offers) == sip_exchange_action::refuse)
+    if (!exchange_.accept(peer_offers))
         return result::rejected;
     store_offer();
     if (news)
@@ -269,14 +270,14 @@ sdp_intake::result sdp_intake::replace_offer() {
 
 void sdp_intake::take_response() {
     if (call_.outgoing && !modifies())
-        exchange_.take(invite_lacks_offer);
+        exchange_.accept(invite_lacks_offer);
 
     if (exchange_.is_one_of({peer_must_answer, peer_answered})) {
         store_answer();
     } else if (exchange_.is(peer_must_offer)) {
-        said_.net_before.copy_from(net_);
+        descriptions_.net_before.copy_from(net_);
         store_offer();
-        exchange_.take(peer_offers_in_response);
+        exchange_.accept(peer_offers_in_response);
     } else if (!exchange_.is_idle()) {
         call_.note("sip_call::decode_session_description(0x%X) Ignore this one.",
                    call_.call_number);
@@ -305,7 +306,7 @@ void sdp_intake::take_late_answer() {
         if (call_.app_media.type() != channels_type::relay || !record_.key.suite ||
             !call_.channel())
             return;
-        net_.record.key = said_.agreed.key = record_.key;
+        net_.record.key = descriptions_.agreed.key = record_.key;
         call_.channel()->media.activate();
     } else if (!modifies() && net_.answers()) {
         store_answer(another_fork_answers);
@@ -345,13 +346,13 @@ sip_call_sdp::result sip_call_sdp::read(const char* description, carrier came_in
                                         sip_reinvite_reason reason) {
     call_.note("sip_call::decode_session_description(0x%X) %s ...", call_.call_number,
                sip_reinvite_reason_name(reason));
-    sip_session_streams before = said_.streams;
-    const result taken = sdp_intake(call_, said_, came_in, reason).take(description);
+    sip_session_streams before = descriptions_.streams;
+    const result taken = sdp_intake(call_, descriptions_, came_in, reason).take(description);
     const bool refused = taken == result::unusable || taken == result::rejected;
-    (refused ? said_.streams : said_.streams_before) = std::move(before);
+    (refused ? descriptions_.streams : descriptions_.streams_before) = std::move(before);
     if (taken == result::no_change && came_in == carrier::request &&
         reason == sip_reinvite_reason::modification)
-        said_.net.set_sdp(description);
+        descriptions_.net.set_sdp(description);
     return taken;
 }
 

@@ -2,8 +2,8 @@
 
 #include "common/lib/enum_words.h"
 #include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_sending.h"
 #include "common/protocol/sip/call/sip_call_user.h"
-#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
 #include "common/protocol/sip/provider/sip_provider.h"
@@ -109,7 +109,7 @@ void sip_channel::init(channel_event_init& e) {
 
     if (sip_call* running = call(); running && running->state() > sip_call_state::initiated) {
         if (wanted.coder == coder::t38udp && preferences.takes_fax() &&
-            running->app_media.is_local() && coders.audio().coder != coder::t38udp)
+            running->app_media.has_our_ports() && coders.audio().coder != coder::t38udp)
             return media.offer_fax();
         return note("sip_channel::init(%s.%u) Ignored: %u", name(), level(), wanted.coder);
     }
@@ -147,7 +147,7 @@ void sip_channel::ph_dtmf(ph_event_dtmf& e) {
     if (!own || !own->client())
         return;
     sip_inbound_subscription* listening = own->inbound_subscription();
-    if (own->app_media.is_local() && media.peer_takes_digits() && owner.sends_rtp_dtmf)
+    if (own->app_media.has_our_ports() && media.peer_takes_digits() && owner.sends_rtp_dtmf)
         media.bearer().rtp_dtmf(e.digit);
     else if (listening && listening->package == sip_event_package::kpml)
         listening->notify_digit(e.digit);

@@ -1,8 +1,8 @@
 #include "common/protocol/sip/negotiation/sip_channel_pause.h"
 
 #include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_sending.h"
 #include "common/protocol/sip/call/sip_call_user.h"
-#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 
@@ -63,7 +63,7 @@ static void end_exchange(sip_call& call) {
     using enum sip_exchange_event;
     sip_offer_answer& exchange = call.exchange;
     if (call.invites.opening() && call.state() <= sip_call_state::alerting) {
-        if (exchange.take(call_is_redirected) == sip_exchange_action::refuse)
+        if (!exchange.accept(call_is_redirected))
             return;
         call.media.forget_app();
         return call.channel()->media.deactivate();
@@ -75,9 +75,9 @@ static void end_exchange(sip_call& call) {
     call.note("sip_call::channel_unpause(0x%X) Obsoleting tac_invite(%s) ...", call.call_number,
               sip_reinvite_reason_name(invite->reason));
     invite->reason = sip_reinvite_reason::obsolete;
-    exchange.take(peer_answers); // SDP in its responses will be ignored
-    call.late_answer.give_now();
-    exchange.take(exchange_ends);
+    exchange.accept(peer_answers); // SDP in its responses will be ignored
+    call.answer_deadline.answer_now();
+    exchange.accept(exchange_ends);
     call.media.forget_both();
 }
 
@@ -87,7 +87,7 @@ void sip_channel_pause::on_unpause(channel_event_unpause&) {
     channel_.change_state(sip_channel::state_id::unpausing);
     if (sip_call* own = channel_.call()) {
         end_exchange(*own);
-        own->give_up_ports();
+        own->await_channels_instead();
     }
     channel_.media.close();
     own_ = {.ref = std::max<uint32_t>(kernel::box_unique_id() & ~(1u << 31), 1), .ack_due = true};
@@ -116,8 +116,7 @@ void sip_channel_pause::on_start(channel_event_unpause_start& e) {
     channel_event_unpause_done done{.ref = own_.peer_ref ? own_.peer_ref : own_.ref,
                                     .channels = packet_from_type(channels_type::remote)};
     sip_call* own = channel_.call();
-    own_.gave_offer =
-        own && own->exchange.take(sip_exchange_event::offer_given) != sip_exchange_action::refuse;
+    own_.gave_offer = own && own->exchange.accept(sip_exchange_event::offer_given);
     if (own_.gave_offer) {
         done.channels = own->media.net().record.encode_as(channels_type::remote);
         done.faststart = own->media.net().get_sdp();
@@ -149,7 +148,7 @@ channels_command sip_channel_pause::resolve(sip_call& call, const channels& thei
     return channels_command::none;
 }
 
-// Reference 0 hands over channels without an unpause.
+// An event with reference 0 answers no unpause: another object hands over its channels.
 void sip_channel_pause::on_done(channel_event_unpause_done& e) {
     if (e.ref != own_.ref || channel_.close_requested())
         return;
@@ -172,7 +171,7 @@ void sip_channel_pause::on_done(channel_event_unpause_done& e) {
     if (std::exchange(holds_peer_, false))
         own->hold.take_facility(fty_event_retrieve_notify{});
     own->postponed_channels.drop(); // they belong to media that have ended
-    own->app_media.expect_news();
+    own->app_media.treat_next_as_new();
 
     call_media media{.channels = std::move(e.channels), .command = resolve(*own, theirs, ended)};
     if (media.command == channels_command::none)

@@ -17,7 +17,7 @@ bool entries_share_address(const coder_entry& a, const coder_entry& b) {
 }
 
 bool coders_match(uint16_t a, uint16_t b) {
-    return a == b || coder_compatible(a, b, choice::exclusive);
+    return a == b || coder_compatible(a, b, coder_match::exclusive);
 }
 
 bool same_candidates(const candidate_section& a, const candidate_section& b) {

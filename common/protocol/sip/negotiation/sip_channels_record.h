@@ -16,7 +16,8 @@ constexpr uint32_t narrowband_rate = 8000;
 constexpr bool coder_among(uint64_t coders, uint16_t coder) {
     return coders & coder_bit(coder);
 }
-constexpr bool media_end_here(channels_type type) { // or are relayed here
+// True if the media end here (LOCAL) or pass through here to the other leg (RELAY).
+constexpr bool channels_has_our_ports(channels_type type) {
     return type == channels_type::local || type == channels_type::relay;
 }
 inline bool entry_is_srtp(const coder_entry& entry) {

@@ -104,7 +104,7 @@ void sip_local_media::allocate_ports(sip_call& call, const channels& record, con
                       .ice_trace = provider_.traces.ice,
                       .dtls_trace = provider_.traces.dtls,
                       .key = record.key,
-                      .mips = call.security_budget.take(),
+                      .mips = call.encryption_grant.take(),
                       .addr = addr,
                       .capture_directory = preferences.record,
                       .capture_id = call.conf_guid,
@@ -330,7 +330,7 @@ static bool same_media_config(const media_config& a, const media_config& b) {
 
 media_config sip_local_media::engine_config(const sip_call& call) const {
     const channels &net = call.media.net().record, &app = call.media.app().record;
-    const sdp::wording& words = call.media.net().words;
+    const sdp::text_variants& variants = call.media.net().variants;
     const payload_types &theirs = engine_.of_network, &ours = engine_.of_app;
     const bool srtp = entry_is_srtp(audio_);
     const candidate_section& ice = audio_.coder == coder::t38udp ? net.t38 : net.audio;
@@ -364,9 +364,9 @@ media_config sip_local_media::engine_config(const sip_call& call) const {
             .local_addr = engine_.own.addr,
             .peer_ice = ice.empty() ? std::nullopt : std::optional(ice),
             .ice_controlling = call.media.app().offers(),
-            .dtls_role = !words.dtls_streams                   ? tls_role::none
-                         : words.peer_role == tls_role::client ? tls_role::server
-                                                               : tls_role::client};
+            .dtls_role = !variants.dtls_streams                   ? tls_role::none
+                         : variants.peer_role == tls_role::client ? tls_role::server
+                                                                  : tls_role::client};
 }
 
 void sip_local_media::activate() {
@@ -402,8 +402,7 @@ void sip_local_media::deactivate() {
 
 // A device that produces the audio must know its codec; a relay just passes packets on.
 void sip_local_media::update_media_info() {
-    const bool needs_coder =
-        channel_.call()->app_media.type() == channels_type::local || preferences_.exclusive;
+    const bool needs_coder = channel_.call()->app_media.ends_here() || preferences_.exclusive;
     const coder_config running{.coder = audio_.coder,
                                .frame = audio_.xmit,
                                .sc = (audio_.flags & coder_entry::silence_compression) != 0,

@@ -13,17 +13,17 @@ namespace tarv_os {
 void sip_media_agreement::settle() {
     const uint32_t number = call_.call_number;
     call_.note("sip_call::channels_updated(0x%X) channels_app(%s) ...", number,
-               call_.app_media.is_local() ? "LOCAL" : "REMOTE");
+               call_.app_media.has_our_ports() ? "LOCAL" : "REMOTE");
     sip_channel* channel = call_.channel();
     if (!channel || call_.exchange.media_state() != sip_media_state::answer_received)
         return;
 
-    channels_descriptor &net = said_.net, &app = said_.app;
+    channels_descriptor &net = descriptions_.net, &app = descriptions_.app;
     const channels_descriptor& offer = app.offers() ? app : net;
     const channels_descriptor& answer = app.answers() ? app : net;
     // Copied before select_coders() drops a key that we refuse.
     channels peer{.key = net.record.key, .coders = net.record.coders};
-    said_.dtls_roles.agree(net, app);
+    descriptions_.dtls_roles.agree(net, app);
     const bool selected = select_coders(*channel);
     if (leaves_caller_without_srtp()) {
         call_.note("sip_call::channels_updated(0x%X) No key for a caller who insists on SRTP!",
@@ -43,21 +43,22 @@ void sip_media_agreement::settle() {
         return call_.call_user()->coder_selection_failed();
     }
 
-    if (!refuses_fax_ && call_.app_media.listens())
-        said_.agreed = std::move(peer);
+    if (!refuses_fax_ && call_.app_media.learns_peer_description())
+        descriptions_.agreed = std::move(peer);
     sip_report_media(call_);
-    if (call_.app_media.type() == channels_type::local && net.offers())
+    if (call_.app_media.ends_here() && net.offers())
         call_.app_media.give_channels();
     if (call_.sig_app.has(sip_option::secure_call_type))
         call_.give_security_info();
 }
 
 bool sip_media_agreement::select_coders(sip_channel& channel) {
-    channels &net = said_.net.record, &app = said_.app.record;
-    const bool net_offered = !said_.app.offers();
-    const channels_descriptor& offer = net_offered ? said_.net : said_.app;
-    channels_descriptor& answer = said_.app.answers() ? said_.app : said_.net;
-    const bool ends_here = call_.app_media.type() == channels_type::local;
+    channels &net = descriptions_.net.record, &app = descriptions_.app.record;
+    const bool net_offered = !descriptions_.app.offers();
+    const channels_descriptor& offer = net_offered ? descriptions_.net : descriptions_.app;
+    channels_descriptor& answer =
+        descriptions_.app.answers() ? descriptions_.app : descriptions_.net;
+    const bool ends_here = call_.app_media.ends_here();
     const bool local_answer = net_offered && ends_here;
 
     if (net.key.suite && net.key.suite == app.key.suite)
@@ -83,7 +84,7 @@ bool sip_media_agreement::select_coders(sip_channel& channel) {
     if (net_offered)
         sip_settle_keying(net, app,
                           {.keying = general.keying,
-                           .own_fingerprint = call_.app_media.is_local() || collision_,
+                           .own_fingerprint = call_.app_media.has_our_ports() || collision_,
                            .own_key = ends_here || collision_});
     return true;
 }
@@ -100,12 +101,12 @@ void sip_media_agreement::take_coders(const channels_descriptor& offer,
         call_.note("sip_call::channels_updated(0x%X) Selected video coder: %s/%u", number,
                    coder_text(video.coder), video.rate);
 
-    channels_descriptor &net = said_.net, &app = said_.app;
-    refuses_fax_ = std::exchange(net.modifying, false) && net.offers() &&
+    channels_descriptor &net = descriptions_.net, &app = descriptions_.app;
+    refuses_fax_ = std::exchange(net.has_added_audio, false) && net.offers() &&
                    coder_among(t38_coders, channels_first_coder(offer.record)) &&
                    !coder_among(t38_coders, audio.coder);
     app_coders_ = app.record.coders;
-    if (call_.app_media.is_local())
+    if (call_.app_media.has_our_ports())
         channel.media.activate();
 
     if (!std::exchange(collision_, false))
@@ -125,11 +126,11 @@ bool sip_media_agreement::leaves_caller_without_srtp() const {
     const bool is_answered = call_.was_connected() && !sip_is_unanswered(call_.invites.opening());
     if (is_answered || !call_.media.peer_insists_on_srtp())
         return false;
-    const channels &offer = said_.net.record, &answer = said_.app.record;
-    if (call_.app_media.is_local())
+    const channels &offer = descriptions_.net.record, &answer = descriptions_.app.record;
+    if (call_.app_media.has_our_ports())
         return !(offer.key.suite && offer.key.suite == answer.key.suite) &&
                !(channels_has_fingerprint(offer) && channels_has_fingerprint(answer));
-    return !said_.app.has_srtp();
+    return !descriptions_.app.has_srtp();
 }
 
 // A call goes on with its audio when the other side has no T.38.
@@ -142,27 +143,27 @@ bool sip_media_agreement::revert_fax_switch(const channels_descriptor& offer) {
                call_.call_number);
     revert();
     // The exchange goes on with the same roles.
-    call_.exchange.note_offer_of(said_.app.offers() ? sip_side::app : sip_side::network);
+    call_.exchange.note_offer_of(descriptions_.app.offers() ? sip_side::app : sip_side::network);
     refuses_fax_ = true;
     return true;
 }
 
-bool sip_media_agreement::is_where_it_was(const coder_entry& of_app) const {
+bool sip_media_agreement::is_agreed_address(const coder_entry& of_app) const {
     return !app_coders_.empty() && entries_share_address(app_coders_.front(), of_app);
 }
 
 bool sip_media_agreement::take_refusal() {
     if (refuses_fax_)
-        said_.streams = said_.streams_before;
+        descriptions_.streams = descriptions_.streams_before;
     return std::exchange(refuses_fax_, false);
 }
 
 void sip_media_agreement::revert() {
-    if (said_.net.offers() && !said_.net_before.empty())
-        said_.net.copy_from(said_.net_before);
-    said_.app.clear();
-    said_.app.record.coders = app_coders_;
-    if (sip_channel* channel = call_.channel(); channel && call_.app_media.is_local())
+    if (descriptions_.net.offers() && !descriptions_.net_before.empty())
+        descriptions_.net.copy_from(descriptions_.net_before);
+    descriptions_.app.clear();
+    descriptions_.app.record.coders = app_coders_;
+    if (sip_channel* channel = call_.channel(); channel && call_.app_media.has_our_ports())
         channel->coders.restore();
 }
 

@@ -9,7 +9,8 @@ namespace tarv_os {
 
 class sip_media_agreement {
 public:
-    sip_media_agreement(sip_call& call, sip_descriptions& said) : call_(call), said_(said) {}
+    sip_media_agreement(sip_call& call, sip_descriptions& descriptions)
+        : call_(call), descriptions_(descriptions) {}
 
     void begin_exchange() { refuses_fax_ = collision_ = false; }
     // Selects the codecs once both descriptions are there, and notifies the call layer.
@@ -17,7 +18,7 @@ public:
     void revert(); // restores what both sides had agreed on before
 
     // True if the call layer's media address is as last agreed.
-    bool is_where_it_was(const coder_entry& of_app) const;
+    bool is_agreed_address(const coder_entry& of_app) const;
 
     // True if the peer's switch to T.38 has failed: it gets 488.
     bool take_refusal();
@@ -34,7 +35,7 @@ private:
     bool revert_fax_switch(const channels_descriptor& offer);
 
     sip_call& call_;
-    sip_descriptions& said_;
+    sip_descriptions& descriptions_;
     std::vector<coder_entry> app_coders_; // of the last exchange that found a codec
     bool refuses_fax_ = false;
     bool collision_ = false;

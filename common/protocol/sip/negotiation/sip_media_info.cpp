@@ -9,7 +9,7 @@ static const char* media_path_name(const sip_channel& channel, channels_type typ
                                    const channels_descriptor& app) {
     if (channel.state() == sip_channel::state_id::paused)
         return "PAUSE";
-    if (media_end_here(type))
+    if (channels_has_our_ports(type))
         return type == channels_type::local ? "LOCAL" : "RELAY";
     return app.sdp.empty() ? "REMOTE" : "TRANSIT";
 }

@@ -13,7 +13,6 @@ namespace {
 
 using enum sip_exchange;
 using enum sip_exchange_event;
-using enum sip_exchange_action;
 using exchange_states = sip_set<sip_exchange>;
 
 constexpr exchange_states offered_by_peer{peer_must_offer, peer_offered, app_must_answer,
@@ -25,73 +24,70 @@ constexpr exchange_states any = offered_by_peer | offered_by_app | exchange_stat
 // ---- The rules
 //
 // Each row of the table is a rule: if EVENT happens in one of the states IN, the state becomes
-// NEXT, and take() returns the ACTION that the caller must perform. For example, an offer of the
-// peer starts an exchange, and the caller must get an answer from the call layer:
+// NEXT. For example, an offer of the peer starts an exchange:
 //
-//     {peer_offers, {idle}, peer_offered, get_answer},
+//     {peer_offers, {idle}, peer_offered},
 //
-// If no row has the event with the current state, take() returns "refuse" and the state stays.
+// If no row has the event with the current state, accept() returns false and the state stays.
 //
 // To add a rule, add a row to the section for its situation:
 // - Each event may have only one row for a state. The compiler checks that.
 // - A row that leads back to an earlier state, other than idle, needs a REASON for the trace.
 //   Without one, it raises an assertion.
-// - A new event must be reported where it happens: call.exchange.take(sip_exchange_event::...).
+// - A new event must be reported where it happens: call.exchange.accept(sip_exchange_event::...).
 
 struct exchange_step {
     sip_exchange_event event;
     exchange_states in;
     sip_exchange next;
-    sip_exchange_action action = none;
     const char* reason = nullptr;
 };
 
 constexpr exchange_step exchange_steps[] = {
     // The peer offers, and the call layer answers.
-    {peer_offers, {idle}, peer_offered, get_answer},
-    {peer_offers, {app_must_answer}, app_must_answer, get_answer}, // replaces its offer
+    {peer_offers, {idle}, peer_offered},
+    {peer_offers, {app_must_answer}, app_must_answer}, // replaces its offer
     {offer_given, {peer_offered, app_must_answer}, app_must_answer},
-    {app_answers, {app_must_answer}, app_answered, send_answer},
-    {app_answers, {idle, peer_offered}, app_answered, send_answer}, // a substitute: the ACK is due
+    {app_answers, {app_must_answer}, app_answered},
+    {app_answers, {idle, peer_offered}, app_answered}, // a substitute: the ACK is due
     {answer_sent, {app_answered}, idle},
 
     // The call layer offers, and the peer answers.
-    {app_offers, {idle, app_must_offer}, app_offered, send_offer},
-    {app_offers, {app_offered}, app_offered, send_offer}, // replaces its offer
+    {app_offers, {idle, app_must_offer}, app_offered},
+    {app_offers, {app_offered}, app_offered}, // replaces its offer
     {offer_sent, {app_offered}, peer_must_answer},
-    {peer_answers, {peer_must_answer, peer_answered}, peer_answered, give_answer},
+    {peer_answers, {peer_must_answer, peer_answered}, peer_answered},
     {answer_given, {peer_answered}, idle},
 
     // The peer requests an offer.
-    {peer_requests_offer, {idle}, app_must_offer, get_new_offer},
-    {peer_requests_offer, {app_must_offer}, app_must_offer, get_offer},
-    {peer_requests_offer, {app_offered}, app_offered, send_offer},
-    {peer_requests_offer, {peer_must_answer}, app_offered, repeat_offer, "collision"},
-    {app_will_offer, {idle, peer_must_offer, app_must_offer}, app_must_offer, get_new_offer},
-    {invite_lacks_offer, {app_must_offer}, peer_must_offer, request_offer},
+    {peer_requests_offer, {idle, app_must_offer}, app_must_offer},
+    {peer_requests_offer, {app_offered}, app_offered},
+    {peer_requests_offer, {peer_must_answer}, app_offered, "collision"}, // once more
+    {app_will_offer, {idle, peer_must_offer, app_must_offer}, app_must_offer},
+    {invite_lacks_offer, {app_must_offer}, peer_must_offer},
 
     // The call layer requests an offer.
-    {app_requests_offer, {idle, peer_must_offer, app_must_offer}, peer_must_offer, request_offer},
-    {app_requests_offer, {app_must_answer, app_answered}, peer_offered, get_answer, "CFNR"},
-    {app_requests_offer, {app_offered}, app_must_offer, get_offer, "CFNR"}, // so does the peer
-    {peer_offers_in_response, {peer_must_offer}, peer_offered, get_answer},
+    {app_requests_offer, {idle, peer_must_offer, app_must_offer}, peer_must_offer},
+    {app_requests_offer, {app_must_answer, app_answered}, peer_offered, "CFNR"},
+    {app_requests_offer, {app_offered}, app_must_offer, "CFNR"}, // so does the peer
+    {peer_offers_in_response, {peer_must_offer}, peer_offered},
 
     // Both sides offer. The call layer's offer is dropped, or counts as its answer.
-    {peer_offers_first, {app_must_offer, app_offered}, idle, none, "collision"},
-    {peer_wins_glare, any, idle, none, "collision"},
-    {app_offers, {app_must_answer}, app_answered, send_answer},
+    {peer_offers_first, {app_must_offer, app_offered}, idle, "collision"},
+    {peer_wins_glare, any, idle, "collision"},
+    {app_offers, {app_must_answer}, app_answered},
 
     // Another answer replaces the first one.
-    {call_is_forwarded, {app_answered}, app_must_answer, none, "CFNR"},
-    {call_is_redirected, {app_answered}, app_must_answer, none, "REDIR"},
-    {another_fork_answers, {idle}, peer_answered, give_answer, "CFNR"},
-    {peer_moves_media, {idle}, peer_answered, give_answer, "MODIFY"},
+    {call_is_forwarded, {app_answered}, app_must_answer, "CFNR"},
+    {call_is_redirected, {app_answered}, app_must_answer, "REDIR"},
+    {another_fork_answers, {idle}, peer_answered, "CFNR"},
+    {peer_moves_media, {idle}, peer_answered, "MODIFY"},
 
     // The exchange fails or ends early.
-    {peer_refuses_srtp, {peer_must_answer}, app_offered, send_offer, "488"},
+    {peer_refuses_srtp, {peer_must_answer}, app_offered, "488"},
     {peer_cancels, offered_by_peer, app_answered}, // so that nothing is awaited any more
     {peer_cancels, offered_by_app, peer_answered},
-    {app_closes_media, any, idle, none, "SIG_CHANNELS_CLOSE"},
+    {app_closes_media, any, idle, "SIG_CHANNELS_CLOSE"},
     {exchange_ends, any, idle},
 };
 
@@ -118,24 +114,29 @@ sip_media_state sip_offer_answer::media_state() const {
     return media_state_of(state_);
 }
 
-sip_exchange_action sip_offer_answer::take(sip_exchange_event what) {
+bool sip_offer_answer::accept(sip_exchange_event what) {
     const auto step = std::ranges::find_if(exchange_steps, [&](const exchange_step& each) {
         return each.event == what && each.in.has(state_);
     });
     if (step == std::end(exchange_steps))
-        return refuse;
+        return false;
     const sip_exchange before = state_;
     change_state(step->next, step->reason);
     const bool by_app = offered_by_app.has(step->next);
     if (step->next != idle && (before == idle || by_app != offered_by_app.has(before)))
         note_offer_of(by_app ? sip_side::app : sip_side::network);
-    return step->action;
+    return true;
+}
+
+void sip_offer_answer::description_sent() {
+    if (!accept(answer_sent))
+        accept(offer_sent);
 }
 
 void sip_offer_answer::note_offer_of(sip_side offerer) {
     using role = channels_descriptor::role;
-    said_.net.role_ = offerer == sip_side::network ? role::offer : role::answer;
-    said_.app.role_ = offerer == sip_side::app ? role::offer : role::answer;
+    descriptions_.net.role_ = offerer == sip_side::network ? role::offer : role::answer;
+    descriptions_.app.role_ = offerer == sip_side::app ? role::offer : role::answer;
 }
 
 void sip_offer_answer::change_state(sip_exchange next, const char* reason) {
@@ -162,12 +163,12 @@ void sip_offer_answer::change_state(sip_exchange next, const char* reason) {
             user->digits = {};
     }
     if (to == offer_received || to == answer_received)
-        call_.late_answer.stop();
+        call_.answer_deadline.stop();
     state_ = next;
     call_.hold.apply_to_channel();
 
     sip_channel* channel = call_.channel();
-    if (!channel || !call_.app_media.is_local())
+    if (!channel || !call_.app_media.has_our_ports())
         return;
     if (begins)
         channel->media.deactivate();

@@ -58,22 +58,6 @@ enum class sip_exchange_event : uint8_t {
     exchange_ends,
 };
 
-// The task that an event leaves to the code that reports it.
-enum class sip_exchange_action : uint8_t {
-    none,
-    refuse, // the event doesn't fit the state, which stays the same
-
-    get_new_offer, // from the call layer; earlier descriptions don't count
-    get_offer,
-    get_answer,
-    give_answer, // to the call layer
-
-    request_offer, // from the peer, by an offerless INVITE
-    send_offer,
-    repeat_offer, // already sent once
-    send_answer,
-};
-
 // The same states without the side: "media_state" in traces.
 enum class sip_media_state : uint8_t {
     idle,
@@ -85,12 +69,16 @@ enum class sip_media_state : uint8_t {
 
 class sip_offer_answer {
 public:
-    sip_offer_answer(sip_call& call, sip_descriptions& said) : call_(call), said_(said) {}
+    sip_offer_answer(sip_call& call, sip_descriptions& descriptions)
+        : call_(call), descriptions_(descriptions) {}
 
-    sip_exchange_action take(sip_exchange_event what);
+    // Changes the state as the table says. False if the event doesn't fit the state, which stays.
+    bool accept(sip_exchange_event what);
+    void description_sent(); // the offer or answer that the peer is due, if any
     // Only notes which side made an offer that needs no exchange, such as a hold.
     void note_offer_of(sip_side offerer);
 
+    sip_exchange state() const { return state_; }
     bool is(sip_exchange state) const { return state_ == state; }
     bool is_one_of(sip_set<sip_exchange> states) const { return states.has(state_); }
     bool is_idle() const { return state_ == sip_exchange::idle; }
@@ -110,7 +98,7 @@ private:
     void change_state(sip_exchange next, const char* reason);
 
     sip_call& call_;
-    sip_descriptions& said_; // each has its role in the exchange
+    sip_descriptions& descriptions_; // each has its role in the exchange
     sip_exchange state_ = sip_exchange::idle;
 };
 

@@ -6,7 +6,7 @@
 namespace tarv_os {
 
 // The answer is newer, and so are its key and ICE credentials for the same port.
-void sip_postponed_channels::drop_if_told(const channels& answer) {
+void sip_postponed_channels::drop_if_answered(const channels& answer) {
     if (!given_ || given_->command != channels_command::proposal || answer.coders.empty())
         return;
     const coder_entry& told = answer.coders.front();

@@ -76,7 +76,7 @@ void sip_sdp_text::end_last_line(std::string& section) {
         section += line_end;
 }
 
-bool sip_sdp_text::limits_sound() const {
+bool sip_sdp_text::limits_audio() const {
     return std::ranges::any_of(sections, [this](const std::string& section) {
         return section.starts_with("m=audio") && direction_of(section) != sdp::direction::sendrecv;
     });

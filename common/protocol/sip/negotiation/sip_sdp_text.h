@@ -43,7 +43,7 @@ struct sip_sdp_text {
     static void set_direction(std::string& section, sdp::direction which);
     static void end_last_line(std::string& section); // adds a missing line end
     void set_origin(const std::string& origin);
-    bool limits_sound() const; // true if any audio isn't "sendrecv"
+    bool limits_audio() const; // true if any audio isn't "sendrecv"
     // Plain RTP with an SDES key. Many phones offer SRTP so, and some later refuse other profiles.
     bool has_optional_key() const;
 

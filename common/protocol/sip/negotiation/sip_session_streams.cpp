@@ -23,7 +23,7 @@ void sip_session_streams::note(str::view peers_description, const sdp::session& 
         if (place == most_kept)
             return;
         stream& each = streams_.emplace_back(sip_media_line(section));
-        each.named = is_named_stream(record, place + 1);
+        each.is_known = is_named_stream(record, place + 1);
         if (count == directions::followed && place < session.sections.size())
             each.direction = session.sections[place].direction;
     }
@@ -54,7 +54,7 @@ void sip_session_streams::arrange(std::vector<std::string>& own, source from, ro
         for (size_t i = 0; i < streams_.size(); ++i) {
             const sip_media_line& there = streams_[i].line;
             const bool can_answer =
-                there.is_open() && (streams_[i].named || from == source::other_side);
+                there.is_open() && (streams_[i].is_known || from == source::other_side);
             if (!arranged[i].empty() || (answer && !can_answer))
                 continue;
             const auto found = std::ranges::find_if(own, [&](const std::string& section) {

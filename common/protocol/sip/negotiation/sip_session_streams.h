@@ -41,7 +41,7 @@ private:
     struct stream {
         sip_media_line line;
         sdp::direction direction = sdp::direction::sendrecv;
-        bool named = false; // the record has a codec for it
+        bool is_known = false; // the record has a codec for it
     };
 
     bool fits(const std::vector<std::string>& own, role as) const;

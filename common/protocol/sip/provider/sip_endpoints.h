@@ -25,7 +25,7 @@ struct sip_new_client {
 class sip_endpoints {
 public:
     // The entries of an endpoint in the indexes.
-    using places = std::forward_list<text_index<sip_client>::entry>;
+    using index_entries = std::forward_list<text_index<sip_client>::entry>;
 
     explicit sip_endpoints(sip_port& port);
     ~sip_endpoints();
@@ -37,7 +37,7 @@ public:
     void end(sip_client& client);
     void remove(sip_client& ended);
     // Call after a change of its contact, GRUU, address, aliases, state or handle.
-    void refile(sip_client& client);
+    void update_indexes(sip_client& client);
 
     // ---- Registered endpoints
 

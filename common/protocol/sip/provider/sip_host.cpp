@@ -203,7 +203,7 @@ void sip_host_cache::add_srv(str::view name, str::view target, uint16_t port) {
     put({.name = std::string(name), .target = std::string(target), .port = port});
 }
 
-void sip_host_cache::forget_former(str::view name, std::span<const sip_srv_target> now) {
+void sip_host_cache::remove_outdated(str::view name, std::span<const sip_srv_target> now) {
     std::erase_if(entries_, [&](const entry& known) {
         const auto is_known = [&](str::view other) { return str::equal_nocase(known.name, other); };
         return known.target.empty() &&

@@ -15,8 +15,8 @@ struct sip_target_uri {
     uint16_t port = 0; // 0 if there is none
     std::optional<sip_protocol> protocol;
 
-    bool leads_nowhere() const { return host == "0.0.0.0"; }
-    bool has_host() const { return !host.empty() && !leads_nowhere(); }
+    bool is_null_address() const { return host == "0.0.0.0"; }
+    bool has_host() const { return !host.empty() && !is_null_address(); }
 };
 sip_target_uri sip_parse_target_uri(str::view uri);
 
@@ -91,7 +91,7 @@ public:
     void add(str::view name, const ip_addr& addr, uint16_t port, uint32_t ends = forever);
     void add_srv(str::view name, str::view target, uint16_t port);
     // Removes addresses of this name, and of its servers, that the new answer doesn't have.
-    void forget_former(str::view name, std::span<const sip_srv_target> now);
+    void remove_outdated(str::view name, std::span<const sip_srv_target> now);
     // Null if there is none. Valid until the next entry is added.
     const entry* find_addr(str::view name) const;
     const entry* find_target(str::view name) const;

@@ -29,7 +29,7 @@ public:
     ~sip_port() override;
 
     sip_transaction_user* find_owner(const sip_new_request& request) override;
-    bool is_of_stranger(const sip_new_request& request) override;
+    bool is_from_unregistered(const sip_new_request& request) override;
     void drop_endpoints() override; // unregisters all
 
     sip_provider& provider;
@@ -53,7 +53,7 @@ public:
     sip_endpoints endpoints{*this}; // destroyed before the indexes, which contain their calls
 
 private:
-    bool goes_on(const SIPMessage& request) const override;
+    bool is_follow_up(const SIPMessage& request) const override;
     bool is_of_earlier_call(const sip_transaction& request) const override;
     void late_invite_response(const SIPMessage& response, const sip_destination& source) override;
     bool in_use() const override { return !interfaces.empty() || !registrars.empty(); }

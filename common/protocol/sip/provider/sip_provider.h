@@ -1,7 +1,7 @@
 // Services of a SIP module for all its objects.
 #pragma once
 
-#include "common/lib/crypto/proof_memory.h"
+#include "common/lib/crypto/replay_guard.h"
 #include "common/protocol/sip/provider/sip_dns.h"
 #include "common/protocol/sip/provider/sip_nat_discovery.h"
 #include "common/protocol/sip/provider/sip_settings.h"
@@ -72,7 +72,7 @@ public:
     sip_nat_discovery& nat() { return *nat_; }
     const std::string& nonce() const { return nonce_; } // of its challenges
     void refresh_nonce();                               // if it is due
-    proof_memory proofs;                                // signatures of phones with this nonce
+    replay_guard proofs;                                // signatures of phones with this nonce
     unsigned map_q931_to_sip(uint8_t cause) const;
     void log_line(const sip_log_entry& entry); // with "/log"
 

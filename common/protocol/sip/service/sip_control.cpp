@@ -1,8 +1,8 @@
 // Events of the call layer for control calls, which represent a service instead of a conversation.
 #include "common/protocol/sip/body/sip_presence.h"
+#include "common/protocol/sip/call/sip_call_sending.h"
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/call/sip_soft_key.h"
-#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_provider.h"

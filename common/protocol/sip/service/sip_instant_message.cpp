@@ -51,10 +51,11 @@ void sip_send_page_message(sip_call& call, const fty_event_tarvelonics_message& 
         return call.process_net_event(
             sig_event_rel{.cause = cause_ie::of(cause_incompatible_destination)});
 
-    const bool same_make =
-        call.client()->peer.same_make() || call.sig_app.registrations.at_same_make();
-    SIP_Body body = same_make ? wrapped_page_message(call, message)
-                              : SIP_Body(instant_message_types[message.kind], {.charset = "UTF-8"});
+    const bool same_vendor =
+        call.client()->peer.same_vendor() || call.sig_app.registrations.at_same_vendor();
+    SIP_Body body = same_vendor
+                        ? wrapped_page_message(call, message)
+                        : SIP_Body(instant_message_types[message.kind], {.charset = "UTF-8"});
     body.append(message.data);
     const bool known_priority = message.priority <= static_cast<uint16_t>(sip_priority::emergency);
     send_instant_message(call,

@@ -51,7 +51,7 @@ static bool take_notification(sip_client& client, const SIPMessage& notify, cons
     const sip_event_package package = SIP_Event(notify).package;
     if (package == keep_alive)
         return true;
-    if (package == message_summary && !sip_is_past_server(*client.sig_app, sender)) {
+    if (package == message_summary && !sip_bypasses_server(*client.sig_app, sender)) {
         if (const char* body = notify.get_body_part(sip_content_type::simple_message_summary))
             sip_recv_message_summary(*client.sig_app, &client, body, notify);
         return true;
@@ -61,7 +61,7 @@ static bool take_notification(sip_client& client, const SIPMessage& notify, cons
     if (!call)
         return false;
     if (package == talk || package == conference) {
-        if (sip_is_past_server(*client.sig_app, client.remote().addr))
+        if (sip_bypasses_server(*client.sig_app, client.remote().addr))
             return false; // a caller could listen to the room
         call->give_facility(fty_event_tarvelonics_remote_control{
             .control = package == talk ? remote_control::connect : remote_control::three_party_on});
@@ -79,10 +79,10 @@ void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
     if (admission.require_interface(tas, request, "recv_notify")) {
         const std::string_view event_text = request.header(sip_header::event);
         if (str::after_prefix(event_text, "server-mode-") && sig_app->registrations.up() &&
-            !sip_is_past_server(*sig_app, tas.source_addr())) {
+            !sip_bypasses_server(*sig_app, tas.source_addr())) {
             sig_app->send_bound(ras_event_registration_update{.info = event_text});
             tas.xmit_response(200);
-            return linger();
+            return expire_soon();
         }
         if (SIP_Event(request).package != sip_event_package::keep_alive &&
             !admission.require_address_or_credentials(tas, request))
@@ -125,7 +125,7 @@ void sip_client::recv_publish(sip_tas& tas, SIPMessage& request) {
             request.has_header(sip_header::content_type) || !request.get_body().empty();
         if (has_state && type != sip_content_type::pidf && type != sip_content_type::cpim_pidf) {
             tas.xmit_response(488, {.contact = registration.contact()});
-            return linger();
+            return expire_soon();
         }
         constexpr uint32_t usual = 3600; // RFC 3903, section 6: the sender leaves it to us
         const uint32_t expires = SIP_Expires(request).value_or(usual);

@@ -88,7 +88,7 @@ void sip_client::recv_cisco_remotecc(sip_tas& tas, SIPMessage& request) {
     if (!admission.find_interface(tas, request)) {
         note("sip_client::recv_cisco_remotecc(%s.%u) No sig_app assigned.", name(), level());
         tas.xmit_reject(403);
-    } else if (sip_is_past_server(*sig_app, tas.source_addr())) {
+    } else if (sip_bypasses_server(*sig_app, tas.source_addr())) {
         tas.xmit_reject(403);
     } else if (admission.require_credentials(tas, request)) {
         take_remote_control(*this, request);

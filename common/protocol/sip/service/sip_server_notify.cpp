@@ -192,7 +192,7 @@ void sip_interface_requests::recv_notify(sip_tas& tas, SIPMessage& notify) {
     if (!subscription) {
         sig_app_.note("sip_signaling::recv_notify() No subscription found.");
         const bool from_server = sip_accepts_sender(sig_app_, tas.source_addr()) &&
-                                 !sip_is_past_server(sig_app_, tas.source_addr());
+                                 !sip_bypasses_server(sig_app_, tas.source_addr());
         code = from_server ? deliver_notification(sig_app_, nullptr, notify).value_or(200) : 481;
     } else if (SIP_Event(notify).package != subscription->package) {
         code = 400;

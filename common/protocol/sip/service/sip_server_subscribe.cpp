@@ -9,7 +9,7 @@
 namespace tarv_os {
 
 static bool can_subscribe(sip_signaling& sig_app) {
-    return sig_app.port() && !sig_app.life.stop_postponed();
+    return sig_app.port() && !sig_app.lifecycle.stop_postponed();
 }
 
 // Links a subscription that outlived its call to a new call.

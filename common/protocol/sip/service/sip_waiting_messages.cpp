@@ -13,7 +13,7 @@ static void offer_message_summary(sip_signaling& sig_app, sip_client* sender, st
                                   const sig_party& centre, const sig_party& served) {
     constexpr uint16_t speech = 1;
     const std::optional<message_summary> summary = message_summary_decode(body);
-    if (!summary || sig_app.life.stop_postponed())
+    if (!summary || sig_app.lifecycle.stop_postponed())
         return;
 
     sip_control_offer offer{

@@ -1,7 +1,7 @@
 // The supplementary services that the call layer asks of a call.
 #include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_sending.h"
 #include "common/protocol/sip/call/sip_call_steps.h"
-#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_address.h"
 #include "common/protocol/sip/message/sip_headers.h"
@@ -79,7 +79,7 @@ void call_services::run(event facility) {
     if (facility.is<fty_event_hold_notify, fty_event_retrieve_notify>())
         return on_hold_notification(std::move(facility));
     if (facility.is<fty_event_remote_hold, fty_event_remote_retrieve>()) {
-        call_.hold.note_told(notice::none);
+        call_.hold.note_hold_notice(notice::none);
         if (must_wait())
             call_.postponed_facilities.add_hold(std::move(facility));
         else
@@ -96,12 +96,12 @@ void call_services::run(event facility) {
 
 // Completes an answer that is still due. False while the transfer has to wait.
 bool call_services::prepare_transfer() {
-    call_.late_answer.give_now();
+    call_.answer_deadline.answer_now();
     if (call_.invites.any_open())
         return false;
     if (call_.state() != sip_call_state::connected ||
-        !call_.sig_app.has(sip_option::hold_before_transfer) || client_.peer.same_make() ||
-        call_.sig_app.registrations.at_same_make())
+        !call_.sig_app.has(sip_option::hold_before_transfer) || client_.peer.same_vendor() ||
+        call_.sig_app.registrations.at_same_vendor())
         return true;
     call_.send_facility_to_call_user(fty_event_remote_hold{});
     return false;
@@ -169,7 +169,7 @@ std::string call_services::blind_target(const fty_event_ct_initiate& initiate) c
 void call_services::on_ct_initiate_result(fty_event_ct_initiate_result& result) {
     call_.transfer.peer_leaves(false);
     if (result.error) // the peer may ask for the same once more
-        call_.over_behind = sip_transaction::newest();
+        call_.newest_finished_request = sip_transaction::newest();
     send_notify(
         {.event = sip_event_package::refer,
          .subscription_state = "terminated",
@@ -195,7 +195,7 @@ void call_services::on_ct_complete(fty_event_ct_complete& complete) {
     }
     // The answer to a re-INVITE may move the media. Only a channel here can ignore that.
     const sip_channel* channel = call_.channel();
-    if ((call_.app_media.type() == channels_type::local && !call_.media.app().empty()) ||
+    if ((call_.app_media.ends_here() && !call_.media.app().empty()) ||
         (call_.app_media.type() == channels_type::relay && channel &&
          channel->preferences.takes_fax()))
         call_.invites.send_again(sip_reinvite_reason::obsolete);
@@ -212,7 +212,7 @@ void call_services::on_reroute(fty_event_diversion_callreroute& reroute) {
     const std::string contact = !target.name                  ? number_at(domain, target.number)
                                 : sip_is_sip_uri(target.name) ? target.name.utf8()
                                                               : name_at(domain, target.name);
-    call_.invites.take_opening()->xmit_redirect(302, contact);
+    call_.invites.detach_opening()->xmit_redirect(302, contact);
     call_.reroute(); // no BYE, even if the facility came with a release
     call_.process_net_event(sig_event_rel{.cause = cause_ie::of(cause_normal)});
 }
@@ -222,7 +222,7 @@ void call_services::on_reroute(fty_event_diversion_callreroute& reroute) {
 void call_services::on_hold_notification(event notification) {
     const sip_settings& settings = client_.provider.settings;
     const bool held = notification.is<fty_event_hold_notify>();
-    const bool ends_own_hold = !held && call_.hold.told() == notice::by_hold;
+    const bool ends_own_hold = !held && call_.hold.hold_notice() == notice::by_hold;
     if (settings.no_hr_notify || (call_.state() == sip_call_state::holding && !ends_own_hold))
         return;
     if (must_wait()) {
@@ -231,7 +231,7 @@ void call_services::on_hold_notification(event notification) {
     }
     if (!settings.hold_notify_as_inactive && !ends_own_hold)
         return hold_or_retrieve(notification);
-    call_.hold.note_told(held ? notice::by_hold : notice::none);
+    call_.hold.note_hold_notice(held ? notice::by_hold : notice::none);
     hold_or_retrieve(held ? event(fty_event_remote_hold{}) : event(fty_event_remote_retrieve{}));
 }
 
@@ -244,12 +244,12 @@ void call_services::hold_or_retrieve(const event& facility) {
             client_.name(), client_.level());
         return call_.hold.take_facility(facility);
     }
-    if (facility.is<fty_event_retrieve_notify>() && call_.hold.told() == notice::none &&
+    if (facility.is<fty_event_retrieve_notify>() && call_.hold.hold_notice() == notice::none &&
         call_.hold.mode() == sdp::direction::sendrecv)
         return;
 
     call_.hold.take_facility(facility);
-    call_.media.offer_mode();
+    call_.media.note_new_direction();
     using enum sip_reinvite_reason;
     call_.invites.send_again(facility.is<fty_event_remote_hold>()       ? hold
                              : facility.is<fty_event_remote_retrieve>() ? retrieve
@@ -262,12 +262,12 @@ void call_services::hold_or_retrieve(const event& facility) {
 // again with the answer.
 void call_services::retrieve_with_new_offer(const event& retrieve) {
     call_.hold.take_facility(retrieve);
-    call_.exchange.take(sip_exchange_event::app_will_offer);
+    call_.exchange.accept(sip_exchange_event::app_will_offer);
     call_.media.forget_both();
     call_.app_media.give_channels();
     call_.give_facility(fty_event_remote_retrieve_result{});
     call_.hold.retrieve_with_offer();
-    call_.late_answer.await(sip_late_answer::due::retrieval);
+    call_.answer_deadline.await(sip_answer_deadline::due::retrieval);
 }
 
 // ---- Other services

@@ -1,7 +1,7 @@
 // The final responses to all requests of a call except INVITE.
+#include "common/protocol/sip/call/sip_call_sending.h"
 #include "common/protocol/sip/call/sip_call_steps.h"
-#include "common/protocol/sip/call/sip_to_peer.h"
-#include "common/protocol/sip/dialog/sip_call_reading.h"
+#include "common/protocol/sip/dialog/sip_message_data.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
 #include "common/protocol/sip/message/sip_headers.h"
@@ -84,7 +84,7 @@ static void on_update_response(sip_call& call, const sip_tac& tac, const SIPMess
     if (call.exchange.is(sip_exchange::peer_answered))
         call.app_media.give_channels();
     else
-        sip_do_without_update(call);
+        sip_handle_refused_update(call);
 }
 
 static uint8_t cause_of_message_response(const SIPMessage& response) {

@@ -32,7 +32,7 @@ void end_invite(sip_call& call, const sip_tas_invite& acknowledged) {
 }
 
 void resume_after_ack(sip_client& client, sip_call& call) {
-    sip_end_exchange(call);
+    sip_continue_exchange(call);
     if (call.postponed_channels.empty())
         return call.resume_postponed_facilities();
     if (call.call_user() && call.call_user()->release_postponed()) {
@@ -103,7 +103,7 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
         if (!sdp && is_rejected(tas))
             return;
         if (!sdp) { // it can't come later (RFC 3261, section 13.2.1)
-            sip_do_without_answer(*call);
+            sip_assume_answer(*call);
             return resume_after_ack(*this, *call);
         }
         call->protection.read(ack);
@@ -112,17 +112,17 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
                                        : sip_reinvite_reason::call_setup);
         if (!call->client())
             return;
-        sip_do_without_answer(*call); // in case the answer was unreadable
+        sip_assume_answer(*call); // in case the answer was unreadable
         if (!call->exchange.is_idle())
             return;
     }
     resume_after_ack(*this, *call);
 }
 
-void sip_take_lost_ack(sip_client& client, sip_call& call, sip_tas_invite& answered) {
+void sip_end_unacknowledged_invite(sip_client& client, sip_call& call, sip_tas_invite& answered) {
     answered.cancel(); // stops retransmitting the response
     end_invite(call, answered);
-    sip_do_without_answer(call);
+    sip_assume_answer(call);
     resume_after_ack(client, call);
 }
 
@@ -137,7 +137,7 @@ void sip_client::recv_prack(sip_tas& tas, SIPMessage& request) {
         tas.xmit_response(481);
         return;
     }
-    call->exchange.take(sip_exchange_event::offer_sent);
+    call->exchange.accept(sip_exchange_event::offer_sent);
     if (const char* sdp = sip_sdp_of(request); sdp && awaits_answer_of_peer(*call))
         take_late_answer(*call, sdp, sip_reinvite_reason::call_setup);
     tas.xmit_response(200, {.contact = call->dialog.contact()});
@@ -179,8 +179,8 @@ void sip_client::recv_bye(sip_tas& tas, SIPMessage& request) {
     if (!call)
         return;
     if (!admission.require_address_or_credentials(tas, request))
-        return call->doubt_session(); // the phone may have moved, and may not answer a challenge
-    sip_terminate_invite(call->invites.take_opening());
+        return call->verify_session(); // the phone may have moved, and may not answer a challenge
+    sip_terminate_invite(call->invites.detach_opening());
     sip_terminate_invite(call->invites.take_modifying());
     if (sip_tas* update = call->invites.take_update())
         update->xmit_response(487);

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/protocol/sip/call/sip_call.h"
-#include "common/protocol/sip/dialog/sip_call_reading.h"
+#include "common/protocol/sip/dialog/sip_message_data.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_headers.h"
 
@@ -26,7 +26,7 @@ void sip_recv_reinvite(sip_client& client, sip_call& call, sip_tas_invite& tas,
                        const SIPMessage& invite);
 
 // Ends an INVITE whose ACK was lost, although the peer has the final response.
-void sip_take_lost_ack(sip_client& client, sip_call& call, sip_tas_invite& answered);
+void sip_end_unacknowledged_invite(sip_client& client, sip_call& call, sip_tas_invite& answered);
 
 // Reads from an INVITE who has transferred or diverted the call.
 std::vector<event> sip_read_call_history(const SIPMessage& invite, const sip_settings& settings);

@@ -25,7 +25,7 @@ private:
 
     bool is_of_time_before_retrieval(sip_call& call) const;
     void give_up_own_reinvite(sip_call& call);
-    void refuse_beside_own(const sip_tac_invite& own);
+    void reject_crossed_reinvite(const sip_tac_invite& own);
     void refuse_for_now(sip_call& call);
     void overlap(sip_call& call);
     void answer_outgoing_call(sip_call& call);
@@ -78,7 +78,7 @@ void received_invite::invite_for_existing_call(sip_call& call) {
         give_up_own_reinvite(call);
 
     if (open.sent())
-        refuse_beside_own(*open.sent());
+        reject_crossed_reinvite(*open.sent());
     else if (open.modifying() || open.update())
         refuse_for_now(call);
     else if (!open.opening())
@@ -98,10 +98,10 @@ bool received_invite::is_of_time_before_retrieval(sip_call& call) const {
     const bool is_due = refused ? refused->reason == retrieve || refused->reason == retrieve_notify
                                 : call.hold.retrieves_with_offer();
     const char* sdp = sip_sdp_of(invite_);
-    return is_due && sdp && !client_.port().reliable() && sip_sdp_text(sdp).limits_sound();
+    return is_due && sdp && !client_.port().reliable() && sip_sdp_text(sdp).limits_audio();
 }
 
-void received_invite::refuse_beside_own(const sip_tac_invite& own) {
+void received_invite::reject_crossed_reinvite(const sip_tac_invite& own) {
     reject(own.cseq() != tas_.cseq() ? 491 : 482); // 482: our own INVITE has come back
 }
 
@@ -109,7 +109,7 @@ void received_invite::refuse_beside_own(const sip_tac_invite& own) {
 void received_invite::give_up_own_reinvite(sip_call& call) {
     call.invites.forget_sent();
     if (sip_sdp_of(invite_) || call.exchange.is(sip_exchange::peer_must_offer))
-        call.exchange.take(sip_exchange_event::peer_wins_glare);
+        call.exchange.accept(sip_exchange_event::peer_wins_glare);
 }
 
 // The peer retries after a 491. Its new INVITE shows that it got the final response to the last
@@ -121,7 +121,7 @@ void received_invite::refuse_for_now(sip_call& call) {
     sip_tas_invite* last = open.modifying() ? open.modifying() : open.opening();
     if (last && last->is_final() && tas_.in_dialog && last->cseq() < tas_.cseq() &&
         call.exchange.is_idle())
-        sip_take_lost_ack(client_, call, *last);
+        sip_end_unacknowledged_invite(client_, call, *last);
 }
 
 // Overlap dialling (RFC 3578): each INVITE has the whole number dialled so far.
@@ -151,8 +151,8 @@ void received_invite::overlap(sip_call& call) {
 
 // A caller that bypasses the phone's server may not take over a call that runs through the server.
 bool received_invite::may_replace(const sip_call& call) const {
-    return !sip_is_past_server(call.sig_app, tas_.source_addr()) || !call.client() ||
-           sip_is_past_server(call.sig_app, call.client()->remote().addr);
+    return !sip_bypasses_server(call.sig_app, tas_.source_addr()) || !call.client() ||
+           sip_bypasses_server(call.sig_app, call.client()->remote().addr);
 }
 
 void received_invite::invite_with_replaces() {
@@ -221,7 +221,7 @@ void received_invite::begin_transfer(sip_call& replaced) {
     replaced.hold.peer_retrieves();
     replaced.give_facility(fty_event_ct_identify{});
     replaced.transfer.await_replacement(client_);
-    client_.calls.hold_replacing(tas_);
+    client_.calls.keep_replacing(tas_);
 }
 
 // Dialog notifications to phones have the call layer's identifiers as Call-IDs.

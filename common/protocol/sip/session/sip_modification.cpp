@@ -3,7 +3,7 @@
 //     1. sip_offer_answer tells whether an offer, or a request for one, fits the exchange.
 //     2. sip_call_sdp reads the offer. A hold, or an offer without changes, is answered at once.
 //     3. sip_answer_source gets the answer, or an offer, from the channel or the call layer.
-//     4. The 200 carries it, at once or from sip_send_media(). sip_late_answer limits the time.
+//     4. The 200 carries it, at once or from sip_send_media(). sip_answer_deadline limits the time.
 #include "common/protocol/sip/dialog/sip_identity.h"
 #include "common/protocol/sip/negotiation/sip_answer_source.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
@@ -80,27 +80,27 @@ void session_modification::update_call_type() {
 
 // The peer's offer replaces one of ours that hasn't been sent yet.
 session_modification::result session_modification::take_offer() {
-    if (call_.exchange.take(sip_exchange_event::peer_offers_first) != sip_exchange_action::refuse) {
+    if (call_.exchange.accept(sip_exchange_event::peer_offers_first)) {
         call_.invites.forget_sent();
-        call_.late_answer.stop();
-        call_.hold.take_retrieve();
+        call_.answer_deadline.stop();
+        call_.hold.clear_due_retrieval();
     }
     return call_.sdp.read(sdp_, sip_call_sdp::carrier::request, sip_reinvite_reason::modification);
 }
 
 session_modification::result session_modification::take_request_for_offer() {
-    if (call_.exchange.is_idle() && call_.app_media.pauses()) {
-        call_.media.offer_mode();
+    if (call_.exchange.is_idle() && call_.app_media.has_closed_media()) {
+        call_.media.note_new_direction();
         return result::no_change;
     }
-    const sip_exchange_action task = call_.exchange.take(sip_exchange_event::peer_requests_offer);
-    if (task == sip_exchange_action::refuse)
+    const sip_exchange before = call_.exchange.state();
+    if (!call_.exchange.accept(sip_exchange_event::peer_requests_offer))
         return result::rejected;
-    if (task == sip_exchange_action::get_new_offer)
+    if (before == sip_exchange::idle)
         call_.media.forget_both();
-    else if (task == sip_exchange_action::get_offer)
-        call_.hold.take_retrieve(); // the offer that the retrieval waits for goes into the 200
-    else if (task == sip_exchange_action::send_offer)
+    else if (before == sip_exchange::app_must_offer)
+        call_.hold.clear_due_retrieval(); // the 200 carries the offer that it waits for
+    else if (before == sip_exchange::app_offered)
         call_.invites.forget_sent(); // our INVITE was waiting for a retry
     return result::handled;
 }
@@ -151,11 +151,10 @@ void session_modification::by_reinvite(sip_tas_invite& tas) {
     }
 
     if (call_.media.app().empty())
-        return call_.late_answer.await(sip_late_answer::due::final);
-    call_.media.keep_asked_offer_plain();
-    call_.invites.send_ok(tas, call_.sdp.describe_anew());
-    call_.exchange.take(sip_exchange_event::answer_sent);
-    call_.exchange.take(sip_exchange_event::offer_sent);
+        return call_.answer_deadline.await(sip_answer_deadline::due::final);
+    call_.media.keep_requested_offer_plain();
+    call_.invites.send_ok(tas, call_.sdp.describe_current_direction());
+    call_.exchange.description_sent();
 }
 
 void session_modification::by_update(sip_tas& tas) {
@@ -188,12 +187,12 @@ void session_modification::by_update(sip_tas& tas) {
 
     if (call_.media.app().empty()) {
         call_.invites.set_update(tas);
-        return call_.late_answer.await(sip_late_answer::due::final);
+        return call_.answer_deadline.await(sip_answer_deadline::due::final);
     }
     tas.xmit_update_response(200, {.contact = call_.dialog.contact(),
                                    .call_type = call_.protection.type(),
-                                   .sdp = call_.sdp.describe_anew()});
-    call_.exchange.take(sip_exchange_event::answer_sent);
+                                   .sdp = call_.sdp.describe_current_direction()});
+    call_.exchange.accept(sip_exchange_event::answer_sent);
 }
 
 } // namespace

@@ -1,8 +1,8 @@
 // Turns events of the call layer into SIP messages.
 #include "common/protocol/sip/call/sip_call_address.h"
+#include "common/protocol/sip/call/sip_call_sending.h"
 #include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/call/sip_call_user.h"
-#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
@@ -19,7 +19,7 @@ static const char* in_band_text(bool in_band) {
 // Sends the SDP in a 183, now or once the call layer has given its channels.
 static void start_early_media(sip_call& call) {
     if (call.media.app().empty())
-        call.late_answer.await(sip_late_answer::due::early);
+        call.answer_deadline.await(sip_answer_deadline::due::early);
     else
         call.invites.send_provisional(183, call.sdp.describe());
 }
@@ -31,9 +31,9 @@ static bool send_alerting(sip_call& call, bool in_band) {
     const sip_tas_invite* invite = call.invites.opening();
     if (!invite)
         return false;
-    const bool waiting = call.waits() && !client.provider.settings.no_alert_info;
+    const bool waiting = call.announces_call_waiting() && !client.provider.settings.no_alert_info;
     const text alert_info = waiting ? "<urn:alert:service:call-waiting>" : nullptr;
-    in_band |= call.late_answer.take_early();
+    in_band |= call.answer_deadline.take_early();
     if (in_band && !call.media.app().empty() && !invite->sdp_sent_in_provisional)
         call.invites.send_provisional(183, call.sdp.describe(), alert_info);
     call.invites.send_provisional(
@@ -66,7 +66,7 @@ static bool send_progress(sip_call& call, bool in_band) {
         call.invites.send_provisional(183);
     } else if (!invite->sdp_sent_in_provisional) {
         start_early_media(call);
-        call.exchange.take(sip_exchange_event::offer_sent);
+        call.exchange.accept(sip_exchange_event::offer_sent);
     }
     return true;
 }
@@ -77,7 +77,7 @@ static void answer_opening(sip_call& call, const text& sdp) {
     const bool lacks_offer =
         call.channel() &&
         call.exchange.is_one_of({sip_exchange::app_must_offer, sip_exchange::peer_must_offer});
-    call.invites.accept(*call.invites.opening(), lacks_offer ? call.sdp.describe_silence() : sdp);
+    call.invites.accept(*call.invites.opening(), lacks_offer ? call.sdp.describe_inactive() : sdp);
 }
 
 static void send_connected(sip_call& call, const sig_event_conn& conn) {
@@ -89,9 +89,8 @@ static void send_connected(sip_call& call, const sig_event_conn& conn) {
     const bool offer_follows =
         conn.media.channel != 0 && call.channel() && call.exchange.is(sip_exchange::app_must_offer);
     if (offer_follows || call.exchange.is(sip_exchange::app_must_answer))
-        return call.late_answer.await(sip_late_answer::due::final);
-    call.exchange.take(sip_exchange_event::answer_sent);
-    call.exchange.take(sip_exchange_event::offer_sent);
+        return call.answer_deadline.await(sip_answer_deadline::due::final);
+    call.exchange.description_sent();
     if (call.parties.take_diversion())
         call.invites.send_provisional(181);
     if (call.invites.opening())
@@ -103,7 +102,7 @@ static void send_connected(sip_call& call, const sig_event_conn& conn) {
 static void send_overlap_digits(sip_call& call, std::string_view digits) {
     sip_client& client = *call.client();
     client.note_function("info");
-    call.exchange.take(sip_exchange_event::offer_sent);
+    call.exchange.accept(sip_exchange_event::offer_sent);
     call.parties.dial(digits);
 
     sip_digit_queue& queue = call.dialling.overlap;
@@ -131,7 +130,7 @@ void sip_send_keypad(sip_call& call, const octets& digits) {
     constexpr std::string_view keys = "0123456789ABCD*#";
     sip_channel* channel = call.channel();
     const bool by_rtp = channel && channel->state() == sip_channel::state_id::active &&
-                        call.app_media.is_local() && call.call_user()->sends_rtp_dtmf &&
+                        call.app_media.has_our_ports() && call.call_user()->sends_rtp_dtmf &&
                         call.call_user()->digits.by_rtp();
     for (const char digit : byte_view(digits).characters()) {
         if (keys.find(digit) == keys.npos)
@@ -164,7 +163,7 @@ static bool describe_before_ack(sip_call& call, const text& sdp) {
         if (call.invites.opening()->is_final())
             return false; // a re-INVITE follows the ACK
         answer_opening(call, sdp);
-    } else if (call.late_answer.take_early()) {
+    } else if (call.answer_deadline.take_early()) {
         call.invites.send_provisional(183, sdp);
     } else if (call.exchange.is(sip_exchange::app_offered)) {
         call.requests.add(sip_purpose::media, call.send_update(sdp));
@@ -186,31 +185,31 @@ static void answer_offer_in_response(sip_call& call, sip_tac_invite& invite, con
     if (sip_awaits_ack(invite)) {
         call.invites.send_ack(invite, sdp);
         call.invites.leave_sent();
-        call.exchange.take(sip_exchange_event::answer_sent);
+        call.exchange.accept(sip_exchange_event::answer_sent);
         sip_resume_after_invite(call, nullptr);
-    } else if (call.late_answer.is_early() && call.client()->peer.allows_prack() &&
+    } else if (call.answer_deadline.is_early() && call.client()->peer.allows_prack() &&
                call.reliability.has_received()) {
-        call.late_answer.take_early();
+        call.answer_deadline.take_early();
         call.invites.send_prack(invite.cseq());
     }
 }
 
 // Glare: both the peer and the call layer want an offer. Rejects the re-INVITE; the peer retries.
-static void give_way_to_wish_of_app(sip_call& call) {
+static void reject_glare(sip_call& call) {
     if (!call.exchange.is(sip_exchange::peer_must_offer) ||
         !sip_is_unanswered(call.invites.modifying()))
         return;
-    call.late_answer.stop();
+    call.answer_deadline.stop();
     call.invites.take_modifying()->xmit_reject(491);
 }
 
 static void describe_media(sip_call& call) {
     sip_call_invites& open = call.invites;
-    give_way_to_wish_of_app(call);
+    reject_glare(call);
     if (open.modifying())
-        call.media.keep_asked_offer_plain();
+        call.media.keep_requested_offer_plain();
     const text sdp = call.sdp.describe();
-    call.hold.note_told(sdp);
+    call.hold.note_hold_notice(sdp);
     if (open.opening()) {
         if (!describe_before_ack(call, sdp))
             return;
@@ -231,8 +230,7 @@ static void describe_media(sip_call& call) {
     } else if (call.exchange.is(sip_exchange::app_answered)) {
         answer_offer_in_response(call, *open.sent(), sdp);
     }
-    call.exchange.take(sip_exchange_event::offer_sent);
-    call.exchange.take(sip_exchange_event::answer_sent);
+    call.exchange.description_sent();
 }
 
 static uint32_t cseq_or_zero(const sip_transaction* transaction) {

@@ -1,8 +1,8 @@
 // Sets up an outgoing call: the INVITE, its provisional responses and its 2xx.
+#include "common/protocol/sip/call/sip_call_sending.h"
 #include "common/protocol/sip/call/sip_call_steps.h"
-#include "common/protocol/sip/call/sip_to_peer.h"
-#include "common/protocol/sip/dialog/sip_call_reading.h"
 #include "common/protocol/sip/dialog/sip_identity.h"
+#include "common/protocol/sip/dialog/sip_message_data.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/negotiation/sip_answer_source.h"
@@ -19,14 +19,14 @@ void sip_send_setup(sip_call& call, bool sending_complete) {
     call.process_net_event(sig_event_setup_ack{.media = sip_selected_media()});
 
     const sip_call_party& called = call.parties.called();
-    if (!call.sig_app.registrations.at_same_make() && !called.number.digit_count() && !called.id &&
-        !sending_complete) {
+    if (!call.sig_app.registrations.at_same_vendor() && !called.number.digit_count() &&
+        !called.id && !sending_complete) {
         client.note("sip_client::offering(%s.%u) Postpone INVITE until first dialing digit ...",
                     client.name(), client.level());
         call.dialling.await_digits();
         return;
     }
-    call.exchange.take(sip_exchange_event::offer_sent);
+    call.exchange.accept(sip_exchange_event::offer_sent);
     if (call.invites.sent())
         assertion_failed("!!!");
     call.invites.send_new();
@@ -106,10 +106,10 @@ static void acknowledge_provisional(sip_call& call, const sip_tac_invite& invite
     if (!call.client()->peer.allows_prack() || !call.reliability.prack_is_due())
         return;
     if (call.exchange.is(sip_exchange::peer_offered))
-        sip_get_answer(call);
+        sip_get_answer_for_ack(call);
     const bool paused = call.channel() && call.channel()->state() == sip_channel::state_id::paused;
     if (call.exchange.is(sip_exchange::app_must_answer) && !paused)
-        call.late_answer.await(sip_late_answer::due::early);
+        call.answer_deadline.await(sip_answer_deadline::due::early);
     else
         call.invites.send_prack(invite.cseq());
 }
@@ -170,7 +170,7 @@ static void take_final_media(sip_call& call, sip_reinvite_reason reason, const S
     if (call.exchange.awaits_peer()) { // no SDP, or none that can be read
         debug::printf("SIP: Negotiation error: No SDP offer/answer in 200/OK from %a",
                       client.remote().addr);
-        call.media.speak_for_silent_peer();
+        call.media.assume_current_coder();
     }
 }
 
@@ -199,7 +199,7 @@ static void report_success(sip_call& call, sip_reinvite_reason reason, const SIP
         call.give_facility(fty_event_remote_hold_result{});
     } else if (reason == sip_reinvite_reason::retrieve) {
         call.give_facility(fty_event_remote_retrieve_result{});
-        if (call.hold.take_retrieve_notify() && call.hold.mode() != sdp::direction::recvonly)
+        if (call.hold.clear_due_retrieve_notify() && call.hold.mode() != sdp::direction::recvonly)
             call.give_facility(fty_event_retrieve_notify{}); // otherwise the peer still holds
     }
 }
@@ -228,16 +228,16 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
     report_success(*call, reason, response);
 
     if (call->exchange.is(sip_exchange::peer_offered))
-        sip_get_answer(*call);
+        sip_get_answer_for_ack(*call);
     else if (call->exchange.is(sip_exchange::peer_answered))
         call->app_media.give_channels();
 
     const bool answers_update = call->invites.update(); // one that has crossed this response
     if (current && call->exchange.is(sip_exchange::app_must_answer) && !answers_update)
-        return call->late_answer.await(sip_late_answer::due::final);
+        return call->answer_deadline.await(sip_answer_deadline::due::final);
     if (current && call->exchange.is(sip_exchange::app_answered)) {
-        call->invites.send_ack(tac, call->sdp.describe_anew());
-        call->exchange.take(sip_exchange_event::answer_sent);
+        call->invites.send_ack(tac, call->sdp.describe_current_direction());
+        call->exchange.accept(sip_exchange_event::answer_sent);
     } else {
         call->invites.send_ack(tac);
     }

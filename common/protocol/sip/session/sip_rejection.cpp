@@ -1,7 +1,7 @@
 // Handles failed INVITEs: sends them again in another form, or notifies the call layer.
 #include "common/protocol/sip/call/sip_call_address.h"
+#include "common/protocol/sip/call/sip_call_sending.h"
 #include "common/protocol/sip/call/sip_call_steps.h"
-#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/provider/sip_cause_map.h"
@@ -180,7 +180,7 @@ static bool offer_plain_media(sip_call& call, unsigned code) {
         coder_bit(channels_first_coder(call.media.app().record)) & t38_coders ||
         !drop_refused_srtp(call, code))
         return false;
-    call.exchange.take(sip_exchange_event::peer_refuses_srtp);
+    call.exchange.accept(sip_exchange_event::peer_refuses_srtp);
     call.invites.retry_after(plain_media_retry_ticks);
     return true;
 }
@@ -197,7 +197,7 @@ static bool on_modification_rejected(sip_call& call, unsigned code) {
         else if (call.channel())
             call.channel()->coders.restore();
     }
-    if (call.media.speak_for_peer(sip_current_coder(call)))
+    if (call.media.assume_peer_coder(sip_current_coder(call)))
         call.app_media.give_channels();
     return false;
 }
@@ -257,7 +257,7 @@ static bool repeat_after_glare(sip_call& call, sip_tac_invite& invite) {
     if (call.client()->port().reliable()) {
         if (!call.exchange.is(sip_exchange::peer_must_offer))
             return false;
-        invite.stay();
+        invite.linger_for_restart();
         if (!call.dialog.is_begun_by_peer())
             ticks = glare_owner_ticks;
     }
@@ -318,7 +318,7 @@ static void on_reinvite_timeout(sip_call& call) {
     debug::printf("SIP-Call(%s.%u) Timeout on outgoing reINVITE on call 0x%X ...", call.name(),
                   call.level(), call.call_number);
     const std::vector<coder_entry>& offered = call.media.app().record.coders;
-    if (call.media.speak_for_peer(offered.empty() ? sip_current_coder(call) : offered.front()))
+    if (call.media.assume_peer_coder(offered.empty() ? sip_current_coder(call) : offered.front()))
         call.app_media.give_channels();
 }
 
@@ -359,14 +359,14 @@ void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request,
         // No ACK for the 2xx (RFC 3261, section 13.3.1.4). The transaction retransmits the BYE even
         // after the call has ended.
         const cause_ie cause = cause_ie::of(cause_timer_expiry);
-        open.take_opening();
+        open.detach_opening();
         sip_send_release(*call, {cause});
         requests.take(sip_purpose::bye);
         return calls.unbind(*call, {.cause = cause});
     } else if (requests.has(sip_purpose::refresh, transaction)) {
         call->lose_session();
     } else if (requests.has(sip_purpose::media, transaction)) {
-        sip_do_without_update(*call);
+        sip_handle_refused_update(*call);
     } else if (requests.has(sip_purpose::message, transaction)) {
         call->process_net_event(sig_event_rel{.cause = cause_ie::of(cause_timer_expiry)});
     } else if (requests.has(sip_purpose::dtmf, transaction)) {
@@ -374,7 +374,7 @@ void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request,
     } else if (transaction.method() == sip_method::refer) {
         sip_transfer_unanswered(*call);
     } else if (lost == open.modifying()) {
-        sip_take_lost_ack(*this, *call, *open.modifying());
+        sip_end_unacknowledged_invite(*this, *call, *open.modifying());
     }
     call->sig_app.registrations.request_unanswered(transaction.method());
 }

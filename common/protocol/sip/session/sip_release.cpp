@@ -1,6 +1,6 @@
 // Ends a call for the call layer: by CANCEL, rejection or BYE, perhaps after an announcement.
+#include "common/protocol/sip/call/sip_call_sending.h"
 #include "common/protocol/sip/call/sip_call_steps.h"
-#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/session/sip_qsig.h"
@@ -25,7 +25,7 @@ static bool announce_disconnect(sip_client& client, sip_call& call, const sig_ev
     if (call.outgoing || !invite || call.sig_app.has(sip_option::no_inband_error))
         return false;
     if (!invite->sdp_sent_in_provisional)
-        call.invites.send_provisional(183, call.sdp.describe_anew());
+        call.invites.send_provisional(183, call.sdp.describe_current_direction());
     return true;
 }
 
@@ -93,7 +93,7 @@ static unsigned refusal_code(const sip_call& call, uint8_t cause) {
 static bool refuse_invite(sip_client& client, sip_call& call, uint8_t cause,
                           const sip_release& why) {
     constexpr size_t max_phrase = 63;
-    sip_tas_invite* invite = call.invites.take_opening();
+    sip_tas_invite* invite = call.invites.detach_opening();
     if (!invite)
         return false;
     if (invite->is_final()) {

@@ -56,7 +56,7 @@ bool offers_messages(str::view sdp) {
 bool take_first_offer(sip_call& call, const char* sdp) {
     if (!sdp) { // we must make the offer (RFC 3261, section 13.2.1)
         call.hold.change_mode(sdp::direction::sendrecv);
-        call.exchange.take(sip_exchange_event::peer_requests_offer);
+        call.exchange.accept(sip_exchange_event::peer_requests_offer);
         return true;
     }
     const auto result =
@@ -169,7 +169,7 @@ sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<ev
     }
 
     sip_call& call = sip_call::create_incoming(*client.sig_app, route_of_caller(*client.sig_app));
-    call.security_budget.hold(mips);
+    call.encryption_grant.keep(mips);
     call.take_dialog(invite);
     const char* sdp = sip_sdp_of(invite);
     if (offers_messages(sdp)) {
@@ -199,7 +199,7 @@ sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<ev
     if (call.parties.calling().name)
         facilities.emplace_back(caller.name_facility(sip_name_kind::calling));
     if (event answer = automatic_answer_of(invite);
-        answer && !sip_is_past_server(call.sig_app, tas.source_addr()))
+        answer && !sip_bypasses_server(call.sig_app, tas.source_addr()))
         facilities.push_back(std::move(answer));
 
     sig_event_setup setup = setup_for(call, tas);

@@ -26,7 +26,7 @@ void sip_client_transaction::set_timeout(uint32_t seconds) {
     timeout_timer_.set_interval(seconds * ticks_per_second);
 }
 
-bool sip_client_transaction::was_sent_enough() const {
+bool sip_client_transaction::was_sent_three_times() const {
     return repeat_timer_.interval() > 4 * sip_t1;
 }
 

@@ -22,7 +22,7 @@ public:
     bool restart(uint32_t cseq);
     bool restart(sip_auth_data& auth, uint32_t cseq); // as the answer to a challenge
     unsigned restart_count() const { return restart_count_; }
-    bool was_sent_enough() const; // three times, or over TCP
+    bool was_sent_three_times() const; // or once over TCP
 
 protected:
     struct intervals {
@@ -81,14 +81,13 @@ public:
     // TLS this ends the transaction.
     bool xmit_ack_request(const sip_ack_request& ack = {});
 
-    void cancel() override; // send the CANCEL first: it copies from the INVITE
-    void stay(); // keeps it for a later restart: over TCP it would end right after a refusal
+    void cancel() override;    // send the CANCEL first: it copies from the INVITE
+    void linger_for_restart(); // over TCP it would end right after a refusal
 
     unsigned final_code() const { return final_code_; } // 0 before the final response
-    // True if it can be freed: the transport acknowledges retransmitted responses, and the owner
-    // won't send it again.
-    bool has_done_its_part() const;
-    void fit() override;
+    // The transport acknowledges retransmitted responses, and the owner won't send it again.
+    bool can_be_freed() const;
+    void shrink_to_fit() override;
 
     sip_reinvite_reason reason; // for the owner
 

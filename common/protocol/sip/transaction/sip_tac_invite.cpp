@@ -38,7 +38,7 @@ static void add_diversion(SIPMessage& invite, const sip_call_options& options) {
     invite.add_parameter(SIP_Diversion(diverting, sip_redirect_reason_to_diversion(reason)));
 }
 
-static void add_ringing_wishes(SIPMessage& invite, const sip_call_options& options) {
+static void add_alerting_headers(SIPMessage& invite, const sip_call_options& options) {
     if (options.answer_mode) {
         invite.add_parameter(SIP_Answer_Mode(SIP_Answer_Mode::automatic));
         invite.add_header(sip_header::call_info, lib_string("<sip:domain>;answer-after=0;rc=%u",
@@ -59,7 +59,7 @@ static void add_invite_options(SIPMessage& invite, const sip_call_options& optio
         invite.add_parameter(SIP_Sig_Options(*options.sig_option));
     if (options.ms_call_source)
         invite.add_parameter(SIP_Call_Source(SIP_Call_Source::ms_rtc));
-    add_ringing_wishes(invite, options);
+    add_alerting_headers(invite, options);
     sip_add_user_user(invite, options.user_user);
     sip_add_text(invite, sip_header::geolocation, options.geolocation);
     if (!options.raw_headers.empty())
@@ -165,20 +165,20 @@ void sip_tac_invite::on_further_final_response(const SIPMessage& response) {
         return;
     if (final_code_ < 300 && response.response_code() < 300 &&
         callee(response) != callee(*response_))
-        transport()->turn_down(response, {connection(), source_addr(), source_port()});
+        transport()->acknowledge_and_end(response, {connection(), source_addr(), source_port()});
     else if (ack_)
         xmit(*ack_); // it was lost
 }
 
-bool sip_tac_invite::has_done_its_part() const {
+bool sip_tac_invite::can_be_freed() const {
     constexpr unsigned request_pending = 491; // the owner tries again after a while
     return ack_ && !ack_->get_body() && final_code_ != request_pending;
 }
 
-void sip_tac_invite::fit() {
-    sip_client_transaction::fit();
+void sip_tac_invite::shrink_to_fit() {
+    sip_client_transaction::shrink_to_fit();
     if (ack_)
-        ack_->fit();
+        ack_->shrink_to_fit();
 }
 
 // ---- Ending
@@ -200,7 +200,7 @@ void sip_tac_invite::on_transport_error() {
         time_out("timer_B");
 }
 
-void sip_tac_invite::stay() {
+void sip_tac_invite::linger_for_restart() {
     linger_timer_.start_once(sip_64_t1);
 }
 

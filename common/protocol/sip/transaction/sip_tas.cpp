@@ -105,7 +105,7 @@ void sip_tas::answered(unsigned code, std::unique_ptr<SIPMessage> response) {
     retire(request_);
     linger_timer_.start();
     if (does_nothing_twice || !linger_timer_.interval()) // a retransmission counts as a new request
-        expect_nothing();
+        remove_from_indexes();
 }
 
 void sip_tas::on_timer(context_t) {
@@ -169,7 +169,7 @@ void sip_tas_invite::on_ack(SIPMessage& ack) {
     if (!user().takes_ack(*this, ack))
         return;
     if (is_final())
-        expect_nothing();
+        remove_from_indexes();
     if (state_ != state_id::completed)
         return;
     confirm();
@@ -230,7 +230,7 @@ void sip_tas_invite::cancel() {
     confirm();
 }
 
-bool sip_tas_invite::was_answered_enough() const {
+bool sip_tas_invite::was_answered_three_times() const {
     return state_ == state_id::completed && repeat_timer_.interval() > 4 * sip_t1;
 }
 

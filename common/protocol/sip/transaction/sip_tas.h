@@ -83,7 +83,7 @@ public:
     bool has_its_ack() const { return state_ == state_id::confirmed && !request_; }
     // A peer that has received a provisional response no longer retransmits its INVITE.
     bool has_sent_provisional() const { return has_sent_provisional_; }
-    bool was_answered_enough() const; // three times, without an ACK
+    bool was_answered_three_times() const; // without an ACK
 
     // The INVITE came with a To tag. The owner can't see that: it gets every INVITE with one.
     bool in_dialog = false;

@@ -1,7 +1,7 @@
 #include "common/protocol/sip/transaction/sip_transaction.h"
 
 #include "common/lib/enum_words.h"
-#include "common/protocol/sip/transaction/sip_message_room.h"
+#include "common/protocol/sip/transaction/sip_message_memory.h"
 #include "common/protocol/sip/transaction/sip_transaction_table.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
 #include "common/protocol/sip/transport/sip_transport.h"
@@ -34,7 +34,7 @@ public:
 
     ~busy() {
         // Not earlier: a handler may still answer after it has deleted the owner.
-        if (transaction_.handlers_running_ == 1 && transaction_.is_stranded())
+        if (transaction_.handlers_running_ == 1 && transaction_.needs_lost_owner())
             transaction_.abandon();
         if (--transaction_.handlers_running_)
             return;
@@ -96,7 +96,7 @@ void sip_transaction::identify(sip_method method, uint32_t cseq, std::string_vie
         table.put_in_indexes(*this);
 }
 
-void sip_transaction::expect_nothing() {
+void sip_transaction::remove_from_indexes() {
     transport_->transactions().take_from_indexes(*this);
 }
 
@@ -126,12 +126,12 @@ void sip_transaction::lose_owner() {
     user_ = &sip_default_user;
     cancel();
     if (!ended())
-        sip_message_room::note_message(*this); // this may have completed it
+        sip_message_memory::note_message(*this); // this may have completed it
 }
 
 // No timer would ever end it: it waits for a request, a final response or an ACK from an owner that
 // is gone.
-bool sip_transaction::is_stranded() const {
+bool sip_transaction::needs_lost_owner() const {
     if (ended() || user_ != &sip_default_user)
         return false;
     return is_client() ? state_ == state_id::idle || state_ == state_id::terminated : !is_final();
@@ -143,10 +143,10 @@ void sip_transaction::retire(std::unique_ptr<SIPMessage>& message) {
     message.reset();
 }
 
-void sip_transaction::fit() {
+void sip_transaction::shrink_to_fit() {
     for (SIPMessage* message : {request_.get(), response_.get()})
         if (message)
-            message->fit();
+            message->shrink_to_fit();
 }
 
 // ---- Messages, timers and errors
@@ -158,7 +158,7 @@ void sip_transaction::receive(std::unique_ptr<SIPMessage> message, const sip_sou
     source_.multicast |= was_multicast;
     on_message(message);
     if (!ended())
-        sip_message_room::note_message(*this);
+        sip_message_memory::note_message(*this);
 }
 
 void sip_transaction::deliver_again() {
@@ -215,7 +215,7 @@ void sip_transaction::add_product(SIPMessage& message, sip_header row) const {
 
 bool sip_transaction::xmit(SIPMessage& message) {
     if (!ended())
-        sip_message_room::note_message(*this);
+        sip_message_memory::note_message(*this);
     if (!transport_ || !remote_port_ || ip_addr_is_any(remote_addr_)) {
         debug::printf(
             "sip_transaction::xmit() transport=0x%X remote_recv_addr=%a remote_recv_port=%u",

@@ -50,7 +50,7 @@ struct transaction_of_transport : list_element {};
 struct transaction_of_owner : list_element {};
 struct transaction_by_cseq : list_element {};
 struct transaction_by_request : list_element {};
-struct transaction_by_room : list_element {};
+struct transaction_by_memory : list_element {};
 
 } // namespace detail
 
@@ -62,7 +62,7 @@ class sip_transaction : public serial,
                         public detail::transaction_of_owner,
                         public detail::transaction_by_cseq,
                         public detail::transaction_by_request,
-                        public detail::transaction_by_room {
+                        public detail::transaction_by_memory {
 public:
     enum class kind_id : uint8_t { tac, tac_invite, tas, tas_invite };
     // A sent INVITE shows `trying` as "Calling". A received one begins with `proceeding`, and its
@@ -71,7 +71,7 @@ public:
 
     ~sip_transaction() override;
 
-    void expect_nothing(); // the transport no longer finds it
+    void remove_from_indexes(); // the transport no longer finds it
 
     // In the order in which all were made.
     uint64_t number() const { return number_; }
@@ -124,9 +124,9 @@ public:
     // Passes a received request again to its owner, which has postponed it.
     void deliver_again();
 
-    // ---- For sip_message_room
+    // ---- For sip_message_memory
 
-    virtual void fit(); // frees unused space in its messages
+    virtual void shrink_to_fit(); // frees unused space in its messages
 
     // ---- For the transport
 
@@ -184,7 +184,7 @@ private:
     static void enlist(std::unique_ptr<sip_transaction> made);
     void note_count(const char* function) const;
     void lose_owner();
-    bool is_stranded() const;
+    bool needs_lost_owner() const;
     void end_in(sip_transaction_table& table);
 
     const uint64_t number_ = ++made_;

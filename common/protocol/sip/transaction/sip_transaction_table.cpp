@@ -99,7 +99,7 @@ void sip_transaction_table::add(std::unique_ptr<sip_transaction> transaction) {
 std::unique_ptr<sip_transaction> sip_transaction_table::remove(sip_transaction& transaction) {
     take_from_indexes(transaction);
     transaction.transaction_of_owner::remove();
-    transaction.transaction_by_room::remove();
+    transaction.transaction_by_memory::remove();
     return (transaction.is_client() ? clients_ : servers_).remove(transaction);
 }
 
@@ -118,18 +118,18 @@ void sip_transaction_table::forget(sip_transaction_user& user,
 void sip_transaction_table::remember_answer(const sip_transaction& request) {
     constexpr size_t most = 5000; // enough for half a minute, if at most 150 calls a second end
     const unsigned code = request.response()->response_code();
-    if (!forgotten_answers_.emplace(request.fingerprint_, code).second)
+    if (!remembered_codes_.emplace(request.fingerprint_, code).second)
         return;
-    forgotten_.push_back(request.fingerprint_);
-    if (forgotten_.size() <= most)
+    remembered_.push_back(request.fingerprint_);
+    if (remembered_.size() <= most)
         return;
-    forgotten_answers_.erase(forgotten_.front());
-    forgotten_.pop_front();
+    remembered_codes_.erase(remembered_.front());
+    remembered_.pop_front();
 }
 
-unsigned sip_transaction_table::forgotten_answer(const SIPMessage& repeat) const {
-    const auto found = forgotten_answers_.find(repeat.fingerprint());
-    return found == forgotten_answers_.end() ? 0 : found->second;
+unsigned sip_transaction_table::remembered_code(const SIPMessage& repeat) const {
+    const auto found = remembered_codes_.find(repeat.fingerprint());
+    return found == remembered_codes_.end() ? 0 : found->second;
 }
 
 void sip_transaction_table::clear() {

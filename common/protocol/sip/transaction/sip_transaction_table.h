@@ -32,7 +32,7 @@ public:
     // Remembers the response code of a transaction that was freed to save memory, so that
     // retransmissions get the same code. Only the latest are kept; 0 if there is none.
     void remember_answer(const sip_transaction& request);
-    unsigned forgotten_answer(const SIPMessage& repeat) const;
+    unsigned remembered_code(const SIPMessage& repeat) const;
 
     void clear(); // all end silently
 
@@ -67,8 +67,8 @@ private:
     by_cseq by_cseq_;       // clients, and servers of an INVITE
     by_request by_request_; // servers
 
-    std::unordered_map<size_t, unsigned> forgotten_answers_; // by the fingerprints of the requests
-    std::deque<size_t> forgotten_;                           // these fingerprints, oldest first
+    std::unordered_map<size_t, unsigned> remembered_codes_; // by the fingerprints of the requests
+    std::deque<size_t> remembered_;                         // these fingerprints, oldest first
 };
 
 } // namespace tarv_os

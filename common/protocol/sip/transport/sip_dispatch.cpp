@@ -3,7 +3,7 @@
 #include "common/protocol/sip/message/sip_headers_routing.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/message/sip_text.h"
-#include "common/protocol/sip/transaction/sip_message_room.h"
+#include "common/protocol/sip/transaction/sip_message_memory.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
 #include "common/protocol/sip/transaction/sip_transaction_table.h"
 #include "common/protocol/sip/transport/sip_transport.h"
@@ -25,11 +25,12 @@ static void hand_over(sip_transaction& transaction, std::unique_ptr<SIPMessage> 
 
 // During an overload, drops UDP requests that begin something: the sender retransmits them.
 // Requests for existing calls, subscriptions or registrations may use as much memory again.
-bool sip_transport::must_wait(const SIPMessage& request) const {
+bool sip_transport::is_dropped_in_overload(const SIPMessage& request) const {
     constexpr sip_set<sip_method> endings = {sip_method::ack, sip_method::bye, sip_method::cancel};
     if (!stack_.overloaded || reliable() || endings.has(SIP_CSeq(request).method))
         return false;
-    return SIPMessage::allocations().alloc_size > 2 * stack_.overload_limit || !goes_on(request);
+    return SIPMessage::allocations().alloc_size > 2 * stack_.overload_limit ||
+           !is_follow_up(request);
 }
 
 void sip_transport::recv_sip_msg(packet data, const sip_arrival& arrival) {
@@ -49,20 +50,20 @@ void sip_transport::recv_sip_msg(packet data, const sip_arrival& arrival) {
 
     sip_transaction* known = transactions_->find(*message);
     if (known && is_of_earlier_call(*known)) {
-        known->expect_nothing();
+        known->remove_from_indexes();
         known = nullptr;
     }
     if (known)
         hand_over(*known, std::move(message), arrival);
     else if (message->is_response())
         recv_stray_response(*message, arrival);
-    else if (!must_wait(*message))
+    else if (!is_dropped_in_overload(*message))
         recv_new_request(std::move(message), arrival);
 }
 
 // Checks whether messages hold too much memory. All transports of the stack share one alarm.
 void sip_transport::check_overload() {
-    sip_message_room::make(stack_.overload_limit / 2);
+    sip_message_memory::reduce_to(stack_.overload_limit / 2);
     const sip_message_allocations& live = SIPMessage::allocations();
     const bool overloaded = live.alloc_size > stack_.overload_limit;
     if (overloaded == std::exchange(stack_.overloaded, overloaded))
@@ -82,10 +83,10 @@ void sip_transport::recv_stray_response(const SIPMessage& response, const sip_ar
     note("SIP: Unexpected response message from %#a:%u", addr, port);
     if (SIP_CSeq(response).method != sip_method::invite || response.response_code() < 200)
         return;
-    turn_down(response, {.connection = arrival.connection, .addr = addr, .port = port});
+    acknowledge_and_end(response, {.connection = arrival.connection, .addr = addr, .port = port});
 }
 
-void sip_transport::turn_down(const SIPMessage& response, const sip_destination& source) {
+void sip_transport::acknowledge_and_end(const SIPMessage& response, const sip_destination& source) {
     xmit_ack(response, source);
     late_invite_response(response, source);
 }
@@ -103,12 +104,13 @@ static bool agrees_with_first_line(const sip_new_request& request) {
 
 // Nothing is retransmitted over TCP, so only new calls are refused: they hold memory longest, while
 // a BYE, a response or an ACK frees some. Unregistered senders can't use the last quarter.
-bool sip_transport::is_too_much(const sip_new_request& request) {
+bool sip_transport::exceeds_memory_limit(const sip_new_request& request) {
     if (!sip_get_tag(request.message.header(sip_header::to)).empty())
         return false;
     const size_t room = stack_.overload_limit;
     return (stack_.overloaded && request.method == sip_method::invite) ||
-           (SIPMessage::allocations().alloc_size > room - room / 4 && is_of_stranger(request));
+           (SIPMessage::allocations().alloc_size > room - room / 4 &&
+            is_from_unregistered(request));
 }
 
 // The address in the sender's Via. For a host name, the source address is used if the ports agree.
@@ -153,8 +155,8 @@ void sip_transport::recv_new_request(std::unique_ptr<SIPMessage> message,
                                   .behind_nat = behind_nat,
                                   .multicast = arrival.multicast(),
                                   .cert_name = arrival.cert_name};
-    if (method == sip_method::none || !agrees_with_first_line(request) || is_too_much(request) ||
-        transactions_->forgotten_answer(*message))
+    if (method == sip_method::none || !agrees_with_first_line(request) ||
+        exceeds_memory_limit(request) || transactions_->remembered_code(*message))
         return answer_stray_request(request, arrival.connection);
     if (behind_nat)
         note("sip_transport::recv_sip_msg() Probably a client behind NAT: %#a:%u <-> %#a:%u",
@@ -179,9 +181,9 @@ void sip_transport::answer_stray_request(const sip_new_request& request, tsip_co
         answer(405);
     else if (!agrees_with_first_line(request))
         answer(400);
-    else if (is_too_much(request))
+    else if (exceeds_memory_limit(request))
         answer(503);
-    else if (const unsigned code = transactions_->forgotten_answer(request.message))
+    else if (const unsigned code = transactions_->remembered_code(request.message))
         answer(code);
     else if (request.method != sip_method::options)
         answer(481);

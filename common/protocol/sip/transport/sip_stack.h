@@ -11,7 +11,7 @@ class sip_transport;
 
 struct sip_traces {
     bool message = false; // the text of messages and their allocation
-    bool event = false;   // the trace switch of the stack's serials
+    bool event = false;   // the events that the stack's objects send (serial::trace)
     bool debug = false;   // debug messages of all objects
     bool t38 = false;
     bool ice = false;

@@ -92,7 +92,7 @@ public:
     bool xmit_ack(const SIPMessage& response, const sip_destination& to);
     bool xmit_response(const SIPMessage& request, unsigned code, const sip_destination& to);
     // Acknowledges a final response without a transaction, and ends any call that it began.
-    void turn_down(const SIPMessage& response, const sip_destination& source);
+    void acknowledge_and_end(const SIPMessage& response, const sip_destination& source);
     void send_keepalive(const ip_addr& addr, uint16_t port);
 
     tsip_connections& connections() const { return *connections_; } // of TCP and TLS
@@ -129,12 +129,12 @@ protected:
     // The owner of a new request, or null; may be an endpoint made for it.
     virtual sip_transaction_user* find_owner(const sip_new_request& request) = 0;
     // Whether the request belongs to an existing call, subscription or registration.
-    virtual bool goes_on(const SIPMessage& request) const = 0;
+    virtual bool is_follow_up(const SIPMessage& request) const = 0;
     // Whether a newer call now uses the Call-ID of that request.
     virtual bool is_of_earlier_call(const sip_transaction&) const { return false; }
     // Whether an unregistered sender begins something at an interface that registers, and isn't its
     // server.
-    virtual bool is_of_stranger(const sip_new_request&) { return false; }
+    virtual bool is_from_unregistered(const sip_new_request&) { return false; }
     // A final response whose INVITE transaction is gone. Its ACK has been sent.
     virtual void late_invite_response(const SIPMessage&, const sip_destination& /*source*/) {}
     virtual bool in_use() const = 0; // by a registrar or an interface
@@ -157,8 +157,8 @@ private:
 
     // Received messages
     void check_overload();
-    bool must_wait(const SIPMessage& request) const;
-    bool is_too_much(const sip_new_request& request);
+    bool is_dropped_in_overload(const SIPMessage& request) const;
+    bool exceeds_memory_limit(const sip_new_request& request);
     void recv_stray_response(const SIPMessage& response, const sip_arrival& arrival);
     void recv_new_request(std::unique_ptr<SIPMessage> message, const sip_arrival& arrival);
     void answer_stray_request(const sip_new_request& request, tsip_conn_ref connection);

@@ -5,8 +5,8 @@
 #include "common/lib/list.h"
 #include "common/os/serial_ptr.h"
 #include "common/protocol/inet/socket.h"
-#include "common/protocol/inet/strangers.h"
-#include "common/protocol/inet/unread_messages.h"
+#include "common/protocol/inet/unauthenticated_peers.h"
+#include "common/protocol/inet/unread_answers.h"
 #include "common/protocol/sip/transport/sip_protocol.h"
 #include "common/protocol/sip/transport/sip_stream.h"
 
@@ -22,7 +22,7 @@ enum class tsip_direction : uint8_t { incoming, outgoing };
 struct tsip_listed : list_element {};
 
 // Ends with its socket, unless it is permanent. The socket's context is the connection's number.
-class tsip_conn : public tsip_listed, public stranger {
+class tsip_conn : public tsip_listed, public unauthenticated_peer {
 public:
     MEM_CLASS(tsip_conn, "tsip_conn");
 
@@ -48,9 +48,9 @@ public:
     certificate_names peer;                 // until it is connected: the host
     uint32_t last_activity = 0;             // uptime; 0 is never idle
     sip_transport_error error = sip_no_transport_error;
-    bool has_spoken = false;   // a whole message has come
-    int unfinished_rounds = 0; // rounds of supervision without a new whole message
-    unread_messages unread;
+    bool has_sent_message = false; // a whole one
+    int unfinished_rounds = 0;     // rounds of supervision without a new whole message
+    unread_answers unread;
     bool aborted = false;
 
 private:

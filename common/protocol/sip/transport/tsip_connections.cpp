@@ -16,7 +16,7 @@ constexpr uint32_t supervision_ticks = 5 * ticks_per_second;
 tsip_connections::tsip_connections(sip_transport& transport, const sip_transport_config& config,
                                    context_t timer)
     : transport_(transport), stack_(transport.stack()), config_(config),
-      strangers_([this](stranger& one) { abort(static_cast<tsip_conn&>(one)); }),
+      unauthenticated_([this](unauthenticated_peer& one) { abort(static_cast<tsip_conn&>(one)); }),
       timer_(transport, timer) {}
 
 void tsip_connections::start() {
@@ -77,7 +77,7 @@ void tsip_connections::accept(const socket_event_listen_result& offer,
     connection.state = conn_state::accepted;
     if (!taker)
         return table_.erase(connection);
-    strangers_.add(connection);
+    unauthenticated_.add(connection);
 }
 
 // Without a socket the connection stays closed until the next supervise().
@@ -150,7 +150,7 @@ void tsip_connections::on_recv_result(socket_event_recv_result& e, tsip_conn& co
                         e.data.length());
         recv_stream(connection, std::move(e.data));
         connection.last_activity = kernel::get_uptime();
-        note_held(connection);
+        update_held_bytes(connection);
         if (connection.aborted)
             return;
     }
@@ -171,8 +171,8 @@ void tsip_connections::recv_stream(tsip_conn& connection, packet data) {
     while (auto piece = connection.received.next(transport_.note)) {
         connection.unfinished_rounds = 0;
         if (piece->message) {
-            connection.has_spoken = true;
-            connection.note_life();
+            connection.has_sent_message = true;
+            connection.note_activity();
             transport_.recv_sip_msg(std::move(piece->message), arrival);
         } else if (packet answer = sip_too_large_answer(piece->too_large))
             write(connection, std::move(answer));
@@ -186,15 +186,15 @@ void tsip_connections::write(tsip_conn& connection, packet data) {
         return;
     connection.unread.sent(static_cast<size_t>(data.length()));
     transport_.send(*connection.stream_socket, socket_event_send{std::move(data)});
-    if (connection.unread.are_too_many(connection.is_among_strangers() ? 1 : 10))
+    if (connection.unread.are_too_many(connection.is_unauthenticated() ? 1 : 10))
         abort(connection);
     else
-        note_held(connection);
+        update_held_bytes(connection);
 }
 
 void tsip_connections::on_send_result(socket_event_send_result&, tsip_conn& connection) {
     connection.unread.has_room();
-    note_held(connection);
+    update_held_bytes(connection);
 }
 
 bool tsip_connections::is_up(tsip_conn_ref ref) const {
@@ -259,7 +259,7 @@ tsip_conn* tsip_connections::find_outgoing(tsip_conn_ref ref) const {
     return found && found->direction == tsip_direction::outgoing ? found : nullptr;
 }
 
-void tsip_connections::keep(tsip_conn_ref ref) {
+void tsip_connections::make_permanent(tsip_conn_ref ref) {
     tsip_conn* connection = find_outgoing(ref);
     if (!connection)
         return;
@@ -307,19 +307,19 @@ void tsip_connections::shut_down(tsip_conn& connection) {
 
 // A peer that reads or sends nothing may not answer a shutdown, either.
 void tsip_connections::abort(tsip_conn& connection) {
-    connection.leave_strangers();
+    connection.leave_unauthenticated();
     connection.state = conn_state::shutting_down;
     if (!std::exchange(connection.aborted, true))
         transport_.send(*connection.stream_socket, socket_event_shutdown{.abort = true});
 }
 
-void tsip_connections::trust(tsip_conn_ref ref) {
+void tsip_connections::mark_authenticated(tsip_conn_ref ref) {
     if (tsip_conn* connection = table_.find(ref))
-        connection->leave_strangers();
+        connection->leave_unauthenticated();
 }
 
-void tsip_connections::note_held(tsip_conn& connection) {
-    connection.hold(connection.received.buffered() + connection.unread.bytes());
+void tsip_connections::update_held_bytes(tsip_conn& connection) {
+    connection.set_buffered_bytes(connection.received.buffered() + connection.unread.bytes());
 }
 
 // Afterwards every connection that is left waits for its socket to end.
@@ -402,7 +402,7 @@ void tsip_connections::end_unfinished() {
     constexpr int patience = 6; // half a minute
     for (const tsip_conn_ref ref : table_.all(tsip_direction::incoming)) {
         tsip_conn& connection = *table_.find(ref);
-        const bool waits = !connection.has_spoken || connection.received.buffered();
+        const bool waits = !connection.has_sent_message || connection.received.buffered();
         connection.unfinished_rounds = waits ? connection.unfinished_rounds + 1 : 0;
         if (connection.unfinished_rounds > patience && connection.stream_socket)
             abort(connection);

@@ -36,9 +36,9 @@ public:
 
     // ---- Closing
 
-    void trust(tsip_conn_ref ref);      // its peer has proved its identity
-    void close(tsip_conn_ref outgoing); // ignores incoming ones
-    void keep(tsip_conn_ref outgoing);  // reopens it whenever it is lost
+    void mark_authenticated(tsip_conn_ref ref);  // its peer has proved its identity
+    void close(tsip_conn_ref outgoing);          // ignores incoming ones
+    void make_permanent(tsip_conn_ref outgoing); // reopens it whenever it is lost
     void give_up_all();
     void end(); // the transport then waits until there are none
     bool empty() const { return table_.empty(); }
@@ -55,7 +55,7 @@ private:
     void begin_traffic(tsip_conn& connection);
     void ask_for_data(tsip_conn& connection);
     void write(tsip_conn& connection, packet data);
-    void note_held(tsip_conn& connection);
+    void update_held_bytes(tsip_conn& connection);
     void end_unfinished();
     void abort(tsip_conn& connection);
     void recv_stream(tsip_conn& connection, packet data);
@@ -72,7 +72,7 @@ private:
     sip_transport& transport_;
     sip_stack& stack_;
     const sip_transport_config& config_;
-    strangers strangers_;
+    unauthenticated_peers unauthenticated_;
     tsip_conn_table table_;
     p_timer timer_;
     bool ending_ = false;

@@ -10,7 +10,7 @@ void dtls::start_client() {
     const tls_saved_session saved = user_.get_session();
     if (!saved.id.empty())
         trace_("Try resume session %.*H", saved.id.size(), saved.id);
-    context_->take_up(saved);
+    context_->set_saved_session(saved);
     write_client_hello();
 }
 

@@ -24,7 +24,7 @@ packet dtls::take(uint32_t slot) {
 // A client changes its role at once, because some peers never do. If both sides have changed, each
 // gets a HelloVerifyRequest from the other. Then the side with the greater cookie becomes the
 // client again.
-bool dtls::gives_way_to(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port) {
+bool dtls::must_change_role(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port) {
     dtls_record_header record;
     dtls_fragment_header message;
     if (!context_ || !record.look(datagram) || record.epoch ||

@@ -14,13 +14,13 @@ static bool is_alert(const packet& record) {
     return record.look_head(&type, 1) && type == static_cast<uint8_t>(tls_content::alert);
 }
 
-bool dtls::recv(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port, place is) {
+bool dtls::recv(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port, source is) {
     const sender from{peer_addr, peer_port};
     if (!context_ || (peer_ && *peer_ != from))
         return false;
     packet left = datagram.bytes_only();
     bool taken = false;
-    while (context_ && (peer_ || is == place::expected || !is_alert(left)) &&
+    while (context_ && (peer_ || is == source::expected || !is_alert(left)) &&
            take_record(left, from)) // a record may end the association
         taken = true;
     return taken;

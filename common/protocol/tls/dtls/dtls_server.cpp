@@ -59,7 +59,7 @@ void dtls::write_hello_verify_request(packet cookie) {
 
 void dtls::resume_as_server(const tls_secret& master_secret) {
     state_ = state::server_resuming;
-    context_->take_up({context_->client_hello.session_id, master_secret});
+    context_->set_saved_session({context_->client_hello.session_id, master_secret});
     context_->resume();
     trace_("Resume session %.*H", context_->session_id().size(), context_->session_id());
     trace_("Write ServerHello");
@@ -102,7 +102,7 @@ void dtls::read_client_flight() {
         return refuse("Decrypt ClientKeyExchange FAILED (no key)");
     context_->secrets.substitute_pre_master(secret, key);
     state_ = state::server_decrypting;
-    if (!tls_secrets::fit_into(secret, key))
+    if (!tls_secrets::may_be_secret(secret, key))
         return rsa_decrypt_result({});
     user_.rsa_decrypt(user_context_, std::move(secret), std::move(key));
 }

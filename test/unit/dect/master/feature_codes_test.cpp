@@ -44,15 +44,15 @@ TEST(dect_feature_codes, let_calls_pass) {
     const fake_call_ptr kitchen = rig.ringing_at(rig.kitchen);
     const fake_call_ptr lobby = rig.ringing_at(rig.lobby);
     ASSERT_TRUE(kitchen && lobby);
-    pbx->say_facility(fty_event_hold_notify{});
+    pbx->send_facility(fty_event_hold_notify{});
     lobby->alert();
     EXPECT_TRUE(kitchen->closed());
-    EXPECT_TRUE(str::contains(lobby->heard(), "SIG_FACILITY(FTY_HOLD_NOTIFY)"))
+    EXPECT_TRUE(str::contains(lobby->received(), "SIG_FACILITY(FTY_HOLD_NOTIFY)"))
         << "it came while both rang";
     lobby->answer();
-    EXPECT_EQ(pbx->heard(), "SIG_BIND SIG_CALL_PROC SIG_ALERT SIG_CONN");
+    EXPECT_EQ(pbx->received(), "SIG_BIND SIG_CALL_PROC SIG_ALERT SIG_CONN");
     pbx->hang_up();
-    EXPECT_EQ(lobby->heard(), "SIG_DISC");
+    EXPECT_EQ(lobby->received(), "SIG_DISC");
     lobby->hang_up();
     EXPECT_TRUE(lobby->closed());
 
@@ -72,7 +72,7 @@ TEST(dect_feature_codes, pass_on_the_cause_of_a_rejection_to_the_caller) {
     const fake_call_ptr pbx = rig.call_handset();
     const fake_call_ptr handset = rig.ringing_at(rig.kitchen);
     handset->alert();
-    handset->say(sig_event_disc{.cause = cause_ie::of(cause_user_busy)});
+    handset->send(sig_event_disc{.cause = cause_ie::of(cause_user_busy)});
     EXPECT_TRUE(handset->closed());
     EXPECT_EQ(pbx->cause(), cause_user_busy);
 }
@@ -109,7 +109,7 @@ TEST(dect_feature_codes, are_enabled_by_the_letters_in_the_first_line) {
         feature_rig rig(lib_string("/enable %s", options), letters);
         EXPECT_TRUE(rig.configure(lib_string("/enable %s", options), "ignored"));
         EXPECT_TRUE(str::contains(rig.command("xml-info", "FTY"), codes));
-        rig.master().find_ep_by_number("10")->monitors().tell(&dectmaster_ep_monitor::mwi_set, 3);
+        rig.master().find_ep_by_number("10")->monitors().notify(&dectmaster_ep_monitor::mwi_set, 3);
         const std::string expected = *mwi ? lib_string("mwi=%s", mwi) : "";
         EXPECT_EQ(rig.users().handsets().find(rig.ipei)->fc.view(), expected);
         EXPECT_FALSE(rig.configure("", "")) << "switched off only by a restart";
@@ -150,16 +150,16 @@ TEST(dect_feature_codes, ask_for_interception_and_show_it) {
     EXPECT_TRUE(mem_client_count_is("dectfty_call", 0));
 
     service->forget();
-    service->tell(fty_event_interception_activate{.e164 = "11"});
+    service->send(fty_event_interception_activate{.e164 = "11"});
     EXPECT_TRUE(service->last<fty_event_interception_activate_result>().error);
-    service->tell(fty_event_interception_activate{.e164 = "10", .info = "recorded"});
+    service->send(fty_event_interception_activate{.e164 = "10", .info = "recorded"});
     EXPECT_FALSE(service->last<fty_event_interception_activate_result>().error);
     const auto shown = [&] {
         run_for(101);
         return rig.kitchen.heard();
     };
     EXPECT_TRUE(str::contains(shown(), "<idle_dsp_upd pun=\"000010000011\" txt=\"recorded\"/>"));
-    service->tell(fty_event_interception_deactivate{.e164 = "10"});
+    service->send(fty_event_interception_deactivate{.e164 = "10"});
     EXPECT_EQ(shown(), "<idle_dsp_upd pun=\"000010000011\" txt=\"\"/>\n");
 }
 

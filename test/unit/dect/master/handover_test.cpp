@@ -47,11 +47,11 @@ TEST(handover, joins_the_new_radio_with_the_radio_that_has_the_call) {
         const fake_call_ptr kitchen = rig.ringing_at(rig.kitchen);
         ASSERT_TRUE(lobby && kitchen);
         EXPECT_EQ(kitchen->setup().cdpn.digits(), rig.ipei);
-        EXPECT_EQ(kitchen->heard(), "SIG_BIND SIG_SETUP(FTY_TARVELONICS_HANDOVER)");
+        EXPECT_EQ(kitchen->received(), "SIG_BIND SIG_SETUP(FTY_TARVELONICS_HANDOVER)");
         kitchen->answer();
-        lobby->say_facility(fty_event_tarvelonics_handover_complete{});
-        EXPECT_EQ(lobby->heard(), "SIG_BIND SIG_CONN");
-        EXPECT_EQ(kitchen->heard(), "SIG_FACILITY(FTY_TARVELONICS_HANDOVER_COMPLETE)");
+        lobby->send_facility(fty_event_tarvelonics_handover_complete{});
+        EXPECT_EQ(lobby->received(), "SIG_BIND SIG_CONN");
+        EXPECT_EQ(kitchen->received(), "SIG_FACILITY(FTY_TARVELONICS_HANDOVER_COMPLETE)");
         EXPECT_FALSE(handset->closed() || pbx->closed());
 
         lobby->hang_up();

@@ -49,9 +49,9 @@ TEST(handset_dialling, reaches_the_pbx_digit_by_digit_or_at_once) {
         fake_call_ptr pbx;
         for (const auto& [dialled, ticks, at_pbx] : steps) {
             if (*dialled == 'k')
-                handset->say(sig_event_info{.keypad = octets(dialled + 1, strlen(dialled + 1))});
+                handset->send(sig_event_info{.keypad = octets(dialled + 1, strlen(dialled + 1))});
             else if (*dialled)
-                handset->say(sig_event_info{.cdpn = party_number(party_number::unknown, dialled)});
+                handset->send(sig_event_info{.cdpn = party_number(party_number::unknown, dialled)});
             rig.time.pass(ticks);
             EXPECT_EQ(heard_by(rig, pbx), at_pbx) << dialled;
         }

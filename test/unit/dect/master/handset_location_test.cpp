@@ -68,17 +68,17 @@ TEST(handset_locations, a_handset_is_found_and_registers_from_its_radio) {
     roaming_rig rig;
     rig.hall.say(located(location_step::update));
     EXPECT_EQ(rig.hall.heard(), "<lu_ack ipei=\"000010000011\" lang=\"1\" char-coding=\"2\"/>\n");
-    EXPECT_EQ(rig.pbx_side().heard(), "");
+    EXPECT_EQ(rig.pbx_side().received(), "");
     rig.hall.say(handset_location{.step = location_step::complete,
                                   .ipei = roaming_handset,
                                   .product_id = "Handy 5",
                                   .sw_version = "1.2"});
-    EXPECT_EQ(rig.pbx_side().heard(), "RAS_START");
+    EXPECT_EQ(rig.pbx_side().received(), "RAS_START");
     EXPECT_TRUE(str::contains(rig.command("endpoints"), "oem=\"Handy 5 / 1.2\""));
     EXPECT_EQ(rig.master().language_of(rig.endpoint()), 1);
 
     rig.hall.say(location_cancel{.ipei = roaming_handset});
-    EXPECT_EQ(rig.pbx_side().heard(), "RAS_STOP");
+    EXPECT_EQ(rig.pbx_side().received(), "RAS_STOP");
     EXPECT_EQ(rig.places(), "");
     EXPECT_EQ(rig.master().language_of(rig.endpoint()), 0) << "that of the system";
 }
@@ -106,7 +106,7 @@ TEST(handset_locations, some_devices_announce_the_handset_instead_of_themselves)
 TEST(handset_locations, a_handset_moves_when_its_old_radio_releases_it) {
     roaming_rig rig;
     rig.hall.say(located(location_step::registration));
-    EXPECT_EQ(rig.pbx_side().heard(), "RAS_START");
+    EXPECT_EQ(rig.pbx_side().received(), "RAS_START");
     watched_endpoint watcher;
     rig.endpoint().add(watcher);
 
@@ -121,7 +121,7 @@ TEST(handset_locations, a_handset_moves_when_its_old_radio_releases_it) {
                                  "char-coding=\"2\"/>\n");
     EXPECT_EQ(rig.places(), "attic ");
     EXPECT_EQ(watcher.heard, "located ");
-    EXPECT_EQ(rig.pbx_side().heard(), "");
+    EXPECT_EQ(rig.pbx_side().received(), "");
     run_for(600);
     EXPECT_EQ(rig.places(), "attic ");
 }
@@ -147,7 +147,7 @@ TEST(handset_locations, move_with_their_radio) {
         rig.pbx_side().forget();
         (row.new_radio_leaves ? rig.attic : rig.hall).leave();
         EXPECT_EQ(rig.places(), row.places) << row.what;
-        EXPECT_EQ(rig.pbx_side().heard(), row.pbx) << row.what;
+        EXPECT_EQ(rig.pbx_side().received(), row.pbx) << row.what;
         EXPECT_TRUE(mem_client_count_is("dectmaster_location_upd", 0)) << row.what;
     }
 }
@@ -192,7 +192,7 @@ TEST(handset_locations, a_radio_that_gives_up_a_handset_ends_its_registration_or
         else
             rig.hall.say(location_cancel_confirm{.ipei = roaming_handset});
         EXPECT_EQ(rig.places(), row.places) << row.what;
-        EXPECT_EQ(rig.pbx_side().heard(), row.pbx) << row.what;
+        EXPECT_EQ(rig.pbx_side().received(), row.pbx) << row.what;
         EXPECT_EQ(rig.attic.heard(), row.new_radio) << row.what;
     }
 }
@@ -223,7 +223,7 @@ TEST(handset_locations, a_changed_user_keeps_the_location_of_the_handset) {
     EXPECT_EQ(rig.master().language_of(now), 1);
     EXPECT_EQ(now.cf_counter(), 1);
     EXPECT_EQ(rig.pbx().count("MASTER_EP-SIG"), 1u);
-    EXPECT_EQ(rig.pbx_side().heard(), "RAS_STOP RAS_START");
+    EXPECT_EQ(rig.pbx_side().received(), "RAS_STOP RAS_START");
     EXPECT_EQ(watcher.heard, "replaced ");
     EXPECT_TRUE(mem_client_count_is("dectmaster_ep", 1));
 

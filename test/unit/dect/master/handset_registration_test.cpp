@@ -24,7 +24,7 @@ TEST(handset_registration, each_handset_registers_at_the_pbx) {
     EXPECT_EQ(sig.config.alt_gk, ip_addr::v4(192, 0, 2, 11));
     EXPECT_EQ(sig.config.gk_id, "PBX");
     EXPECT_EQ(sig.config.options, 0x13 | 0x400000ull << 32);
-    EXPECT_EQ(sig.heard(), "RAS_STOP RAS_START");
+    EXPECT_EQ(sig.received(), "RAS_STOP RAS_START");
     dectmaster_ep& endpoint = *rig.master().find_ep_by_number("10");
     EXPECT_FALSE(endpoint.is_registered());
 
@@ -76,7 +76,7 @@ TEST(handset_registration, works_over_real_stacks) {
         dect_master_rig rig(
             lib_string("/mode ACTIVE /gk 192.0.2.9 /gk-id pbx.example /prot %s", protocol),
             dect_master_rig::stacks::sip);
-        h323_box box(rig.net, "PBX", at);
+        h323_device box(rig.net, "PBX", at);
         const auto sip = start_module<module_entity>("sip", "PBX_SIP", "0 PBX_TCP");
         voip_provider& stack = str::view(protocol) == "SIP" ? provider_in(*sip) : box.provider();
         h323_line line(

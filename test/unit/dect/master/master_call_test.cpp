@@ -11,7 +11,7 @@ TEST(master_call, the_first_radio_to_answer_gets_the_call) {
     rig.locate(rig.lobby);
     const fake_call_ptr pbx = rig.call_handset();
     ASSERT_TRUE(pbx);
-    EXPECT_EQ(pbx->heard(), "SIG_BIND SIG_CALL_PROC");
+    EXPECT_EQ(pbx->received(), "SIG_BIND SIG_CALL_PROC");
 
     const fake_call_ptr kitchen = rig.ringing_at(rig.kitchen);
     const fake_call_ptr lobby = rig.ringing_at(rig.lobby);
@@ -21,13 +21,13 @@ TEST(master_call, the_first_radio_to_answer_gets_the_call) {
     kitchen->forget();
 
     lobby->alert();
-    EXPECT_EQ(pbx->heard(), "SIG_ALERT");
-    EXPECT_EQ(kitchen->heard(), "SIG_DISC");
+    EXPECT_EQ(pbx->received(), "SIG_ALERT");
+    EXPECT_EQ(kitchen->received(), "SIG_DISC");
     EXPECT_EQ(kitchen->last<sig_event_disc>().cause.value(), cause_answered_elsewhere);
     EXPECT_TRUE(kitchen->closed());
 
     lobby->answer();
-    EXPECT_EQ(pbx->heard(), "SIG_CONN");
+    EXPECT_EQ(pbx->received(), "SIG_CONN");
     lobby->press('5');
     EXPECT_EQ(pbx->digits(), "5");
     pbx->hang_up();
@@ -47,7 +47,7 @@ TEST(master_call, a_handset_calls_the_pbx) {
 
     pbx->alert();
     pbx->answer();
-    EXPECT_EQ(handset->heard(), "SIG_BIND SIG_ALERT SIG_CONN");
+    EXPECT_EQ(handset->received(), "SIG_BIND SIG_ALERT SIG_CONN");
     handset->hang_up();
     EXPECT_TRUE(handset->closed() && pbx->closed());
 }
@@ -59,21 +59,21 @@ TEST(master_call, passes_on_early_media_and_faults) {
     const fake_call_ptr handset = rig.call_pbx(rig.kitchen, "20");
     const fake_call_ptr pbx = rig.pbx_side().take_call();
     handset->forget();
-    pbx->say(sig_event_progress{.media = app_media(channels_command::select)});
-    EXPECT_EQ(handset->heard(), "SIG_CHANNELS SIG_PROGRESS");
+    pbx->send(sig_event_progress{.media = app_media(channels_command::select)});
+    EXPECT_EQ(handset->received(), "SIG_CHANNELS SIG_PROGRESS");
     EXPECT_EQ(first_port_of(handset->last<sig_event_channels>().media), 4000);
     const call_media& left = handset->last<sig_event_progress>().media;
     EXPECT_TRUE(left.channel == -1 && !left.channels);
 
     // Messages with which the two stacks negotiate pass in both directions.
-    handset->media_says(channel_event_msg{packet("to the PBX")});
+    handset->send_from_channel(channel_event_msg{packet("to the PBX")});
     EXPECT_EQ(pbx->media().last<channel_event_msg>().data.str(), "to the PBX");
-    pbx->media_says(channel_event_msg{packet("to the radio")});
+    pbx->send_from_channel(channel_event_msg{packet("to the radio")});
     EXPECT_EQ(handset->media().last<channel_event_msg>().data.str(), "to the radio");
 
     rig.alarms();
-    handset->say(log_event_error{.code = 0x60001, .source = "radio"});
-    pbx->say(log_event_error{.code = 0x60002, .source = "pbx"});
+    handset->send(log_event_error{.code = 0x60001, .source = "radio"});
+    pbx->send(log_event_error{.code = 0x60002, .source = "pbx"});
     EXPECT_EQ(rig.alarms(), "!60001 radio\n!60002 pbx\n");
     handset->hang_up();
 }
@@ -122,12 +122,12 @@ TEST(master_call, is_offered_again_when_the_handset_has_moved) {
     const fake_call_ptr pbx = rig.call_handset();
     const fake_call_ptr first = rig.ringing_at(rig.kitchen);
     first->alert();
-    first->say(sig_event_disc{.cause = cause_ie::of(cause_answered_elsewhere)});
+    first->send(sig_event_disc{.cause = cause_ie::of(cause_answered_elsewhere)});
     EXPECT_TRUE(first->closed());
     const fake_call_ptr again = rig.ringing_at(rig.kitchen);
     ASSERT_TRUE(again);
     again->answer();
-    EXPECT_EQ(pbx->heard(), "SIG_BIND SIG_CALL_PROC SIG_ALERT SIG_CONN");
+    EXPECT_EQ(pbx->received(), "SIG_BIND SIG_CALL_PROC SIG_ALERT SIG_CONN");
     pbx->hang_up();
 }
 
@@ -175,7 +175,7 @@ TEST(paging, calls_all_radios_for_one_call_at_a_time) {
     const fake_call_ptr ringing = stack.take_call(radios[9].reference);
     ASSERT_TRUE(ringing);
     ringing->answer();
-    EXPECT_EQ(first->heard(), "SIG_BIND SIG_CALL_PROC SIG_CONN");
+    EXPECT_EQ(first->received(), "SIG_BIND SIG_CALL_PROC SIG_CONN");
 
     EXPECT_FALSE(stack.take_call(radios[0].reference));
     rig.time.pass(21);

@@ -68,7 +68,7 @@ TEST(master_commands, replace_a_broken_radio_by_a_new_one) {
     rig.airsync().forget();
     rig.command("xml-radios /del broken-1 /new new-2 /userlevel 1");
     EXPECT_EQ(rig.vars.value("DECT/RADIOS", "new-2"), "9,");
-    EXPECT_EQ(rig.airsync().heard(), "");
+    EXPECT_EQ(rig.airsync().received(), "");
 
     rig.command("xml-radios /del broken-1 /new new-2");
     EXPECT_EQ(rig.vars.value("DECT/RADIOS", "new-2"), "7,");

@@ -147,7 +147,7 @@ private:
             sig_event_status{},
             sig_event_media_info{},
         };
-        says.say(std::move(one_of(said)));
+        says.send(std::move(one_of(said)));
     }
     void clear() {
         const auto calls = open_calls();
@@ -191,10 +191,10 @@ private:
 };
 
 TEST(master_disorder, leaves_no_call) {
-    play_disorder<master_disorder>(300, 60,
-                                   {"dectmaster_call", "dectmaster_radio_call",
-                                    "dectmaster_handover", "dectmaster_sys_call", "dectfty_call",
-                                    "dectmaster_location_upd"});
+    play_at_random<master_disorder>(300, 60,
+                                    {"dectmaster_call", "dectmaster_radio_call",
+                                     "dectmaster_handover", "dectmaster_sys_call", "dectfty_call",
+                                     "dectmaster_location_upd"});
 }
 
 } // namespace tarv_os

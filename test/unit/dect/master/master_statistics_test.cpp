@@ -10,7 +10,7 @@ namespace {
 
 struct timed_serial : serial {
     timed_serial() : serial("COUNTER") {}
-    void serial_timeout(context_t timer) override { part_timer::expire(timer); }
+    void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
 };
 
 int busy_hour(const master_statistics& statistics) {

@@ -19,12 +19,12 @@ struct played_radio {
               "RADIO", box.provider(), {.addr = master_addr, .gk_id = rig.users().system_name()},
               dect_alias(dect_role::radio, "ZB11-" + name)))) {
         line.listen();
-        line.tell(ras_event_start{});
-        line.tell(ras_event_tarvelonics_data{
+        line.send(ras_event_start{});
+        line.send(ras_event_tarvelonics_data{
             .data = write_dect_message(
                 handset_location{.step = location_step::registration, .ipei = annas_ipei})});
     }
-    h323_box box;
+    h323_device box;
     h323_line& line;
 };
 
@@ -40,11 +40,11 @@ struct played_pbx {
 };
 
 void release(app_call& first, app_call& second) {
-    first.tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
-    first.heard_to_the_end();
-    if (str::contains(second.heard(), "SIG_DISC"))
-        second.tell(sig_event_rel{});
-    second.heard_to_the_end();
+    first.send(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+    first.received_until_release();
+    if (str::contains(second.received(), "SIG_DISC"))
+        second.send(sig_event_rel{});
+    second.received_until_release();
     for (app_call* side : {&first, &second}) {
         EXPECT_TRUE(side->events.back().is<sig_event_rel>());
         side->close();
@@ -67,23 +67,23 @@ std::string facilities_heard(app_call& side, h323_line& line) {
 // The first party calls the second. Then each of them moves its media.
 void talk(app_call& caller, h323_line& called, app_call& callee) {
     EXPECT_EQ(first_port_of(called.offer().media), 5000);
-    callee.tell(sig_event_alert{});
-    callee.tell(sig_event_conn{.media = app_media(channels_command::select, 6000)});
-    EXPECT_TRUE(str::contains(caller.heard(), "SIG_ALERT SIG_CONN"));
+    callee.send(sig_event_alert{});
+    callee.send(sig_event_conn{.media = app_media(channels_command::select, 6000)});
+    EXPECT_TRUE(str::contains(caller.received(), "SIG_ALERT SIG_CONN"));
     EXPECT_EQ(peer_port(caller), 6000);
 
-    callee.tell(sig_event_channels{.media = app_media(channels_command::proposal, 6002)});
+    callee.send(sig_event_channels{.media = app_media(channels_command::proposal, 6002)});
     EXPECT_EQ(peer_port(caller), 6002);
-    caller.tell(sig_event_channels{.media = app_media(channels_command::select, 5002)});
+    caller.send(sig_event_channels{.media = app_media(channels_command::select, 5002)});
     EXPECT_EQ(peer_port(callee), 5002);
 }
 
 void hold(app_call& holder, app_call& held, h323_line& of_held) {
     held.forget();
-    holder.tell_facility(fty_event_remote_hold{});
+    holder.send_facility(fty_event_remote_hold{});
     EXPECT_EQ(facilities_heard(held, of_held), "FTY_REMOTE_HOLD ");
-    holder.tell_facility(fty_event_remote_retrieve{});
-    holder.tell(sig_event_channels{.media = app_media(channels_command::proposal, 5004)});
+    holder.send_facility(fty_event_remote_retrieve{});
+    holder.send(sig_event_channels{.media = app_media(channels_command::proposal, 5004)});
     EXPECT_EQ(peer_port(held), 5004);
     EXPECT_EQ(facilities_heard(held, of_held), "FTY_REMOTE_RETRIEVE ");
 }
@@ -91,8 +91,8 @@ void hold(app_call& holder, app_call& held, h323_line& of_held) {
 void tell_story(played_pbx& pbx, played_radio& radio) {
     run_for(2 * ticks_per_second);
     ASSERT_TRUE(pbx.gatekeeper.last_reference);
-    if (str::contains(pbx.line.listener.heard(), "SIG_SETUP")) // the dummy call
-        pbx.line.listener.tell(sig_event_accept{});
+    if (str::contains(pbx.line.listener.received(), "SIG_SETUP")) // the dummy call
+        pbx.line.listener.send(sig_event_accept{});
 
     app_call& caller = pbx.line.dial({.cgpn = party_number::from_text("20"),
                                       .cdpn = party_number::from_text("10"),
@@ -120,7 +120,7 @@ void tell_story(played_pbx& pbx, played_radio& radio) {
 TEST(master_story, a_handset_talks_over_h323) {
     dect_master_rig rig("/mode ACTIVE /nopwd /pari-active /gk 192.0.2.10 /gk-id PBX",
                         dect_master_rig::stacks::h323, "1 TEST IP4 AIRSYNC");
-    h323_box box(rig.net, "PBX", pbx_addr);
+    h323_device box(rig.net, "PBX", pbx_addr);
     played_pbx pbx(box.provider(), "PBX");
     rig.add_handset("anna", "10", annas_ipei);
     played_radio radio(rig, "R1", 20);
@@ -154,14 +154,14 @@ TEST(master_story, handsets_talk_over_a_trunk) {
                         "/em-reg-number 112 "
                         "/status-inq-enabled /status-inq-period 10 /trunks 192.0.2.10,0,1720,1",
                         dect_master_rig::stacks::h323, "1 TEST IP4 AIRSYNC");
-    h323_box box(rig.net, "PBX", pbx_addr);
+    h323_device box(rig.net, "PBX", pbx_addr);
     h323_line& trunk = box.add_line({.addr = master_addr});
     rig.add_handset("anna", "10", annas_ipei);
     for (const char* other : {"11", "12", "13", "14"})
         rig.add_handset(lib_string("user%s", other), other, lib_string("0000200000%s", other));
     played_radio radio(rig, "R1", 20);
     for (const char* other : {"11", "12", "13", "14"})
-        radio.line.tell(ras_event_tarvelonics_data{
+        radio.line.send(ras_event_tarvelonics_data{
             .data = write_dect_message(handset_location{
                 .step = location_step::registration, .ipei = lib_string("0000200000%s", other)})});
     run_for(20 * ticks_per_second);
@@ -201,8 +201,8 @@ TEST(master_story, handsets_talk_over_a_trunk) {
                                          .media = app_media(channels_command::proposal, 5000)});
     EXPECT_EQ(trunk.offer().cdpn.digits(), "112");
     app_call& help = trunk.accept();
-    help.tell(sig_event_conn{.media = app_media(channels_command::select, 6000)});
-    EXPECT_TRUE(str::contains(in_need.heard(), "SIG_CONN"));
+    help.send(sig_event_conn{.media = app_media(channels_command::select, 6000)});
+    EXPECT_TRUE(str::contains(in_need.received(), "SIG_CONN"));
     release(help, in_need);
 }
 
@@ -211,7 +211,8 @@ TEST(master_story, a_call_moves_to_a_trunk_with_a_free_channel) {
     dect_master_rig rig("/mode ACTIVE /nopwd /pari-active /prot PLENVAR /pbx ZUK "
                         "/trunks 192.0.2.10,0,1720,1,a:192.0.2.11,0,1720,1,b",
                         dect_master_rig::stacks::h323, "1 TEST IP4 AIRSYNC");
-    h323_box first(rig.net, "PBX", pbx_addr), second(rig.net, "PBX2", ip_addr::v4(192, 0, 2, 11));
+    h323_device first(rig.net, "PBX", pbx_addr),
+        second(rig.net, "PBX2", ip_addr::v4(192, 0, 2, 11));
     h323_line* trunks[] = {&first.add_line({.addr = master_addr}),
                            &second.add_line({.addr = master_addr})};
     rig.add_handset("anna", "10", annas_ipei);
@@ -223,23 +224,23 @@ TEST(master_story, a_call_moves_to_a_trunk_with_a_free_channel) {
                                              .cdpn = party_number::from_text("20"),
                                              .sending_complete = true,
                                              .media = app_media(channels_command::proposal, 5000)});
-        if (!str::contains(trunks[0]->listener.heard(), "SIG_SETUP"))
+        if (!str::contains(trunks[0]->listener.received(), "SIG_SETUP"))
             std::swap(trunks[0], trunks[1]);
         const cause_ie full = cause_ie::of(cause_channel_unavailable);
         app_call* refused = nullptr;
         if (taken) {
             refused = &trunks[0]->accept();
-            refused->tell(sig_event_disc{.cause = full});
+            refused->send(sig_event_disc{.cause = full});
         } else {
-            trunks[0]->listener.tell(sig_event_accept{.cause = full});
+            trunks[0]->listener.send(sig_event_accept{.cause = full});
         }
         run_for(50);
-        ASSERT_TRUE(str::contains(trunks[1]->listener.heard(), "SIG_SETUP"));
+        ASSERT_TRUE(str::contains(trunks[1]->listener.received(), "SIG_SETUP"));
         app_call& called = trunks[1]->accept();
         talk(handset, *trunks[1], called);
         EXPECT_EQ(called.last<sig_event_info>().keypad, octets("0", 1));
         if (refused) {
-            refused->heard_to_the_end();
+            refused->received_until_release();
             refused->close();
         }
         release(handset, called);
@@ -252,7 +253,7 @@ TEST(master_story, a_code_enables_do_not_disturb_on_a_trunk) {
                         "/trunks 192.0.2.10,0,1720,1",
                         dect_master_rig::stacks::h323, "1 TEST IP4 AIRSYNC");
     modman::cmd_cmdline("DECT dectfty FTY 0 * DS MASTER - /enable");
-    h323_box box(rig.net, "PBX", pbx_addr);
+    h323_device box(rig.net, "PBX", pbx_addr);
     h323_line& trunk = box.add_line({.addr = master_addr});
     rig.add_handset("anna", "10", annas_ipei);
     played_radio radio(rig, "R1", 20);
@@ -261,7 +262,7 @@ TEST(master_story, a_code_enables_do_not_disturb_on_a_trunk) {
     const auto refuse_offers = [&] { // from codes and from queries about forwarding
         for (auto left = std::ranges::count_if(trunk.listener.events, &event::is<sig_event_setup>);
              left; --left)
-            trunk.listener.tell(sig_event_accept{.cause = cause_ie::of(cause_facility_rejected)});
+            trunk.listener.send(sig_event_accept{.cause = cause_ie::of(cause_facility_rejected)});
         trunk.listener.forget();
     };
     const auto dial = [&](const char* number) -> app_call& {
@@ -273,8 +274,8 @@ TEST(master_story, a_code_enables_do_not_disturb_on_a_trunk) {
     const auto dial_code = [&](const char* code) {
         app_call& handset = dial(code);
         EXPECT_EQ(handset.last<sig_event_disc>().signal, element<1>{5});
-        handset.tell(sig_event_rel{});
-        handset.heard_to_the_end();
+        handset.send(sig_event_rel{});
+        handset.received_until_release();
         handset.close();
         refuse_offers();
     };
@@ -287,7 +288,7 @@ TEST(master_story, a_code_enables_do_not_disturb_on_a_trunk) {
     refuse_offers();
     dial_code("*42#");
     app_call& refused = call_anna();
-    EXPECT_TRUE(str::contains(refused.heard_to_the_end(), "SIG_REL"));
+    EXPECT_TRUE(str::contains(refused.received_until_release(), "SIG_REL"));
     EXPECT_EQ(refused.last<sig_event_rel>().cause.value(),
               cause_call_rejected); // as this PBX encodes it
     refused.close();

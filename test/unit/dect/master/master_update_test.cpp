@@ -55,7 +55,7 @@ TEST(master_update, tells_the_database_the_role_of_the_device) {
 
 namespace {
 
-struct told_state final : master_state_monitor {
+struct recorded_state final : master_state_monitor {
     std::string heard;
 
     void configuration_changed(changes what) override {
@@ -75,7 +75,7 @@ struct told_state final : master_state_monitor {
 
 TEST(master_update, monitors_get_the_state_immediately_and_later_changes) {
     dect_master_rig rig("/mode STANDBY /pri-ip 192.0.2.9");
-    told_state radio;
+    recorded_state radio;
     rig.master().add_state_monitor(radio);
     EXPECT_EQ(std::exchange(radio.heard, {}), "state 2 192.0.2.9 ");
     rig.update("/mode STANDBY /pri-ip 192.0.2.9 /id 5");

@@ -17,14 +17,14 @@ struct dect_network : dect_master_rig {
     }
 
     // A device at another address registers, and gets enough time for it.
-    h323_line& add_client(h323_box& from, const char* gatekeeper, const char* password = nullptr,
+    h323_line& add_client(h323_device& from, const char* gatekeeper, const char* password = nullptr,
                           const char* role = dect_role::radio) {
-        const dect_registrar_place at{.addr = box().addr,
-                                      .gk_id = gatekeeper,
-                                      .key = from.provider().protect_password(password)};
+        const dect_registration_target at{.addr = box().addr,
+                                          .gk_id = gatekeeper,
+                                          .key = from.provider().protect_password(password)};
         h323_line& made = from.create_line(
             dect_registration("", from.provider(), at, dect_alias(role, "lobby-20")));
-        made.tell(ras_event_start{});
+        made.send(ras_event_start{});
         run_for(200);
         return made;
     }
@@ -42,7 +42,7 @@ std::string messages_to(h323_line& line) {
 
 TEST(radio_over_h323, only_devices_with_the_password_register_as_radios) {
     dect_network rig;
-    h323_box lobby(rig.net, "LOBBY", ip_addr::v4(192, 0, 2, 20));
+    h323_device lobby(rig.net, "LOBBY", ip_addr::v4(192, 0, 2, 20));
     h323_line& stranger = rig.add_client(lobby, "DECT", "guessed");
     EXPECT_EQ(messages_to(stranger), "");
     stranger.close();
@@ -50,21 +50,21 @@ TEST(radio_over_h323, only_devices_with_the_password_register_as_radios) {
     EXPECT_EQ(messages_to(radio),
               "<master cmd=\"info\" id=\"0\" region-code=\"\" dev-mm-support=\"0\"/>\n");
     rig.command("unreg lobby-20");
-    EXPECT_EQ(radio.heard(), "RAS_REGISTRATION_UP RAS_TARVELONICS_DATA RAS_REGISTRATION_DOWN");
+    EXPECT_EQ(radio.received(), "RAS_REGISTRATION_UP RAS_TARVELONICS_DATA RAS_REGISTRATION_DOWN");
     radio.close();
 }
 
 TEST(radio_over_h323, an_unconfigured_device_gets_its_configuration_and_nothing_else) {
     dect_network rig;
-    h323_box lobby(rig.net, "LOBBY", ip_addr::v4(192, 0, 2, 20));
+    h323_device lobby(rig.net, "LOBBY", ip_addr::v4(192, 0, 2, 20));
     h323_line& stranger = rig.add_client(lobby, "RADIOS-UNINIT");
     const auto ask = [&](dect_message message) {
-        stranger.tell(ras_event_tarvelonics_data{.data = write_dect_message(std::move(message))});
+        stranger.send(ras_event_tarvelonics_data{.data = write_dect_message(std::move(message))});
         run_for(50);
     };
     ask(users_message(users_request{.all = true, .sys_config = true}));
     ask(radio_request{.ipei = "000010000011", .ar_request = true});
-    EXPECT_EQ(stranger.heard(), "RAS_REGISTRATION_UP");
+    EXPECT_EQ(stranger.received(), "RAS_REGISTRATION_UP");
 
     rig.command("xml-radios /add lobby-20 /save OK /device-name Lobby");
     run_for(50);
@@ -77,11 +77,11 @@ TEST(radio_over_h323, an_unconfigured_device_gets_its_configuration_and_nothing_
 // The primary and the standby learn the new password one after the other.
 TEST(radio_over_h323, a_standby_comes_back_with_the_new_password) {
     dect_network rig("/mode STANDBY /pri-ip 192.0.2.20");
-    h323_box primary(rig.net, "PRIMARY", ip_addr::v4(192, 0, 2, 20));
+    h323_device primary(rig.net, "PRIMARY", ip_addr::v4(192, 0, 2, 20));
     h323_registrar& gatekeeper = primary.add_gatekeeper("DECT");
     const auto register_anew = [&](const char* password) {
         gatekeeper.password = primary.provider().protect_password(password);
-        gatekeeper.tell(ras_event_registration_verify{.unregister = true});
+        gatekeeper.send(ras_event_registration_verify{.unregister = true});
         run_for(20000);
         return gatekeeper.last<ras_event_registration>().authenticated;
     };
@@ -99,12 +99,12 @@ TEST(radio_over_h323, each_device_finds_the_gatekeeper_for_its_role) {
         dect_network rig("/mode MIRROR /pri-ip 192.0.2.20");
         rig.vars.create("MASTER", "MIRROR-ACTIVE", -1, std::string_view("1000"));
         run_for(3000); // the other mirror is absent
-        h323_box other(rig.net, "OTHER", ip_addr::v4(192, 0, 2, 20));
+        h323_device other(rig.net, "OTHER", ip_addr::v4(192, 0, 2, 20));
         h323_line& made = rig.add_client(other, "DECT", "system secret", role);
-        EXPECT_EQ(made.heard().substr(0, 19), "RAS_REGISTRATION_UP") << role;
+        EXPECT_EQ(made.received().substr(0, 19), "RAS_REGISTRATION_UP") << role;
         made.close();
         h323_line& stranger = rig.add_client(other, "DECT", "guessed", role);
-        EXPECT_EQ(stranger.heard().find("RAS_REGISTRATION_UP"), std::string::npos) << role;
+        EXPECT_EQ(stranger.received().find("RAS_REGISTRATION_UP"), std::string::npos) << role;
         stranger.close();
     }
 }
@@ -112,7 +112,7 @@ TEST(radio_over_h323, each_device_finds_the_gatekeeper_for_its_role) {
 // Without the reason they would wait for an answer before they try the other master.
 TEST(radio_over_h323, an_inactive_mirror_gives_the_reason_for_each_refusal) {
     dect_network rig("/mode MIRROR /pri-ip 192.0.2.20");
-    h323_box lobby(rig.net, "LOBBY", ip_addr::v4(192, 0, 2, 30));
+    h323_device lobby(rig.net, "LOBBY", ip_addr::v4(192, 0, 2, 30));
     const auto reason_for = [&](const char* role) {
         h323_line& refused = rig.add_client(lobby, "DECT", "system secret", role);
         const auto* down =
@@ -123,7 +123,7 @@ TEST(radio_over_h323, an_inactive_mirror_gives_the_reason_for_each_refusal) {
     };
     EXPECT_EQ(reason_for(dect_role::radio), 51);
     EXPECT_EQ(reason_for(dect_role::standby), 51);
-    h323_box other(rig.net, "OTHER", ip_addr::v4(192, 0, 2, 20));
+    h323_device other(rig.net, "OTHER", ip_addr::v4(192, 0, 2, 20));
     h323_line& peer = rig.add_client(other, "DECT", "system secret", dect_role::mirror);
     EXPECT_EQ(reason_for(dect_role::mirror), 40);
     peer.close();
@@ -131,7 +131,7 @@ TEST(radio_over_h323, an_inactive_mirror_gives_the_reason_for_each_refusal) {
 
 TEST(radio_over_h323, a_mirror_that_becomes_a_single_master_leaves_no_objects) {
     dect_network rig("/mode MIRROR /pri-ip 192.0.2.20");
-    h323_box other(rig.net, "OTHER", ip_addr::v4(192, 0, 2, 20));
+    h323_device other(rig.net, "OTHER", ip_addr::v4(192, 0, 2, 20));
     h323_line& peer = rig.add_client(other, "DECT", "system secret", dect_role::mirror);
     EXPECT_TRUE(mem_client_count_is("dectmaster_mirror_registration", 1));
     rig.update("/mode ACTIVE");

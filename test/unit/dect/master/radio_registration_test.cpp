@@ -48,7 +48,8 @@ TEST(radio_gatekeeper, is_found_only_by_radios_and_standbys) {
         gatekeeper.send_bound(ras_event_discovery{
             .context = 5, .addr = ip_addr::v4(192, 0, 2, 20), .port = 1717, .alias = aliases});
         serial_queue_run();
-        EXPECT_EQ(gatekeeper.heard(), confirmed ? "RAS_DISCOVERY_CONFIRM" : "RAS_DISCOVERY_REJECT")
+        EXPECT_EQ(gatekeeper.received(),
+                  confirmed ? "RAS_DISCOVERY_CONFIRM" : "RAS_DISCOVERY_REJECT")
             << alias;
     }
 }

@@ -51,17 +51,17 @@ TEST(system_call, serves_a_handset_that_has_no_user) {
 
     fake_signaling& emergency = register_emergency_number(rig);
     const fake_call_ptr handset = rig.call("");
-    EXPECT_EQ(handset->heard(), "SIG_SETUP_ACK SIG_INFO");
+    EXPECT_EQ(handset->received(), "SIG_SETUP_ACK SIG_INFO");
     EXPECT_EQ(tones(*handset), "d ");
-    handset->say(sig_event_info{.cdpn = party_number::from_text("1")});
+    handset->send(sig_event_info{.cdpn = party_number::from_text("1")});
     EXPECT_EQ(tones(*handset), "3f ");
     const fake_call_ptr help = emergency.take_call();
     ASSERT_TRUE(help);
     EXPECT_EQ(help->setup().cdpn.digits(), "1");
-    handset->say(sig_event_info{.cdpn = party_number::from_text("12")});
+    handset->send(sig_event_info{.cdpn = party_number::from_text("12")});
     EXPECT_EQ(help->last<sig_event_info>().cdpn.digits(), "12");
     help->answer();
-    EXPECT_EQ(handset->heard(), "SIG_CONN");
+    EXPECT_EQ(handset->received(), "SIG_CONN");
     help->hang_up();
     EXPECT_TRUE(handset->closed());
 }
@@ -71,10 +71,10 @@ TEST(system_call, ignores_keys_after_it_has_been_cleared) {
     system_call_rig rig(with_emergency_number);
     const fake_call_ptr refused = rig.call("");
     refused->slow = true;
-    refused->say(sig_event_info{.cdpn = party_number::from_text("7")});
+    refused->send(sig_event_info{.cdpn = party_number::from_text("7")});
     ASSERT_TRUE(refused->is_over());
     fake_signaling& emergency = register_emergency_number(rig);
-    refused->say(sig_event_info{.cdpn = party_number::from_text("7")});
+    refused->send(sig_event_info{.cdpn = party_number::from_text("7")});
     EXPECT_FALSE(emergency.take_call());
     refused->finish_release();
 
@@ -82,7 +82,7 @@ TEST(system_call, ignores_keys_after_it_has_been_cleared) {
     helped->slow = true;
     emergency.take_call()->hang_up();
     ASSERT_TRUE(helped->is_over());
-    helped->say(sig_event_info{.cdpn = party_number::from_text("7")});
+    helped->send(sig_event_info{.cdpn = party_number::from_text("7")});
     EXPECT_FALSE(emergency.take_call());
     helped->finish_release();
     EXPECT_TRUE(refused->closed() && helped->closed());
@@ -93,7 +93,7 @@ TEST(system_call, makes_test_calls) {
     fake_signaling& tests = *dynamic_cast<fake_signaling*>(modman::find_serial("TEST"));
     const fake_call_ptr handset = rig.call("*38");
     EXPECT_FALSE(tests.take_call());
-    handset->say(sig_event_info{.cdpn = party_number::from_text("52*")});
+    handset->send(sig_event_info{.cdpn = party_number::from_text("52*")});
     const fake_call_ptr test = tests.take_call();
     ASSERT_TRUE(test);
     handset->hang_up();
@@ -133,9 +133,9 @@ TEST(system_call, ends_with_a_tone_for_the_result_of_the_login) {
         const fake_call_ptr handset = rig.call("");
         tones(*handset);
         constexpr std::string_view login = "\x15*30*1234#";
-        handset->say(sig_event_info{.keypad = octets(login.data(), login.size())});
+        handset->send(sig_event_info{.keypad = octets(login.data(), login.size())});
         EXPECT_EQ(tones(*handset), "b ");
-        handset->say(sig_event_info{.cdpn = party_number::from_text("7")});
+        handset->send(sig_event_info{.cdpn = party_number::from_text("7")});
         EXPECT_FALSE(emergency.take_call()) << "it waits for the PBX";
         rig.pbx_side().send_bound(ras_event_registration_up{.hot_desk = hot_desk});
         serial_queue_run();

@@ -74,17 +74,17 @@ TEST(trunk_call, tries_the_next_trunk_and_dials_after_the_answer) {
             EXPECT_EQ(keys_heard(*full), "2 0 ");
         }
         if (how == disconnected)
-            full->say(sig_event_disc{.cause = cause_ie::of(cause_channel_unavailable)});
+            full->send(sig_event_disc{.cause = cause_ie::of(cause_channel_unavailable)});
         else
             full->hang_up(cause_channel_unavailable);
         const fake_call_ptr free = rig.at_trunk();
         ASSERT_TRUE(free);
         EXPECT_NE(free->setup().addr, first);
         EXPECT_FALSE(free->setup().cdpn || free->setup().sending_complete);
-        handset->say(sig_event_info{.cdpn = party_number::from_text("1")});
+        handset->send(sig_event_info{.cdpn = party_number::from_text("1")});
         free->answer();
         EXPECT_EQ(keys_heard(*free), "2 0 1 ");
-        handset->say(sig_event_info{.keypad = octets("^\x15", 2)});
+        handset->send(sig_event_info{.keypad = octets("^\x15", 2)});
         EXPECT_EQ(keys_heard(*free), "\x1bH ");
         handset->hang_up();
         EXPECT_TRUE(free->closed());
@@ -131,7 +131,7 @@ TEST(trunk_call, uses_the_causes_of_its_pbx) {
 TEST(trunk_call, shows_the_handset_that_all_lines_are_busy) {
     trunk_call_rig rig("ZUK");
     const fake_call_ptr handset = rig.call("20");
-    rig.at_trunk()->say(
+    rig.at_trunk()->send(
         sig_event_disc{.cause = cause_ie::of(cause_no_circuit), .in_band_info = true});
     const auto& told = handset->last<sig_event_disc>();
     EXPECT_EQ(told.signal, element<1>{3});
@@ -166,7 +166,7 @@ TEST(trunk_call, continues_when_its_handset_changes) {
         change(rig);
         run_for(ticks_per_second);
         EXPECT_FALSE(trunk->closed() || handset->closed());
-        handset->say(sig_event_info{.keypad = octets("5", 1)});
+        handset->send(sig_event_info{.keypad = octets("5", 1)});
         EXPECT_TRUE(str::contains(keys_heard(*trunk), "5"));
         handset->hang_up();
         EXPECT_TRUE(trunk->closed());
@@ -185,9 +185,9 @@ TEST(trunk_call, carries_the_status_inquiries_of_its_trunk) {
         rig.alarms();
         trunk->forget();
         run_for(10 * ticks_per_second);
-        EXPECT_EQ(trunk->heard(), "SIG_STATUS_INQ");
+        EXPECT_EQ(trunk->received(), "SIG_STATUS_INQ");
         if (answers)
-            trunk->say(sig_event_status{});
+            trunk->send(sig_event_status{});
         rig.free_trunks_answer();
         run_for(4 * ticks_per_second);
         EXPECT_EQ(str::contains(rig.alarms(), "+30205"), !answers);

@@ -197,7 +197,7 @@ TEST(trunk_table, a_handset_that_leaves_during_its_registration_is_not_announced
     leaver.endpoint->refresh_registration(false, true);
     serial_queue_run();
     EXPECT_FALSE(leaver.endpoint->is_registered());
-    EXPECT_EQ(rig.at(one).heard(), "");
+    EXPECT_EQ(rig.at(one).received(), "");
 }
 
 TEST(trunk_table, each_line_has_a_trunk_of_its_own) {
@@ -334,7 +334,7 @@ private:
 } // namespace
 
 TEST(trunk_table, serves_all_handsets_after_random_failures) {
-    play_disorder<trunk_disorder>(100, 60, {"dectmaster_idle_display_pending"});
+    play_at_random<trunk_disorder>(100, 60, {"dectmaster_idle_display_pending"});
 }
 
 TEST(trunk_table, the_configuration_is_read_field_by_field) {

@@ -37,10 +37,11 @@ public:
     fake_call_ptr call_from_handset() { return air.offer({.media = {.channel = -1}}); }
     fake_call_ptr call_to_handset(sig_event_setup setup = {}, event facility = {}) {
         leg = make_dectcall(radio.context(), *this, ipei, call_direction::to_handset, nullptr);
-        say(std::move(setup), facility ? event_list(std::move(facility)) : std::vector<event>());
+        send_to_handset(std::move(setup),
+                        facility ? event_list(std::move(facility)) : std::vector<event>());
         return air.take_call();
     }
-    void say(event e, std::vector<event> facilities = {}) { // from the radio call
+    void send_to_handset(event e, std::vector<event> facilities = {}) {
         if (leg)
             leg->to_air(std::move(e), std::move(facilities));
         serial_queue_run();
@@ -97,7 +98,7 @@ public:
 
     // Ends the radio call, and then all other calls that are still open.
     void clear() {
-        say(sig_event_rel{});
+        send_to_handset(sig_event_rel{});
         for (int round = 0; round < 5; ++round) { // one clearing may cause another
             carry();
             for (fake_signaling* side : {&air, &radio.registration.master})
@@ -157,7 +158,7 @@ private:
             from->finish_release();
             to->hang_up(rel->cause.value());
         } else {
-            to->say(e.clone());
+            to->send(e.clone());
         }
         return true;
     }

@@ -35,9 +35,9 @@ static fake_call_ptr bring_to(air_leg_rig& rig, call_direction direction, std::s
     while (!steps.empty()) {
         const std::string_view step = str::take_until(steps, " ");
         if (step[0] == '<')
-            handset->say(air_event_of(step.substr(1)));
+            handset->send(air_event_of(step.substr(1)));
         else
-            rig.say(air_event_of(step.substr(1)));
+            rig.send_to_handset(air_event_of(step.substr(1)));
     }
     return handset;
 }
@@ -75,9 +75,9 @@ TEST(dect_air_leg, passes_events_that_fit_its_state) {
             air_leg_rig rig;
             const fake_call_ptr handset = bring_to(rig, row.direction, row.steps);
             ASSERT_EQ(rig.state(), row.state);
-            handset->heard();
-            rig.say(air_event_of(name));
-            if (!handset->heard().empty())
+            handset->received();
+            rig.send_to_handset(air_event_of(name));
+            if (!handset->received().empty())
                 passed += (passed.empty() ? "" : " ") + std::string(name);
             if (rig.state() != row.state)
                 passed += ":" + rig.state();
@@ -114,7 +114,7 @@ TEST(dect_air_leg, reports_the_cause_when_a_handset_clears) {
         air_leg_rig rig;
         rig.radio.context().zero_argument = zero_argument;
         const fake_call_ptr handset = bring_to(rig, to_handset, "<alert");
-        handset->say(sig_event_disc{.cause = cause_ie::of(normal)});
+        handset->send(sig_event_disc{.cause = cause_ie::of(normal)});
         EXPECT_EQ(rig.told.last<sig_event_disc>().cause.value(), zero_argument ? rejected : normal);
     }
 }
@@ -134,7 +134,7 @@ TEST(dect_air_leg, reports_keys) {
     air_leg_rig rig;
     const fake_call_ptr handset = rig.call_from_handset();
     for (const auto& row : rows) {
-        handset->say(sig_event_info{.cdpn = row.dialled, .keypad = octets(byte_view(row.keypad))});
+        handset->send(sig_event_info{.cdpn = row.dialled, .keypad = octets(byte_view(row.keypad))});
         const auto& info = rig.told.last<sig_event_info>();
         EXPECT_EQ(byte_view(info.keypad).characters(), row.told);
         EXPECT_FALSE(info.cdpn);
@@ -150,15 +150,15 @@ TEST(dect_air_leg, media_pass_through_the_forwarder) {
     EXPECT_TRUE(rig.leg->has_media());
     const call_media& offered = rig.told.last<sig_event_alert>().media;
     EXPECT_EQ(channels::decode(offered.channels).coders.at(0).coder, coder::g729a);
-    EXPECT_EQ(handset->media().heard(), "CHANNEL_INIT CHANNEL_UNPAUSE_DONE");
+    EXPECT_EQ(handset->media().received(), "CHANNEL_INIT CHANNEL_UNPAUSE_DONE");
     handset->answer();
     EXPECT_FALSE(rig.told.last<sig_event_conn>().media.channels);
-    EXPECT_EQ(handset->heard(), "SIG_SETUP SIG_CONN_ACK");
+    EXPECT_EQ(handset->received(), "SIG_SETUP SIG_CONN_ACK");
 
     rig.told.forget();
-    handset->media_says(ph_event_dtmf{.digit = '5'});
-    handset->media_says(channel_event_unpause_done{.ref = 7});
-    EXPECT_EQ(rig.told.heard(), "PH-DTMF CHANNEL_UNPAUSE_DONE");
+    handset->send_from_channel(ph_event_dtmf{.digit = '5'});
+    handset->send_from_channel(channel_event_unpause_done{.ref = 7});
+    EXPECT_EQ(rig.told.received(), "PH-DTMF CHANNEL_UNPAUSE_DONE");
     EXPECT_EQ(rig.told.last<channel_event_unpause_done>().channels.str(),
               rig.leg->channels().str());
     rig.leg->to_media(channel_event_init{{.coder = coder::g711a}});
@@ -170,11 +170,11 @@ TEST(dect_air_leg, media_pass_through_the_forwarder) {
     rig.leg->play(0x04);
     rig.leg->inband_digits({.keypad = octets("b", 1)});
     serial_queue_run();
-    EXPECT_EQ(handset->media().heard(), "CHANNEL_INIT PH-TONE-ON");
+    EXPECT_EQ(handset->media().received(), "CHANNEL_INIT PH-TONE-ON");
     EXPECT_EQ(handset->digits(), "6B");
 
-    rig.say(sig_event_rel{});
-    EXPECT_EQ(rig.told.heard(), "SIG_REL");
+    rig.send_to_handset(sig_event_rel{});
+    EXPECT_EQ(rig.told.received(), "SIG_REL");
     EXPECT_TRUE(rig.all_gone());
 }
 
@@ -185,14 +185,14 @@ TEST(dect_air_leg, a_call_without_media_is_refused_and_an_answer_dropped) {
         rig.forwarder.capacity = channels;
         EXPECT_FALSE(rig.call_from_handset());
         EXPECT_TRUE(rig.air.refusal.is(no_circuit));
-        EXPECT_EQ(rig.told.heard(), "SIG_REL");
+        EXPECT_EQ(rig.told.received(), "SIG_REL");
         const fake_call_ptr handset = rig.call_to_handset();
         handset->alert();
         handset->answer();
-        EXPECT_EQ(rig.told.heard(), "");
+        EXPECT_EQ(rig.told.received(), "");
         rig.forwarder.capacity = 2; // the handset rings again, and there are channels
         handset->alert();
-        EXPECT_EQ(rig.told.heard(), "SIG_ALERT CHANNEL_UNPAUSE_DONE");
+        EXPECT_EQ(rig.told.received(), "SIG_ALERT CHANNEL_UNPAUSE_DONE");
         handset->hang_up();
         EXPECT_TRUE(rig.all_gone());
     }
@@ -204,8 +204,8 @@ TEST(dect_air_leg, a_single_cell_radio_gives_the_handset_its_ring_signal) {
         air_leg_rig rig;
         rig.radio.context().zero_argument = zero_argument;
         const fake_call_ptr handset = rig.call_to_handset(setup, fty_event_call_waiting{});
-        EXPECT_EQ(handset->heard(), zero_argument ? "SIG_SETUP(FTY_CALL_WAITING) SIG_USER_INFO"
-                                                  : "SIG_SETUP(FTY_CALL_WAITING)");
+        EXPECT_EQ(handset->received(), zero_argument ? "SIG_SETUP(FTY_CALL_WAITING) SIG_USER_INFO"
+                                                     : "SIG_SETUP(FTY_CALL_WAITING)");
         EXPECT_EQ(handset->setup().addr, ip_addr());
     }
 }

@@ -15,7 +15,7 @@ public:
         context().provider = &stack;
         registration_for_broadcasts = std::make_unique<dectradio_master_bc_reg>(
             context(), registration,
-            dectradio_master_bc_reg::place{
+            dectradio_master_bc_reg::config{
                 .master = {.addr = master, .gk_id = "DECT"},
                 .test_index = test_index,
                 .on_call = [this](dectradio_reg_if& on, sig_event_setup setup) {

@@ -23,20 +23,20 @@ TEST(dect_radio_broadcast, the_first_handset_to_answer_gets_the_call) {
         ASSERT_TRUE(copies[0] && copies[1]);
         EXPECT_TRUE(ip_addr_is_unspecified(copies[0]->setup().addr));
 
-        master->heard();
+        master->received();
         if (winner)
             copies[winner - 1]->answer();
         else
             rig.own->leg->send_to_master(sig_event_conn{});
         serial_queue_run();
-        EXPECT_EQ(master->heard(), "SIG_CONN"); // nothing from the other handsets
+        EXPECT_EQ(master->received(), "SIG_CONN"); // nothing from the other handsets
         for (const size_t radio : {1, 2})
             EXPECT_EQ(copies[radio - 1]->cause(), radio == winner ? -1 : 26);
-        EXPECT_EQ(rig.own->told.heard(), winner ? "SIG_SETUP SIG_REL" : "SIG_SETUP");
+        EXPECT_EQ(rig.own->told.received(), winner ? "SIG_SETUP SIG_REL" : "SIG_SETUP");
 
-        master->say_facility(fty_event_hold_notify{});
+        master->send_facility(fty_event_hold_notify{});
         const std::string hold = "SIG_FACILITY(FTY_HOLD_NOTIFY)";
-        EXPECT_EQ(winner ? copies[winner - 1]->heard() : rig.own->told.heard(),
+        EXPECT_EQ(winner ? copies[winner - 1]->received() : rig.own->told.received(),
                   (winner ? "SIG_SETUP " : "") + hold);
         master->hang_up();
         EXPECT_TRUE(master->closed());
@@ -134,7 +134,7 @@ TEST(dect_radio_broadcast, a_radio_at_a_loopback_address_accepts_radios_only_in_
 // On real stacks: the master, this radio, and a radio below it whose handset answers the call.
 TEST(dect_radio_broadcast, a_call_reaches_a_handset_two_radios_away) {
     h323_rig net;
-    h323_box far_radio(net.net, "C", ip_addr::v4(192, 0, 2, 3));
+    h323_device far_radio(net.net, "C", ip_addr::v4(192, 0, 2, 3));
     const octets key = net.a.provider().protect_password("secret");
     h323_registrar& master = net.a.add_gatekeeper("DECT");
     master.password = key;
@@ -144,19 +144,20 @@ TEST(dect_radio_broadcast, a_call_reaches_a_handset_two_radios_away) {
     master_leg_rig::leg_under_test* own = nullptr;
     auto registration = std::make_unique<dectradio_master_bc_reg>(
         radio.context(), radio.registration,
-        dectradio_master_bc_reg::place{.master = {.addr = net.a.addr, .gk_id = "DECT", .key = key},
-                                       .radios_port = dect_port::broadcast_radios,
-                                       .master_port = dect_port::broadcast_master,
-                                       .on_call = [&](dectradio_reg_if& on, sig_event_setup setup) {
-                                           own = &radio.add_leg(on, std::move(setup));
-                                       }});
+        dectradio_master_bc_reg::config{
+            .master = {.addr = net.a.addr, .gk_id = "DECT", .key = key},
+            .radios_port = dect_port::broadcast_radios,
+            .master_port = dect_port::broadcast_master,
+            .on_call = [&](dectradio_reg_if& on, sig_event_setup setup) {
+                own = &radio.add_leg(on, std::move(setup));
+            }});
     registration->registration_up();
     run_for(500);
     EXPECT_EQ(registration->address(), net.a.addr);
     h323_line& far = far_radio.add_line(
         dect_registration("", radio.self, {.addr = net.b.addr, .gk_id = "DECT", .key = key},
                           dect_alias(dect_role::broadcast, "C:b")));
-    far.tell(ras_event_start{});
+    far.send(ras_event_start{});
     run_for(500);
     EXPECT_EQ(registration->children()->total(), 1u);
 
@@ -164,16 +165,16 @@ TEST(dect_radio_broadcast, a_call_reaches_a_handset_two_radios_away) {
                                         .reference = master.last_reference,
                                         .media = app_media(channels_command::proposal)});
     run_for(50);
-    ASSERT_TRUE(own) << call.heard() << net.wire();
+    ASSERT_TRUE(own) << call.received() << net.wire();
     app_call& taken = far.accept();
-    taken.tell(sig_event_conn{.media = app_media(channels_command::select, 4002)});
+    taken.send(sig_event_conn{.media = app_media(channels_command::select, 4002)});
     run_for(50);
-    EXPECT_EQ(own->told.heard(), "SIG_SETUP SIG_REL");
-    EXPECT_TRUE(str::contains(call.heard(), "SIG_CONN"));
+    EXPECT_EQ(own->told.received(), "SIG_SETUP SIG_REL");
+    EXPECT_TRUE(str::contains(call.received(), "SIG_CONN"));
     EXPECT_EQ(first_port_of(call.last<sig_event_conn>().media), 4002);
-    call.tell(sig_event_rel{});
+    call.send(sig_event_rel{});
     run_for(50);
-    EXPECT_TRUE(str::contains(taken.heard_to_the_end(), "SIG_REL"));
+    EXPECT_TRUE(str::contains(taken.received_until_release(), "SIG_REL"));
     taken.close();
     run_for(50);
     EXPECT_EQ(live("dectradio_mastercall") + live("dectradio_bc_reg_call"), 0u);

@@ -65,7 +65,7 @@ TEST(dect_call_dispatch, a_handset_calls_and_is_called) {
     EXPECT_EQ(out->setup().cdpn.digits(), "12");
     out->alert();
     out->answer();
-    EXPECT_EQ(handset->heard(), "SIG_ALERT SIG_CONN");
+    EXPECT_EQ(handset->received(), "SIG_ALERT SIG_CONN");
     EXPECT_EQ(rig.calls(), "<calls>\r\n"
                            "    <call ipei=\"000010000011\" dir=\"&gt;\" radio=\"true\">\r\n"
                            "      <dect state=\"Connected\" coder=\"G729A\">\r\n"
@@ -85,7 +85,7 @@ TEST(dect_call_dispatch, a_handset_calls_and_is_called) {
     ASSERT_TRUE(ringing);
     ringing->alert();
     ringing->answer();
-    EXPECT_EQ(in->heard(), "SIG_ALERT SIG_CONN");
+    EXPECT_EQ(in->received(), "SIG_ALERT SIG_CONN");
     in->hang_up();
     run_for(1000); // the handset plays the tone for a while
     EXPECT_TRUE(ringing->is_over());
@@ -103,8 +103,8 @@ TEST(dect_call_dispatch, a_handset_that_answers_a_broadcast_call_can_consult) {
     ASSERT_TRUE(handset);
     handset->alert();
     handset->answer();
-    handset->say(sig_event_info{.keypad = octets("\x15", 1)});
-    EXPECT_TRUE(str::contains(caller->heard(), "FTY_REMOTE_HOLD"));
+    handset->send(sig_event_info{.keypad = octets("\x15", 1)});
+    EXPECT_TRUE(str::contains(caller->received(), "FTY_REMOTE_HOLD"));
     EXPECT_TRUE(rig.master().signaling.take_call());
 }
 
@@ -130,7 +130,7 @@ TEST(dect_call_dispatch, a_handset_arrives_with_a_call_and_gets_the_next_one_aft
     const fake_call_ptr handset = rig.offer_from_handset("", fty_event_tarvelonics_handover{});
     const fake_call_ptr to_old_radio = rig.master().signaling.take_call();
     ASSERT_TRUE(to_old_radio);
-    EXPECT_EQ(to_old_radio->heard(), "SIG_SETUP(FTY_TARVELONICS_HANDOVER)");
+    EXPECT_EQ(to_old_radio->received(), "SIG_SETUP(FTY_TARVELONICS_HANDOVER)");
     EXPECT_TRUE(str::contains(rig.command("xml-ho"), "<ho><call ipei=\"000010000011\""));
 
     const fake_call_ptr caller = rig.offer_from_master(annas_handset);
@@ -151,14 +151,14 @@ TEST(dect_call_dispatch, another_radio_takes_over_a_call_or_is_refused) {
               invalid_call_reference);
     const fake_call_ptr handset = rig.air().offer(rig.from_handset("20"));
     rig.master().signaling.take_call()->answer();
-    handset->heard();
+    handset->received();
     const fake_call_ptr other =
         rig.offer_from_master(annas_handset, fty_event_tarvelonics_handover{});
-    EXPECT_EQ(handset->heard(), "SIG_FACILITY(FTY_TARVELONICS_HANDOVER)");
-    handset->say_facility(fty_event_tarvelonics_handover_result{});
-    EXPECT_TRUE(str::contains(other->heard(), "SIG_CONN(FTY_TARVELONICS_HANDOVER_RESULT)"));
+    EXPECT_EQ(handset->received(), "SIG_FACILITY(FTY_TARVELONICS_HANDOVER)");
+    handset->send_facility(fty_event_tarvelonics_handover_result{});
+    EXPECT_TRUE(str::contains(other->received(), "SIG_CONN(FTY_TARVELONICS_HANDOVER_RESULT)"));
     handset->hang_up();
-    other->say(sig_event_disc{});
+    other->send(sig_event_disc{});
     rig.time.pass(2000);
     rig.expect_nothing_left();
 }
@@ -244,21 +244,21 @@ private:
         case 0:
             return call.hang_up(pick<uint8_t>({16, 17, 26}));
         case 1:
-            return call.say(sig_event_disc{.in_band_info = one_in(2)});
+            return call.send(sig_event_disc{.in_band_info = one_in(2)});
         case 2:
-            return call.say(sig_event_call_proc{});
+            return call.send(sig_event_call_proc{});
         case 3:
-            return call.say(sig_event_alert{});
+            return call.send(sig_event_alert{});
         case 4:
         case 5:
-            return call.say(sig_event_conn{});
+            return call.send(sig_event_conn{});
         case 6:
-            return call.say_facility(
+            return call.send_facility(
                 fty_event_tarvelonics_handover_result{.error = static_cast<uint16_t>(one_in(4))});
         case 7:
-            return call.say_facility(fty_event_ct_identify{});
+            return call.send_facility(fty_event_ct_identify{});
         default:
-            return call.say(sig_event_info{
+            return call.send(sig_event_info{
                 .keypad = octets(byte_view(std::string_view(pick({"\x15", "1", "2", "!", "#"}))))});
         }
     }
@@ -267,7 +267,7 @@ private:
 };
 
 TEST(dect_call_dispatch, leaves_no_objects_after_random_events) {
-    play_disorder<radio_disorder>(200, 80, {"dectradio_mastercall"});
+    play_at_random<radio_disorder>(200, 80, {"dectradio_mastercall"});
 }
 
 } // namespace tarv_os

@@ -35,26 +35,26 @@ TEST(dect_master_leg, a_remote_party_gets_its_media_from_the_conference_unit) {
                                         .media = app_media(channels_command::proposal)});
     run_for(50);
     app_call& party = master.accept();
-    party.tell(sig_event_conn{.media = app_media(channels_command::select, 4002)});
+    party.send(sig_event_conn{.media = app_media(channels_command::select, 4002)});
     run_for(50);
-    leg.told.heard();
+    leg.told.received();
     leg->remote_hold();
     run_for(50);
     leg->open_conference_leg(party_number(0x80, "900"));
     run_for(50);
     app_call& unit = master.accept();
-    unit.tell(sig_event_conn{.media = app_media(channels_command::select, 4004)});
+    unit.send(sig_event_conn{.media = app_media(channels_command::select, 4004)});
     run_for(50);
     EXPECT_EQ(leg->state(), master_leg_state::connected);
     EXPECT_EQ(first_port_of(party.last<sig_event_channels>().media), 4004);
-    party.tell(sig_event_channels{.media = app_media(channels_command::select, 4006)});
+    party.send(sig_event_channels{.media = app_media(channels_command::select, 4006)});
     run_for(50);
     EXPECT_EQ(first_port_of(unit.last<sig_event_channels>().media), 4006);
 
-    party.tell(sig_event_rel{});
+    party.send(sig_event_rel{});
     run_for(50);
-    EXPECT_TRUE(str::contains(unit.heard_to_the_end(), "SIG_REL"));
-    EXPECT_TRUE(str::contains(leg.told.heard(), "SIG_REL"));
+    EXPECT_TRUE(str::contains(unit.received_until_release(), "SIG_REL"));
+    EXPECT_TRUE(str::contains(leg.told.received(), "SIG_REL"));
     EXPECT_EQ(mem_init("dectradio_confcall", 0).live(), 0u);
 }
 

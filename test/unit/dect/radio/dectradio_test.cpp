@@ -10,7 +10,7 @@ TEST(dectradio, registers_at_its_master_and_notifies_the_air_side) {
     EXPECT_EQ(config.gk_id, "BUILDING");
     EXPECT_EQ(config.port, 1718);
     rig.master().come_up();
-    EXPECT_EQ(rig.air().heard(), "SIG_DECT_MASTER_UP SIG_DECT_ACTIVATE_RADIO");
+    EXPECT_EQ(rig.air().received(), "SIG_DECT_MASTER_UP SIG_DECT_ACTIVATE_RADIO");
     constexpr char status[] = "<radio><sync master=\"true\"/><stats calls-in=\"0\" "
                               "calls-out=\"0\" ho=\"0\" ho-failed=\"0\"/></radio>\n";
     EXPECT_EQ(rig.master().heard(),

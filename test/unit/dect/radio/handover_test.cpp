@@ -6,16 +6,16 @@ namespace tarv_os {
 
 // The handset agrees at its old radio, continues at the new one, and leaves the old one.
 static fake_call_ptr move_on(air_leg_rig& rig, const fake_call_ptr& from) {
-    from->heard();
+    from->received();
     EXPECT_TRUE(rig.arrive());
-    EXPECT_EQ(from->heard(), "SIG_FACILITY(FTY_TARVELONICS_HANDOVER)");
-    from->say_facility(fty_event_tarvelonics_handover_result{});
+    EXPECT_EQ(from->received(), "SIG_FACILITY(FTY_TARVELONICS_HANDOVER)");
+    from->send_facility(fty_event_tarvelonics_handover_result{});
     rig.carry();
     const fake_call_ptr now = rig.moves.back().handset;
-    now->say_facility(fty_event_tarvelonics_handover_complete{});
+    now->send_facility(fty_event_tarvelonics_handover_complete{});
     rig.carry();
-    EXPECT_EQ(from->heard(), "SIG_FACILITY(FTY_TARVELONICS_HANDOVER_COMPLETE)");
-    from->say(sig_event_disc{});
+    EXPECT_EQ(from->received(), "SIG_FACILITY(FTY_TARVELONICS_HANDOVER_COMPLETE)");
+    from->send(sig_event_disc{});
     from->hang_up();
     rig.carry();
     return now;
@@ -31,47 +31,47 @@ TEST(dect_handover, a_call_moves_to_another_radio_and_back) {
             if (rings)
                 first->alert();
             else
-                rig.say(sig_event_conn{});
+                rig.send_to_handset(sig_event_conn{});
             EXPECT_EQ(rig.forwarder.active(), "FWD-SLAVE");
             rig.told.forget();
 
             const fake_call_ptr second = move_on(rig, first);
             ASSERT_TRUE(second);
             if (rings) {
-                EXPECT_EQ(second->heard(), "SIG_ALERT(FTY_TARVELONICS_HANDOVER_RESULT)");
-                EXPECT_EQ(rig.told.heard(), "");
-                second->say(sig_event_conn{});
+                EXPECT_EQ(second->received(), "SIG_ALERT(FTY_TARVELONICS_HANDOVER_RESULT)");
+                EXPECT_EQ(rig.told.received(), "");
+                second->send(sig_event_conn{});
                 rig.carry();
-                rig.say(sig_event_channels{});
+                rig.send_to_handset(sig_event_channels{});
                 rig.carry();
-                EXPECT_EQ(rig.told.heard(), "SIG_CONN");
-                EXPECT_EQ(second->heard(), "SIG_CONN_ACK");
+                EXPECT_EQ(rig.told.received(), "SIG_CONN");
+                EXPECT_EQ(second->received(), "SIG_CONN_ACK");
             } else {
-                EXPECT_EQ(second->heard(), "SIG_CONN(FTY_TARVELONICS_HANDOVER_RESULT)");
+                EXPECT_EQ(second->received(), "SIG_CONN(FTY_TARVELONICS_HANDOVER_RESULT)");
             }
             EXPECT_EQ(rig.state(), "Connected");
             EXPECT_EQ(rig.forwarder.active(), "FWD-SLAVE-HO-IN");
             EXPECT_TRUE(first->closed());
-            second->media_says(ph_event_dtmf{.digit = '5'});
+            second->send_from_channel(ph_event_dtmf{.digit = '5'});
 
             const fake_call_ptr third = move_on(rig, second);
             ASSERT_TRUE(third);
             EXPECT_TRUE(second->closed());
             EXPECT_EQ(rig.forwarder.open.size(), 2);
-            EXPECT_EQ(rig.told.heard(), "");
-            third->heard();
+            EXPECT_EQ(rig.told.received(), "");
+            third->received();
             rig.leg->show("20");
             rig.carry();
-            EXPECT_EQ(third->heard(), "SIG_INFO");
+            EXPECT_EQ(third->received(), "SIG_INFO");
 
             if (handset_clears) {
-                third->say(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+                third->send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
                 rig.carry();
-                EXPECT_EQ(rig.told.heard(), "SIG_DISC");
+                EXPECT_EQ(rig.told.received(), "SIG_DISC");
             }
-            rig.say(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+            rig.send_to_handset(sig_event_rel{.cause = cause_ie::of(cause_normal)});
             rig.carry();
-            EXPECT_EQ(rig.told.heard(), "SIG_REL");
+            EXPECT_EQ(rig.told.received(), "SIG_REL");
             EXPECT_TRUE(rig.all_gone());
             EXPECT_EQ(rig.radio.context().statistics.handovers, 2);
             EXPECT_EQ(rig.radio.context().statistics.handovers_cancelled, 0);
@@ -92,7 +92,7 @@ TEST(dect_handover, a_call_that_cant_move_stays) {
         SCOPED_TRACE(static_cast<int>(reason));
         air_leg_rig rig;
         const fake_call_ptr handset = rig.call_from_handset();
-        rig.say(sig_event_conn{});
+        rig.send_to_handset(sig_event_conn{});
         if (reason == why::nobody_asked)
             handset->hang_up();
         else if (reason == why::no_channels)
@@ -102,7 +102,7 @@ TEST(dect_handover, a_call_that_cant_move_stays) {
         const bool taken = reason != why::nobody_asked && reason != why::one_is_asked_already;
         EXPECT_EQ(rig.arrive(), taken);
         if (reason == why::declined)
-            handset->say_facility(fty_event_tarvelonics_handover_result{.error = 1});
+            handset->send_facility(fty_event_tarvelonics_handover_result{.error = 1});
         else if (reason == why::left)
             handset->hang_up();
         rig.carry();
@@ -112,7 +112,7 @@ TEST(dect_handover, a_call_that_cant_move_stays) {
         EXPECT_EQ(disc ? disc->cause.value() : refused.cause(), cause);
         EXPECT_EQ(rig.leg && rig.leg->has_air_call(),
                   reason != why::nobody_asked && reason != why::left);
-        EXPECT_EQ(rig.radio.log_lines.heard(), reason == why::no_channels ? "LOG_ERROR" : "");
+        EXPECT_EQ(rig.radio.log_lines.received(), reason == why::no_channels ? "LOG_ERROR" : "");
         rig.clear();
         EXPECT_TRUE(rig.all_gone());
     }
@@ -126,16 +126,16 @@ TEST(dect_facility_call, passes_facilities_between_handset_and_master) {
     const fake_call_ptr handset =
         rig.air.offer({.facilities = facilities, .media = {.channel = 0}});
     const fake_call_ptr master = at_master.take_call();
-    EXPECT_EQ(master->heard(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
-    master->say(sig_event_conn{.facilities = facilities});
-    EXPECT_EQ(handset->heard(), "SIG_CONN(FTY_MWI_ACTIVATE)");
+    EXPECT_EQ(master->received(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
+    master->send(sig_event_conn{.facilities = facilities});
+    EXPECT_EQ(handset->received(), "SIG_CONN(FTY_MWI_ACTIVATE)");
     handset->hang_up(cause_user_busy);
     EXPECT_EQ(master->cause(), cause_user_busy);
     EXPECT_TRUE(rig.all_gone());
 
     rig.master_calls_with({.facilities = facilities, .media = {.channel = 0}});
     const fake_call_ptr called = rig.air.take_call();
-    EXPECT_EQ(called->heard(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
+    EXPECT_EQ(called->received(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
     at_master.open_calls().back()->hang_up();
     EXPECT_TRUE(called->is_over());
     EXPECT_TRUE(rig.all_gone());
@@ -158,7 +158,7 @@ public:
             rig_.arrive();
             break;
         case 1:
-            rig_.say(anything());
+            rig_.send_to_handset(anything());
             break;
         case 2:
             rig_.leg->play(below(16));
@@ -174,7 +174,7 @@ public:
                 if (one_in(8))
                     call->hang_up();
                 else
-                    call->say(anything());
+                    call->send(anything());
             }
         }
     }
@@ -224,7 +224,7 @@ private:
 };
 
 TEST(dect_handover, leaves_no_objects_after_random_events) {
-    play_disorder<air_disorder>(400, 60, {"dectradio_dectcall"});
+    play_at_random<air_disorder>(400, 60, {"dectradio_dectcall"});
 }
 
 } // namespace tarv_os

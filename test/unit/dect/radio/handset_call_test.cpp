@@ -44,9 +44,9 @@ public:
 
     void press(fake_call& handset, std::string_view keys) {
         for (const char key : keys)
-            handset.say(sig_event_info{.keypad = octets(key == 'R' ? "\x15" : &key, 1)});
+            handset.send(sig_event_info{.keypad = octets(key == 'R' ? "\x15" : &key, 1)});
         for (const auto& channel : forwarder.open)
-            if (str::contains(channel->heard(), "CHANNEL_UNPAUSE"))
+            if (str::contains(channel->received(), "CHANNEL_UNPAUSE"))
                 channel->send_bound(channel_event_unpause_done{});
         serial_queue_run();
     }
@@ -116,9 +116,9 @@ public:
                 call->hang_up();
             run_for(3100);
             for (const fake_call_ptr& call : rig_.radio.registration.master.open_calls()) {
-                call->say_facility(fty_event_ct_identify_result{.id = 7});
-                call->say_facility(fty_event_ct_initiate_result{.error = 5});
-                call->say_facility(fty_event_diversion_callreroute_result{.error = 5});
+                call->send_facility(fty_event_ct_identify_result{.id = 7});
+                call->send_facility(fty_event_ct_initiate_result{.error = 5});
+                call->send_facility(fty_event_diversion_callreroute_result{.error = 5});
             }
         }
         EXPECT_TRUE(rig_.all_gone());
@@ -142,39 +142,39 @@ private:
             return;
         switch (below(16)) {
         case 0:
-            return call->say(sig_event_setup_ack{});
+            return call->send(sig_event_setup_ack{});
         case 1:
-            return call->say(sig_event_call_proc{});
+            return call->send(sig_event_call_proc{});
         case 2:
             return call->alert();
         case 3:
         case 4:
         case 5:
         case 6:
-            return call->say(sig_event_conn{});
+            return call->send(sig_event_conn{});
         case 7:
-            return call->say(sig_event_disc{.cause = cause_ie::of(pick({16, 17, 26}))});
+            return call->send(sig_event_disc{.cause = cause_ie::of(pick({16, 17, 26}))});
         case 8:
             return call->hang_up();
         case 9:
-            return call->say_facility(fty_event_remote_hold{});
+            return call->send_facility(fty_event_remote_hold{});
         case 10:
-            return call->say_facility(fty_event_ct_identify_result{.id = 7});
+            return call->send_facility(fty_event_ct_identify_result{.id = 7});
         case 11:
-            return call->say_facility(
+            return call->send_facility(
                 fty_event_ct_initiate_result{.error = pick<uint16_t>({0, 5})});
         case 12:
-            return call->say_facility(
+            return call->send_facility(
                 fty_event_ct_initiate{.rerouting = party_number(party_number::unknown, "40")});
         case 13:
-            return call->say_facility(fty_event_diversion_callreroute{});
+            return call->send_facility(fty_event_diversion_callreroute{});
         case 14:
-            return call->say_facility(fty_event_tarvelonics_remote_control{
+            return call->send_facility(fty_event_tarvelonics_remote_control{
                 .control = pick<uint16_t>({remote_control::connect, remote_control::three_party_on,
                                            remote_control::dtmf_digit}),
                 .digit = '5'});
         case 15:
-            return call->say_facility(fty_event_ct_identify{});
+            return call->send_facility(fty_event_ct_identify{});
         }
     }
     void handset_acts() {
@@ -187,9 +187,9 @@ private:
         case 1:
         case 2:
         case 3:
-            return call->say(sig_event_conn{});
+            return call->send(sig_event_conn{});
         case 4:
-            return call->say(sig_event_disc{});
+            return call->send(sig_event_disc{});
         case 5:
             return call->hang_up();
         }
@@ -215,20 +215,20 @@ TEST(dect_handset_call, consults_and_transfers) {
     const fake_call_ptr second = rig.next_at_master();
     rig.press(*handset, "24");
     second->answer();
-    EXPECT_EQ(first->heard(), "SIG_SETUP SIG_FACILITY(FTY_REMOTE_HOLD)");
-    EXPECT_EQ(second->heard(), "SIG_SETUP SIG_INFO SIG_INFO");
+    EXPECT_EQ(first->received(), "SIG_SETUP SIG_FACILITY(FTY_REMOTE_HOLD)");
+    EXPECT_EQ(second->received(), "SIG_SETUP SIG_INFO SIG_INFO");
     rig.press(*handset, "R2");
-    EXPECT_EQ(first->heard(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE)");
-    EXPECT_EQ(second->heard(), "SIG_FACILITY(FTY_REMOTE_HOLD)");
+    EXPECT_EQ(first->received(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE)");
+    EXPECT_EQ(second->received(), "SIG_FACILITY(FTY_REMOTE_HOLD)");
     rig.press(*handset, "R2");
-    EXPECT_EQ(first->heard(), "SIG_FACILITY(FTY_REMOTE_HOLD)");
-    EXPECT_EQ(second->heard(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE)");
+    EXPECT_EQ(first->received(), "SIG_FACILITY(FTY_REMOTE_HOLD)");
+    EXPECT_EQ(second->received(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE)");
 
     rig.press(*handset, "R4");
-    EXPECT_EQ(second->heard(), "SIG_FACILITY(FTY_CT_IDENTIFY)");
-    second->say_facility(fty_event_ct_identify_result{.id = 7});
-    EXPECT_EQ(first->heard(), "SIG_FACILITY(FTY_CT_INITIATE)");
-    first->say_facility(fty_event_ct_initiate_result{});
+    EXPECT_EQ(second->received(), "SIG_FACILITY(FTY_CT_IDENTIFY)");
+    second->send_facility(fty_event_ct_identify_result{.id = 7});
+    EXPECT_EQ(first->received(), "SIG_FACILITY(FTY_CT_INITIATE)");
+    first->send_facility(fty_event_ct_initiate_result{});
     EXPECT_TRUE(first->is_over() && second->is_over() && handset->is_over());
     EXPECT_TRUE(rig.all_gone());
 }
@@ -242,8 +242,8 @@ TEST(dect_handset_call, three_parties_use_the_conference_unit) {
     const fake_call_ptr second = rig.master_calls();
     run_for(2);
     rig.press(*handset, "R2");
-    EXPECT_EQ(first->heard(), "SIG_ALERT SIG_CONN SIG_FACILITY(FTY_REMOTE_HOLD)");
-    EXPECT_EQ(second->heard(), "SIG_ALERT(FTY_CALL_WAITING) SIG_CONN");
+    EXPECT_EQ(first->received(), "SIG_ALERT SIG_CONN SIG_FACILITY(FTY_REMOTE_HOLD)");
+    EXPECT_EQ(second->received(), "SIG_ALERT(FTY_CALL_WAITING) SIG_CONN");
 
     rig.press(*handset, "R3");
     std::vector<fake_call_ptr> at_unit{rig.next_at_master()};
@@ -260,7 +260,7 @@ TEST(dect_handset_call, three_parties_use_the_conference_unit) {
 }
 
 TEST(dect_handset_call, leaves_no_objects_after_random_events) {
-    play_disorder<handset_disorder>(
+    play_at_random<handset_disorder>(
         1000, 60,
         {"dectradio_call", "dectradio_dectcall", "dectradio_mastercall", "dectradio_confcall"});
 }

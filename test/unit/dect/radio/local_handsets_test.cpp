@@ -77,12 +77,12 @@ TEST(dect_local_handsets, belong_to_the_master_that_sent_them) {
 TEST(dect_local_handsets, a_returning_handset_survives_the_late_answer_to_its_deletion) {
     handset_copy_rig rig;
     rig.tell(users_command::add, {1});
-    EXPECT_EQ(rig.air().heard().substr(0, 12), "SIG_DECT_MAS");
+    EXPECT_EQ(rig.air().received().substr(0, 12), "SIG_DECT_MAS");
     rig.tell(users_command::remove, {1});
-    EXPECT_EQ(rig.air().heard(), "SIG_DECT_DEL");
+    EXPECT_EQ(rig.air().received(), "SIG_DECT_DEL");
     EXPECT_EQ(rig.known(), "1"); // until the air side confirms the deletion
     rig.tell(users_command::add, {1});
-    EXPECT_EQ(rig.air().heard(), "SIG_DECT_ADD");
+    EXPECT_EQ(rig.air().received(), "SIG_DECT_ADD");
     rig.air_says(sig_event_dect_del_ack{1});
     EXPECT_EQ(rig.known(), "1");
     rig.tell(users_command::remove, {1});
@@ -97,7 +97,7 @@ TEST(dect_local_handsets, notify_the_air_side_of_changes) {
     const auto tell = [&] {
         rig.master().say(
             users_message(users_handsets{.command = users_command::update, .handsets = {told}}));
-        return rig.air().heard();
+        return rig.air().received();
     };
     tell();
     EXPECT_EQ(tell(), "");

@@ -72,7 +72,8 @@ private:
         else if (what == 1)
             copy.alert();
         else if (what == 2)
-            copy.say(sig_event_disc{.cause = cause_ie::of(pick({cause_normal, cause_no_circuit}))});
+            copy.send(
+                sig_event_disc{.cause = cause_ie::of(pick({cause_normal, cause_no_circuit}))});
         else
             copy.hang_up(pick({cause_normal, cause_no_circuit}));
     }
@@ -101,7 +102,7 @@ private:
 } // namespace
 
 TEST(dect_master_leg_disorder, leaves_no_objects) {
-    play_disorder<master_leg_disorder>(
+    play_at_random<master_leg_disorder>(
         300, 80,
         {"dectradio_mastercall", "dectradio_confcall", "dectradio_bc_reg_call", "quickdb_ldap"});
 }

@@ -92,26 +92,26 @@ using leg_step = void (*)(master_leg_rig::leg_under_test&);
 
 // Actions of the master ("<") and of the radio call (">") on a leg.
 inline const std::map<std::string_view, leg_step> leg_steps = {
-    {"<ack", [](auto& leg) { leg.master->say(sig_event_setup_ack{}); }},
-    {"<proc", [](auto& leg) { leg.master->say(sig_event_call_proc{}); }},
+    {"<ack", [](auto& leg) { leg.master->send(sig_event_setup_ack{}); }},
+    {"<proc", [](auto& leg) { leg.master->send(sig_event_call_proc{}); }},
     {"<alert", [](auto& leg) { leg.master->alert(); }},
     {"<conn",
      [](auto& leg) {
-         leg.master->say(sig_event_conn{.media = app_media(channels_command::select)});
+         leg.master->send(sig_event_conn{.media = app_media(channels_command::select)});
      }},
-    {"<disc", [](auto& leg) { leg.master->say(sig_event_disc{}); }},
+    {"<disc", [](auto& leg) { leg.master->send(sig_event_disc{}); }},
     {"<rel", [](auto& leg) { leg.master->hang_up(); }},
-    {"<hold", [](auto& leg) { leg.master->say_facility(fty_event_remote_hold{}); }},
-    {"<notify", [](auto& leg) { leg.master->say_facility(fty_event_hold_notify{}); }},
-    {"<retrieve", [](auto& leg) { leg.master->say_facility(fty_event_retrieve_notify{}); }},
-    {"<party", [](auto& leg) { leg.master->say_facility(fty_event_ct_complete{}); }},
-    {"<id", [](auto& leg) { leg.master->say_facility(fty_event_ct_identify_result{.id = 7}); }},
-    {"<done", [](auto& leg) { leg.master->say_facility(fty_event_ct_initiate_result{}); }},
+    {"<hold", [](auto& leg) { leg.master->send_facility(fty_event_remote_hold{}); }},
+    {"<notify", [](auto& leg) { leg.master->send_facility(fty_event_hold_notify{}); }},
+    {"<retrieve", [](auto& leg) { leg.master->send_facility(fty_event_retrieve_notify{}); }},
+    {"<party", [](auto& leg) { leg.master->send_facility(fty_event_ct_complete{}); }},
+    {"<id", [](auto& leg) { leg.master->send_facility(fty_event_ct_identify_result{.id = 7}); }},
+    {"<done", [](auto& leg) { leg.master->send_facility(fty_event_ct_initiate_result{}); }},
     {"<fail",
-     [](auto& leg) { leg.master->say_facility(fty_event_ct_initiate_result{.error = 5}); }},
+     [](auto& leg) { leg.master->send_facility(fty_event_ct_initiate_result{.error = 5}); }},
     {"<stays",
      [](auto& leg) {
-         leg.master->say_facility(fty_event_diversion_callreroute_result{.error = 3});
+         leg.master->send_facility(fty_event_diversion_callreroute_result{.error = 3});
      }},
     {">ack", [](auto& leg) { leg->send_to_master(sig_event_setup_ack{}); }},
     {">proc", [](auto& leg) { leg->send_to_master(sig_event_call_proc{}); }},

@@ -43,9 +43,9 @@ TEST(dect_master_leg, either_side_clears_in_each_state) {
             play(leg, row.steps);
             EXPECT_TRUE(str::contains(leg.xml(), lib_string("state=\"%s\"", row.state)))
                 << leg.xml();
-            leg.told.heard();
+            leg.told.received();
             play(leg, clearing.steps);
-            EXPECT_EQ(leg.told.heard(), clearing.told);
+            EXPECT_EQ(leg.told.received(), clearing.told);
             EXPECT_TRUE(leg.master->closed());
             EXPECT_EQ(live_legs(), 0u);
             EXPECT_EQ(rig.registration.uses, 0);
@@ -55,10 +55,10 @@ TEST(dect_master_leg, either_side_clears_in_each_state) {
 TEST(dect_master_leg, a_leg_with_a_closed_channel_refuses_media) {
     master_leg_rig rig;
     auto& leg = rig.add_leg(call_direction::from_handset);
-    leg.master->media_says(ph_event_deactivate{});
-    leg.told.heard();
+    leg.master->send_from_channel(ph_event_deactivate{});
+    leg.told.received();
     leg->media().send_channel_event(channel_event_media_initialized{});
-    EXPECT_EQ(leg.told.heard(), "CHANNEL_MEDIA_REJECT");
+    EXPECT_EQ(leg.told.received(), "CHANNEL_MEDIA_REJECT");
 }
 
 TEST(dect_master_leg, a_leg_that_disconnects_gets_only_the_release) {
@@ -66,36 +66,36 @@ TEST(dect_master_leg, a_leg_that_disconnects_gets_only_the_release) {
     auto& leg = rig.add_leg(call_direction::from_handset);
     leg.master->slow = true;
     play(leg, ">disc <alert <disc");
-    EXPECT_EQ(leg.told.heard(), "");
+    EXPECT_EQ(leg.told.received(), "");
     leg.master->finish_release();
-    EXPECT_EQ(leg.told.heard(), "SIG_REL");
+    EXPECT_EQ(leg.told.received(), "SIG_REL");
 }
 
 TEST(dect_master_leg, an_answer_that_crosses_the_release_is_too_late) {
     master_leg_rig rig;
     auto& leg = rig.add_leg(call_direction::to_handset);
     play(leg, ">alert <disc");
-    leg.master->heard();
+    leg.master->received();
     play(leg, ">conn");
     EXPECT_EQ(leg->state(), master_leg_state::disc_in);
-    EXPECT_EQ(leg.master->heard(), "");
+    EXPECT_EQ(leg.master->received(), "");
 }
 
 TEST(dect_master_leg, a_postponed_setup_is_delivered_once_on_request) {
     master_leg_rig rig;
     auto& leg = rig.add_leg(call_direction::to_handset, radio_master_leg::keep::yes);
-    EXPECT_EQ(leg.told.heard(), "");
+    EXPECT_EQ(leg.told.received(), "");
     EXPECT_EQ(leg->remote().number.digits(), "30");
     leg->replay_kept();
     leg->replay_kept();
-    EXPECT_EQ(leg.told.heard(), "SIG_SETUP");
+    EXPECT_EQ(leg.told.received(), "SIG_SETUP");
 }
 
 TEST(dect_master_leg, a_call_that_waits_for_half_a_minute_is_rejected_as_busy) {
     master_leg_rig rig;
     auto& leg = rig.add_leg(call_direction::to_handset);
     play(leg, ">wait");
-    EXPECT_EQ(leg.master->heard(), "SIG_ALERT(FTY_CALL_WAITING)");
+    EXPECT_EQ(leg.master->received(), "SIG_ALERT(FTY_CALL_WAITING)");
     rig.time.pass(1500);
     serial_queue_run();
     EXPECT_EQ(leg.master->cause(), cause_user_busy);
@@ -158,12 +158,12 @@ TEST(dect_master_leg, a_transfer_can_end_in_all_ways) {
         auto& second = rig.add_leg(call_direction::from_handset);
         play(first, "<conn");
         play(second, row.second);
-        first.master->heard();
+        first.master->received();
         EXPECT_TRUE(first->transfer().transfer_to(*second.leg));
         EXPECT_FALSE(first->transfer().transfer_to(*second.leg));
         EXPECT_FALSE(first->transfer().deflect(fty_event_ct_initiate{}));
         play(rig, row.steps);
-        EXPECT_EQ(first.master->heard(), row.first_master);
+        EXPECT_EQ(first.master->received(), row.first_master);
         EXPECT_EQ(rig.news(), row.result);
     }
 }
@@ -195,14 +195,14 @@ TEST(dect_master_leg, a_transfer_for_the_master_can_end_in_all_ways) {
         auto& first = rig.add_leg(call_direction::from_handset);
         auto& second = rig.add_leg(call_direction::from_handset);
         play(first, "<conn");
-        first.master->heard();
+        first.master->received();
         if (row.asked == step::asked_to_transfer)
             first->transfer().expect_initiate(*second.leg);
         else
             first->transfer().expect_reroute(*second.leg);
         second->transfer().complete_for(*first.leg);
         play(rig, row.steps);
-        EXPECT_EQ(first.master->heard(), row.first_master);
+        EXPECT_EQ(first.master->received(), row.first_master);
         EXPECT_EQ(rig.news(), row.result);
     }
 }
@@ -249,21 +249,21 @@ TEST(dect_master_leg, a_held_party_joins_a_conference_and_leaves_it) {
         EXPECT_EQ(unit->setup().cgpn.digits(), "000010000011");
         EXPECT_TRUE(leg.master->paused());
 
-        leg.master->heard();
-        unit->say(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+        leg.master->received();
+        unit->send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
         EXPECT_EQ(first_port_of(leg.master->last<sig_event_channels>().media), 4002);
         unit->answer();
         EXPECT_FALSE(leg.master->paused());
         EXPECT_TRUE(str::contains(leg.xml(), "<conference-call dir=\"&lt;&gt;\" e164=\"900\""))
             << leg.xml();
 
-        leg.told.heard();
+        leg.told.received();
         if (row.steps == std::string("unit"))
             unit->hang_up();
         else
             play(leg, row.steps);
         EXPECT_TRUE(unit->closed());
-        EXPECT_EQ(leg.told.heard(), row.told);
+        EXPECT_EQ(leg.told.received(), row.told);
         EXPECT_EQ(rig.news(), row.result);
         EXPECT_EQ(live_legs(), leg.leg ? 1u : 0u);
     }
@@ -307,7 +307,7 @@ TEST(dect_master_leg, a_caller_gets_the_name_found_in_the_directory) {
         auto& leg = rig.add_leg(rig.registration, {.cgpn = caller});
         play(leg, row.steps);
         EXPECT_STREQ(leg->remote().dn.c_str(), row.name);
-        EXPECT_EQ(leg.told.heard(),
+        EXPECT_EQ(leg.told.received(),
                   *row.name ? "SIG_SETUP SIG_FACILITY(FTY_NAME_IDENTIFICATION)" : "SIG_SETUP");
         play(leg, "<rel");
         EXPECT_EQ(mem_init("quickdb_ldap", 0).live(), 0u);

@@ -138,7 +138,7 @@ private:
 } // namespace
 
 TEST(dect_radio_masters, only_the_configured_master_remains_after_random_events) {
-    play_disorder<masters_disorder>(200, 100, {"dectlocalendpoint"});
+    play_at_random<masters_disorder>(200, 100, {"dectlocalendpoint"});
 }
 
 } // namespace tarv_os

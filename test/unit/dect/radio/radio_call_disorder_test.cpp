@@ -95,8 +95,8 @@ private:
 } // namespace
 
 TEST(dect_radio_call, random_events_leave_no_leg) {
-    play_disorder<radio_call_disorder>(2000, 60,
-                                       {"dectradio_call", "played_air_leg", "played_master_leg"});
+    play_at_random<radio_call_disorder>(2000, 60,
+                                        {"dectradio_call", "played_air_leg", "played_master_leg"});
 }
 
 } // namespace tarv_os

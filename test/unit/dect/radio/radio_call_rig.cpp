@@ -57,7 +57,7 @@ played_air_leg::~played_air_leg() {
         rig_.air = nullptr;
 }
 
-void played_air_leg::say(event e, std::vector<event> facilities) {
+void played_air_leg::send_from_handset(event e, std::vector<event> facilities) {
     if (e.is<sig_event_setup>())
         state_ = air_state::setup_received;
     else if (e.is<sig_event_alert>())
@@ -138,7 +138,7 @@ void played_air_leg::unpause_media() {
 // ---- A master
 
 played_master_leg::~played_master_leg() {
-    forget_partner();
+    clear_partner();
     leave();
 }
 
@@ -151,12 +151,12 @@ void played_master_leg::note(const std::string& what) {
     rig_.note(rig_.from_radio_, lib_string("%u:%s", number_, what));
 }
 
-void played_master_leg::forget_partner() {
+void played_master_leg::clear_partner() {
     if (played_master_leg* const partner = std::exchange(partner_, nullptr))
         partner->partner_ = nullptr;
 }
 
-void played_master_leg::say(event e, std::vector<event> facilities) {
+void played_master_leg::send_from_master(event e, std::vector<event> facilities) {
     const bool is_over = e.is<sig_event_disc, sig_event_rel>();
     if (e.is<sig_event_setup_ack>())
         state_ = master_leg_state::dialing;
@@ -178,10 +178,10 @@ void played_master_leg::say(event e, std::vector<event> facilities) {
     call.from_master(*this, std::move(e), std::move(facilities));
 }
 
-void played_master_leg::say_facility(event facility) {
+void played_master_leg::send_facility_from_master(event facility) {
     std::vector<event> facilities;
     facilities.push_back(std::move(facility));
-    say(sig_event_facility{}, std::move(facilities));
+    send_from_master(sig_event_facility{}, std::move(facilities));
 }
 
 void played_master_leg::finish_transfer(uint32_t error) {
@@ -192,11 +192,11 @@ void played_master_leg::finish_transfer(uint32_t error) {
     played_master_leg* const partner = partner_;
     if (partner)
         partner->step_ = transfer_step::none;
-    forget_partner();
+    clear_partner();
     call.transfer_result(*this, partner, error);
 }
 
-void played_master_leg::go_on_transferring() {
+void played_master_leg::continue_transfer() {
     if (step_ != transfer_step::waits_for_target)
         return;
     step_ = transfer_step::initiated;
@@ -210,7 +210,7 @@ void played_master_leg::place(master_leg_owner::outcome result) {
     played_master_leg* const partner = partner_;
     if (partner)
         partner->step_ = transfer_step::none;
-    forget_partner();
+    clear_partner();
     call.leg_joined(*this, partner, result);
 }
 
@@ -420,13 +420,13 @@ void radio_call_rig::settle() {
         serial_queue_run();
         more = air && air->state() == air_state::released;
         if (more)
-            air->say(sig_event_rel{});
+            air->send_from_handset(sig_event_rel{});
         for (const auto& [number, leg] : std::map(legs)) {
             const bool confirms =
                 legs.contains(number) && (leg->state() == master_leg_state::released ||
                                           leg->state() == master_leg_state::disc_out);
             if (confirms)
-                leg->say(sig_event_rel{});
+                leg->send_from_master(sig_event_rel{});
             more |= confirms;
         }
     }
@@ -464,15 +464,16 @@ void radio_call_rig::from_handset(std::string_view word) {
     if (!air)
         ADD_FAILURE() << "no handset for " << word;
     else if (word == "alert")
-        air->say(sig_event_alert{});
+        air->send_from_handset(sig_event_alert{});
     else if (word == "conn")
-        air->say(sig_event_conn{});
+        air->send_from_handset(sig_event_conn{});
     else if (word == "disc")
-        air->say(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+        air->send_from_handset(sig_event_disc{.cause = cause_ie::of(cause_normal)});
     else if (word == "rel")
-        air->say(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+        air->send_from_handset(sig_event_rel{.cause = cause_ie::of(cause_normal)});
     else
-        air->say(sig_event_info{.keypad = octets(byte_view(word == "R" ? "\x15" : word))});
+        air->send_from_handset(
+            sig_event_info{.keypad = octets(byte_view(word == "R" ? "\x15" : word))});
 }
 
 void radio_call_rig::from_master(played_master_leg& leg, std::string_view word) {
@@ -480,32 +481,32 @@ void radio_call_rig::from_master(played_master_leg& leg, std::string_view word) 
         return text.empty() ? cause_ie() : cause_ie::of(atoi(std::string(text).c_str()));
     };
     if (word == "ack")
-        leg.say(sig_event_setup_ack{});
+        leg.send_from_master(sig_event_setup_ack{});
     else if (word == "proc")
-        leg.say(sig_event_call_proc{});
+        leg.send_from_master(sig_event_call_proc{});
     else if (word == "alert")
-        leg.say(sig_event_alert{});
+        leg.send_from_master(sig_event_alert{});
     else if (word == "conn")
-        leg.say(sig_event_conn{});
+        leg.send_from_master(sig_event_conn{});
     else if (word.starts_with("disc"))
-        leg.say(sig_event_disc{.cause = cause_in(word.substr(4))});
+        leg.send_from_master(sig_event_disc{.cause = cause_in(word.substr(4))});
     else if (word.starts_with("rel"))
-        leg.say(sig_event_rel{.cause = cause_in(word.substr(3))});
+        leg.send_from_master(sig_event_rel{.cause = cause_in(word.substr(3))});
     else if (word == "hold")
-        leg.say_facility(fty_event_remote_hold{});
+        leg.send_facility_from_master(fty_event_remote_hold{});
     else if (word == "retrieve")
-        leg.say_facility(fty_event_remote_retrieve{});
+        leg.send_facility_from_master(fty_event_remote_retrieve{});
     else if (word == "transfer")
-        leg.say_facility(
+        leg.send_facility_from_master(
             fty_event_ct_initiate{.id = 7, .rerouting = party_number(party_number::unknown, "40")});
     else if (word == "reroute")
-        leg.say_facility(fty_event_diversion_callreroute{
+        leg.send_facility_from_master(fty_event_diversion_callreroute{
             .called = party_number(party_number::unknown, "40"), .reason = 1, .counter = 1});
     else if (word == "meet")
-        leg.say_facility(
+        leg.send_facility_from_master(
             fty_event_tarvelonics_remote_control{.control = remote_control::three_party_on});
     else if (word == "identified")
-        leg.go_on_transferring();
+        leg.continue_transfer();
     else if (word == "done")
         leg.finish_transfer(0);
     else if (word == "refused")
@@ -513,21 +514,21 @@ void radio_call_rig::from_master(played_master_leg& leg, std::string_view word) 
     else if (word == "placed")
         leg.place(master_leg_owner::outcome::done);
     else if (word == "connect")
-        leg.say_facility(fty_event_tarvelonics_remote_control{});
+        leg.send_facility_from_master(fty_event_tarvelonics_remote_control{});
     else
         ADD_FAILURE() << "no master does " << word;
 }
 
 bool radio_call_rig::wind_up() {
     if (air)
-        air->say(sig_event_rel{});
+        air->send_from_handset(sig_event_rel{});
     settle();
     for (int rounds = 0; rounds < 20 && call; ++rounds) {
         for (const auto& [number, leg] : std::map(legs))
             if (legs.contains(number))
-                leg->say(sig_event_rel{});
+                leg->send_from_master(sig_event_rel{});
         if (air)
-            air->say(sig_event_rel{});
+            air->send_from_handset(sig_event_rel{});
         settle();
         run_for(10);
     }

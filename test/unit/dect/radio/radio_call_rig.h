@@ -27,14 +27,14 @@ public:
         : call(call), rig_(rig), direction_(direction) {}
     ~played_air_leg() override;
 
-    void say(event e, std::vector<event> facilities = {}); // from the handset
+    void send_from_handset(event e, std::vector<event> facilities = {});
 
     air_state state() const override { return state_; }
     call_direction direction() const override { return direction_; }
     bool was_connected() const override { return was_connected_; }
     bool has_air_call() const override { return true; }
     bool has_media() const override { return true; }
-    void take_setup(sig_event_setup setup) override { say(std::move(setup)); }
+    void take_setup(sig_event_setup setup) override { send_from_handset(std::move(setup)); }
     void to_air(event e, std::vector<event> facilities) override;
     void show(std::string_view text) override;
     void play(uint8_t signal) override;
@@ -69,9 +69,9 @@ public:
           identity_(lib_string("id%u", number)) {}
     ~played_master_leg() override;
 
-    void say(event e, std::vector<event> facilities = {}); // from the master
-    void say_facility(event facility);
-    void go_on_transferring(); // to the target, which has sent its identity
+    void send_from_master(event e, std::vector<event> facilities = {});
+    void send_facility_from_master(event facility);
+    void continue_transfer(); // to the target, which has sent its identity
     void finish_transfer(uint32_t error);
     void place(master_leg_owner::outcome result); // of the transfer that this call completes
 
@@ -115,7 +115,7 @@ private:
     void local_retrieve() override {}
 
     void note(const std::string& what);
-    void forget_partner();
+    void clear_partner();
     void leave();
 
     radio_call_rig& rig_;

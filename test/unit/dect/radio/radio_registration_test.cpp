@@ -139,18 +139,18 @@ TEST(dect_radio_masters, a_radio_with_its_own_handsets_waits_for_all_lists) {
     EXPECT_EQ(rig.command("dect-state"), "<dect-state state=\"Down\"/>");
     complete(extra);
     EXPECT_EQ(rig.command("dect-state"), "<dect-state state=\"Up\"/>");
-    EXPECT_TRUE(str::contains(rig.air().heard(), "SIG_DECT_MASTER_UP"));
+    EXPECT_TRUE(str::contains(rig.air().received(), "SIG_DECT_MASTER_UP"));
 
     primary.say(radio_info{.id = "1"});
     extra.say(radio_info{.id = "1"});
     EXPECT_TRUE(str::contains(rig.command("xml-info"), " master-id-error=\"true\""));
     extra.go_down();
-    EXPECT_TRUE(str::contains(rig.air().heard(), "SIG_DECT_ANY_MASTER_DOWN"));
+    EXPECT_TRUE(str::contains(rig.air().received(), "SIG_DECT_ANY_MASTER_DOWN"));
     EXPECT_EQ(rig.command("dect-state"), "<dect-state state=\"Down\"/>");
     extra.come_up({.addr = second});
-    rig.air().heard();
+    rig.air().received();
     complete(extra);
-    EXPECT_TRUE(str::contains(rig.air().heard(), "SIG_DECT_CONFIG_RADIO"));
+    EXPECT_TRUE(str::contains(rig.air().received(), "SIG_DECT_CONFIG_RADIO"));
 }
 
 TEST(dect_radio_masters, unreachable_masters_do_not_share_an_id) {

@@ -20,7 +20,7 @@ struct real_dect_system : dect_master_rig {
         vars.create_text("LDAPREP0", "STATUS", -1, "Disabled");
         run_for(1);
     }
-    h323_box pbx_box{net, "PBX", ip_addr::v4(192, 0, 2, 10)};
+    h323_device pbx_box{net, "PBX", ip_addr::v4(192, 0, 2, 10)};
     h323_registrar& pbx = pbx_box.add_gatekeeper("PBX");
 };
 
@@ -55,7 +55,7 @@ struct real_dect_radio {
 
     fake_forwarder forwarder;
     media_device media;
-    h323_box box;
+    h323_device box;
     std::unique_ptr<fake_signaling> air;
     std::unique_ptr<command_service> commands;
     std::unique_ptr<modular> module;
@@ -75,7 +75,7 @@ TEST(dect_radio_story, a_handset_of_the_directory_calls_and_is_called) {
     EXPECT_EQ(radio.air->last<sig_event_dect_location_update_ack>().status, 0u);
     radio.say(sig_event_dect_location_complete{.ref = anna->reference, .language = 255});
     ASSERT_TRUE(rig.pbx.last_reference);
-    rig.pbx.line->listener.tell(sig_event_accept{}); // refuses the dummy call
+    rig.pbx.line->listener.send(sig_event_accept{}); // refuses the dummy call
 
     app_call& caller = rig.pbx.line->dial({.cgpn = party_number::from_text("20"),
                                            .cdpn = party_number::from_text("10"),
@@ -87,13 +87,13 @@ TEST(dect_radio_story, a_handset_of_the_directory_calls_and_is_called) {
     ASSERT_TRUE(ringing);
     ringing->alert();
     run_for(50);
-    ringing->say(sig_event_conn{});
+    ringing->send(sig_event_conn{});
     run_for(50);
-    EXPECT_EQ(caller.heard(), "SIG_CALL_PROC SIG_ALERT SIG_FACILITY SIG_CONN");
-    EXPECT_EQ(ringing->heard(), "SIG_SETUP SIG_CONN_ACK");
+    EXPECT_EQ(caller.received(), "SIG_CALL_PROC SIG_ALERT SIG_FACILITY SIG_CONN");
+    EXPECT_EQ(ringing->received(), "SIG_SETUP SIG_CONN_ACK");
     ringing->hang_up();
     run_for(50);
-    EXPECT_EQ(caller.heard_to_the_end(), "SIG_REL");
+    EXPECT_EQ(caller.received_until_release(), "SIG_REL");
     caller.close();
 
     const fake_call_ptr dialling = radio.air->offer({.cdpn = party_number::from_text("20"),
@@ -104,11 +104,11 @@ TEST(dect_radio_story, a_handset_of_the_directory_calls_and_is_called) {
     run_for(50);
     EXPECT_EQ(rig.pbx.line->offer().cdpn.digits(), "20");
     app_call& called = rig.pbx.line->accept();
-    called.tell(sig_event_conn{.media = app_media(channels_command::select, 6000)});
+    called.send(sig_event_conn{.media = app_media(channels_command::select, 6000)});
     run_for(50);
-    EXPECT_EQ(dialling->heard(), "SIG_CONN");
-    called.tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
-    called.heard_to_the_end();
+    EXPECT_EQ(dialling->received(), "SIG_CONN");
+    called.send(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+    called.received_until_release();
     called.close();
     run_for(200);
     EXPECT_TRUE(dialling->is_over());
@@ -140,7 +140,7 @@ TEST(dect_radio_story, a_new_handset_logs_in_by_keypad) {
                                                   .media = {.channel = -1}});
     ASSERT_TRUE(login);
     run_for(2000);
-    EXPECT_EQ(login->heard(), "SIG_SETUP_ACK SIG_DISC SIG_REL");
+    EXPECT_EQ(login->received(), "SIG_SETUP_ACK SIG_DISC SIG_REL");
     EXPECT_EQ(handset->get_number(), "21");
     EXPECT_TRUE(rig.pbx.last_reference);
 

@@ -307,8 +307,8 @@ TEST(dectusers, reports_when_the_directory_is_disconnected) {
         rig.log().forget();
         rig.vars.create_text("LDAPREP0", "STATUS", -1, status);
         run_for(1);
-        return rig.log().heard() +
-               (rig.users().context().replication.lets_subscribe() ? " yes" : " no");
+        return rig.log().received() +
+               (rig.users().context().replication.allows_subscribing() ? " yes" : " no");
     };
     EXPECT_EQ(hear("Completed"), " yes");
     EXPECT_EQ(hear("Up"), "LOG_ALARM no");

@@ -223,7 +223,7 @@ private:
 } // namespace
 
 TEST(shared_directory, both_agree_after_random_changes) {
-    play_disorder<shared_entries_disorder>(300, 60, {});
+    play_at_random<shared_entries_disorder>(300, 60, {});
 }
 
 } // namespace tarv_os

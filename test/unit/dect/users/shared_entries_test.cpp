@@ -5,7 +5,7 @@
 
 #include "common/pbx/admin/admin_entry.h"
 #include "common/pbx/admin/object_change.h"
-#include "common/pbx/record/record_renewal.h"
+#include "common/pbx/record/record_merge.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_table.h"
 
@@ -88,7 +88,7 @@ TEST_P(shared_entries, keep_single_settings_and_one_version_of_each_part) {
     written.devices = {{.hw = "desk", .text = "newer"}};
     const ldap_entry now = entry("Anna");
     ldap_mods mods;
-    EXPECT_EQ(renewal_of(&before, written).renew(&now, mods), ldap_result::success);
+    EXPECT_EQ(merge_of(&before, written).renew(&now, mods), ldap_result::success);
     std::string all;
     for (const ldap_mod& mod : mods)
         all += mod.value;

@@ -110,8 +110,8 @@ private:
 } // namespace
 
 TEST(dectusers, agree_with_the_directory_after_random_changes) {
-    play_disorder<users_disorder>(300, 60,
-                                  {"dectuser", "dectendpoint", "dectradio_agent", "dectusers"});
+    play_at_random<users_disorder>(300, 60,
+                                   {"dectuser", "dectendpoint", "dectradio_agent", "dectusers"});
 }
 
 } // namespace tarv_os

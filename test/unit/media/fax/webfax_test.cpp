@@ -242,14 +242,14 @@ TEST(webfax, uses_the_modem_of_a_signal_processor_until_the_call_has_t38) {
     call.tell(channel_event_connect{});
     call.order("/in.sff?direction=incoming");
     run_for(10);
-    EXPECT_EQ(dsp.audio.heard(), "CHANNEL_INIT CHANNEL_PCM_INFO");
-    EXPECT_EQ(dsp.modem.heard(), "CHANNEL_INIT CHANNEL_CONNECT CHANNEL_PCM_INFO PH-FAX-SEND");
+    EXPECT_EQ(dsp.audio.received(), "CHANNEL_INIT CHANNEL_PCM_INFO");
+    EXPECT_EQ(dsp.modem.received(), "CHANNEL_INIT CHANNEL_CONNECT CHANNEL_PCM_INFO PH-FAX-SEND");
     EXPECT_EQ(hex(dsp.modem.last<ph_event_fax_send>().data), "000001040000"); // CED
 
     call.tell(channel_event_init{{.coder = coder::t38tcp}});
     for (dsp_channel* each : {&dsp.audio, &dsp.modem}) {
-        EXPECT_EQ(each->heard(), "CHANNEL_DISCONNECT");
-        each->tell(ph_event_deactivate{});
+        EXPECT_EQ(each->received(), "CHANNEL_DISCONNECT");
+        each->send(ph_event_deactivate{});
         EXPECT_EQ(dsp.closes.last<serial_event_close>().closing, each);
     }
     EXPECT_EQ(call.told, "CHANNEL_UNPAUSE_DONE\n");

@@ -14,7 +14,7 @@ namespace {
 
 struct sctp_end : serial, sctp_user {
     sctp_end() : serial("SCTP") {}
-    void serial_timeout(context_t timer) override { part_timer::expire(timer); }
+    void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
     void sctp_send(packet whole) override { sent.push_back(whole.str()); }
     void sctp_deliver(packet message) override { delivered += message.str() + ";"; }
 

@@ -121,9 +121,9 @@ TEST_F(admin_editors, the_directory_gets_each_element_as_in_the_form) {
     event_recorder<> directory;
     directory.partner =
         modman::find_interface<ldapapi>("PBX0-DIR")->create_conn({.user = &directory});
-    directory.tell(ldap_event_bind{.dn = "cn=PBX0"});
+    directory.send(ldap_event_bind{.dn = "cn=PBX0"});
     const auto has = [&](std::string_view cn, const char* stored) {
-        directory.tell(ldap_event_search{.base = ldap_dn_of(cn), .filter = "(cn=*)"});
+        directory.send(ldap_event_search{.base = ldap_dn_of(cn), .filter = "(cn=*)"});
         const ldap_entry& entry = directory.last<ldap_event_search_result>().entries.at(0);
         return std::ranges::count(entry.values("pbx"), stored) == 1;
     };
@@ -273,7 +273,7 @@ TEST_F(admin_editors, a_browser_that_leaves_blocks_no_other) {
     first.reset();
     serial_queue_run();
     EXPECT_TRUE(pbx().users().find_user_by_cn("anna"));
-    EXPECT_EQ(second.heard(), "");
+    EXPECT_EQ(second.received(), "");
     EXPECT_EQ(submit_from(second, "bob"), "");
     serial_queue_run();
     EXPECT_EQ(second.last<module_event_cmd_result>().data.str(), form_done);
@@ -426,7 +426,7 @@ TEST_F(admin_editors, passwords_and_trusted_realms_are_changed) {
         "submit-password /trust.realm A.B /trust.pwd ******** /trust.pwd2 "
         "******** /trust.auth 1 /trust.auth.check 1 /trust.admin 2 ";
     EXPECT_EQ(error_of(unchanged + "/trust.admin.check 2 /trust.end"), "");
-    EXPECT_EQ(kerberos.heard(), "");
+    EXPECT_EQ(kerberos.received(), "");
     EXPECT_EQ(error_of(unchanged + "/trust.end"), "");
     const auto& update = kerberos.last<kerberos_event_db_update_realm>();
     EXPECT_EQ(update.realm, "A.B");
@@ -436,7 +436,7 @@ TEST_F(admin_editors, passwords_and_trusted_realms_are_changed) {
     // The command ends with the first change.
     submit("submit-password /trust.realm A /trust.pwd /trust.end /trust.realm B /trust.end");
     submit("delete-host /name h");
-    EXPECT_EQ(kerberos.heard(), "KRB_DB_DELETE_REALM KRB_DB_DELETE_HOST");
+    EXPECT_EQ(kerberos.received(), "KRB_DB_DELETE_REALM KRB_DB_DELETE_HOST");
 }
 
 } // namespace tarv_os

@@ -270,8 +270,8 @@ TEST_F(web_administration, additional_pbxs_are_added_configured_and_deleted) {
     const auto configure = [&](const char* form) {
         event_recorder<> browser;
         browser.partner = added.get();
-        browser.tell(module_event_cmd{packet(lib_string("! form %s", form))});
-        EXPECT_EQ(browser.heard(), "MODULE_CMD_RESULT") << form;
+        browser.send(module_event_cmd{packet(lib_string("! form %s", form))});
+        EXPECT_EQ(browser.received(), "MODULE_CMD_RESULT") << form;
     };
     configure("/mode master /loc north");
     EXPECT_TRUE(pbx1.is_started());

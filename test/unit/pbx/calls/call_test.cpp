@@ -14,15 +14,15 @@ TEST(pbx_call, reports_the_states_from_ringing_to_release) {
     rig.user("bob").calls().add_connector_info(called);
 
     const fake_call_ptr out = rig.anna.dial("20"), in = rig.bob.call();
-    in->say(sig_event_call_proc{});
+    in->send(sig_event_call_proc{});
     in->alert();
     EXPECT_EQ(rig.user("bob").calls().alerting(), 1u);
     EXPECT_EQ(rig.user("bob").calls().busy(), 0u);
     in->answer();
-    EXPECT_EQ(out->heard(), "SIG_ALERT SIG_CONN");
+    EXPECT_EQ(out->received(), "SIG_ALERT SIG_CONN");
     EXPECT_EQ(out->last<sig_event_conn>().cn.digits(), "20");
     EXPECT_EQ(first_port_of(out->last<sig_event_conn>().media), 4000);
-    EXPECT_FALSE(out->joined_anew_with(*in));
+    EXPECT_FALSE(out->reconnected_with(*in));
     EXPECT_EQ(rig.user("bob").calls().alerting(), 0u);
     EXPECT_EQ(rig.user("bob").calls().busy(), 1u);
 
@@ -42,38 +42,38 @@ TEST(pbx_call, media_sent_before_ringing_are_used_after_the_answer) {
     const auto ring_both = [&] {
         const conversation made = rig.ring(rig.anna, "20", second);
         const fake_call_ptr first = rig.bob.call();
-        first->say(sig_event_call_proc{.media = app_media(channels_command::select, 5000)});
+        first->send(sig_event_call_proc{.media = app_media(channels_command::select, 5000)});
         first->alert();
-        EXPECT_EQ(made.caller->heard(), ""); // the ringing tone continues
+        EXPECT_EQ(made.caller->received(), ""); // the ringing tone continues
         return std::tuple(made.caller, first, made.called);
     };
     {
         const auto [out, first, other] = ring_both();
         out->media().forget();
-        first->media_says(channel_event_msg{packet("of H.245")});
-        EXPECT_EQ(out->media().heard(), ""); // the caller doesn't know these media yet
-        first->say(sig_event_conn{});
+        first->send_from_channel(channel_event_msg{packet("of H.245")});
+        EXPECT_EQ(out->media().received(), ""); // the caller doesn't know these media yet
+        first->send(sig_event_conn{});
         EXPECT_EQ(first_port_of(out->last<sig_event_conn>().media), 5000);
-        EXPECT_EQ(out->media().heard(), "CHANNEL_MSG");
+        EXPECT_EQ(out->media().received(), "CHANNEL_MSG");
         out->hang_up();
     }
     {
         const auto [out, first, other] = ring_both();
         other->answer();
         EXPECT_EQ(first_port_of(out->last<sig_event_conn>().media), 4000);
-        EXPECT_FALSE(out->joined_anew_with(*other));
+        EXPECT_FALSE(out->reconnected_with(*other));
         out->hang_up();
     }
     {
         const auto [out, first, other] = ring_both();
-        first->say(sig_event_channels{app_media(channels_command::select, 6000)});
-        first->say(sig_event_conn{});
+        first->send(sig_event_channels{app_media(channels_command::select, 6000)});
+        first->send(sig_event_conn{});
         EXPECT_EQ(first_port_of(out->last<sig_event_channels>().media), 6000);
         EXPECT_FALSE(out->last<sig_event_conn>().media.channels); // the earlier ones are outdated
         out->hang_up();
     }
     const auto [out, first, other] = ring_both();
-    first->say(sig_event_progress{.in_band_info = true});
+    first->send(sig_event_progress{.in_band_info = true});
     EXPECT_EQ(first_port_of(out->last<sig_event_progress>().media), 5000);
 }
 
@@ -152,15 +152,15 @@ TEST(pbx_call, facilities_are_accepted_within_the_rights_of_the_sender) {
             const fake_call_ptr in = rig.bob.call();
             EXPECT_EQ(told(in->setup().facilities, said), expected) << "in the setup";
             in->answer();
-            in->heard();
-            out->say_facility(said.clone());
-            const bool passes = str::contains(in->heard(), "SIG_FACILITY");
+            in->received();
+            out->send_facility(said.clone());
+            const bool passes = str::contains(in->received(), "SIG_FACILITY");
             EXPECT_EQ(passes ? told(in->last<sig_event_facility>().facilities, said) : "", expected)
                 << "in the conversation";
             out->hang_up();
         }
     const conversation talk = rig.connect(rig.anna, "20", rig.bob);
-    talk.called->say_facility(fty_event_name_identification{.name = "Boss", .restricted = true});
+    talk.called->send_facility(fty_event_name_identification{.name = "Boss", .restricted = true});
     EXPECT_STREQ(talk.caller->last<fty_event_name_identification>().name.c_str(), "");
 }
 
@@ -193,7 +193,7 @@ TEST(pbx_call, an_answer_cannot_redirect_the_caller) {
     const fty_party costly{party_number::from_text("0190")};
     office rig;
     const fake_call_ptr out = rig.anna.dial("20");
-    rig.bob.call()->say(sig_event_conn{
+    rig.bob.call()->send(sig_event_conn{
         .facilities = event_to_packet(facility_list(
             fty_event_ct_initiate{.rerouting = costly.number},
             fty_event_diversion_callreroute{.called = costly}, fty_event_hold_notify{}))});
@@ -243,14 +243,14 @@ static fake_call_ptr dial_slowly(const pbx_phone& from, const char* first, std::
     setup.sending_complete = false;
     const fake_call_ptr out = from.dial(setup);
     for (const char& digit : more)
-        out->say(sig_event_info{.cdpn = party_number::from_text({&digit, 1})});
+        out->send(sig_event_info{.cdpn = party_number::from_text({&digit, 1})});
     return out;
 }
 
 TEST(pbx_call, digits_are_collected_until_they_match_or_time_out) {
     office rig;
     const fake_call_ptr out = dial_slowly(rig.anna, "", "20");
-    EXPECT_EQ(out->heard(), "SIG_SETUP_ACK");
+    EXPECT_EQ(out->received(), "SIG_SETUP_ACK");
     EXPECT_TRUE(rig.bob.call()->setup().sending_complete);
 
     const fake_call_ptr hesitant = dial_slowly(rig.anna, "", "2");
@@ -268,29 +268,29 @@ TEST(pbx_call, digits_follow_to_a_gateway_within_the_filter) {
     rig.put_user("anna", "10", {"<user filter='local'/>"});
 
     dial_slowly(rig.anna, "0", "55");
-    EXPECT_EQ(line.call()->heard(), "SIG_SETUP(FTY_NAME_IDENTIFICATION) SIG_INFO SIG_INFO");
+    EXPECT_EQ(line.call()->received(), "SIG_SETUP(FTY_NAME_IDENTIFICATION) SIG_INFO SIG_INFO");
     for (const char* gateway : {"0", "line"}) {
         EXPECT_EQ(dial_slowly(rig.anna, gateway, "05")->cause(), cause_outgoing_calls_barred);
-        EXPECT_EQ(line.call()->heard(), "SIG_SETUP(FTY_NAME_IDENTIFICATION) SIG_REL") << gateway;
+        EXPECT_EQ(line.call()->received(), "SIG_SETUP(FTY_NAME_IDENTIFICATION) SIG_REL") << gateway;
     }
 
     // Callers can't dial further digits after another user's diversion either.
     rig.put_user("bob", "20", {"<user type='gw'/>", "<cd type='cfu'><ep e164='0'/></cd>"});
     dial_slowly(rig.anna, "20", "05");
-    EXPECT_FALSE(str::contains(line.call()->heard(), "SIG_INFO"));
+    EXPECT_FALSE(str::contains(line.call()->received(), "SIG_INFO"));
 }
 
 TEST(pbx_call, disconnect_is_passed_on_only_with_audio) {
     office rig;
     const conversation quiet = rig.connect(rig.anna, "20", rig.bob);
-    quiet.called->say(sig_event_disc{.cause = cause_ie::of(cause_temporary_failure)});
-    EXPECT_EQ(quiet.called->heard(), "SIG_REL");
-    EXPECT_EQ(quiet.caller->heard(), "SIG_REL");
+    quiet.called->send(sig_event_disc{.cause = cause_ie::of(cause_temporary_failure)});
+    EXPECT_EQ(quiet.called->received(), "SIG_REL");
+    EXPECT_EQ(quiet.caller->received(), "SIG_REL");
     EXPECT_EQ(quiet.caller->cause(), cause_temporary_failure);
 
     const conversation told = rig.ring(rig.anna, "20", rig.bob);
-    told.called->say(sig_event_disc{.in_band_info = true});
-    EXPECT_EQ(told.caller->heard(), "SIG_DISC");
+    told.called->send(sig_event_disc{.in_band_info = true});
+    EXPECT_EQ(told.caller->received(), "SIG_DISC");
     EXPECT_FALSE(told.called->is_over());
 }
 
@@ -301,7 +301,7 @@ TEST(pbx_call, an_answer_that_crosses_the_release_connects_nothing) {
     late.caller->hang_up();
     late.called->answer();
     EXPECT_EQ(rig.user("bob").calls().busy(), 0u);
-    EXPECT_EQ(late.called->heard(), "SIG_REL");
+    EXPECT_EQ(late.called->received(), "SIG_REL");
 }
 
 TEST(pbx_call, deleting_a_user_ends_their_calls) {
@@ -337,7 +337,7 @@ TEST(pbx_call, intercept_reroutes_a_refused_call) {
     const fake_call_ptr in = rig.carol.call();
     EXPECT_EQ(first_port_of(in->setup().media), 4000);
     in->answer();
-    EXPECT_EQ(misdialled->heard(), "SIG_CONN");
+    EXPECT_EQ(misdialled->received(), "SIG_CONN");
 
     const conversation declined = rig.ring(rig.anna, "20", rig.bob);
     declined.called->hang_up(cause_user_busy);
@@ -354,11 +354,11 @@ TEST(pbx_call, a_held_setup_follows_the_leg_when_a_digit_is_accepted) {
     office rig;
     rig.user("anna").calls().add_connector_info(observer);
     const fake_call_ptr out = dial_slowly(rig.anna, "20", "");
-    EXPECT_EQ(out->heard(), "SIG_SETUP_ACK");
+    EXPECT_EQ(out->received(), "SIG_SETUP_ACK");
     EXPECT_FALSE(rig.bob.call());
 
     rig.leg_of("anna").parties().remote = {.h323 = ucs2_text::from_utf8("carol")};
-    out->say(sig_event_info{});
+    out->send(sig_event_info{});
     EXPECT_TRUE(rig.carol.call());
 }
 
@@ -370,9 +370,9 @@ TEST(pbx_call, an_api_call_has_no_peer_and_an_offer_that_a_phone_accepts) {
     const fake_call_ptr in = rig.anna.call();
     EXPECT_EQ(first_port_of(in->setup().media), 9);
     in->answer();
-    EXPECT_TRUE(leg->state().is(call_state::connected) && !leg->marks().shown);
+    EXPECT_TRUE(leg->state().is(call_state::connected) && !leg->marks().is_ordinary);
     EXPECT_EQ(rig.user("anna").calls().busy(), 0u);
-    in->say(sig_event_disc{.in_band_info = true});
+    in->send(sig_event_disc{.in_band_info = true});
     EXPECT_TRUE(in->closed());
 }
 

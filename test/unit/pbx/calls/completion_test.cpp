@@ -22,11 +22,11 @@ struct completion_office : office {
                                                              sig_party::from_text(target), id,
                                                              retain == keeps_call::yes}));
     }
-    static std::string heard(const fake_call_ptr& request) { // one tick after the last change
+    static std::string received(const fake_call_ptr& request) { // one tick after the last change
         run_for(1);
-        return request->heard();
+        return request->received();
     }
-    void expect_nobody_waits() const {
+    void expect_no_completion_left() const {
         for (const char* kind : {"pbx_cc_monitor", "pbx_mobility_cc", "pbx_connector_intern"})
             EXPECT_TRUE(mem_client_count_is(kind, 0)) << kind;
     }
@@ -46,26 +46,26 @@ TEST(pbx_completion, waits_until_a_busy_user_is_free_or_an_absent_one_has_called
         if (!no_reply)
             bobs_call = rig.connect(rig.bob, "30", rig.carol);
         const fake_call_ptr request = rig.ask("20", no_reply);
-        EXPECT_EQ(rig.heard(request), rig.accepted);
+        EXPECT_EQ(rig.received(request), rig.accepted);
         EXPECT_FALSE(rig.bob.call());
         if (no_reply)
             bobs_call = rig.connect(rig.bob, "30", rig.carol);
-        EXPECT_EQ(rig.heard(request), "");
+        EXPECT_EQ(rig.received(request), "");
         bobs_call.caller->hang_up();
-        EXPECT_EQ(rig.heard(request), rig.possible);
+        EXPECT_EQ(rig.received(request), rig.possible);
         const auto& news = request->last<fty_event_cc_exec_possible>();
         EXPECT_EQ(news.party_a.number.digits(), "10");
         EXPECT_EQ(news.party_b.number.digits(), "20");
         EXPECT_EQ(news.call_id, rig.id);
 
         // Now Anna herself is busy.
-        request->say_facility(fty_event_cc_suspend{rig.id});
+        request->send_facility(fty_event_cc_suspend{rig.id});
         rig.connect(rig.bob, "30", rig.carol).caller->hang_up();
-        EXPECT_EQ(rig.heard(request), "");
-        request->say_facility(fty_event_cc_resume{.call_id = rig.id, .short_form = true});
-        EXPECT_EQ(rig.heard(request), rig.possible);
+        EXPECT_EQ(rig.received(request), "");
+        request->send_facility(fty_event_cc_resume{.call_id = rig.id, .short_form = true});
+        EXPECT_EQ(rig.received(request), rig.possible);
         request->hang_up();
-        rig.expect_nobody_waits();
+        rig.expect_no_completion_left();
     }
 }
 
@@ -73,12 +73,12 @@ TEST(pbx_completion, ends_when_cancelled_or_when_the_user_is_deleted) {
     completion_office rig;
     const conversation bobs_call = rig.connect(rig.bob, "30", rig.carol);
     const fake_call_ptr cancelled = rig.ask("20"), lost = rig.ask("20");
-    cancelled->say_facility(fty_event_cc_cancel{.call_id = rig.id, .short_form = true});
+    cancelled->send_facility(fty_event_cc_cancel{.call_id = rig.id, .short_form = true});
     EXPECT_TRUE(cancelled->is_over());
     EXPECT_FALSE(lost->is_over());
     rig.delete_entry("bob");
     EXPECT_TRUE(lost->is_over());
-    rig.expect_nobody_waits();
+    rig.expect_no_completion_left();
 }
 
 TEST(pbx_completion, calls_a_phone_that_has_closed_its_request_call) {
@@ -91,14 +91,14 @@ TEST(pbx_completion, calls_a_phone_that_has_closed_its_request_call) {
     run_for(1);
     const fake_call_ptr told = rig.anna.call();
     ASSERT_TRUE(told);
-    EXPECT_EQ(told->heard(), "SIG_SETUP(FTY_CC_EXEC_POSSIBLE)");
+    EXPECT_EQ(told->received(), "SIG_SETUP(FTY_CC_EXEC_POSSIBLE)");
     EXPECT_EQ(told->setup().cdpn.digits(), "10");
     EXPECT_EQ(told->setup().cgpn.digits(), "20");
     EXPECT_EQ(told->setup().media.channel, 0);
 
     // Anna's phone reports that she is busy, and later that she is free.
-    told->say_facility(fty_event_cc_suspend{rig.id});
-    told->say(sig_event_conn{});
+    told->send_facility(fty_event_cc_suspend{rig.id});
+    told->send(sig_event_conn{});
     EXPECT_TRUE(told->is_over());
     const auto say = [&](event change) {
         return rig.anna.dial(rig.setup_without_media("20", std::move(change)))->cause();
@@ -110,11 +110,11 @@ TEST(pbx_completion, calls_a_phone_that_has_closed_its_request_call) {
     const fake_call_ptr told_again = rig.anna.call();
     ASSERT_TRUE(told_again);
     told_again->hang_up();
-    rig.expect_nobody_waits();
+    rig.expect_no_completion_left();
 
     rig.ask("20", true, keeps_call::no)->hang_up();
     rig.wait(3600);
-    rig.expect_nobody_waits();
+    rig.expect_no_completion_left();
 }
 
 TEST(pbx_completion, asks_the_network_of_a_mobile_and_numbers_outside_this_pbx) {
@@ -126,23 +126,23 @@ TEST(pbx_completion, asks_the_network_of_a_mobile_and_numbers_outside_this_pbx) 
     ASSERT_TRUE(asked);
     EXPECT_EQ(asked->setup().cdpn.digits(), "0171");
     EXPECT_EQ(asked->last<fty_event_cc_request>().party_a.number.digits(), "20");
-    EXPECT_EQ(rig.heard(request), std::string(rig.accepted) + " " + rig.possible);
+    EXPECT_EQ(rig.received(request), std::string(rig.accepted) + " " + rig.possible);
 
     // The mobile counts as busy from its answer on.
-    asked->say(sig_event_conn{});
-    request->say_facility(fty_event_cc_resume{.call_id = rig.id, .short_form = true});
-    EXPECT_EQ(rig.heard(request), "");
-    asked->say_facility(fty_event_cc_exec_possible{});
-    EXPECT_EQ(rig.heard(request), rig.possible);
+    asked->send(sig_event_conn{});
+    request->send_facility(fty_event_cc_resume{.call_id = rig.id, .short_form = true});
+    EXPECT_EQ(rig.received(request), "");
+    asked->send_facility(fty_event_cc_exec_possible{});
+    EXPECT_EQ(rig.received(request), rig.possible);
     rig.delete_entry("mob");
     EXPECT_TRUE(asked->is_over());
     request->hang_up();
-    rig.expect_nobody_waits();
+    rig.expect_no_completion_left();
 
     const fake_call_ptr outside = rig.ask("0555"), passed = line.call();
     ASSERT_TRUE(passed);
     EXPECT_EQ(passed->last<fty_event_cc_request>().party_b.number.digits(), "0555");
-    passed->say(sig_event_conn{});
-    passed->say_facility(fty_event_cc_exec_possible{});
-    EXPECT_EQ(outside->heard(), std::string("SIG_CONN ") + rig.possible);
+    passed->send(sig_event_conn{});
+    passed->send_facility(fty_event_cc_exec_possible{});
+    EXPECT_EQ(outside->received(), std::string("SIG_CONN ") + rig.possible);
 }

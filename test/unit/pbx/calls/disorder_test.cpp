@@ -128,7 +128,7 @@ private:
     };
 
     static bool is_forgotten(const pbx_connector_api& leg) {
-        return leg.marks().shown && !leg.released() && !leg.links().far_leg() &&
+        return leg.marks().is_ordinary && !leg.released() && !leg.links().far_leg() &&
                !pbx_transfering::of(leg);
     }
 
@@ -136,17 +136,18 @@ private:
     static void expect_sound(pbx_connector_api& leg) {
         pbx_connector_api* peer = leg.links().peer();
         const auto talks = [](const pbx_connector_api* each) {
-            return each && each->marks().shown && each->marks().has_media && !each->released() &&
-                   each->is_media_end() && each->state().is(call_state::connected);
+            return each && each->marks().is_ordinary && each->marks().has_media &&
+                   !each->released() && each->is_media_end() &&
+                   each->state().is(call_state::connected);
         };
         if (!talks(&leg) || !talks(peer))
             return;
         const pbx_connector_api* heard = leg.media().partner();
-        const bool is_alone = leg.marks().is_away || peer->marks().is_away;
+        const bool is_alone = leg.marks().holds_by_pbx || peer->marks().holds_by_pbx;
         EXPECT_TRUE(is_alone ? !heard || heard->marks().plays_tone : heard == peer)
-            << leg.id() << (leg.marks().is_away ? " is away" : "") << " hears "
+            << leg.id() << (leg.marks().holds_by_pbx ? " holds" : "") << " hears "
             << (heard ? static_cast<int>(heard->id()) : -1) << " not " << peer->id()
-            << (peer->marks().is_away ? ", who is away" : "");
+            << (peer->marks().holds_by_pbx ? ", which holds" : "");
     }
 
     std::string any_number() {
@@ -270,33 +271,33 @@ private:
             return call.hang_up(
                 pick({cause_normal, cause_user_busy, cause_no_answer, cause_no_circuit}));
         case 1:
-            return call.say(sig_event_disc{.in_band_info = one_in(2)});
+            return call.send(sig_event_disc{.in_band_info = one_in(2)});
         case 2:
-            return call.say(sig_event_info{.cdpn = party_number::from_text("0")});
+            return call.send(sig_event_info{.cdpn = party_number::from_text("0")});
         case 3:
-            return call.say_facility(one_in(2) ? event(fty_event_hold_notify{})
-                                               : event(fty_event_retrieve_notify{}));
+            return call.send_facility(one_in(2) ? event(fty_event_hold_notify{})
+                                                : event(fty_event_retrieve_notify{}));
         case 4:
-            call.say_facility(fty_event_ct_identify{});
-            if (str::contains(call.heard(), "IDENTIFY_RESULT"))
+            call.send_facility(fty_event_ct_identify{});
+            if (str::contains(call.received(), "IDENTIFY_RESULT"))
                 identity_ = call.last<fty_event_ct_identify_result>().id;
             return;
         case 5:
         case 6:
-            return call.say_facility(fty_event_ct_initiate{identity_, any_party().number});
+            return call.send_facility(fty_event_ct_initiate{identity_, any_party().number});
         case 7:
-            return call.say_facility(
+            return call.send_facility(
                 one_in(2) ? event(fty_event_cp_park{})
                           : event(fty_event_diversion_callreroute{.called = {any_party().number}}));
         case 8:
             call.press('1');
-            return call.say(sig_event_channels{.media = app_media(channels_command::proposal)});
+            return call.send(sig_event_channels{.media = app_media(channels_command::proposal)});
         case 9:
-            return call.say_facility(any_word_on_completion());
+            return call.send_facility(any_word_on_completion());
         case 10:
-            return call.say(sig_event_alert{.media = app_media(channels_command::select)});
+            return call.send(sig_event_alert{.media = app_media(channels_command::select)});
         case 11:
-            return call.say(sig_event_conn{}); // rejects the media
+            return call.send(sig_event_conn{}); // rejects the media
         default:
             return call.answer();
         }
@@ -317,7 +318,7 @@ private:
         case 3:
             return void(transfer(*leg, *other));
         case 4:
-            if (leg->marks().shown && leg->links().partner())
+            if (leg->marks().is_ordinary && leg->links().partner())
                 redirect(*leg->links().partner(), *user, any_party());
             return;
         case 5:
@@ -325,7 +326,7 @@ private:
         default:
             if (!observers_.empty())
                 observers_.back().request =
-                    std::make_unique<pbx_pickup_req>(*user, observers_.back(), pickup_wish{});
+                    std::make_unique<pbx_pickup_req>(*user, observers_.back(), pickup_selector{});
         }
     }
 
@@ -339,7 +340,7 @@ private:
 } // namespace
 
 TEST(pbx_disorder, leaves_no_leg_and_no_user_busy) {
-    play_disorder<pbx_disorder_players>(
+    play_at_random<pbx_disorder_players>(
         300, 150,
         {"pbx_connector", "call_attempt", "pbx_trunk_call", "pbx_transfering", "pbx_dialtone",
          "pbx_parked", "pbx_automatic_call", "pbx_bool_call", "pbx_bool_api_conn", "pbx_gi_call",

@@ -18,8 +18,8 @@ enum class bob_is { ringing, silent, refusing, declining, talking, unregistered 
 
 // The outcome of Anna's call to Bob: "carol 2" if it rings at Carol for that reason, else "bob" or
 // the cause.
-std::string fate_of_call(const std::vector<std::string>& bobs_values, bob_is behaviour,
-                         std::vector<event> facilities = {}) {
+std::string outcome_of_call(const std::vector<std::string>& bobs_values, bob_is behaviour,
+                            std::vector<event> facilities = {}) {
     office rig;
     rig.define_filter();
     if (behaviour == bob_is::talking)
@@ -55,7 +55,7 @@ TEST(pbx_diversion, rules_decide_the_destination_of_a_call) {
     const struct {
         std::vector<std::string> values;
         bob_is behaviour;
-        const char* fate;
+        const char* outcome;
     } cases[] = {
         {{cfu}, ringing, "carol 1"},
         {{cfb}, silent, "bob"},
@@ -84,11 +84,11 @@ TEST(pbx_diversion, rules_decide_the_destination_of_a_call) {
         {{rule("cfu", "30", "", "<src type='do'><ep e164='10'/></src>")}, ringing, "carol 1"},
         {{rule("cfu", "30", "", "<src type='dont'><ep e164='10'/></src>")}, ringing, "bob"},
     };
-    for (const auto& [values, behaviour, fate] : cases)
-        EXPECT_EQ(fate_of_call(values, behaviour), fate)
+    for (const auto& [values, behaviour, outcome] : cases)
+        EXPECT_EQ(outcome_of_call(values, behaviour), outcome)
             << testing::PrintToString(values) << static_cast<int>(behaviour);
 
-    EXPECT_EQ(fate_of_call({cfu, cfnr}, silent, facility_list(fty_event_diversion_override{})),
+    EXPECT_EQ(outcome_of_call({cfu, cfnr}, silent, facility_list(fty_event_diversion_override{})),
               "bob");
 }
 
@@ -107,7 +107,7 @@ TEST(pbx_diversion, a_sender_excepted_by_a_rule_may_also_forward_others) {
             } else {
                 const conversation talk = rig.connect(rig.anna, number, sender);
                 if (sent == way::transfer)
-                    talk.called->say_facility(
+                    talk.called->send_facility(
                         fty_event_ct_initiate{.rerouting = party_number::from_text("40")});
                 else
                     redirect(rig.leg_of("anna"), rig.user(name), sig_party::from_text("40"));
@@ -144,14 +144,14 @@ TEST(pbx_diversion, a_phone_deflects_a_call_within_its_users_filter) {
     const fty_event_diversion_callreroute to_carol{.called = {party_number::from_text("30")},
                                                    .reason = 1};
     const conversation first = rig.ring(rig.anna, "20", rig.bob);
-    first.called->say_facility(to_carol);
-    EXPECT_EQ(first.called->heard(), "SIG_FACILITY(FTY_DIVERSION_CALLREROUTE_RESULT) SIG_REL");
+    first.called->send_facility(to_carol);
+    EXPECT_EQ(first.called->received(), "SIG_FACILITY(FTY_DIVERSION_CALLREROUTE_RESULT) SIG_REL");
     rig.carol.call()->answer();
-    EXPECT_EQ(first.caller->heard(), "SIG_CONN");
+    EXPECT_EQ(first.caller->received(), "SIG_CONN");
 
     rig.put_user("bob", "20", {"<user cd-filter='local'/>"});
     const conversation barred = rig.ring(rig.anna, "20", rig.bob);
-    barred.called->say_facility(to_carol);
+    barred.called->send_facility(to_carol);
     EXPECT_EQ(barred.caller->cause(), cause_outgoing_calls_barred);
     EXPECT_FALSE(rig.carol.call());
 }
@@ -162,7 +162,7 @@ TEST(pbx_fork, a_phone_that_deflects_to_itself_runs_out_of_hops) {
     rig.anna.dial("20");
     int rounds = 0;
     for (fake_call_ptr again; rounds < 300 && (again = rig.carol.call()); ++rounds)
-        again->say_facility(
+        again->send_facility(
             fty_event_diversion_callreroute{.called = {party_number::from_text("30")}});
     EXPECT_LT(rounds, 64);
     EXPECT_FALSE(rig.bob.call()->is_over());
@@ -207,7 +207,7 @@ TEST(pbx_fork, the_first_answer_wins_and_only_the_last_refusal_counts) {
     fork->alert();
     desk->hang_up(cause_user_busy);
     fork->answer();
-    EXPECT_EQ(out->heard(), "SIG_ALERT SIG_CONN");
+    EXPECT_EQ(out->received(), "SIG_ALERT SIG_CONN");
     EXPECT_EQ(other->cause(), cause_answered_elsewhere);
 
     const fake_call_ptr again = rig.anna.dial("20");
@@ -224,19 +224,19 @@ TEST(pbx_fork, a_delayed_fork_rings_immediately_when_the_phones_have_failed) {
     const fake_call_ptr out = rig.anna.dial("20");
     rig.bob.call()->hang_up(cause_destination_out_of_order);
     rig.carol.call()->answer();
-    EXPECT_EQ(out->heard(), "SIG_CONN");
+    EXPECT_EQ(out->received(), "SIG_CONN");
 }
 
 TEST(pbx_fork, a_caller_with_early_media_from_one_phone_is_reconnected_to_another) {
     office rig;
     rig.put_user("bob", "20", {"<fork e164='30'/>"});
     const fake_call_ptr out = rig.anna.dial("20"), desk = rig.bob.call(), fork = rig.carol.call();
-    fork->say(sig_event_progress{.media = app_media(channels_command::select, 7000)});
-    desk->say(sig_event_alert{.media = app_media(channels_command::select, 8000)});
+    fork->send(sig_event_progress{.media = app_media(channels_command::select, 7000)});
+    desk->send(sig_event_alert{.media = app_media(channels_command::select, 8000)});
     EXPECT_EQ(first_port_of(out->last<sig_event_progress>().media), 7000);
     EXPECT_FALSE(out->last<sig_event_alert>().media.channels);
     desk->answer();
-    EXPECT_TRUE(out->joined_anew_with(*desk));
+    EXPECT_TRUE(out->reconnected_with(*desk));
 }
 
 TEST(pbx_fork, a_mobility_object_is_asked_with_delay_and_busy_state) {

@@ -84,12 +84,12 @@ TEST(pbx_feature_requests, pick_up_a_call_that_rings_at_another_user) {
         const auto [anna, bob] = rig.ring(rig.anna, "20", rig.bob);
         const fake_call_ptr request = pick_up(at), carol = rig.carol.call();
         ASSERT_TRUE(carol);
-        EXPECT_EQ(request->heard(), "SIG_CONN(FTY_CP_PICK_REQ_RESULT)");
+        EXPECT_EQ(request->received(), "SIG_CONN(FTY_CP_PICK_REQ_RESULT)");
         EXPECT_EQ(carol->last<fty_event_cp_pick_exe>().party_to_retrieve.number.digits(), "20");
         request->hang_up();
         carol->answer();
         EXPECT_TRUE(bob->closed());
-        EXPECT_EQ(anna->heard(), "SIG_CONN");
+        EXPECT_EQ(anna->received(), "SIG_CONN");
         anna->hang_up();
     }
 }
@@ -100,9 +100,9 @@ TEST(pbx_feature_requests, leave_waiting_messages_to_phone_and_mailbox) {
     const fake_call_ptr bob = rig.bob.call();
     ASSERT_TRUE(bob);
     EXPECT_EQ(bob->last<fty_event_mwi_activate>().number, 3);
-    bob->say(sig_event_conn{.facilities =
-                                event_to_packet(facility_list(fty_event_mwi_activate_result{}))});
-    EXPECT_EQ(mailbox->heard(), "SIG_CONN(FTY_MWI_ACTIVATE_RESULT)");
+    bob->send(sig_event_conn{.facilities =
+                                 event_to_packet(facility_list(fty_event_mwi_activate_result{}))});
+    EXPECT_EQ(mailbox->received(), "SIG_CONN(FTY_MWI_ACTIVATE_RESULT)");
     mailbox->hang_up();
     EXPECT_TRUE(bob->closed());
 }

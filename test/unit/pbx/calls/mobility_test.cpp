@@ -75,7 +75,7 @@ TEST(pbx_mobility, keys_are_read) {
     const struct {
         const char* r_key;
         bool ambiguous;
-        uint8_t highest_key;
+        uint8_t max_scramble_key;
         const char *keys, *meaning;
     } cases[] = {
         {"**", false, 0, "1**2", "1<R>2"},
@@ -93,7 +93,7 @@ TEST(pbx_mobility, keys_are_read) {
     for (const auto& each : cases) {
         key_log heard;
         heard.ambiguous = each.ambiguous;
-        mobility_digits digits(heard, each.r_key, each.highest_key);
+        mobility_digits digits(heard, each.r_key, each.max_scramble_key);
         for (const char key : std::string_view(each.keys))
             digits.press(key);
         if (const party_number& from = digits.calling_number())
@@ -138,15 +138,15 @@ TEST(pbx_mobility, rings_dials_toggles_and_is_called_again) {
     mobile->answer();
     EXPECT_EQ(anna->last<sig_event_conn>().cn.digits(), "20");
     EXPECT_TRUE(desk->closed());
-    EXPECT_TRUE(anna->joined_anew_with(*mobile));
+    EXPECT_TRUE(anna->reconnected_with(*mobile));
     rig.press(mobile, "*5");
     EXPECT_EQ(anna->digits(), "*5");
 
-    anna->heard();
+    anna->received();
     rig.press(mobile, "**");
-    EXPECT_EQ(anna->heard(), "SIG_FACILITY(FTY_HOLD_NOTIFY)");
+    EXPECT_EQ(anna->received(), "SIG_FACILITY(FTY_HOLD_NOTIFY)");
     EXPECT_EQ(rig.tone(), "dialling");
-    EXPECT_TRUE(mobile->joined_anew_with(*rig.source));
+    EXPECT_TRUE(mobile->reconnected_with(*rig.source));
     rig.press(mobile, "30");
     EXPECT_EQ(rig.source->last<sig_event_user_info>().user_user,
               rig.pbx().settings().tone_command(pbx_tone::stop));
@@ -157,10 +157,10 @@ TEST(pbx_mobility, rings_dials_toggles_and_is_called_again) {
     carol->alert();
     EXPECT_EQ(rig.tone(), "ringback");
     carol->answer();
-    EXPECT_TRUE(carol->joined_anew_with(*mobile));
+    EXPECT_TRUE(carol->reconnected_with(*mobile));
 
     rig.press(mobile, "**2");
-    EXPECT_TRUE(anna->joined_anew_with(*mobile));
+    EXPECT_TRUE(anna->reconnected_with(*mobile));
     anna->hang_up();
     EXPECT_EQ(rig.tone(), "busy");
     mobile->hang_up();
@@ -169,11 +169,11 @@ TEST(pbx_mobility, rings_dials_toggles_and_is_called_again) {
     run_for(1);
     const fake_call_ptr again = rig.line.call();
     ASSERT_TRUE(again);
-    carol->heard();
+    carol->received();
     again->alert();
     again->answer();
-    EXPECT_EQ(carol->heard(), "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
-    EXPECT_TRUE(carol->joined_anew_with(*again));
+    EXPECT_EQ(carol->received(), "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
+    EXPECT_TRUE(carol->reconnected_with(*again));
     carol->hang_up();
     EXPECT_EQ(again->cause(), cause_normal);
     EXPECT_EQ(rig.pbx().legs().count(), 0u);
@@ -204,7 +204,7 @@ TEST(pbx_mobility, its_ringing_reports_the_presence_of_its_user_if_configured) {
         rig.stack().unregister(rig.bob.reference);
         const fake_call_ptr anna = rig.anna.dial("20");
         rig.line.call()->alert();
-        EXPECT_EQ(anna->heard(), heard);
+        EXPECT_EQ(anna->received(), heard);
         const auto told = fty_packets_to_events(anna->last<sig_event_alert>().facilities);
         if (const auto* phones = find_facility<fty_event_presence_notify>(told)) {
             EXPECT_EQ(phones->activity, presence::lunch);
@@ -243,7 +243,7 @@ TEST(pbx_mobility, outcome_of_a_call_that_rings_only_at_the_mobile) {
         else if (each.then != rings_on)
             mobile->hang_up(static_cast<uint8_t>(each.then));
         const std::string fate = rig.carol.call()                  ? "carol"
-                                 : anna->joined_anew_with(*mobile) ? "talks"
+                                 : anna->reconnected_with(*mobile) ? "talks"
                                                                    : std::to_string(anna->cause());
         EXPECT_EQ(fate, each.fate) << each.fork << each.rule << each.ticks;
         EXPECT_EQ(mobile->closed(), fate != "talks");
@@ -255,9 +255,9 @@ TEST(pbx_mobility, only_declining_at_the_mobile_stops_the_desk_phone) {
         mobile_office rig("", "no-alert='true'");
         const fake_call_ptr anna = rig.anna.dial("20"), desk = rig.bob.call();
         const fake_call_ptr mobile = rig.line.call();
-        mobile->say(sig_event_call_proc{});
-        mobile->say(sig_event_progress{});
-        EXPECT_EQ(anna->heard(), "SIG_CALL_PROC SIG_ALERT");
+        mobile->send(sig_event_call_proc{});
+        mobile->send(sig_event_progress{});
+        EXPECT_EQ(anna->received(), "SIG_CALL_PROC SIG_ALERT");
         mobile->hang_up(cause);
         EXPECT_EQ(desk->closed(), cause == cause_call_rejected);
         EXPECT_EQ(anna->cause(), cause == cause_call_rejected ? 17 : -1);
@@ -272,20 +272,20 @@ TEST(pbx_mobility, a_second_call_waits_and_is_answered_or_rejected) {
 
     rig.put_bob("cw='true'");
     fake_call_ptr carol = rig.carol.dial("20");
-    EXPECT_EQ(carol->heard(), "SIG_ALERT(FTY_CALL_WAITING)");
+    EXPECT_EQ(carol->received(), "SIG_ALERT(FTY_CALL_WAITING)");
     EXPECT_EQ(rig.tone(), "busy");
     EXPECT_TRUE(anna->paused());
     run_for(20);
-    EXPECT_TRUE(anna->joined_anew_with(*mobile));
+    EXPECT_TRUE(anna->reconnected_with(*mobile));
     rig.press(mobile, "**0");
     EXPECT_TRUE(carol->closed());
 
     rig.carol.dial("20")->hang_up();
     carol = rig.carol.dial("20");
     rig.press(mobile, "**2");
-    EXPECT_TRUE(carol->joined_anew_with(*mobile));
+    EXPECT_TRUE(carol->reconnected_with(*mobile));
     rig.press(mobile, "**4");
-    EXPECT_TRUE(carol->joined_anew_with(*anna));
+    EXPECT_TRUE(carol->reconnected_with(*anna));
     EXPECT_TRUE(mobile->closed());
 }
 
@@ -310,7 +310,7 @@ TEST(pbx_mobility, is_called_back_when_a_transferred_party_gets_no_answer) {
     const fake_call_ptr again = rig.line.call();
     ASSERT_TRUE(again);
     again->answer();
-    EXPECT_TRUE(anna->joined_anew_with(*again));
+    EXPECT_TRUE(anna->reconnected_with(*again));
 }
 
 TEST(pbx_mobility, a_call_waiting_behind_a_held_one_can_be_answered_or_rejected_later) {
@@ -323,9 +323,9 @@ TEST(pbx_mobility, a_call_waiting_behind_a_held_one_can_be_answered_or_rejected_
         const fake_call_ptr third = rig.line.dial("20");
         rig.press(mobile, "**2");
         carol->hang_up();
-        third->heard();
+        third->received();
         rig.press(mobile, keys);
-        EXPECT_EQ(third->heard(), answer) << keys;
+        EXPECT_EQ(third->received(), answer) << keys;
     }
 }
 
@@ -339,12 +339,12 @@ TEST(pbx_mobility, with_two_parties_it_opens_a_third_line_or_ends_one) {
     run_for(150);
     EXPECT_EQ(rig.tone(), "dialling");
     rig.press(mobile, "**");
-    EXPECT_TRUE(carol->joined_anew_with(*mobile));
+    EXPECT_TRUE(carol->reconnected_with(*mobile));
     rig.press(mobile, "**1");
     EXPECT_TRUE(carol->closed());
-    EXPECT_TRUE(anna->joined_anew_with(*mobile));
+    EXPECT_TRUE(anna->reconnected_with(*mobile));
 
-    anna->say(sig_event_disc{.in_band_info = true});
+    anna->send(sig_event_disc{.in_band_info = true});
     EXPECT_TRUE(mobile->last<sig_event_disc>().in_band_info);
 }
 
@@ -357,14 +357,14 @@ TEST(pbx_mobility, gets_early_media_of_the_dialled_party) {
         run_for(75);
         const fake_call_ptr outside = rig.line.call();
         const call_media media = app_media(channels_command::proposal);
-        outside->say(alerts ? event(sig_event_alert{.media = media, .in_band_info = true})
-                            : event(sig_event_progress{.media = media, .in_band_info = true}));
-        EXPECT_TRUE(outside->joined_anew_with(*mobile));
+        outside->send(alerts ? event(sig_event_alert{.media = media, .in_band_info = true})
+                             : event(sig_event_progress{.media = media, .in_band_info = true}));
+        EXPECT_TRUE(outside->reconnected_with(*mobile));
         EXPECT_TRUE(rig.source->closed());
         outside->hang_up(cause_user_busy);
         EXPECT_EQ(rig.tone(), "busy");
         rig.press(mobile, "**");
-        EXPECT_TRUE(anna->joined_anew_with(*mobile));
+        EXPECT_TRUE(anna->reconnected_with(*mobile));
     }
 }
 
@@ -375,7 +375,7 @@ TEST(pbx_mobility, calls_in_and_dials_as_its_user) {
     const auto through = [&](const char* number, const char* keys, uint32_t ticks) {
         const fake_call_ptr mobile = rig.call_in(number);
         EXPECT_EQ(rig.tone(), "dialling");
-        EXPECT_EQ(mobile->heard(), "SIG_CONN");
+        EXPECT_EQ(mobile->received(), "SIG_CONN");
         rig.press(mobile, keys);
         run_for(ticks);
         return mobile;
@@ -396,13 +396,13 @@ TEST(pbx_mobility, calls_in_and_dials_as_its_user) {
     ASSERT_TRUE(anna);
     anna->answer();
     rig.wait(10);
-    EXPECT_TRUE(anna->joined_anew_with(*mobile));
+    EXPECT_TRUE(anna->reconnected_with(*mobile));
     EXPECT_TRUE(rig.source->closed());
 
     EXPECT_EQ(rig.carol.dial("8")->cause(), 63);
     const fake_call_ptr desk = rig.bob.dial("8");
     mobile->hang_up();
-    EXPECT_TRUE(anna->joined_anew_with(*desk));
+    EXPECT_TRUE(anna->reconnected_with(*desk));
     EXPECT_FALSE(anna->is_over());
 }
 
@@ -423,23 +423,23 @@ TEST(pbx_mobility, an_application_calls_and_holds_through_it) {
     EXPECT_TRUE(mobile->paused());
     leg->retrieve_request();
     run_for(1);
-    EXPECT_TRUE(anna->joined_anew_with(*mobile));
+    EXPECT_TRUE(anna->reconnected_with(*mobile));
 }
 
 TEST(pbx_mobility, its_party_stays_connected_when_the_mobile_transfers_or_the_object_changes) {
     mobile_office rig;
     const auto [anna, mobile] = rig.connect(rig.anna, "20", rig.line);
-    mobile->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    mobile->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
     const fake_call_ptr carol = rig.carol.call();
     carol->answer();
-    EXPECT_TRUE(anna->joined_anew_with(*carol));
+    EXPECT_TRUE(anna->reconnected_with(*carol));
     EXPECT_EQ(rig.pbx().legs().count(), 2u);
     carol->hang_up();
 
     const conversation next = rig.connect(rig.anna, "20", rig.line);
     rig.put_object("r-key='#'");
     EXPECT_EQ(rig.pbx().legs().count(), 2u);
-    EXPECT_TRUE(next.caller->joined_anew_with(*next.called));
+    EXPECT_TRUE(next.caller->reconnected_with(*next.called));
     next.called->hang_up();
     EXPECT_TRUE(next.caller->closed());
 
@@ -471,7 +471,7 @@ TEST(pbx_mobility, deleting_the_object_keeps_a_party_held_by_an_application) {
     EXPECT_TRUE(anna->paused() && !mobile->is_over());
     rig.leg_of("anna").retrieve_request();
     serial_queue_run();
-    EXPECT_TRUE(anna->joined_anew_with(*mobile));
+    EXPECT_TRUE(anna->reconnected_with(*mobile));
 }
 
 // The office checks that no object is left.

@@ -50,13 +50,13 @@ struct office : pbx_rig {
         if (!made.called)
             fail(lib_string("%s doesn't ring: cause %i", number, made.caller->cause()).c_str());
         made.called->alert();
-        made.caller->heard(), made.called->heard();
+        made.caller->received(), made.called->received();
         return made;
     }
     static conversation connect(const pbx_phone& from, const char* number, const pbx_phone& at) {
         const conversation made = ring(from, number, at);
         made.called->answer();
-        made.caller->heard();
+        made.caller->received();
         return made;
     }
 

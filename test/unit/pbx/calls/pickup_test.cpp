@@ -8,12 +8,12 @@ using namespace tarv_os;
 
 namespace {
 
-bool picks_up(pbx_user& user, const pickup_wish& wish) {
+bool picks_up(pbx_user& user, const pickup_selector& selector) {
     struct requester final : pbx_pickup_req_info {
         void pickup_result(bool given) override { ok = given; }
         std::optional<bool> ok;
     } info;
-    const auto request = std::make_unique<pbx_pickup_req>(user, info, wish);
+    const auto request = std::make_unique<pbx_pickup_req>(user, info, selector);
     serial_queue_run();
     return info.ok.value();
 }
@@ -42,15 +42,15 @@ TEST(pbx_pickup, picks_up_only_calls_that_the_user_may_see) {
             if (by_phone) {
                 const fake_call_ptr carol = rig.carol.dial(pbx_phone::setup_to(
                     "20", facility_list(fty_event_cp_pick_direct{rig.leg_of("bob").ids().call})));
-                EXPECT_EQ(carol->heard(), may ? "SIG_CONN" : "SIG_REL");
-                EXPECT_EQ(anna->joined_anew_with(*carol), may);
+                EXPECT_EQ(carol->received(), may ? "SIG_CONN" : "SIG_REL");
+                EXPECT_EQ(anna->reconnected_with(*carol), may);
             } else {
                 EXPECT_EQ(picks_up(rig.user("carol"), {.at = sig_party::from_text("20")}), may);
                 if (const fake_call_ptr carol = rig.carol.call())
                     carol->answer();
             }
             EXPECT_EQ(bob->cause(), may ? cause_answered_elsewhere : -1);
-            EXPECT_EQ(anna->heard(), may ? "SIG_CONN" : "");
+            EXPECT_EQ(anna->received(), may ? "SIG_CONN" : "");
         }
     }
 }
@@ -112,7 +112,7 @@ TEST(pbx_park, a_call_waits_with_music_at_its_position_until_retrieved) {
     const uint32_t parked = park(rig.leg_of("bob"), rig.user("carol"), 3)->id();
     const fake_call_ptr music = rig.tones().take_call();
     music->answer();
-    EXPECT_TRUE(bob->closed() && anna->joined_anew_with(*music));
+    EXPECT_TRUE(bob->closed() && anna->reconnected_with(*music));
     EXPECT_EQ(states.take(), "update:8 ");
     EXPECT_EQ(rig.user("carol").calls().busy(), 0u);
     EXPECT_FALSE(redirect(rig.leg_of("carol"), rig.user("anna"), sig_party::from_text("20")));
@@ -124,7 +124,7 @@ TEST(pbx_park, a_call_waits_with_music_at_its_position_until_retrieved) {
     const fake_call_ptr carol = rig.carol.call();
     EXPECT_FALSE(music->is_over());
     carol->answer();
-    EXPECT_TRUE(music->closed() && anna->joined_anew_with(*carol));
+    EXPECT_TRUE(music->closed() && anna->reconnected_with(*carol));
 }
 
 TEST(pbx_park, a_call_stays_parked_when_the_retrieving_phone_declines) {
@@ -138,7 +138,7 @@ TEST(pbx_park, a_call_stays_parked_when_the_retrieving_phone_declines) {
         EXPECT_FALSE(picks_up(rig.user("carol"), {.position = 3})); // only one pickup at a time
         const fake_call_ptr carol = rig.carol.call();
         answers ? carol->answer() : carol->hang_up(cause_user_busy);
-        EXPECT_TRUE(anna->joined_anew_with(answers ? *carol : *music));
+        EXPECT_TRUE(anna->reconnected_with(answers ? *carol : *music));
     }
     EXPECT_TRUE(music->closed());
 }
@@ -155,7 +155,7 @@ TEST(pbx_park, another_user_can_retrieve_a_call_that_rings_unanswered) {
     EXPECT_TRUE(unanswered->is_over());
     const fake_call_ptr taken = rig.bob.call();
     taken->answer();
-    EXPECT_TRUE(anna->joined_anew_with(*taken));
+    EXPECT_TRUE(anna->reconnected_with(*taken));
 }
 
 TEST(pbx_park, the_holding_party_gets_its_music_back) {
@@ -170,7 +170,7 @@ TEST(pbx_park, the_holding_party_gets_its_music_back) {
     const fake_call_ptr music = rig.tones().take_call();
     ASSERT_TRUE(music);
     music->answer();
-    EXPECT_TRUE(anna->joined_anew_with(*music));
+    EXPECT_TRUE(anna->reconnected_with(*music));
 }
 
 TEST(pbx_park, a_phone_gets_the_requested_position_or_the_lowest_free_one) {
@@ -178,7 +178,7 @@ TEST(pbx_park, a_phone_gets_the_requested_position_or_the_lowest_free_one) {
     std::string results;
     for (const int32_t position : {1, any_position, any_position, 1}) {
         const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
-        bob->say_facility(fty_event_cp_park{.park_position = static_cast<uint32_t>(position)});
+        bob->send_facility(fty_event_cp_park{.park_position = static_cast<uint32_t>(position)});
         const auto& result = bob->last<fty_event_cp_park_result>();
         results += result.error ? "refused" : lib_string("%u ", result.park_position);
         EXPECT_EQ(bob->closed(), !result.error);
@@ -212,7 +212,7 @@ TEST(pbx_wakeup, calls_the_user_on_time_and_connects_the_target) {
     bob->answer();
     const fake_call_ptr carol = rig.carol.call();
     carol->answer();
-    EXPECT_TRUE(bob->joined_anew_with(*carol));
+    EXPECT_TRUE(bob->reconnected_with(*carol));
 
     EXPECT_EQ(rig.user("bob").record().wakeups.size(), 1u);
     set_clock(7, 5, 0);

@@ -10,8 +10,8 @@ static fty_event_ct_initiate transfer_to(const char* number, uint32_t identity =
 }
 
 static uint32_t identify(fake_call& consultation) {
-    consultation.say_facility(fty_event_ct_identify{});
-    consultation.heard();
+    consultation.send_facility(fty_event_ct_identify{});
+    consultation.received();
     return consultation.last<fty_event_ct_identify_result>().id;
 }
 
@@ -22,11 +22,11 @@ static std::string new_party(const fake_call& told) {
 TEST(pbx_hold, a_hold_by_a_phone_is_passed_on_unchanged) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
-    bob->say_facility(fty_event_hold_notify{});
+    bob->send_facility(fty_event_hold_notify{});
     EXPECT_EQ(rig.leg_of("bob").state().call_flags(), 0x185);
-    bob->say_facility(fty_event_retrieve_notify{});
+    bob->send_facility(fty_event_retrieve_notify{});
     EXPECT_EQ(rig.leg_of("bob").state().call_flags(), 0x85);
-    EXPECT_EQ(anna->heard(), "SIG_FACILITY(FTY_HOLD_NOTIFY) SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
+    EXPECT_EQ(anna->received(), "SIG_FACILITY(FTY_HOLD_NOTIFY) SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
     EXPECT_FALSE(rig.tones().take_call());
 }
 
@@ -37,15 +37,15 @@ TEST(pbx_hold, a_hold_by_an_application_plays_music_until_retrieved) {
     const fake_call_ptr music = rig.tones().take_call();
     EXPECT_TRUE(bob->paused() && music->paused());
     music->answer();
-    EXPECT_TRUE(anna->joined_anew_with(*music));
+    EXPECT_TRUE(anna->reconnected_with(*music));
     EXPECT_EQ(rig.leg_of("anna").state().call_flags(), 0x205);
 
     rig.leg_of("bob").retrieve_request();
     serial_queue_run();
     EXPECT_TRUE(music->closed());
-    EXPECT_TRUE(anna->joined_anew_with(*bob));
+    EXPECT_TRUE(anna->reconnected_with(*bob));
     EXPECT_EQ(rig.leg_of("anna").state().call_flags(), 5);
-    EXPECT_EQ(anna->heard(), "SIG_FACILITY(FTY_HOLD_NOTIFY) SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
+    EXPECT_EQ(anna->received(), "SIG_FACILITY(FTY_HOLD_NOTIFY) SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
 
     // Failed music ends no call, and none outlives its listener.
     rig.leg_of("bob").hold_request();
@@ -68,10 +68,10 @@ TEST(pbx_hold, a_hold_by_applications_on_both_sides_lasts_until_both_retrieve) {
     const fake_call_ptr music = rig.tones().take_call();
     ASSERT_TRUE(music);
     music->answer();
-    EXPECT_TRUE(anna->joined_anew_with(*music) && bob->paused());
+    EXPECT_TRUE(anna->reconnected_with(*music) && bob->paused());
     rig.leg_of("bob").retrieve_request();
     serial_queue_run();
-    EXPECT_TRUE(anna->joined_anew_with(*bob));
+    EXPECT_TRUE(anna->reconnected_with(*bob));
 }
 
 TEST(pbx_hold, a_hold_by_an_application_ends_when_the_phone_retrieves) {
@@ -80,16 +80,16 @@ TEST(pbx_hold, a_hold_by_an_application_ends_when_the_phone_retrieves) {
     for (const bool asks : {false, true}) {
         rig.leg_of("bob").hold_request();
         rig.tones().take_call()->answer();
-        anna->heard(), bob->heard();
-        bob->say_facility(asks ? event(fty_event_remote_hold{}) : event(fty_event_hold_notify{}));
-        EXPECT_EQ(anna->heard(), ""); // a second hold would end Anna's music
-        bob->say_facility(asks ? event(fty_event_remote_retrieve{})
-                               : event(fty_event_retrieve_notify{}));
-        EXPECT_EQ(anna->heard(), "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
-        EXPECT_EQ(bob->heard(), asks ? "SIG_FACILITY(FTY_REMOTE_HOLD_RESULT) "
-                                       "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT)"
-                                     : "");
-        EXPECT_TRUE(anna->joined_anew_with(*bob));
+        anna->received(), bob->received();
+        bob->send_facility(asks ? event(fty_event_remote_hold{}) : event(fty_event_hold_notify{}));
+        EXPECT_EQ(anna->received(), ""); // a second hold would end Anna's music
+        bob->send_facility(asks ? event(fty_event_remote_retrieve{})
+                                : event(fty_event_retrieve_notify{}));
+        EXPECT_EQ(anna->received(), "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
+        EXPECT_EQ(bob->received(), asks ? "SIG_FACILITY(FTY_REMOTE_HOLD_RESULT) "
+                                          "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT)"
+                                        : "");
+        EXPECT_TRUE(anna->reconnected_with(*bob));
     }
 }
 
@@ -111,10 +111,10 @@ TEST(pbx_transfer, keeps_a_party_on_hold_that_an_application_holds) {
         const fake_call_ptr music = rig.tones().take_call();
         ASSERT_TRUE(music);
         music->answer();
-        EXPECT_TRUE(carol->joined_anew_with(*music) && anna->paused());
+        EXPECT_TRUE(carol->reconnected_with(*music) && anna->paused());
         rig.leg_of("anna").retrieve_request();
         serial_queue_run();
-        EXPECT_TRUE(anna->joined_anew_with(*carol));
+        EXPECT_TRUE(anna->reconnected_with(*carol));
         anna->hang_up();
     }
 }
@@ -122,20 +122,20 @@ TEST(pbx_transfer, keeps_a_party_on_hold_that_an_application_holds) {
 TEST(pbx_transfer, a_blind_transfer_keeps_the_old_call_until_the_target_answers) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
-    bob->say_facility(transfer_to("30"));
+    bob->send_facility(transfer_to("30"));
     const fake_call_ptr carol = rig.carol.call();
     EXPECT_TRUE(carol->paused() && !carol->setup().media.channels);
     EXPECT_EQ(carol->setup().cgpn.digits(), "10");
     EXPECT_EQ(carol->last<fty_event_ct_setup>().transferring.digits(), "20");
     carol->alert();
-    EXPECT_EQ(anna->heard() + bob->heard(), "");
+    EXPECT_EQ(anna->received() + bob->received(), "");
 
     carol->answer();
-    EXPECT_EQ(bob->heard(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT) SIG_REL");
+    EXPECT_EQ(bob->received(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT) SIG_REL");
     EXPECT_EQ(bob->last<fty_event_ct_initiate_result>().error, 0);
-    EXPECT_EQ(anna->heard(), "SIG_FACILITY(FTY_CT_COMPLETE FTY_NAME_IDENTIFICATION)");
+    EXPECT_EQ(anna->received(), "SIG_FACILITY(FTY_CT_COMPLETE FTY_NAME_IDENTIFICATION)");
     EXPECT_EQ(new_party(*anna), "30");
-    EXPECT_TRUE(anna->joined_anew_with(*carol));
+    EXPECT_TRUE(anna->reconnected_with(*carol));
     carol->hang_up();
     EXPECT_TRUE(anna->closed());
 }
@@ -147,17 +147,17 @@ TEST(pbx_transfer, a_failed_blind_transfer_leaves_the_old_call) {
     rig.put_user("bob", "20", {"<user filter='local'/>"});
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     for (const auto& [number, cause] : {std::pair{"99", 1}, {"30", 52}, {"4", 28}, {"40", 17}}) {
-        bob->say_facility(transfer_to(number));
+        bob->send_facility(transfer_to(number));
         if (const fake_call_ptr in = dave.call())
             in->hang_up(cause_user_busy);
-        EXPECT_EQ(bob->heard(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT)") << number;
+        EXPECT_EQ(bob->received(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT)") << number;
         EXPECT_EQ(bob->last<fty_event_ct_initiate_result>().error, 1007); // phones expect 1006
         EXPECT_EQ(bob->last<fty_event_ct_initiate_result>().cause, cause);
     }
     EXPECT_EQ(rig.leg_of("anna").parties().remote.cn, "bob");
     anna->press('1');
     EXPECT_EQ(bob->digits(), "1");
-    EXPECT_EQ(anna->heard(), "");
+    EXPECT_EQ(anna->received(), "");
 }
 
 TEST(pbx_transfer, after_failures_the_transferring_user_is_called_back_one_at_a_time) {
@@ -166,7 +166,7 @@ TEST(pbx_transfer, after_failures_the_transferring_user_is_called_back_one_at_a_
     std::vector<fake_call_ptr> transferred, at_carol;
     for (const pbx_phone& from : {rig.anna, dave}) {
         const conversation talk = rig.connect(from, "20", rig.bob);
-        talk.called->say_facility(transfer_to("30"));
+        talk.called->send_facility(transfer_to("30"));
         talk.called->hang_up();
         transferred.push_back(talk.caller);
         at_carol.push_back(rig.carol.call());
@@ -179,7 +179,7 @@ TEST(pbx_transfer, after_failures_the_transferring_user_is_called_back_one_at_a_
     EXPECT_FALSE(rig.bob.call());
     EXPECT_TRUE(rig.leg_of("dave").state().has(call_flag::waiting));
     first->answer();
-    EXPECT_TRUE(transferred[0]->joined_anew_with(*first));
+    EXPECT_TRUE(transferred[0]->reconnected_with(*first));
     rig.wait(2);
     rig.bob.call()->hang_up(cause_call_rejected);
     EXPECT_EQ(transferred[1]->cause(), cause_call_rejected);
@@ -189,11 +189,11 @@ TEST(pbx_transfer, an_attended_transfer_connects_the_far_parties) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     const auto [consulting, carol] = rig.connect(rig.bob, "30", rig.carol);
-    bob->say_facility(transfer_to("30", identify(*consulting)));
-    EXPECT_EQ(bob->heard(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT) SIG_REL");
-    EXPECT_EQ(consulting->heard(), "SIG_REL");
+    bob->send_facility(transfer_to("30", identify(*consulting)));
+    EXPECT_EQ(bob->received(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT) SIG_REL");
+    EXPECT_EQ(consulting->received(), "SIG_REL");
     EXPECT_EQ(new_party(*anna) + new_party(*carol), "3010");
-    EXPECT_TRUE(anna->joined_anew_with(*carol));
+    EXPECT_TRUE(anna->reconnected_with(*carol));
     EXPECT_FALSE(rig.carol.call());
 }
 
@@ -202,8 +202,8 @@ TEST(pbx_transfer, tells_who_rings_that_the_caller_has_changed) {
     office rig;
     const auto [line, bob] = rig.connect(rig.add_gateway(), "20", rig.bob);
     const auto [consulting, carol] = rig.ring(rig.bob, "30", rig.carol);
-    bob->say_facility(transfer_to("30", identify(*consulting)));
-    line->say_facility(fty_event_ct_complete{.redirection = {party_number::from_text("0777")}});
+    bob->send_facility(transfer_to("30", identify(*consulting)));
+    line->send_facility(fty_event_ct_complete{.redirection = {party_number::from_text("0777")}});
     EXPECT_EQ(new_party(*carol), "0777");
 }
 
@@ -218,43 +218,43 @@ TEST(pbx_transfer, joins_two_calls_with_the_same_identifier) {
     };
     const auto [anna, bob] = connect(rig.anna, "20", rig.bob);
     const auto [consulting, carol] = connect(rig.bob, "30", rig.carol);
-    bob->say_facility(transfer_to("30", identify(*consulting)));
-    EXPECT_TRUE(anna->joined_anew_with(*carol));
+    bob->send_facility(transfer_to("30", identify(*consulting)));
+    EXPECT_TRUE(anna->reconnected_with(*carol));
 }
 
 TEST(pbx_transfer, ends_a_hold_in_the_way_it_began) {
     for (const bool asked : {false, true}) {
         office rig;
         const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
-        bob->say_facility(asked ? event(fty_event_remote_hold{}) : event(fty_event_hold_notify{}));
-        anna->heard();
+        bob->send_facility(asked ? event(fty_event_remote_hold{}) : event(fty_event_hold_notify{}));
+        anna->received();
         const auto [consulting, carol] = rig.connect(rig.bob, "30", rig.carol);
-        bob->say_facility(transfer_to("30", identify(*consulting)));
-        EXPECT_TRUE(anna->heard().starts_with(asked ? "SIG_FACILITY(FTY_REMOTE_RETRIEVE)"
-                                                    : "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)"));
+        bob->send_facility(transfer_to("30", identify(*consulting)));
+        EXPECT_TRUE(anna->received().starts_with(asked ? "SIG_FACILITY(FTY_REMOTE_RETRIEVE)"
+                                                       : "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)"));
     }
 }
 
 TEST(pbx_transfer, a_holding_party_gets_no_result_of_a_former_partys_retrieval) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
-    anna->say_facility(fty_event_remote_hold{});
+    anna->send_facility(fty_event_remote_hold{});
     const auto [consulting, carol] = rig.connect(rig.anna, "30", rig.carol);
-    carol->say_facility(fty_event_remote_hold{});
-    anna->say_facility(transfer_to("30", identify(*consulting)));
-    carol->heard();
-    bob->say_facility(fty_event_remote_retrieve_result{});
-    EXPECT_EQ(carol->heard(), "");
+    carol->send_facility(fty_event_remote_hold{});
+    anna->send_facility(transfer_to("30", identify(*consulting)));
+    carol->received();
+    bob->send_facility(fty_event_remote_retrieve_result{});
+    EXPECT_EQ(carol->received(), "");
 }
 
 TEST(pbx_transfer, hanging_up_immediately_after_a_transfer_ends_the_hold) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
-    bob->say_facility(fty_event_remote_hold{});
-    bob->say_facility(transfer_to("30"));
-    anna->heard();
+    bob->send_facility(fty_event_remote_hold{});
+    bob->send_facility(transfer_to("30"));
+    anna->received();
     bob->hang_up();
-    EXPECT_EQ(anna->heard(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE)");
+    EXPECT_EQ(anna->received(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE)");
     rig.carol.call()->answer();
     EXPECT_EQ(new_party(*anna), "30");
 }
@@ -275,20 +275,20 @@ TEST(pbx_transfer, to_a_ringing_call_follows_its_diversions) {
     const fake_call_ptr in = dave.call();
     EXPECT_EQ(in->setup().cgpn.digits(), "10");
     in->answer();
-    EXPECT_TRUE(anna->joined_anew_with(*in));
+    EXPECT_TRUE(anna->reconnected_with(*in));
 }
 
 TEST(pbx_transfer, to_a_ringing_call_returns_when_declined) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     const auto [consulting, carol] = rig.ring(rig.bob, "30", rig.carol);
-    bob->say_facility(transfer_to("30", identify(*consulting)));
+    bob->send_facility(transfer_to("30", identify(*consulting)));
     EXPECT_TRUE(bob->closed() && consulting->closed());
     carol->hang_up(cause_user_busy);
     const fake_call_ptr again = rig.bob.call();
     ASSERT_TRUE(again);
     again->answer();
-    EXPECT_TRUE(anna->joined_anew_with(*again));
+    EXPECT_TRUE(anna->reconnected_with(*again));
 }
 
 TEST(pbx_transfer, a_party_sent_to_a_ringing_phone_can_send_another_party_there) {
@@ -297,12 +297,12 @@ TEST(pbx_transfer, a_party_sent_to_a_ringing_phone_can_send_another_party_there)
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     const auto [bob_again, carol] = rig.connect(rig.bob, "30", rig.carol);
     const auto [consulting, ringing] = rig.ring(rig.carol, "40", dave);
-    carol->say_facility(transfer_to("40", identify(*consulting)));
-    bob->say_facility(transfer_to("40", identify(*bob_again)));
+    carol->send_facility(transfer_to("40", identify(*consulting)));
+    bob->send_facility(transfer_to("40", identify(*bob_again)));
     EXPECT_TRUE(bob->closed() && bob_again->closed());
     EXPECT_EQ(new_party(*ringing), "10");
     ringing->answer();
-    EXPECT_TRUE(anna->joined_anew_with(*ringing));
+    EXPECT_TRUE(anna->reconnected_with(*ringing));
 }
 
 TEST(pbx_transfer, a_ringing_phone_shows_the_new_party_at_the_far_end_of_a_line) {
@@ -310,8 +310,8 @@ TEST(pbx_transfer, a_ringing_phone_shows_the_new_party_at_the_far_end_of_a_line)
     const pbx_phone line = rig.add_gateway();
     const auto [caller, bob] = rig.connect(line, "20", rig.bob);
     const auto [consulting, carol] = rig.ring(rig.bob, "30", rig.carol);
-    bob->say_facility(transfer_to("30", identify(*consulting)));
-    caller->say_facility(fty_event_ct_complete{.redirection = {party_number::from_text("77")}});
+    bob->send_facility(transfer_to("30", identify(*consulting)));
+    caller->send_facility(fty_event_ct_complete{.redirection = {party_number::from_text("77")}});
     EXPECT_EQ(new_party(*carol), "77");
 }
 
@@ -328,8 +328,8 @@ TEST(pbx_transfer, an_identity_allows_one_setup_to_take_over_a_call_within_ten_s
 
     const uint32_t identity = identify(*bob);
     const fake_call_ptr carol = claim(identity);
-    EXPECT_EQ(carol->heard(), "SIG_CONN");
-    EXPECT_TRUE(bob->closed() && anna->joined_anew_with(*carol));
+    EXPECT_EQ(carol->received(), "SIG_CONN");
+    EXPECT_TRUE(bob->closed() && anna->reconnected_with(*carol));
     EXPECT_EQ(claim(identity)->cause(), cause_unallocated_number);
 }
 
@@ -341,8 +341,8 @@ TEST(pbx_transfer, a_restricted_party_stays_unnamed) {
     const fake_call_ptr bob = rig.bob.call();
     bob->answer();
     const auto [consulting, carol] = rig.connect(rig.bob, "30", rig.carol);
-    bob->say_facility(transfer_to("30", identify(*consulting)));
-    EXPECT_EQ(carol->heard(), "SIG_FACILITY(FTY_CT_COMPLETE)");
+    bob->send_facility(transfer_to("30", identify(*consulting)));
+    EXPECT_EQ(carol->received(), "SIG_FACILITY(FTY_CT_COMPLETE)");
     EXPECT_EQ(carol->last<fty_event_ct_complete>().redirection, fty_party());
 }
 
@@ -352,7 +352,7 @@ TEST(pbx_transfer, a_caller_with_a_withheld_number_is_not_named_to_the_target) {
     secret.cgpn = party_number::from_text("R");
     const fake_call_ptr anna = rig.anna.dial(secret);
     rig.bob.call()->answer();
-    anna->say_facility(transfer_to("30"));
+    anna->send_facility(transfer_to("30"));
     const fake_call_ptr carol = rig.carol.call();
     EXPECT_EQ(carol->setup().cgpn.digits(), "20");
     EXPECT_FALSE(carol->last<fty_event_ct_setup>().transferring);
@@ -367,7 +367,7 @@ TEST(pbx_transfer, from_one_outside_line_to_another_may_be_forbidden) {
     office rig("/no-ext-transfer");
     const pbx_phone line = rig.add_gateway();
     const auto [outside, bob] = rig.connect(line, "20", rig.bob);
-    bob->say_facility(transfer_to("0555"));
+    bob->send_facility(transfer_to("0555"));
     EXPECT_NE(bob->last<fty_event_ct_initiate_result>().error, 0);
     EXPECT_FALSE(line.call());
     EXPECT_EQ(rig.log().last<log_event_error>().message, "External Call Transfer no allowed");
@@ -390,5 +390,5 @@ TEST(pbx_transfer, redirection_leaves_the_old_party_only_when_the_new_one_rings)
     EXPECT_TRUE(redirect(rig.leg_of("anna"), rig.user("bob"), sig_party::from_text("30")));
     const fake_call_ptr carol = rig.carol.call();
     carol->answer();
-    EXPECT_TRUE(anna->joined_anew_with(*carol));
+    EXPECT_TRUE(anna->reconnected_with(*carol));
 }

@@ -29,7 +29,7 @@ struct trunk_office : office {
         return line.dial(std::move(setup));
     }
     static void dial_on(const fake_call_ptr& call, const char* digits) {
-        call->say(sig_event_info{.cdpn = party_number::from_text(digits)});
+        call->send(sig_event_info{.cdpn = party_number::from_text(digits)});
     }
 
     pbx_phone line;
@@ -103,14 +103,14 @@ TEST(pbx_trunk, a_congested_call_tries_each_gateway_once) {
     first->hang_up(cause_no_circuit);
     const fake_call_ptr second = twin.call();
     ASSERT_TRUE(second);
-    second->say(sig_event_disc{.cause = cause_ie::of(42), .in_band_info = true});
+    second->send(sig_event_disc{.cause = cause_ie::of(42), .in_band_info = true});
     EXPECT_TRUE(second->closed());
     const fake_call_ptr third = spare.call();
     ASSERT_TRUE(third);
     EXPECT_EQ(third->setup().cdpn.digits(), "9040777");
     EXPECT_EQ(third->setup().cgpn.digits(), "03055510");
-    EXPECT_EQ(out->heard(), "");
-    third->say(sig_event_conn{.cn = party_number::from_text("9040778")});
+    EXPECT_EQ(out->received(), "");
+    third->send(sig_event_conn{.cn = party_number::from_text("9040778")});
     EXPECT_EQ(out->last<sig_event_conn>().cn.digits(), "0040778");
 
     const fake_call_ptr next = rig.bob.dial("0123");
@@ -157,7 +157,7 @@ TEST(pbx_trunk, failing_calls_from_the_line_are_diverted) {
         if (rings)
             at_bob->alert();
         if (!cause.empty())
-            at_bob->say(sig_event_disc{.cause = cause});
+            at_bob->send(sig_event_disc{.cause = cause});
         rig.wait(15);
         const fake_call_ptr at_carol = rig.carol.call();
         if (!at_carol) {
@@ -197,7 +197,7 @@ TEST(pbx_trunk, no_call_from_the_line_returns_to_the_line) {
     serial_queue_run();
     EXPECT_TRUE(talk.called->closed());
     rig.carol.call()->answer();
-    EXPECT_EQ(talk.caller->heard(), "SIG_CONN");
+    EXPECT_EQ(talk.caller->received(), "SIG_CONN");
     EXPECT_FALSE(rig.line.call());
 
     rig.configure("int-loopback='true'", "<loopback e164='05'/>");
@@ -265,7 +265,7 @@ TEST(pbx_trunk, the_number_presented_outside_is_not_used_inside) {
     rig.put_user("bob", "20", {"<fork e164='0171'/>"});
     const conversation talk = rig.connect(rig.anna, "20", rig.bob);
     EXPECT_EQ(rig.line.call()->setup().cgpn.digits(), "77");
-    talk.called->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    talk.called->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
     EXPECT_EQ(rig.carol.call()->setup().cgpn.digits(), "10");
 }
 
@@ -273,7 +273,7 @@ TEST(pbx_trunk, each_gateway_gets_the_transferring_user_as_a_restricted_caller) 
     trunk_office rig("diverting='1' restricted='1' no-name='1'");
     const pbx_phone spare = rig.register_phone("second");
     const conversation talk = rig.connect(rig.anna, "20", rig.bob);
-    talk.called->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("0123")});
+    talk.called->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("0123")});
     for (const pbx_phone& gateway : {rig.line, spare}) {
         const fake_call_ptr tried = gateway.call();
         ASSERT_TRUE(tried);
@@ -307,7 +307,7 @@ TEST(pbx_trunk, digits_after_the_prefix_dial_a_name) {
     EXPECT_EQ(rig.call_in("31")->cause(), cause_unallocated_number);
 
     const fake_call_ptr slow = rig.call_in("", false);
-    EXPECT_EQ(slow->heard(), "SIG_SETUP_ACK");
+    EXPECT_EQ(slow->received(), "SIG_SETUP_ACK");
     for (const char* digit : {"3", "1", "2"}) {
         EXPECT_FALSE(room.call());
         rig.dial_on(slow, digit);
@@ -324,18 +324,18 @@ TEST(pbx_trunk, an_early_connect_is_sent_only_once) {
     trunk_office rig("fake-conn='true' auto-hangup='true'");
     const pbx_phone far = rig.add_gateway("far", "8");
     const fake_call_ptr in = rig.call_in("8123"), out = far.call();
-    out->say(sig_event_call_proc{});
-    EXPECT_EQ(in->heard(), "SIG_ALERT");
-    out->say(
+    out->send(sig_event_call_proc{});
+    EXPECT_EQ(in->received(), "SIG_ALERT");
+    out->send(
         sig_event_progress{.media = app_media(channels_command::select), .in_band_info = true});
-    EXPECT_EQ(in->heard(), "SIG_CONN");
+    EXPECT_EQ(in->received(), "SIG_CONN");
     EXPECT_TRUE(in->last<sig_event_conn>().media.channels);
     out->alert();
     out->answer();
-    EXPECT_EQ(in->heard(), "");
+    EXPECT_EQ(in->received(), "");
     EXPECT_TRUE(rig.leg_of("line").state().is(call_state::connected));
 
-    in->say(sig_event_disc{.in_band_info = true});
+    in->send(sig_event_disc{.in_band_info = true});
     run_for(99);
     EXPECT_FALSE(out->is_over());
     run_for(1);

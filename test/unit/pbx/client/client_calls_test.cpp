@@ -36,15 +36,15 @@ TEST_F(client_calls, one_client_places_a_call_and_another_answers_it) {
     const fake_call_ptr order = anna.call();
     ASSERT_TRUE(order);
     order->answer();
-    EXPECT_EQ(order->heard(),
+    EXPECT_EQ(order->received(),
               "SIG_SETUP(FTY_TARVELONICS_REMOTE_CONTROL) SIG_FACILITY(FTY_CT_INITIATE)");
     EXPECT_EQ(order->last<fty_event_ct_initiate>().rerouting.digits(), "20");
     const fake_call_ptr out = anna.dial("20"), in = bob.call();
     ASSERT_TRUE(in);
-    order->say_facility(fty_event_ct_initiate_result{});
+    order->send_facility(fty_event_ct_initiate_result{});
     EXPECT_TRUE(order->is_over());
 
-    in->say(at_lunch());
+    in->send(at_lunch());
     const std::string conference = lib_string("%.16H", *in->setup().conf_id);
     const auto talks_to_bob = [](const char* state, const char* more = "") {
         return lib_string("<update-call id='0' state='%s' number='20' name='bob' activity='lunch' "
@@ -95,7 +95,7 @@ TEST_F(client_calls, are_placed_by_a_mobile) {
 TEST_F(client_calls, are_transferred) {
     anna.dial("20");
     const fake_call_ptr at_bob = bob.call();
-    at_bob->say(at_lunch());
+    at_bob->send(at_lunch());
     at_bob->answer();
     EXPECT_TRUE(
         str::contains(of_anna.updates(), "state='connected' number='20' name='bob' activity"));
@@ -204,7 +204,7 @@ TEST_F(client_calls, keep_a_withheld_party_unknown_after_a_transfer) {
 TEST_F(client_calls, name_the_dialled_party_even_if_the_network_withholds_its_number) {
     const pbx_phone line = add_phone("line", "0", {"<user type='gw'/>"});
     anna.dial("0123456");
-    line.call()->say(sig_event_conn{.cn = party_number::from_text("R123456")});
+    line.call()->send(sig_event_conn{.cn = party_number::from_text("R123456")});
     EXPECT_TRUE(of_anna.updates().ends_with(
         "<update-call id='0' state='connected' number='R123456' name='line'/>"));
 }
@@ -214,10 +214,10 @@ TEST_F(client_calls, name_the_party_that_the_network_has_connected_instead) {
     anna.dial("0123456");
     const fake_call_ptr out = line.call();
     out->answer();
-    out->say_facility(fty_event_hold_notify{});
+    out->send_facility(fty_event_hold_notify{});
     const leg_state& state = user("line").calls().legs().front()->state();
     EXPECT_TRUE(state.has(call_flag::holding));
-    out->say_facility(fty_event_ct_complete{.redirection = {party_number::from_text("0777")}});
+    out->send_facility(fty_event_ct_complete{.redirection = {party_number::from_text("0777")}});
     EXPECT_FALSE(state.has(call_flag::holding));
     EXPECT_TRUE(
         of_anna.updates().ends_with("<update-call id='0' state='connected' number='0777'/>"));
@@ -232,10 +232,10 @@ TEST_F(client_calls, control_the_phone) {
     EXPECT_TRUE(of_bob.updates().ends_with("<update-call id='0' state='alerting'/>"));
     EXPECT_EQ(of_bob.ask("call-dtmf", {{"id", "0"}, {"digits", "1"}}), "ok"); // unsupported here
     user("bob").calls().legs().front()->marks().accepts_key_presses = true;
-    in->heard();
+    in->received();
     const pbx_client_app::argument_list call{{"id", "0"}}, phone{{"hw", "bob"}};
     EXPECT_EQ(of_bob.ask("call-3pty", phone), "ok"); // not connected
-    EXPECT_EQ(in->heard(), "");
+    EXPECT_EQ(in->received(), "");
     EXPECT_EQ(of_bob.ask("call-3pty", call), "ok");
     EXPECT_EQ(in->last<fty_event_tarvelonics_remote_control>().control, 10);
     EXPECT_EQ(of_bob.ask("call-dtmf", {{"id", "0"}, {"digits", "1#"}}), "ok");

@@ -151,9 +151,9 @@ TEST_F(pbx_client_chatting, messages_of_a_sip_phone_reach_the_other_participants
     invite("30");
     carol.ask("im-call-connect", {{"im", "0"}, {"id", "0"}});
     carol.updates();
-    phone->say_facility(fty_event_im_message{.sender = "20", .message = "hi"});
+    phone->send_facility(fty_event_im_message{.sender = "20", .message = "hi"});
     EXPECT_EQ(carol.updates(), "<recv-im id='0' sender='20' text='hi' direction='incoming'/>");
-    phone->say_facility(fty_event_im_message{.sender = "The Director", .message = "go home"});
+    phone->send_facility(fty_event_im_message{.sender = "The Director", .message = "go home"});
     EXPECT_EQ(carol.updates(), "");
     EXPECT_TRUE(anna.updates().ends_with(
         "<recv-im id='0' sender='bob (The Director)' text='go home' direction='incoming'/>"));

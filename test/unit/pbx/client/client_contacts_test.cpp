@@ -164,7 +164,7 @@ TEST(client_contacts, the_directory_gets_each_grant_in_the_order_of_the_protocol
     event_recorder<> directory;
     directory.partner =
         modman::find_interface<ldapapi>("PBX0-DIR")->create_conn({.user = &directory});
-    directory.tell(ldap_event_bind{.dn = "cn=PBX0"});
+    directory.send(ldap_event_bind{.dn = "cn=PBX0"});
     const char* lists[][2] = {
         {"allow-update", "/allow /name sales /grp true /presence true /note true /dialog true "
                          "/ids true /allow.end"},
@@ -172,7 +172,7 @@ TEST(client_contacts, the_directory_gets_each_grant_in_the_order_of_the_protocol
     };
     for (const auto& [message, list] : lists) {
         EXPECT_EQ(anna.ask(message, grants(list)), "ok");
-        directory.tell(ldap_event_search{.base = ldap_dn_of("anna"), .filter = "(cn=*)"});
+        directory.send(ldap_event_search{.base = ldap_dn_of("anna"), .filter = "(cn=*)"});
         const ldap_entry& entry = directory.last<ldap_event_search_result>().entries.at(0);
         EXPECT_EQ(entry.values("pbx").back(),
                   R"(<allow grp="true" name="sales" _online="true" act="true" note="true" )"

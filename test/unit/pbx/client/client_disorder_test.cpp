@@ -74,7 +74,7 @@ private:
     std::string any_id() { return std::to_string(below(4)); }
 
     void phone_acts() {
-        any_phone_acts(rig_, [](fake_call& call) { call.press('1'); });
+        act_on_random_call(rig_, [](fake_call& call) { call.press('1'); });
     }
 
     std::unique_ptr<browser> open_browser(size_t user) {
@@ -169,7 +169,7 @@ private:
 } // namespace
 
 TEST(client_disorder, leaves_no_objects) {
-    play_disorder<client_disorder_players>(
+    play_at_random<client_disorder_players>(
         200, 80,
         {"pbx_client_session", "pbx_client_call", "pbx_client_makecall", "pbx_client_ep_request",
          "pbx_client_gui_session", "pbx_client_contact", "pbx_client_contact_call",

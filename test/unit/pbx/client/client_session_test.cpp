@@ -76,7 +76,7 @@ TEST_F(pbx_client_sessions, bad_requests_change_nothing) {
     };
     for (const auto& [message, arguments, words, ahead, line] : cases) {
         logged();
-        EXPECT_EQ(client.ask_badly(message, arguments, words, ahead), refused) << words;
+        EXPECT_EQ(client.send_signed_as(message, arguments, words, ahead), refused) << words;
         EXPECT_EQ(logged(), line) << words;
     }
     EXPECT_EQ(client.post("profile-add", {{"name", "a"}}), refused);

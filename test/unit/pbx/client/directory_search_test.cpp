@@ -47,7 +47,7 @@ class pbx_client_search : public testing::Test, public client_rig {
 protected:
     pbx_client_search() {
         book_.partner = pbx().links().directory->create_conn({.user = &book_});
-        book_.tell(ldap_event_bind{.dn = "cn=BOOK"});
+        book_.send(ldap_event_bind{.dn = "cn=BOOK"});
         put("b", {{"sn", "bob"}, {"telephoneNumber", "+49 (30) 1/23"}, {"mobile", "0171"}});
         put("c", {{"sn", "Boc"},
                   {"givenName", "A&B"},
@@ -64,7 +64,7 @@ protected:
         ldap_mods mods;
         for (const auto& [name, value] : attributes)
             mods.push_back({.name = name, .value = value});
-        book_.tell(ldap_event_add{.dn = ldap_dn_of(cn), .mods = mods});
+        book_.send(ldap_event_add{.dn = ldap_dn_of(cn), .mods = mods});
     }
     std::string search(pbx_client_app& client, const char* text, const char* type = "") {
         client.updates();
@@ -152,7 +152,7 @@ TEST_F(pbx_client_search, finds_the_name_of_a_caller_by_number) {
     const fake_call_ptr out = line.dial(std::move(setup)), in = phone_of_anna.call();
     in->answer();
     EXPECT_TRUE(str::contains(anna.updates(), "number='0171' name='bob'"));
-    out->say_facility(fty_event_ct_initiate{0, party_number::from_text("31")});
+    out->send_facility(fty_event_ct_initiate{0, party_number::from_text("31")});
     phone_of_carl.call()->answer();
     EXPECT_TRUE(str::contains(anna.updates(), "number='31' name='carl'"));
 }

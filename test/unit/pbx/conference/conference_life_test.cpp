@@ -16,7 +16,7 @@ namespace tarv_os {
 namespace {
 
 void announcer_reports(fake_call& voice, const std::string& what) {
-    voice.say(sig_event_user_info{ie_from_text(what.c_str(), 3, 256)});
+    voice.send(sig_event_user_info{ie_from_text(what.c_str(), 3, 256)});
 }
 
 void announcer_reports_keys(fake_call& voice, std::string_view keys) {
@@ -132,8 +132,8 @@ private:
         if (one_in(2))
             offer.add_coder({.coder = coder::h264, .port = 4002});
         for (const fake_call_ptr& each : rig_.phones().open_calls())
-            if (str::contains(each->heard(), "SIG_CHANNELS"))
-                each->say(
+            if (str::contains(each->received(), "SIG_CHANNELS"))
+                each->send(
                     sig_event_channels{.media = {offer.encode(), channels_command::proposal}});
     }
 
@@ -166,9 +166,9 @@ private:
         case 0:
             return call.press('1');
         case 1:
-            return call.say(sig_event_info{.cdpn = party_number::from_text("3")});
+            return call.send(sig_event_info{.cdpn = party_number::from_text("3")});
         case 2:
-            return call.say(sig_event_channels{
+            return call.send(sig_event_channels{
                 .media = app_media(pick({channels_command::proposal, channels_command::select,
                                          channels_command::request}))});
         case 3:
@@ -182,7 +182,7 @@ private:
                 redirect(*far, *leg.user(), sig_party::from_text(pick({"512", "513", "20"})));
             return;
         case 7:
-            return call.say_facility(fty_event_ct_initiate{
+            return call.send_facility(fty_event_ct_initiate{
                 .rerouting = party_number::from_text(pick({"512", "513", "20"}))});
         case 8:
             return void(park(leg, rig_.user("anna")));
@@ -201,7 +201,7 @@ private:
 };
 
 TEST(pbx_conference_disorder, leaves_no_call_and_no_room) {
-    play_disorder<conference_disorder_players>(
+    play_at_random<conference_disorder_players>(
         150, 120,
         {"pbx_connector", "pbx_conference", "pbx_conference_room", "pbx_conference_room_mcu_device",
          "pbx_conference_user_call", "pbx_conference_webmedia_call", "pbx_conference_mcu_call",

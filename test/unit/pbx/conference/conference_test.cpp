@@ -26,7 +26,7 @@ struct conference_office : office {
         fake_call_ptr call, voice;
 
         void report(const std::string& what, uint8_t discriminator = 3) const {
-            voice->say(sig_event_user_info{ie_from_text(what.c_str(), discriminator, 256)});
+            voice->send(sig_event_user_info{ie_from_text(what.c_str(), discriminator, 256)});
         }
         void type(std::string_view keys) const {
             for (const char key : keys)
@@ -47,14 +47,14 @@ struct conference_office : office {
     }
 
     // Sends the new offer of a caller whose media were reconnected.
-    void offer_anew(const guest& who, const char* cn) {
+    void send_new_offer(const guest& who, const char* cn) {
         event done = channel_event_unpause_done{};
         leg_of(cn).media().pass_on(done);
         serial_queue_run();
         EXPECT_EQ(who.call->last<sig_event_channels>().media.command, channels_command::request);
         channels offer = channels::decode(app_media(channels_command::proposal).channels);
         offer.add_coder({.coder = coder::h264, .port = 4002});
-        who.call->say(sig_event_channels{.media = {offer.encode(), channels_command::proposal}});
+        who.call->send(sig_event_channels{.media = {offer.encode(), channels_command::proposal}});
     }
 };
 
@@ -64,22 +64,22 @@ TEST(pbx_conference, connects_two_callers_at_the_mcu) {
     const auto anna = rig.call(rig.anna, "512"), bob = rig.call(rig.bob, "512");
     ASSERT_TRUE(anna.voice && bob.voice) << anna.call->cause();
     EXPECT_EQ(anna.prompt(), "welcome_room_12");
-    EXPECT_TRUE(anna.call->joined_anew_with(*anna.voice));
+    EXPECT_TRUE(anna.call->reconnected_with(*anna.voice));
     EXPECT_EQ(rig.call(rig.carol, "512").call->cause(), 17);
     anna.report("NEX");
     EXPECT_EQ(anna.prompt(), "welcome_room");
     anna.report("EOF");
     EXPECT_EQ(anna.prompt(), "input_pin");
     anna.type("4711"), bob.type("4711");
-    rig.offer_anew(anna, "anna"), rig.offer_anew(bob, "bob");
+    rig.send_new_offer(anna, "anna"), rig.send_new_offer(bob, "bob");
 
     const fake_call_ptr first = mcu.call();
     ASSERT_TRUE(first);
     EXPECT_FALSE(mcu.call());
     EXPECT_EQ(first->setup().cdpn.digits(), "70");
     EXPECT_EQ(channels::decode(first->setup().media.channels).coders.size(), 1u);
-    first->say(sig_event_conn{.cn = party_number::from_text("7001"),
-                              .media = app_media(channels_command::select, 6000)});
+    first->send(sig_event_conn{.cn = party_number::from_text("7001"),
+                               .media = app_media(channels_command::select, 6000)});
     EXPECT_EQ(first_port_of(anna.call->last<sig_event_channels>().media), 6000);
     const fake_call_ptr second = mcu.call();
     ASSERT_TRUE(second);
@@ -103,12 +103,12 @@ TEST(pbx_conference, tells_a_reconnected_caller_the_address_of_the_mcu) {
     const auto anna = rig.call(rig.anna, "512");
     anna.report("EOF");
     anna.type("4711");
-    rig.offer_anew(anna, "anna");
+    rig.send_new_offer(anna, "anna");
     const fake_call_ptr there = mcu.call();
     there->answer();
-    anna.call->say(sig_event_channels{.media = {.command = channels_command::request}});
+    anna.call->send(sig_event_channels{.media = {.command = channels_command::request}});
     EXPECT_EQ(there->last<sig_event_channels>().media.command, channels_command::request);
-    there->say(sig_event_channels{.media = app_media(channels_command::proposal, 6002)});
+    there->send(sig_event_channels{.media = app_media(channels_command::proposal, 6002)});
     const call_media& told = anna.call->last<sig_event_channels>().media;
     EXPECT_EQ(told.command, channels_command::proposal);
     EXPECT_EQ(first_port_of(told), 6002);
@@ -121,22 +121,22 @@ TEST(pbx_conference, gets_no_music_on_hold_and_cannot_be_transferred_to_another_
     const auto anna = rig.call(rig.anna, "512");
     anna.report("EOF");
     anna.type("4711");
-    anna.call->say(sig_event_channels{.media = app_media(channels_command::proposal)});
+    anna.call->send(sig_event_channels{.media = app_media(channels_command::proposal)});
     mcu.call()->answer();
-    anna.call->heard();
+    anna.call->received();
 
     pbx_connector_api& first = rig.leg_of("anna");
     first.hold_request();
     EXPECT_FALSE(rig.tones().take_call());
-    EXPECT_EQ(anna.call->heard(), ""); // without a request for media
+    EXPECT_EQ(anna.call->received(), ""); // without a request for media
     EXPECT_TRUE(anna.call->paused());
     first.retrieve_request();
     serial_queue_run();
-    EXPECT_EQ(anna.call->heard(), "SIG_CHANNELS");
+    EXPECT_EQ(anna.call->received(), "SIG_CHANNELS");
 
     const auto again = rig.call(rig.anna, "512");
     EXPECT_FALSE(transfer(first, rig.leg_of("anna")));
-    anna.call->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("512")});
+    anna.call->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("512")});
     EXPECT_NE(anna.call->last<fty_event_ct_initiate_result>().error, 0);
     again.call->hang_up(), anna.call->hang_up();
     EXPECT_EQ(rig.pbx().legs().count(), 0u);
@@ -153,10 +153,10 @@ TEST(pbx_conference, restarts_the_dialogue_for_a_party_transferred_into_it) {
     const fake_call& voice = *dialogue.voice;
     const auto is_asked = [&] {
         serial_queue_run();
-        return dialogue.voice->heard() == "SIG_USER_INFO" && dialogue.prompt() == "input_pin" &&
-               talk.caller->joined_anew_with(voice);
+        return dialogue.voice->received() == "SIG_USER_INFO" && dialogue.prompt() == "input_pin" &&
+               talk.caller->reconnected_with(voice);
     };
-    dialogue.voice->heard();
+    dialogue.voice->received();
     EXPECT_TRUE(transfer(with_anna, rig.leg_of("bob")));
     EXPECT_TRUE(is_asked());
     rig.leg_of("anna").hold_request();
@@ -165,7 +165,7 @@ TEST(pbx_conference, restarts_the_dialogue_for_a_party_transferred_into_it) {
     rig.leg_of("anna").retrieve_request();
     EXPECT_TRUE(is_asked());
     dialogue.type("4711");
-    EXPECT_FALSE(talk.caller->joined_anew_with(voice));
+    EXPECT_FALSE(talk.caller->reconnected_with(voice));
     EXPECT_FALSE(talk.caller->is_over());
 }
 
@@ -173,7 +173,7 @@ TEST(pbx_conference, becomes_the_party_of_a_transferred_caller) {
     conference_office rig;
     rig.register_phone("mcu");
     const conversation talk = rig.connect(rig.anna, "20", rig.bob);
-    talk.called->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("512")});
+    talk.called->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("512")});
     EXPECT_TRUE(talk.called->closed());
     EXPECT_EQ(rig.leg_of("anna").parties().remote.number.digits(), "512");
     EXPECT_EQ(rig.leg_of("anna").parties().remote.cn, "conf");
@@ -185,11 +185,11 @@ TEST(pbx_conference, a_held_caller_is_retrieved_when_transferred_there) {
         conference_office rig;
         rig.register_phone("mcu");
         const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
-        bob->say_facility(asked ? event(fty_event_remote_hold{}) : event(fty_event_hold_notify{}));
-        anna->heard();
-        bob->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("512")});
-        EXPECT_TRUE(str::contains(anna->heard(), asked ? "SIG_FACILITY(FTY_REMOTE_RETRIEVE)"
-                                                       : "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)"));
+        bob->send_facility(asked ? event(fty_event_remote_hold{}) : event(fty_event_hold_notify{}));
+        anna->received();
+        bob->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("512")});
+        EXPECT_TRUE(str::contains(anna->received(), asked ? "SIG_FACILITY(FTY_REMOTE_RETRIEVE)"
+                                                          : "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)"));
     }
 }
 
@@ -197,7 +197,7 @@ TEST(pbx_conference, a_failed_transfer_to_a_missing_room_leaves_the_call) {
     conference_office rig;
     rig.register_phone("mcu");
     const conversation talk = rig.connect(rig.anna, "20", rig.bob);
-    talk.called->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("514")});
+    talk.called->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("514")});
     EXPECT_EQ(talk.called->last<fty_event_ct_initiate_result>().cause, 1);
     EXPECT_FALSE(redirect(rig.leg_of("anna"), rig.user("bob"), sig_party::from_text("514")));
     serial_queue_run();
@@ -220,7 +220,7 @@ TEST(pbx_conference, traces_everything_except_digits) {
     conference_office rig;
     rig.register_phone("mcu");
     const auto anna = rig.call(rig.anna, "512");
-    anna.call->say_facility(fty_event_name_identification{.name = "Anna"});
+    anna.call->send_facility(fty_event_name_identification{.name = "Anna"});
     pbx_connector_api& participant = *rig.leg_of("anna").links().peer();
     participant.send(sig_event_facility{});
     participant.recv(sig_event_info{.cdpn = party_number::from_text("4711")});
@@ -250,11 +250,11 @@ TEST(pbx_conference, an_external_announcer_lets_the_caller_in) {
 
     anna.voice->answer();
     EXPECT_EQ(anna.prompt(), "welcome_room_12");
-    EXPECT_TRUE(anna.call->joined_anew_with(*anna.voice));
+    EXPECT_TRUE(anna.call->reconnected_with(*anna.voice));
     anna.report("EOF");
     EXPECT_EQ(anna.prompt(), "input_pin");
     anna.type("4711");
-    rig.offer_anew(anna, "anna");
+    rig.send_new_offer(anna, "anna");
     EXPECT_TRUE(mcu.call());
     anna.call->hang_up();
     EXPECT_TRUE(anna.voice->is_over());
@@ -357,7 +357,7 @@ TEST(pbx_conference, an_operator_creates_a_room_that_ends_with_the_object) {
         EXPECT_EQ(anna.prompt(), std::string("operator_") + prompt);
     }
     anna.report("EOF");
-    rig.offer_anew(anna, "anna");
+    rig.send_new_offer(anna, "anna");
     EXPECT_TRUE(mcu.call());
     EXPECT_EQ(rig.bob.dial("512")->cause(), 44); // only one channel is left
     const auto carol = rig.call(rig.carol, "520");
@@ -380,10 +380,10 @@ TEST(pbx_conference, relays_a_chat) {
     };
     const fake_call_ptr anna = chat(rig.anna), bob = chat(rig.bob);
     EXPECT_TRUE(str::contains(anna->last<fty_event_im_message>().message, "display=\"bob\""));
-    anna->say_facility(fty_event_im_message{.sender = "anna", .message = "hi"});
-    anna->say_facility(fty_event_im_message{.sender = "carol", .message = "forged"});
+    anna->send_facility(fty_event_im_message{.sender = "anna", .message = "hi"});
+    anna->send_facility(fty_event_im_message{.sender = "carol", .message = "forged"});
     EXPECT_EQ(bob->last<fty_event_im_message>().message.view(), "hi");
-    anna->say_facility(fty_event_im_message{.sender = "10", .message = "by SIP"});
+    anna->send_facility(fty_event_im_message{.sender = "10", .message = "by SIP"});
     EXPECT_EQ(bob->last<fty_event_im_message>().message.view(), "by SIP");
     EXPECT_TRUE(mem_client_count_is("pbx_conference_im_room", 1));
     anna->hang_up(), bob->hang_up();

@@ -123,7 +123,7 @@ TEST_F(pbx_bool_object, is_set_by_the_digits_after_its_number) {
         ASSERT_TRUE(source);
         EXPECT_EQ(announced(*source), c.announcement);
         source->answer();
-        EXPECT_TRUE(str::contains(out->heard(), "SIG_CONN"));
+        EXPECT_TRUE(str::contains(out->received(), "SIG_CONN"));
         EXPECT_EQ(shown_state(), c.state);
         EXPECT_EQ(bool_value(pbx().booleans(), "night"), c.state[1] == '1');
         out->hang_up();
@@ -156,7 +156,7 @@ TEST_F(pbx_bool_object, ignores_keys_of_a_caller_who_is_parked_or_transferred) {
             press_twice();
             EXPECT_TRUE(pick_up(user("carol"), {}));
         } else {
-            announced.called->say_facility(
+            announced.called->send_facility(
                 fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
         }
         const fake_call_ptr at_carol = carol.call();
@@ -195,7 +195,7 @@ TEST_F(pbx_bool_object, keeps_a_transferred_caller_until_its_announcement_ends) 
     for (const bool by_phone : {true, false}) {
         const conversation talk = connect(anna, "20", bob);
         if (by_phone)
-            talk.called->say_facility(
+            talk.called->send_facility(
                 fty_event_ct_initiate{.rerouting = party_number::from_text("7")});
         else
             EXPECT_TRUE(redirect(leg_of("anna"), user("bob"), sig_party::from_text("7")));
@@ -203,7 +203,7 @@ TEST_F(pbx_bool_object, keeps_a_transferred_caller_until_its_announcement_ends) 
         ASSERT_TRUE(source);
         source->answer();
         EXPECT_TRUE(talk.called->closed());
-        EXPECT_TRUE(talk.caller->joined_anew_with(*source));
+        EXPECT_TRUE(talk.caller->reconnected_with(*source));
         EXPECT_EQ(leg_of("anna").parties().remote.cn, "night");
         source->hang_up();
         EXPECT_TRUE(talk.caller->closed());

@@ -75,7 +75,7 @@ TEST_F(pbx_indications, continue_when_other_legs_of_the_call_end) {
     call.called->answer();
     EXPECT_TRUE(second.call()->is_over());
     EXPECT_TRUE(told(*lamp).ends_with("off, on 32 30>20"));
-    call.called->say_facility(fty_event_cp_park{});
+    call.called->send_facility(fty_event_cp_park{});
     EXPECT_TRUE(told(*lamp).ends_with("off, on 0 20>20"));
     call.caller->hang_up();
     EXPECT_EQ(told(*lamp), "off, disc");

@@ -134,7 +134,7 @@ TEST_F(pbx_soap, a_call_placed_by_the_phone_keeps_its_handle) {
     const auto carried = fty_packets_to_events(in->setup().facilities);
     EXPECT_TRUE(find_facility<fty_event_tarvelonics_remote_control>(carried));
     EXPECT_FALSE(find_facility<fty_event_ct_setup>(carried));
-    order->say_facility(fty_event_ct_initiate_result{});
+    order->send_facility(fty_event_ct_initiate_result{});
     EXPECT_TRUE(order->is_over());
     in->answer();
     app.call("UserClear", tag("call", handle) + "<cause>17</cause>");
@@ -196,7 +196,7 @@ TEST_F(pbx_soap, calls_carry_digits_and_data_and_are_held_and_transferred) {
     app.call("UserDTMF", call + "<dtmf>1a#</dtmf>");
     EXPECT_EQ(first.called->digits(), "1A#");
     app.call("UserUUI", call + tag("uui", data));
-    EXPECT_EQ(first.called->heard(), "SIG_USER_INFO SIG_USER_INFO SIG_USER_INFO");
+    EXPECT_EQ(first.called->received(), "SIG_USER_INFO SIG_USER_INFO SIG_USER_INFO");
     app.call("UserHold", call);
     EXPECT_HAS(poll(), tag("vals", data));
     EXPECT_TRUE(leg_of("anna").state().has(call_flag::holding));
@@ -206,7 +206,7 @@ TEST_F(pbx_soap, calls_carry_digits_and_data_and_are_held_and_transferred) {
     app.call("UserTransfer", tag("a", a) + tag("b", a));
     EXPECT_FALSE(first.caller->is_over());
     app.call("UserTransfer", tag("a", a) + tag("b", b));
-    EXPECT_TRUE(first.called->joined_anew_with(*second.called));
+    EXPECT_TRUE(first.called->reconnected_with(*second.called));
 }
 
 TEST_F(pbx_soap, calls_are_parked_picked_up_and_redirected) {
@@ -318,7 +318,7 @@ TEST_F(pbx_soap, the_calls_of_a_transfer_are_shown_on_request) {
     const std::string of_bob = ask("UserInitialize", session + "<user>bob</user><xfer>true</xfer>");
     const conversation talk = connect(anna, "20", bob);
     poll();
-    talk.called->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    talk.called->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
     EXPECT_TRUE(carol.call());
     EXPECT_HAS(poll(), "<type>xfer</type><cn/><dn/><e164>");
 }
@@ -329,10 +329,10 @@ TEST_F(pbx_soap, media_of_two_calls_are_connected_and_separated) {
     const conversation second = connect(anna, "30", carol);
     const std::string calls = a + tag("b", polled_call());
     app.call("UserMediaTransfer", calls + "<peer>true</peer>");
-    EXPECT_TRUE(first.called->joined_anew_with(*second.called));
+    EXPECT_TRUE(first.called->reconnected_with(*second.called));
     app.call("UserMediaTransfer", calls);
-    EXPECT_TRUE(first.called->joined_anew_with(*first.caller));
-    EXPECT_TRUE(second.called->joined_anew_with(*second.caller));
+    EXPECT_TRUE(first.called->reconnected_with(*first.caller));
+    EXPECT_TRUE(second.called->reconnected_with(*second.caller));
 }
 
 TEST_F(pbx_soap, the_address_of_a_location_is_that_of_its_pbx) {

@@ -86,8 +86,8 @@ private:
     }
 
     void phone_acts() {
-        any_phone_acts(rig_, [this](fake_call& call) {
-            call.say_facility(
+        act_on_random_call(rig_, [this](fake_call& call) {
+            call.send_facility(
                 fty_event_ct_initiate{.rerouting = party_number::from_text(pick(numbers))});
         });
     }
@@ -164,10 +164,10 @@ private:
 } // namespace
 
 TEST(soap_disorder, leaves_no_objects) {
-    play_disorder<soap_disorder_players>(200, 80,
-                                         {"pbx_soap_session", "pbx_soap_user", "pbx_soap_call",
-                                          "pbx_soap_makecall", "pbx_soap_message_call",
-                                          "pbx_connector"});
+    play_at_random<soap_disorder_players>(200, 80,
+                                          {"pbx_soap_session", "pbx_soap_user", "pbx_soap_call",
+                                           "pbx_soap_makecall", "pbx_soap_message_call",
+                                           "pbx_connector"});
 }
 
 } // namespace tarv_os

@@ -25,17 +25,17 @@ protected:
         EXPECT_EQ(to.offer().cgpn.digits(), own_number);
         EXPECT_EQ(first_port_of(to.offer().media), 4000);
         app_call& callee = to.accept();
-        callee.tell(sig_event_alert{});
-        EXPECT_TRUE(str::contains(caller.heard(), "SIG_ALERT"));
-        callee.tell(sig_event_conn{.media = app_media(channels_command::select, 5000)});
-        EXPECT_TRUE(str::contains(caller.heard(), "SIG_CONN"));
+        callee.send(sig_event_alert{});
+        EXPECT_TRUE(str::contains(caller.received(), "SIG_ALERT"));
+        callee.send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+        EXPECT_TRUE(str::contains(caller.received(), "SIG_CONN"));
         EXPECT_EQ(peer_port(caller), 5000);
 
-        caller.tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
-        if (str::contains(callee.heard(), "SIG_DISC"))
-            callee.tell(sig_event_rel{});
+        caller.send(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+        if (str::contains(callee.received(), "SIG_DISC"))
+            callee.send(sig_event_rel{});
         for (app_call* side : {&caller, &callee}) {
-            side->heard_to_the_end();
+            side->received_until_release();
             EXPECT_TRUE(side->events.back().is<sig_event_rel>());
             side->close();
         }
@@ -57,7 +57,7 @@ TEST_F(h323_at_pbx, an_h323_phone_and_a_sip_phone_call_each_other) {
     run_for(3 * ticks_per_second);
     EXPECT_EQ(wire(), "GRQ GCF RRQ RCF");
     EXPECT_EQ(hex(anna.last<ras_event_registration_up>().alias), hex(h323_aliases("anna", "10")));
-    EXPECT_EQ(bob.heard(), "RAS_REGISTRATION_UP");
+    EXPECT_EQ(bob.received(), "RAS_REGISTRATION_UP");
 
     call(anna, "10", bob, "20");
     call(bob, "20", anna, "10");
@@ -72,7 +72,7 @@ TEST_F(h323_at_pbx, an_h323_phone_and_a_sip_phone_call_each_other) {
 
 TEST_F(h323_at_pbx, a_phone_without_the_password_is_refused) {
     for (const char* password : {"guessed", ""})
-        EXPECT_FALSE(str::contains(a.add_line(account(a.provider(), "anna", password)).heard(),
+        EXPECT_FALSE(str::contains(a.add_line(account(a.provider(), "anna", password)).received(),
                                    "RAS_REGISTRATION_UP"));
     EXPECT_EQ(wire(), "GRQ GCF RRQ RRJ RRQ RRJ");
 }
@@ -96,7 +96,7 @@ TEST_F(h323_at_pbx, a_certificate_admits_only_the_user_it_names) {
         signaling_config config = account(a.provider(), "", "");
         config.alias = names;
         config.options |= voip_option::ras_over_h225 | voip_option::h225_tls;
-        EXPECT_EQ(str::contains(a.add_line(config).heard(), "RAS_REGISTRATION_UP"), admitted)
+        EXPECT_EQ(str::contains(a.add_line(config).received(), "RAS_REGISTRATION_UP"), admitted)
             << hex(names);
     }
 }

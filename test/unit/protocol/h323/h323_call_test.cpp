@@ -22,7 +22,7 @@ protected:
     }
     app_call& accept() {
         app_call& callee = to.accept(with_channel::no);
-        EXPECT_EQ(callee.heard(), "SIG_ACCEPT_COMPLETE");
+        EXPECT_EQ(callee.received(), "SIG_ACCEPT_COMPLETE");
         return callee;
     }
 };
@@ -38,37 +38,37 @@ packet q931_facility(const char* digits) {
 TEST_F(h323_trunk, a_call_is_dialled_answered_and_released) {
     app_call& caller = dial();
     app_call& callee = accept();
-    caller.tell(sig_event_info{.cdpn = number("3")}); // these two wait for the acknowledgement
-    caller.tell(sig_event_info{.cdpn = number("4")});
+    caller.send(sig_event_info{.cdpn = number("3")}); // these two wait for the acknowledgement
+    caller.send(sig_event_info{.cdpn = number("4")});
     EXPECT_EQ(wire(), "SETUP");
 
-    callee.tell(sig_event_setup_ack{});
+    callee.send(sig_event_setup_ack{});
     EXPECT_EQ(callee.last<sig_event_info>().cdpn.digits(), "34");
-    caller.tell(sig_event_info{.cdpn = number("5")});
+    caller.send(sig_event_info{.cdpn = number("5")});
     EXPECT_EQ(callee.last<sig_event_info>().cdpn.digits(), "5");
-    callee.tell(sig_event_call_proc{});
-    callee.tell(sig_event_alert{.in_band_info = true});
-    callee.tell(sig_event_conn{.cn = number("12345"), .display = octets("Bob")});
+    callee.send(sig_event_call_proc{});
+    callee.send(sig_event_alert{.in_band_info = true});
+    callee.send(sig_event_conn{.cn = number("12345"), .display = octets("Bob")});
     EXPECT_EQ(wire(), "SETUP-ACK INFO INFO CALL-PROC ALERTING CONNECT");
-    EXPECT_EQ(caller.heard(), "SIG_SETUP_ACK SIG_CALL_PROC SIG_ALERT SIG_CONN");
-    EXPECT_EQ(callee.heard(), "SIG_INFO SIG_INFO SIG_CONN_ACK");
+    EXPECT_EQ(caller.received(), "SIG_SETUP_ACK SIG_CALL_PROC SIG_ALERT SIG_CONN");
+    EXPECT_EQ(callee.received(), "SIG_INFO SIG_INFO SIG_CONN_ACK");
     EXPECT_TRUE(caller.last<sig_event_alert>().in_band_info);
     EXPECT_EQ(caller.last<sig_event_conn>().cn.digits(), "12345");
     EXPECT_EQ(callee.its_call()->call_id, caller.its_call()->call_id);
 
-    caller.tell(sig_event_info{.keypad = octets("7")});
-    callee.tell(sig_event_info{.display = octets("hello")});
+    caller.send(sig_event_info{.keypad = octets("7")});
+    callee.send(sig_event_info{.display = octets("hello")});
     EXPECT_FALSE(caller.last<sig_event_info>().keypad); // received elements are never sent back
-    callee.tell(sig_event_user_info{octets("\x04text")});
-    caller.tell(sig_event_status_inq{});
+    callee.send(sig_event_user_info{octets("\x04text")});
+    caller.send(sig_event_status_inq{});
     EXPECT_EQ(wire(), "INFO INFO USER-INFO STATUS-ENQ STATUS");
     EXPECT_EQ(hex(last(q931_type::status).first(q931_ie::h323_call_state)), "0a");
-    EXPECT_EQ(caller.heard(), "SIG_INFO SIG_USER_INFO SIG_STATUS");
+    EXPECT_EQ(caller.received(), "SIG_INFO SIG_USER_INFO SIG_STATUS");
 
-    caller.tell(sig_event_disc{.cause = cause_ie::of(cause_normal), .display = octets("bye")});
+    caller.send(sig_event_disc{.cause = cause_ie::of(cause_normal), .display = octets("bye")});
     EXPECT_EQ(wire(), "RELEASE");
-    EXPECT_EQ(caller.heard(), "SIG_REL");
-    EXPECT_EQ(callee.heard(), "SIG_INFO SIG_REL");
+    EXPECT_EQ(caller.received(), "SIG_REL");
+    EXPECT_EQ(callee.received(), "SIG_INFO SIG_REL");
     EXPECT_EQ(callee.last<sig_event_rel>().cause.value(), cause_normal);
     EXPECT_EQ(callee.last<sig_event_rel>().display, octets("bye"));
     EXPECT_TRUE(mem_client_count_is("h323_socket", 0));
@@ -121,7 +121,7 @@ TEST_F(h323_trunk, a_value_that_does_not_fit_loses_only_itself) {
     EXPECT_FALSE(offer.user_user || offer.display || offer.src_url);
     EXPECT_EQ(offer.media.channel, 0);
     EXPECT_TRUE(last_element(q931_type::setup).call_independent);
-    EXPECT_FALSE(last_element(q931_type::setup).voice);
+    EXPECT_FALSE(last_element(q931_type::setup).has_media);
 }
 
 TEST_F(h323_trunk, a_call_without_a_destination_is_released_with_cause_44) {
@@ -136,14 +136,15 @@ TEST_F(h323_trunk, a_call_without_a_destination_is_released_with_cause_44) {
              with([](auto& e) { e.addr = str::to_ip("2001:db8::1").address; }), // no provider
          }) {
         app_call& caller = dial(setup);
-        EXPECT_EQ(caller.heard() + wire(), "SIG_REL");
+        EXPECT_EQ(caller.received() + wire(), "SIG_REL");
         EXPECT_EQ(hex(caller.last<sig_event_rel>().cause.view()), "84ac");
     }
-    EXPECT_EQ(to.dial(voice_to("12"), with_channel::no).heard(), "SIG_REL"); // the line has no peer
+    // The line has no peer.
+    EXPECT_EQ(to.dial(voice_to("12"), with_channel::no).received(), "SIG_REL");
 }
 
 TEST_F(h323_trunk, only_devices_of_the_same_vendor_get_hops_and_vendor_operations) {
-    h323_box loop(net, "LOOP", ip_addr::v4(127, 0, 0, 1));
+    h323_device loop(net, "LOOP", ip_addr::v4(127, 0, 0, 1));
     h323_line& self = loop.add_line({.addr = loop.addr, .port = 1720, .options = all_elements});
     const auto apdu = [](int32_t kind) {
         packet made(bytes("60 00 01 00 00 00 00 01 65"));
@@ -173,7 +174,7 @@ TEST_F(h323_trunk, qsig_is_carried_in_its_tunnel) {
     EXPECT_EQ(hex(last_element(q931_type::setup).qsig[0]), "08020001051c029faa7003803132");
     EXPECT_EQ(hex(to.offer().facilities[0]), "9faa");
 
-    accept().tell(sig_event_alert{.notify = {{packet("\x80")}}});
+    accept().send(sig_event_alert{.notify = {{packet("\x80")}}});
     EXPECT_EQ(hex(last_element(q931_type::alerting).qsig[0]), "0802800101270180");
     EXPECT_EQ(hex(caller.last<sig_event_alert>().notify[0]), "80");
 }
@@ -181,10 +182,10 @@ TEST_F(h323_trunk, qsig_is_carried_in_its_tunnel) {
 TEST_F(h323_trunk, tones_after_a_disconnect_are_announced_by_progress) {
     app_call& caller = dial();
     app_call& callee = accept();
-    callee.tell(sig_event_conn{});
-    callee.tell(sig_event_disc{.cause = cause_ie::of(cause_user_busy), .in_band_info = true});
+    callee.send(sig_event_conn{});
+    callee.send(sig_event_disc{.cause = cause_ie::of(cause_user_busy), .in_band_info = true});
     EXPECT_EQ(wire(), "SETUP CONNECT PROGRESS");
-    EXPECT_EQ(caller.heard(), "SIG_CONN SIG_DISC");
+    EXPECT_EQ(caller.received(), "SIG_CONN SIG_DISC");
     EXPECT_EQ(caller.last<sig_event_disc>().cause.value(), cause_user_busy);
     EXPECT_TRUE(caller.last<sig_event_disc>().in_band_info);
 }
@@ -193,11 +194,11 @@ TEST_F(h323_trunk, tones_after_a_disconnect_are_announced_by_progress) {
 TEST_F(h323_trunk, early_media_may_be_the_first_answer) {
     app_call& caller = from.dial({.media = app_media(channels_command::proposal)});
     app_call& callee = to.accept();
-    callee.tell(sig_event_progress{.media = app_media(channels_command::select, 5000)});
+    callee.send(sig_event_progress{.media = app_media(channels_command::select, 5000)});
     EXPECT_TRUE(wire().starts_with("SETUP CALL-PROC PROGRESS")); // followed by H.245
-    callee.tell(sig_event_conn{});
+    callee.send(sig_event_conn{});
     EXPECT_EQ(first_port_of(caller.last<sig_event_progress>().media), 5000);
-    EXPECT_TRUE(str::contains(caller.heard(), "SIG_CONN"));
+    EXPECT_TRUE(str::contains(caller.received(), "SIG_CONN"));
 }
 
 TEST_F(h323_trunk, the_options_of_the_call_decide_how_h245_is_carried) {
@@ -230,7 +231,7 @@ TEST_F(h323_trunk, the_options_of_the_call_decide_how_h245_is_carried) {
         from.call_options = to.call_options = c.options;
         connects = false;
         from.dial({.media = app_media(channels_command::proposal)});
-        to.accept().tell(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+        to.accept().send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
         const h323_media_message answer = last_element(q931_type::connect).media;
         EXPECT_EQ(last_element(q931_type::setup).media.symmetric_operation, c.symmetric);
         EXPECT_EQ(answer.fast_connect_refused, c.refused);
@@ -246,29 +247,29 @@ TEST_F(h323_trunk, the_first_listener_to_accept_gets_the_call) {
     app_call second;
     second.interface = to.partner;
     second.partner = to.sig().create_call(second, 0, 0, "LISTEN", false);
-    second.tell(sig_event_listen{});
+    second.send(sig_event_listen{});
     app_call& caller = dial();
-    caller.tell(sig_event_facility{.facilities = {{q931_facility("91")}}});
+    caller.send(sig_event_facility{.facilities = {{q931_facility("91")}}});
     EXPECT_EQ(second.last<sig_event_setup>().media.command, channels_command::select);
 
-    EXPECT_EQ(to.accept(with_channel::no).heard(), "SIG_ACCEPT_COMPLETE SIG_FACILITY");
+    EXPECT_EQ(to.accept(with_channel::no).received(), "SIG_ACCEPT_COMPLETE SIG_FACILITY");
     app_call& late = to.new_call(with_channel::no);
-    second.tell(sig_event_accept{.taker = late.its_call()});
-    EXPECT_EQ(late.heard(), "SIG_ACCEPT_COMPLETE SIG_REL");
+    second.send(sig_event_accept{.taker = late.its_call()});
+    EXPECT_EQ(late.received(), "SIG_ACCEPT_COMPLETE SIG_REL");
     EXPECT_TRUE(late.last<sig_event_accept_complete>().cancelled);
 
     app_call& refused = dial(); // after the last listener has refused
-    to.listener.tell(sig_event_accept{.cause = cause_ie::of(cause_user_busy)});
-    EXPECT_EQ(refused.heard(), "");
-    second.tell(sig_event_listen_cancel{});
-    EXPECT_EQ(refused.heard(), "SIG_REL");
+    to.listener.send(sig_event_accept{.cause = cause_ie::of(cause_user_busy)});
+    EXPECT_EQ(refused.received(), "");
+    second.send(sig_event_listen_cancel{});
+    EXPECT_EQ(refused.received(), "SIG_REL");
     second.close();
 }
 
 TEST_F(h323_trunk, accepting_an_ended_call_returns_its_cause) {
-    dial().tell(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
+    dial().send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
     app_call& callee = to.accept();
-    EXPECT_EQ(callee.heard_to_the_end(), "SIG_ACCEPT_COMPLETE SIG_REL");
+    EXPECT_EQ(callee.received_until_release(), "SIG_ACCEPT_COMPLETE SIG_REL");
     EXPECT_EQ(callee.last<sig_event_rel>().cause.value(), cause_answered_elsewhere);
 }
 
@@ -278,7 +279,7 @@ TEST_F(h323_trunk, closing_a_call_object_early_ends_its_call) {
     for (const auto& [answer, message] : phases)
         for (const bool by_caller : {true, false}) {
             app_call &caller = dial(), &callee = accept();
-            callee.tell(answer.clone());
+            callee.send(answer.clone());
             (by_caller ? caller : callee).close();
             EXPECT_EQ(wire(), lib_string("SETUP %s RELEASE", message));
             const app_call& left = by_caller ? callee : caller;
@@ -288,7 +289,7 @@ TEST_F(h323_trunk, closing_a_call_object_early_ends_its_call) {
     caller.send(caller.partner, sig_event_rel{});
     caller.close();
     EXPECT_EQ(wire(), "SETUP RELEASE");
-    EXPECT_EQ(callee.heard(), "SIG_REL");
+    EXPECT_EQ(callee.received(), "SIG_REL");
 }
 
 TEST_F(h323_trunk, data_too_large_for_any_message_still_end_the_call) {
@@ -298,16 +299,16 @@ TEST_F(h323_trunk, data_too_large_for_any_message_still_end_the_call) {
     facilities.add(operation);
     for (const bool connects : {true, false}) {
         app_call &caller = dial(), &callee = accept();
-        callee.tell(connects ? event(sig_event_conn{.facilities = facilities})
+        callee.send(connects ? event(sig_event_conn{.facilities = facilities})
                              : sig_event_rel{cause_ie::of(cause_user_busy), {}, {}, facilities});
         EXPECT_EQ(wire(), "SETUP RELEASE");
         EXPECT_EQ(caller.last<sig_event_rel>().cause.value(),
                   connects ? cause_channel_unavailable : cause_user_busy);
-        EXPECT_EQ(callee.heard(), "SIG_REL");
+        EXPECT_EQ(callee.received(), "SIG_REL");
     }
     sig_event_setup setup = voice_to("12");
     setup.facilities = facilities;
-    EXPECT_EQ(from.dial(setup, with_channel::no).heard(), "SIG_REL");
+    EXPECT_EQ(from.dial(setup, with_channel::no).received(), "SIG_REL");
 }
 
 // ---- Timers
@@ -318,18 +319,18 @@ TEST_F(h323_trunk, a_setup_without_answer_ends_after_24_seconds) {
     EXPECT_EQ(wire(), "SETUP");
     run_for(1);
     EXPECT_EQ(wire(), "RELEASE");
-    EXPECT_EQ(caller.heard_to_the_end(), "LOG_ERROR SIG_REL");
+    EXPECT_EQ(caller.received_until_release(), "LOG_ERROR SIG_REL");
     EXPECT_EQ(caller.last<log_event_error>().message, "Signaling Timeout(1->33)");
     EXPECT_EQ(caller.last<sig_event_rel>().cause.value(), cause_channel_unavailable);
 }
 
 TEST_F(h323_trunk, each_digit_extends_the_wait_by_two_minutes) {
     app_call& caller = dial();
-    accept().tell(sig_event_setup_ack{});
+    accept().send(sig_event_setup_ack{});
     run_for(5999);
-    caller.tell(sig_event_info{.cdpn = number("3")});
+    caller.send(sig_event_info{.cdpn = number("3")});
     run_for(5999);
-    EXPECT_EQ(caller.heard(), "SIG_SETUP_ACK");
+    EXPECT_EQ(caller.received(), "SIG_SETUP_ACK");
     run_for(1);
     EXPECT_EQ(caller.last<sig_event_rel>().cause.value(), cause_invalid_number);
 }
@@ -337,14 +338,14 @@ TEST_F(h323_trunk, each_digit_extends_the_wait_by_two_minutes) {
 TEST_F(h323_trunk, a_call_stops_waiting_for_a_channel_that_has_closed) {
     app_call& caller = from.dial(voice_to("12")); // its media aren't ready yet
     EXPECT_EQ(wire(), "");
-    caller.tell(sig_event_rel{});
-    EXPECT_EQ(caller.heard_to_the_end(), "SIG_REL");
+    caller.send(sig_event_rel{});
+    EXPECT_EQ(caller.received_until_release(), "SIG_REL");
 }
 
 TEST_F(h323_trunk, a_call_without_media_continues_without_its_channel) {
     app_call& caller = from.dial(voice_to("12"));
-    caller.tell(sig_event_channels{});
-    EXPECT_EQ(caller.channel.heard(), "PH-DEACTIVATE");
+    caller.send(sig_event_channels{});
+    EXPECT_EQ(caller.channel.received(), "PH-DEACTIVATE");
     EXPECT_EQ(wire(), "");
     caller.close_channel();
     EXPECT_EQ(wire(), "SETUP");
@@ -358,9 +359,9 @@ TEST_F(h323_trunk, encrypted_media_need_processing_budget) {
     const sig_event_setup setup{.media = {offer.encode(), channels_command::proposal, -1}};
     app_call& first = dial(setup);
     EXPECT_EQ(hex(dial(setup).last<sig_event_rel>().cause.view()), "80a2");
-    first.tell(sig_event_rel{});
+    first.send(sig_event_rel{});
     first.close();
-    EXPECT_EQ(dial(setup).heard(), "");
+    EXPECT_EQ(dial(setup).received(), "");
     the_kernel().max_mips = before;
 }
 
@@ -378,25 +379,25 @@ TEST_F(h323_trunk, a_call_continues_without_media_if_there_is_no_channel) {
 // ---- Messages outside calls
 
 TEST_F(h323_trunk, a_facility_and_a_status_enquiry_need_no_call) {
-    from.tell(sig_event_facility{.facilities = {{q931_facility("91a1")}}, .cgpn = number("5")});
+    from.send(sig_event_facility{.facilities = {{q931_facility("91a1")}}, .cgpn = number("5")});
     EXPECT_EQ(wire(), "FACILITY");
-    EXPECT_EQ(from.heard(), "SIG_CEI_DISCONNECT");
+    EXPECT_EQ(from.received(), "SIG_CEI_DISCONNECT");
     EXPECT_EQ(hex(to.last<sig_event_facility>().facilities[0]), "91a1");
     EXPECT_EQ(to.last<sig_event_facility>().cgpn.digits(), "5");
 
-    from.tell(sig_event_status_inq{});
+    from.send(sig_event_status_inq{});
     EXPECT_EQ(wire(), "STATUS-ENQ RELEASE");
     EXPECT_EQ(hex(from.last<sig_event_rel>().cause.view()), "80d1");
     EXPECT_TRUE(mem_client_count_is("h323_call", 0));
 }
 
 TEST_F(h323_trunk, only_ten_status_enquiries_may_be_pending) {
-    memory_peer deaf(add_stranger());
+    memory_peer deaf(add_unknown_host());
     deaf.listen(1720);
     h323_line& hung = a.add_line({.addr = ip_addr::v4(192, 0, 2, 66)});
     a.provider().tune(hung.sig(), {.connections = connection_policy::keep_outgoing});
     for (int n = 0; n < 20; ++n)
-        hung.tell(sig_event_status_inq{});
+        hung.send(sig_event_status_inq{});
     EXPECT_TRUE(mem_client_count_is("h323_call", 10));
     deaf.reset();
 }
@@ -404,24 +405,24 @@ TEST_F(h323_trunk, only_ten_status_enquiries_may_be_pending) {
 // ---- Connections
 
 TEST_F(h323_trunk, a_kept_connection_carries_calls_both_ways_but_only_to_its_peer) {
-    h323_box third(net, "C", ip_addr::v4(192, 0, 2, 3));
+    h323_device third(net, "C", ip_addr::v4(192, 0, 2, 3));
     h323_line& other = third.add_line({.port = 1720});
     a.provider().tune(from.sig(), {.connections = connection_policy::keep});
     b.provider().tune(to.sig(), {.connections = connection_policy::keep});
     app_call& first = dial();
-    accept().tell(sig_event_conn{});
+    accept().send(sig_event_conn{});
 
     sig_event_setup back = voice_to("5"); // with the same call reference value
     back.addr = a.addr;
     app_call& second = to.dial(back, with_channel::no);
     EXPECT_TRUE(mem_client_count_is("h323_socket", 2));
-    from.listener.tell(sig_event_accept{});
-    EXPECT_EQ(second.heard(), "SIG_REL");
-    EXPECT_EQ(first.heard(), "SIG_CONN");
+    from.listener.send(sig_event_accept{});
+    EXPECT_EQ(second.received(), "SIG_REL");
+    EXPECT_EQ(first.received(), "SIG_CONN");
 
     back.addr = third.addr;
     dial(back);
-    EXPECT_EQ(other.listener.heard(), "SIG_SETUP");
+    EXPECT_EQ(other.listener.received(), "SIG_SETUP");
 }
 
 TEST_F(h323_trunk, nothing_is_sent_to_a_peer_whose_certificate_has_another_name) {
@@ -445,7 +446,7 @@ TEST_F(h323_trunk, an_unknown_peer_can_affect_only_its_own_calls) {
     setup.addr = b.addr;
     app_call& caller = open.dial(setup, with_channel::no);
     app_call& callee = accept();
-    memory_host& host = add_stranger();
+    memory_host& host = add_unknown_host();
 
     const struct {
         const char* message;
@@ -475,12 +476,12 @@ TEST_F(h323_trunk, an_unknown_peer_can_affect_only_its_own_calls) {
         stranger.write(bytes("03 00 0004"));
         EXPECT_FALSE(stranger.connected());
     }
-    EXPECT_EQ(caller.heard() + callee.heard(), "");
+    EXPECT_EQ(caller.received() + callee.received(), "");
 }
 
 TEST_F(h323_trunk, a_peer_that_never_reads_its_answers_is_disconnected) {
     const std::string question = framed("08 02 0001 07"); // about an unknown call
-    memory_peer stranger(add_stranger());
+    memory_peer stranger(add_unknown_host());
     ASSERT_TRUE(stranger.connect({b.addr, 1720}));
     net.watch_streams = nullptr;
     stranger.write(question);
@@ -494,7 +495,7 @@ TEST_F(h323_trunk, a_peer_that_never_reads_its_answers_is_disconnected) {
 }
 
 TEST_F(h323_trunk, a_message_in_the_wrong_state_ends_its_call) {
-    memory_host& host = add_stranger();
+    memory_host& host = add_unknown_host();
     memory_peer peer(host);
     peer.listen(1720);
     sig_event_setup setup{.addr = host.addr(), .media = app_media(channels_command::proposal)};
@@ -502,22 +503,22 @@ TEST_F(h323_trunk, a_message_in_the_wrong_state_ends_its_call) {
     peer.write(framed("08 02 8001 0d")); // it needs no element
     peer.write(framed("08 02 8001 0d"));
     EXPECT_EQ(wire(), "SETUP SETUP-ACK SETUP-ACK RELEASE");
-    EXPECT_EQ(caller.heard_to_the_end(), "SIG_SETUP_ACK LOG_ERROR SIG_REL");
+    EXPECT_EQ(caller.received_until_release(), "SIG_SETUP_ACK LOG_ERROR SIG_REL");
     EXPECT_EQ(caller.last<log_event_error>().message, "Unexpected Message(d), State=2");
 
     app_call& second = from.dial(setup);
     peer.write(framed("08 02 8002 07")); // it needs one
-    EXPECT_EQ(second.heard_to_the_end(), "SIG_REL");
+    EXPECT_EQ(second.received_until_release(), "SIG_REL");
     EXPECT_FALSE(peer.connected());
 }
 
 // After a release the peer no longer answers in H.245.
 TEST_F(h323_trunk, a_release_ends_the_wait_for_the_end_of_h245) {
-    memory_peer peer(add_stranger());
+    memory_peer peer(add_unknown_host());
     peer.listen(1720);
     const auto says = [&](q931_type type, h225_body body) {
         const user_user element{
-            .body = body, .version = 5, .voice = true, .media = {.tunneling = true}};
+            .body = body, .version = 5, .has_media = true, .media = {.tunneling = true}};
         peer.write(
             tpkt_framed(q931_writer(type, {.flag = true, .value = 1})
                             .add_user_user(user_user_encode(element, generic_layout::published))
@@ -527,15 +528,15 @@ TEST_F(h323_trunk, a_release_ends_the_wait_for_the_end_of_h245) {
     app_call& caller = from.dial(
         {.addr = ip_addr::v4(192, 0, 2, 66), .media = app_media(channels_command::proposal)});
     says(q931_type::connect, h225_body::connect);
-    caller.tell(sig_event_rel{});
-    EXPECT_EQ(caller.heard_to_the_end(), "SIG_CONN");
+    caller.send(sig_event_rel{});
+    EXPECT_EQ(caller.received_until_release(), "SIG_CONN");
     says(q931_type::release_complete, h225_body::release_complete);
-    EXPECT_EQ(caller.heard_to_the_end(), "SIG_REL");
+    EXPECT_EQ(caller.received_until_release(), "SIG_REL");
 }
 
 TEST_F(h323_trunk, call_references_can_run_out) {
     a.provider().tune(from.sig(), {.connections = connection_policy::keep_outgoing});
-    memory_peer sink(add_stranger());
+    memory_peer sink(add_unknown_host());
     sink.listen(1720);
     net.watch_streams = nullptr;
     sig_event_setup setup = voice_to("1");
@@ -545,7 +546,7 @@ TEST_F(h323_trunk, call_references_can_run_out) {
     for (int i = 0; i < 0x7fff; ++i)
         user.send(held.emplace_back(from.sig().create_call(user, 0, 0, "CALL", false)), setup);
     EXPECT_EQ(dial(setup).last<sig_event_rel>().cause.value(), cause_channel_unavailable);
-    EXPECT_EQ(user.heard(), "");
+    EXPECT_EQ(user.received(), "");
 
     sink.reset();
     for (serial* each : held)

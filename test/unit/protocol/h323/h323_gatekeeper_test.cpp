@@ -48,12 +48,12 @@ TEST_F(h323_gatekeeper, a_request_goes_to_the_users_that_serve_its_identifier) {
         phone.send(1, grq);
         std::string offered;
         for (h323_registrar* user : {&first, &second}) {
-            if (user->heard().empty())
+            if (user->received().empty())
                 continue;
             const auto& e = user->last<ras_event_discovery>();
             offered +=
                 lib_string("%s %u%u ", user == &first ? "first" : "second", e.own_id, e.second_id);
-            user->tell(ras_event_discovery_reject{e.context});
+            user->send(ras_event_discovery_reject{e.context});
         }
         EXPECT_EQ(offered, expected);
         EXPECT_EQ(wire(), "GRQ"); // no reject without an alternate gatekeeper
@@ -81,9 +81,9 @@ TEST_F(h323_gatekeeper, refusals_by_all_users_give_one_reject) {
     for (auto [one, two, reject] : cases) {
         phone.send(1, phone.rrq("anna"));
         one.context = asked(first);
-        first.tell(one);
+        first.send(one);
         two.context = asked(second);
-        second.tell(two);
+        second.send(two);
         std::string answer;
         if (wire() != "RRQ") {
             const auto& rrj = last_ras<ras::registration_reject>();
@@ -132,44 +132,44 @@ TEST_F(h323_gatekeeper, a_retransmitted_request_is_confirmed_again_and_a_new_one
     phone.send(1, phone.rrq("anna"));
     phone.send(2, phone.rrq("bob"));
     EXPECT_EQ(wire(), "RRQ RCF RRQ RCF RRQ");
-    EXPECT_EQ(first.heard(), "RAS_REGISTRATION RAS_UNREGISTRATION");
+    EXPECT_EQ(first.received(), "RAS_REGISTRATION RAS_UNREGISTRATION");
     phone.send(2, phone.rrq("bob"));
     phone.send(3, phone.grq("bob")); // checks if it has restarted
     run_for(10 * ticks_per_second + 1);
     EXPECT_EQ(wire(), "RRQ RCF GRQ IRQ IRQ IRQ IRQ IRQ IRQ IRQ IRQ IRQ IRQ");
-    EXPECT_EQ(first.heard(), "RAS_REGISTRATION RAS_UNREGISTRATION");
+    EXPECT_EQ(first.received(), "RAS_REGISTRATION RAS_UNREGISTRATION");
 }
 
 TEST_F(h323_gatekeeper, a_registration_is_verified) {
     log_in(phone, "anna");
     first.line = nullptr;
-    first.tell(ras_event_registration_verify{a.addr, 2000});
+    first.send(ras_event_registration_verify{a.addr, 2000});
     const auto& again = first.last<ras_event_registration>();
     EXPECT_EQ(std::tuple(again.verify, again.refreshed, again.authenticated),
               std::tuple(true, 1u, 1u));
-    first.tell(ras_event_registration_confirm{again.context, 1, &office.sig(), again.alias, true});
+    first.send(ras_event_registration_confirm{again.context, 1, &office.sig(), again.alias, true});
     EXPECT_EQ(wire(), "");
 
-    first.tell(ras_event_registration_verify{});
-    first.tell(
+    first.send(ras_event_registration_verify{});
+    first.send(
         ras_event_registration_confirm{asked(first), 1, &office.sig(), h323_aliases("bob"), true});
     EXPECT_TRUE(b.logged().ends_with(",Reason=Alias changed\n"));
     const uint16_t number = phone.take().number;
     phone.send(number, ras::unregistration_confirm{}); // lacks the password
-    first.heard();
+    first.received();
     phone.send(number, ras::unregistration_confirm{}, signed_by(u"anna"));
     EXPECT_EQ(wire(), "URQ UCF UCF");
-    EXPECT_EQ(first.heard(), "RAS_UNREGISTRATION");
+    EXPECT_EQ(first.received(), "RAS_UNREGISTRATION");
 }
 
 TEST_F(h323_gatekeeper, a_user_is_notified_of_an_endpoint_that_left_before_its_confirm) {
     first.line = nullptr;
     phone.send(1, phone.rrq("anna"));
     phone.send(2, phone.rrq("bob"));
-    first.tell(ras_event_stop{});
-    first.tell(ras_event_registration_confirm{asked(first) + 1, 4}); // an unknown request
-    first.tell(ras_event_registration_confirm{asked(first), 5});
-    EXPECT_EQ(first.heard(), "RAS_REGISTRATION RAS_UNREGISTRATION RAS_STOP_COMPLETE");
+    first.send(ras_event_stop{});
+    first.send(ras_event_registration_confirm{asked(first) + 1, 4}); // an unknown request
+    first.send(ras_event_registration_confirm{asked(first), 5});
+    EXPECT_EQ(first.received(), "RAS_REGISTRATION RAS_UNREGISTRATION RAS_STOP_COMPLETE");
     EXPECT_EQ(first.last<ras_event_unregistration>().reference, 5u);
 }
 
@@ -181,13 +181,13 @@ TEST_F(h323_gatekeeper, two_users_may_choose_the_same_reference_and_may_stop_fir
     phone.send(1, phone.rrq("anna"));
     other.send(1, rrq);
     EXPECT_EQ(last_ras<ras::registration_confirm>().endpoint_id.utf8(), "00000002");
-    second.tell(ras_event_non_standard_info{1, octets("?")});
+    second.send(ras_event_non_standard_info{1, octets("?")});
     const ras_message question = other.take();
     EXPECT_TRUE(std::holds_alternative<ras::info_request>(question.body));
     other.send(question.number, ras::info_response{.endpoint_id = {u"00000002"}});
     EXPECT_EQ(second.last<ras_event_non_standard_info>().data.size(), 0u);
 
-    second.tell(ras_event_stop{});
+    second.send(ras_event_stop{});
     second.line->close();
     wire();
     other.send(2, ras::admission_request{{{u"00000002"}}});
@@ -197,7 +197,7 @@ TEST_F(h323_gatekeeper, two_users_may_choose_the_same_reference_and_may_stop_fir
 
 TEST_F(h323_gatekeeper, an_endpoint_is_unregistered_without_a_user) {
     phone.send(1, phone.rrq("anna"));
-    first.tell(ras_event_stop{});
+    first.send(ras_event_stop{});
     phone.send(2, keep_alive(u"00000001"));
     EXPECT_EQ(wire(), "RRQ RCF RRQ URQ");
 }
@@ -208,14 +208,14 @@ TEST_F(h323_gatekeeper, limits_the_requests_that_wait_for_its_users) {
     const auto is_offered = [&](bool registration) {
         ras_peer& who = crowd.emplace_back(a.tcp, 3000 + crowd.size(), gatekeeper);
         registration ? who.send(1, who.rrq("anna")) : who.send(1, who.grq("anna"));
-        return !first.heard().empty();
+        return !first.received().empty();
     };
     const auto refuse = [&](size_t request) {
         const event& asked = first.events[request];
         if (const auto* discovery = asked.as<ras_event_discovery>())
-            first.tell(ras_event_discovery_reject{discovery->context});
+            first.send(ras_event_discovery_reject{discovery->context});
         else if (const auto* registration = asked.as<ras_event_registration>())
-            first.tell(ras_event_registration_reject{.context = registration->context});
+            first.send(ras_event_registration_reject{.context = registration->context});
     };
     for (const bool registration : {false, true}) {
         first.forget();
@@ -271,7 +271,7 @@ TEST_F(h323_gatekeeper_with_two_ports, answers_from_the_port_that_was_asked) {
 // ---- Unauthenticated senders
 
 TEST_F(h323_gatekeeper, most_discoveries_by_unauthenticated_senders_are_dropped) {
-    ras_peer stranger(add_stranger(), 2000, gatekeeper);
+    ras_peer stranger(add_unknown_host(), 2000, gatekeeper);
     for (unsigned i = 0; i < 2100; ++i) {
         const auto port = static_cast<uint16_t>(3000 + i);
         net.deliver({{ip_addr::v4(198, 51, 100, 1), port},
@@ -295,7 +295,7 @@ TEST_F(h323_gatekeeper, excess_vendor_data_are_dropped) {
     for (int i = 0; i < 150; ++i)
         send(0, std::string(1800, 'x'));
     send(2, "");
-    EXPECT_EQ(office.heard(), "");
+    EXPECT_EQ(office.received(), "");
     send(3, "short");
     EXPECT_EQ(office.last<ras_event_tarvelonics_data>().data.str(), "short");
 }
@@ -314,21 +314,21 @@ TEST_F(h323_gatekeeper, replayed_messages_neither_register_nor_unregister) {
     const memory_endpoint itself{a.addr, 2000};
     net.deliver({itself, gatekeeper, overheard});
     EXPECT_EQ(wire(), "");
-    ras_peer stranger(add_stranger(), 2000, gatekeeper);
+    ras_peer stranger(add_unknown_host(), 2000, gatekeeper);
     stranger.send(1, stranger.grq("anna"));
     net.deliver({{stranger.here.ip, stranger.here.port}, gatekeeper, overheard});
     EXPECT_EQ(wire(), "GRQ GCF RRJ");
     EXPECT_EQ(last_ras<ras::registration_reject>().reason, 11);
     EXPECT_EQ(ras_seen.back().tokens.count, 0); // no token to test passwords on
-    EXPECT_EQ(first.heard(), "RAS_DISCOVERY RAS_REGISTRATION RAS_DISCOVERY");
+    EXPECT_EQ(first.received(), "RAS_DISCOVERY RAS_REGISTRATION RAS_DISCOVERY");
 
     phone.send(4, rrq, signed_by(u"anna")); // the endpoint has restarted
-    EXPECT_EQ(first.heard(), "RAS_UNREGISTRATION");
+    EXPECT_EQ(first.received(), "RAS_UNREGISTRATION");
 }
 
 TEST_F(h323_gatekeeper, no_other_sender_can_act_for_a_registered_endpoint) {
     log_in(phone, "anna");
-    ras_peer neighbour(a.tcp, 2001, gatekeeper), stranger(add_stranger(), 2000, gatekeeper);
+    ras_peer neighbour(a.tcp, 2001, gatekeeper), stranger(add_unknown_host(), 2000, gatekeeper);
     const ras::unregistration_request urq{.endpoint_id = {u"00000001"}};
     stranger.send(3, urq, signed_by(u"anna"));
     neighbour.send(3, urq, signed_by(u"anna", "guessed"));
@@ -370,7 +370,7 @@ TEST_F(h323_gatekeeper, the_other_party_cannot_place_calls_with_an_admission) {
     for (const auto& [call, reference] : {std::pair(1, 0u), {2, 1u}, {2, 0u}, {3, 1u}, {3, 1u}})
         EXPECT_EQ(caller_of(caller, call), reference) << call;
 
-    h323_box c(net, "C", ip_addr::v4(192, 0, 2, 3));
+    h323_device c(net, "C", ip_addr::v4(192, 0, 2, 3));
     admit(2, 11, false); // overheard, or a script plays the same call again
     EXPECT_EQ(caller_of(c.add_line({.addr = b.addr}), 2), 0u);
     EXPECT_EQ(caller_of(caller, 2), 1u);
@@ -390,10 +390,10 @@ TEST_F(h323_gatekeeper, the_other_party_cannot_place_calls_with_an_admission) {
 // Endpoints of other vendors may have a second address.
 TEST_F(h323_gatekeeper, an_endpoint_of_the_same_vendor_calls_from_its_host_or_signs) {
     first.password = octets("secret");
-    h323_box c(net, "C", ip_addr::v4(192, 0, 2, 3));
+    h323_device c(net, "C", ip_addr::v4(192, 0, 2, 3));
     const struct {
         h221_identity maker;
-        h323_box& caller;
+        h323_device& caller;
         bool known;
     } cases[] = {{own_h221_identity, c, false}, {own_h221_identity, a, true}, {{}, c, true}};
     for (const auto& [maker, caller, known] : cases) {
@@ -418,10 +418,10 @@ TEST_F(h323_gatekeeper, a_datagram_cannot_act_for_an_endpoint_on_a_connection) {
     a.add_line(anna("", voip_option::ras_over_h225 | voip_option::h225_tls));
     ras_peer forger(a.tcp, first.last<ras_event_registration>().port, gatekeeper);
     wire();
-    office.heard();
+    office.received();
     forger.send(1, ras::vendor_message{vendor_channel::with_identifier(
                        u"00000001", packet(std::string_view("\3\1order")))});
-    EXPECT_EQ(office.heard(), "");
+    EXPECT_EQ(office.received(), "");
 }
 
 TEST_F(h323_gatekeeper, a_password_is_valid_only_for_its_name_and_gatekeeper) {
@@ -473,7 +473,7 @@ TEST_F(h323_gatekeeper, a_certificate_proves_only_its_first_name_and_only_if_tru
         signaling_config config = anna("", voip_option::ras_over_h225 | voip_option::h225_tls);
         config.alias = h323_aliases(first_name);
         alias_list_put_h323(config.alias, "anna");
-        EXPECT_EQ(a.add_line(config).heard(), "SIG_FACILITY RAS_REGISTRATION_UP");
+        EXPECT_EQ(a.add_line(config).received(), "SIG_FACILITY RAS_REGISTRATION_UP");
         EXPECT_EQ(first.last<ras_event_registration>().authenticated, authenticated) << certificate;
     }
 }

@@ -44,7 +44,7 @@ TEST_F(h323_provider, a_caller_is_assigned_to_the_smallest_matching_network) {
     h323_line& caller = a.add_line({.addr = b.addr, .port = 1720});
     const auto takes_the_call = [&](h323_line& line) {
         caller.dial(voice_to("1"), with_channel::no);
-        return line.listener.heard() == "SIG_SETUP";
+        return line.listener.received() == "SIG_SETUP";
     };
     EXPECT_TRUE(takes_the_call(network(voip_type::gateway, 0, 0)));
     EXPECT_TRUE(takes_the_call(network(voip_type::gateway, 0, 252)));
@@ -61,9 +61,9 @@ TEST_F(h323_provider, a_trunk_with_its_own_port_accepts_only_its_peers) {
 TEST_F(h323_provider, shared_listeners_remain_while_in_use) {
     h323_line& old = b.add_line({.port = 1720});
     h323_line& next = b.create_line({.port = 1720});
-    old.listener.tell(sig_event_listen_cancel{});
+    old.listener.send(sig_event_listen_cancel{});
     old.listener.close();
-    old.tell(ras_event_unregister{});
+    old.send(ras_event_unregister{});
     old.send(b.provider(), serial_event_close{old.partner.get()});
     next.listen(); // while the listeners are being cancelled
     EXPECT_TRUE(answers(1720));
@@ -80,7 +80,7 @@ TEST_F(h323_provider, of_4096_idle_connections_the_longest_idle_is_closed_first)
         EXPECT_TRUE(idle.emplace_back(a.tcp).connect({b.addr, 1720}));
     EXPECT_EQ(std::ranges::count_if(idle, &memory_peer::connected), 4096);
     EXPECT_FALSE(idle.front().connected());
-    EXPECT_EQ(call.heard(), "");
+    EXPECT_EQ(call.received(), "");
 }
 
 TEST_F(h323_provider, limits_the_memory_for_incomplete_messages) {
@@ -101,7 +101,7 @@ TEST_F(h323_provider, limits_the_memory_for_incomplete_messages) {
             callers.back().write((call_first ? setup : "") + std::string("\3\0\xff\xff", 4) +
                                  std::string(60000, 'x'));
             if (call_first)
-                line.accept(with_channel::no).tell(sig_event_rel{});
+                line.accept(with_channel::no).send(sig_event_rel{});
         }
         EXPECT_LT(std::ranges::count_if(callers, &memory_peer::connected), 130);
     }
@@ -131,11 +131,11 @@ TEST_F(h323_provider, a_registration_with_unchanged_settings_continues) {
     signaling_config config = anna();
     config.existing = &old.sig();
     h323_line& same = a.create_line(config);
-    old.listener.tell(sig_event_listen_cancel{});
+    old.listener.send(sig_event_listen_cancel{});
     same.listen();
     old.partner = nullptr;
     EXPECT_EQ(&same.sig(), config.existing);
-    EXPECT_EQ(same.heard(), "RAS_REGISTRATION_UP");
+    EXPECT_EQ(same.received(), "RAS_REGISTRATION_UP");
     office.dial(voice_to("12", 1), with_channel::no);
     EXPECT_EQ(wire(), "RRQ RCF SETUP");
 

@@ -29,21 +29,21 @@ protected:
         app_call& caller = phone.dial({.media = app_media(channels_command::proposal)});
         EXPECT_EQ(office.offer().reference, 1u);
         app_call& callee = office.accept();
-        callee.tell(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+        callee.send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
         EXPECT_EQ(first_port_of(caller.last<sig_event_conn>().media), 5000);
 
         app_call& back = office.dial(voice_to("12", 1), with_channel::no);
         app_call& rung = phone.accept(with_channel::no);
-        rung.tell(sig_event_alert{});
+        rung.send(sig_event_alert{});
         connections_in_use = mem_client_count_is("h323_socket", 2) ? 1 : 2;
-        rung.tell(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
-        EXPECT_EQ(back.heard(), "SIG_ALERT SIG_REL");
+        rung.send(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
+        EXPECT_EQ(back.received(), "SIG_ALERT SIG_REL");
 
-        caller.tell(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+        caller.send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
         EXPECT_EQ(callee.last<sig_event_disc>().cause.value(), cause_normal);
-        callee.tell(sig_event_rel{});
+        callee.send(sig_event_rel{});
         for (app_call* side : {&caller, &callee})
-            EXPECT_TRUE(side->heard_to_the_end().ends_with("SIG_REL"));
+            EXPECT_TRUE(side->received_until_release().ends_with("SIG_REL"));
     }
 
     h323_registrar& gatekeeper = b.add_gatekeeper();
@@ -56,7 +56,7 @@ TEST_F(h323_registration, from_discovery_to_unregistration) {
     anywhere.addr = {};
     h323_line& phone = a.create_line(anywhere);
     a.provider().tune(phone.sig(), {.user_flags = 1});
-    phone.tell(ras_event_start{octets("hello")});
+    phone.send(ras_event_start{octets("hello")});
     phone.listen();
     EXPECT_EQ(wire(), "GRQ GCF RRQ RCF");
     const auto& asked = gatekeeper.last<ras_event_registration>();
@@ -79,10 +79,11 @@ TEST_F(h323_registration, from_discovery_to_unregistration) {
                       "DISCONNECT RELEASE DRQ DCF");
     EXPECT_EQ(connections_in_use, 2);
 
-    phone.tell(ras_event_unregister{"Moved"});
+    phone.send(ras_event_unregister{"Moved"});
     EXPECT_EQ(wire(), "URQ UCF");
-    EXPECT_EQ(phone.heard(), "RAS_REGISTRATION_UP RAS_UNREGISTER_CONFIRM");
-    EXPECT_EQ(gatekeeper.heard(), "RAS_DISCOVERY RAS_REGISTRATION RAS_UPDATE RAS_UNREGISTRATION");
+    EXPECT_EQ(phone.received(), "RAS_REGISTRATION_UP RAS_UNREGISTER_CONFIRM");
+    EXPECT_EQ(gatekeeper.received(),
+              "RAS_DISCOVERY RAS_REGISTRATION RAS_UPDATE RAS_UNREGISTRATION");
     EXPECT_EQ(a.logged(),
               "EP 0 REGISTRATION-UP(192.0.2.2:1719),GK-ID=gk,H323=anna,E164=12\n"
               "EP 0 REGISTRATION-DN(192.0.2.2:1719),GK-ID=gk,H323=anna,E164=12,Reason=Moved\n");
@@ -142,15 +143,15 @@ TEST_F(h323_registration, a_wrong_password_is_denied) {
     gatekeeper.line = nullptr;
     h323_line& phone = a.add_line(anna("guessed"));
     const auto& who = gatekeeper.last<ras_event_discovery>();
-    gatekeeper.tell(ras_event_discovery_confirm{who.context, who.addr, who.port,
+    gatekeeper.send(ras_event_discovery_confirm{who.context, who.addr, who.port,
                                                 gatekeeper.password, 0, security_id{7}});
     EXPECT_EQ(wire(), "GRQ GCF RRQ RRJ");
     EXPECT_EQ(last_ras<ras::registration_reject>().reason, 11);
     EXPECT_EQ(ras_seen.back().tokens.count, 0); // an attacker could test passwords on it
-    EXPECT_EQ(gatekeeper.heard(), "RAS_DISCOVERY RAS_SECURITY_DENIAL");
+    EXPECT_EQ(gatekeeper.received(), "RAS_DISCOVERY RAS_SECURITY_DENIAL");
     EXPECT_EQ(gatekeeper.last<ras_event_security_denial>().id, security_id{7});
     EXPECT_TRUE(b.logged().ends_with(",Reason=Authentication failed\n"));
-    EXPECT_EQ(phone.heard(), ""); // it trusts no message without its password
+    EXPECT_EQ(phone.received(), ""); // it trusts no message without its password
 }
 
 // The gatekeeper continues with the key of the registration, and ends the registration when it
@@ -158,14 +159,14 @@ TEST_F(h323_registration, a_wrong_password_is_denied) {
 TEST_F(h323_registration, a_new_key_is_used_from_the_next_registration) {
     h323_line& phone = a.add_line(anna(anna_key));
     constexpr std::string_view new_key = "another sixteen octets";
-    phone.tell(ras_event_update_key{.key{byte_view(new_key)}});
+    phone.send(ras_event_update_key{.key{byte_view(new_key)}});
     call_both_ways(phone);
     phone.forget();
     gatekeeper.password = octets(new_key);
-    gatekeeper.tell(ras_event_registration_verify{.unregister = true});
-    EXPECT_EQ(phone.heard(), "RAS_REGISTRATION_DOWN");
+    gatekeeper.send(ras_event_registration_verify{.unregister = true});
+    EXPECT_EQ(phone.received(), "RAS_REGISTRATION_DOWN");
     run_for(6 * ticks_per_second);
-    EXPECT_EQ(phone.heard(), "RAS_REGISTRATION_UP");
+    EXPECT_EQ(phone.received(), "RAS_REGISTRATION_UP");
 }
 
 TEST_F(h323_registration, tls_is_used_if_the_gatekeeper_allows_it) {
@@ -189,7 +190,7 @@ TEST_F(h323_registration, vendor_data_survive_a_lost_acknowledgement_and_a_new_r
     block.resize(1200);
     const auto register_again = [&] {
         loses = nullptr;
-        gatekeeper.tell(ras_event_registration_verify{.unregister = true});
+        gatekeeper.send(ras_event_registration_verify{.unregister = true});
         run_for(5 * ticks_per_second);
     };
 
@@ -202,7 +203,7 @@ TEST_F(h323_registration, vendor_data_survive_a_lost_acknowledgement_and_a_new_r
                 return ++seen == 4;
             };
             (up ? phone : office)
-                .tell(ras_event_tarvelonics_data{up ? 0 : reference, packet(block), 9});
+                .send(ras_event_tarvelonics_data{up ? 0 : reference, packet(block), 9});
             EXPECT_EQ(count_in_wire("DATA"), 4u);
             run_for(ticks_per_second);
             EXPECT_EQ(count_in_wire("DATA"), 4u);
@@ -212,7 +213,7 @@ TEST_F(h323_registration, vendor_data_survive_a_lost_acknowledgement_and_a_new_r
         }
     }
     for (const char* first_block : {"x", "y"}) { // both have the number 1
-        gatekeeper.tell(ras_event_tarvelonics_data{gatekeeper.last_reference, packet(first_block)});
+        gatekeeper.send(ras_event_tarvelonics_data{gatekeeper.last_reference, packet(first_block)});
         EXPECT_EQ(phone.last<ras_event_tarvelonics_data>().data.str(), first_block);
         register_again();
     }
@@ -229,9 +230,9 @@ TEST_F(h323_registration, a_silent_endpoint_is_polled_and_removed) {
     lose_all();
     run_for((120 + 19) * ticks_per_second - 1);
     EXPECT_EQ(count_in_wire("IRQ"), 19u);
-    EXPECT_EQ(gatekeeper.heard(), "RAS_REGISTRATION");
+    EXPECT_EQ(gatekeeper.received(), "RAS_REGISTRATION");
     run_for(1);
-    EXPECT_EQ(gatekeeper.heard(), "RAS_UNREGISTRATION");
+    EXPECT_EQ(gatekeeper.received(), "RAS_UNREGISTRATION");
     EXPECT_TRUE(str::contains(b.logged(), "GK 0 REGISTRATION-LOST(192.0.2.1:"));
 }
 
@@ -249,25 +250,25 @@ TEST_F(h323_registration, a_silent_gatekeeper_is_replaced_by_the_alternate) {
 
     lose_all(); // then the first one is tried again immediately
     run_for(120 * 45 + 21 * ticks_per_second);
-    EXPECT_EQ(phone.heard(), "RAS_REGISTRATION_DOWN RAS_REGISTRATION_UP RAS_REGISTRATION_DOWN");
+    EXPECT_EQ(phone.received(), "RAS_REGISTRATION_DOWN RAS_REGISTRATION_UP RAS_REGISTRATION_DOWN");
     EXPECT_FALSE(last_ras<ras::registration_request>().keep_alive);
     EXPECT_TRUE(a.logged().ends_with(",Reason=Keep-Alive Failed\n"));
 }
 
 TEST_F(h323_registration, can_be_stopped_and_started_again) {
     h323_line& phone = a.add_line(anna());
-    phone.tell(ras_event_stop{});
+    phone.send(ras_event_stop{});
     run_for(200 * ticks_per_second);
     EXPECT_EQ(wire(), "RRQ RCF URQ UCF");
     EXPECT_EQ(phone.last<ras_event_registration_down>().reason, 2);
-    EXPECT_EQ(phone.dial(voice_to("1"), with_channel::no).heard(), "SIG_REL");
+    EXPECT_EQ(phone.dial(voice_to("1"), with_channel::no).received(), "SIG_REL");
 
     gatekeeper.line = nullptr; // confirms only after the next stop
-    phone.tell(ras_event_start{});
+    phone.send(ras_event_start{});
     loses = [](auto& message, auto&) { return message.body.index() == 6; };
-    phone.tell(ras_event_stop{});
+    phone.send(ras_event_stop{});
     loses = nullptr;
-    gatekeeper.tell(ras_event_registration_confirm{
+    gatekeeper.send(ras_event_registration_confirm{
         gatekeeper.last<ras_event_registration>().context, 5, &office.sig()});
     EXPECT_EQ(wire(), "RRQ URQ RCF URQ UCF");
     EXPECT_EQ(gatekeeper.last<ras_event_unregistration>().reference, 5u);
@@ -277,11 +278,11 @@ TEST_F(h323_registration, nothing_is_sent_after_the_registration_has_ended) {
     lose_all();
     h323_line& phone = a.add_line(anna("", voip_option::ras_over_h225));
     h323_line& waiting = a.add_line(anna());
-    phone.tell(ras_event_unregister{});
-    waiting.tell(ras_event_unregister{});
+    phone.send(ras_event_unregister{});
+    waiting.send(ras_event_unregister{});
     run_for(200 * ticks_per_second);
     EXPECT_EQ(wire(), "(RRQ) (RCF) RRQ (URQ) (UCF)");
-    EXPECT_EQ(waiting.heard(), "RAS_UNREGISTER_CONFIRM");
+    EXPECT_EQ(waiting.received(), "RAS_UNREGISTER_CONFIRM");
 }
 
 TEST_F(h323_registration, a_device_that_stops_ends_all_its_registrations) {
@@ -292,15 +293,15 @@ TEST_F(h323_registration, a_device_that_stops_ends_all_its_registrations) {
     run_for(5 * ticks_per_second);
     phone.send(a.provider(), module_event_stop{3});
     EXPECT_EQ(wire(), "RRQ RCF URQ UCF");
-    EXPECT_EQ(phone.heard(), "RAS_REGISTRATION_UP RAS_REGISTRATION_DOWN RAS_REGISTRATION_UP");
+    EXPECT_EQ(phone.received(), "RAS_REGISTRATION_UP RAS_REGISTRATION_DOWN RAS_REGISTRATION_UP");
 }
 
 TEST_F(h323_registration, a_command_from_the_gatekeeper_runs_once) {
     const auto commands = command_service::start("CMD");
     commands->output_of = [](auto&) { return std::vector{std::string(2040, 'o'), {"more"}}; };
-    h323_box radio(net, "C", ip_addr::v4(192, 0, 2, 3));
+    h323_device radio(net, "C", ip_addr::v4(192, 0, 2, 3));
     radio.add_line(anna(anna_key));
-    gatekeeper.tell(ras_event_non_standard_info{1, octets("info")});
+    gatekeeper.send(ras_event_non_standard_info{1, octets("info")});
     EXPECT_EQ(gatekeeper.last<ras_event_non_standard_info>().data.size(), 2028u);
     run_for(10 * ticks_per_second);
     EXPECT_EQ(commands->commands, std::vector<std::string>{"info"});
@@ -310,7 +311,7 @@ TEST_F(h323_registration, a_command_from_the_gatekeeper_runs_once) {
 TEST_F(h323_registration, a_command_is_signed_and_cannot_be_replayed) {
     const auto commands = command_service::start("CMD");
     commands->output_of = [](auto&) { return std::vector<std::string>{"ok"}; };
-    h323_box radio(net, "C", ip_addr::v4(192, 0, 2, 3));
+    h323_device radio(net, "C", ip_addr::v4(192, 0, 2, 3));
     memory_datagram order;
     loses = [&](const ras_message& m, const memory_datagram& d) {
         if (std::holds_alternative<ras::info_request>(m.body))
@@ -324,13 +325,13 @@ TEST_F(h323_registration, a_command_is_signed_and_cannot_be_replayed) {
         return commands->commands.size() > before;
     };
     radio.add_line(anna(anna_key));
-    gatekeeper.tell(ras_event_non_standard_info{1, octets("reset")});
+    gatekeeper.send(ras_event_non_standard_info{1, octets("reset")});
     EXPECT_EQ(commands->commands, std::vector<std::string>{"reset"});
     EXPECT_FALSE(runs_again());
     for (const int clock_is_set : {1'000'000'000, -3600}) {
         the_kernel().date += clock_is_set;
         for (const char* answer : {"", "ok"}) { // the first one makes it request the time
-            gatekeeper.tell(ras_event_non_standard_info{1, octets("reset")});
+            gatekeeper.send(ras_event_non_standard_info{1, octets("reset")});
             EXPECT_EQ(gatekeeper.last<ras_event_non_standard_info>().data, octets(answer));
         }
     }
@@ -346,7 +347,7 @@ TEST_F(h323_registration, a_command_is_signed_and_cannot_be_replayed) {
 
     gatekeeper.password = {};
     h323_line& open = radio.add_line(anna());
-    EXPECT_EQ(open.heard(), "RAS_REGISTRATION_UP");
+    EXPECT_EQ(open.received(), "RAS_REGISTRATION_UP");
     order.to.port = last_ras<ras::registration_request>().ras_address.port;
     order.data = ras_encode(77, ras::info_request{packet("reset")});
     EXPECT_FALSE(runs_again());
@@ -372,23 +373,23 @@ TEST_F(h323_registration, accepts_only_calls_from_its_gatekeeper) {
     setup.display = octets("anna");
     office.dial(setup, with_channel::no);
     net.watch_streams = nullptr;
-    EXPECT_EQ(phone.listener.heard(), "SIG_SETUP");
+    EXPECT_EQ(phone.listener.received(), "SIG_SETUP");
 
-    memory_host& elsewhere = add_stranger();
+    memory_host& elsewhere = add_unknown_host();
     const std::pair<std::string, const char*> cases[] = {
         {garbled, ""}, {sent, "SIG_SETUP"}, {sent, ""}, {bytes("0300 0007 08 00 62"), ""}};
     for (const auto& [message, heard] : cases) {
         memory_peer other(elsewhere);
         ASSERT_TRUE(other.connect({a.addr, port}));
         other.write(message);
-        EXPECT_EQ(phone.listener.heard(), heard);
+        EXPECT_EQ(phone.listener.received(), heard);
     }
-    EXPECT_EQ(phone.heard(), "RAS_REGISTRATION_UP");
+    EXPECT_EQ(phone.received(), "RAS_REGISTRATION_UP");
 }
 
 TEST_F(h323_registration,
        without_a_password_a_private_gatekeeper_may_call_from_any_of_its_networks) {
-    h323_box pbx(net, "C", ip_addr::v4(192, 168, 1, 1));
+    h323_device pbx(net, "C", ip_addr::v4(192, 168, 1, 1));
     h323_line& at_pbx = *pbx.add_gatekeeper().line;
     signaling_config open = anna();
     open.addr = pbx.addr;
@@ -398,7 +399,7 @@ TEST_F(h323_registration,
     net.watch_streams = [&](const memory_datagram& d) { sent = d.data.str(); };
     at_pbx.dial(voice_to("12", 1), with_channel::no);
     net.watch_streams = nullptr;
-    EXPECT_EQ(phone.listener.heard(), "SIG_SETUP");
+    EXPECT_EQ(phone.listener.received(), "SIG_SETUP");
 
     for (const auto& [source, heard] : {std::pair(ip_addr::v4(10, 0, 0, 1), "SIG_SETUP"),
                                         {ip_addr::v4(172, 31, 0, 1), "SIG_SETUP"},
@@ -406,10 +407,10 @@ TEST_F(h323_registration,
         memory_peer other(net.add_host(lib_string("FROM_%a", source).c_str(), source));
         ASSERT_TRUE(other.connect({a.addr, port}));
         other.write(sent);
-        EXPECT_EQ(phone.listener.heard(), heard);
+        EXPECT_EQ(phone.listener.received(), heard);
     }
-    phone.tell(ras_event_unregister{});
-    pbx.registrars.front().tell(ras_event_stop{});
+    phone.send(ras_event_unregister{});
+    pbx.registrars.front().send(ras_event_stop{});
     at_pbx.close();
 }
 
@@ -433,8 +434,8 @@ TEST_F(h323_endpoint, dials_digit_by_digit) {
     const ras::admission_reject more{ras::admission_reject::incomplete_address};
     gatekeeper.answer(more);
     run_for(20 * ticks_per_second);
-    caller.tell(sig_event_info{.cdpn = number("2")});
-    caller.tell(sig_event_info{.cdpn = number("3")}); // while the request is pending
+    caller.send(sig_event_info{.cdpn = number("2")});
+    caller.send(sig_event_info{.cdpn = number("3")}); // while the request is pending
     gatekeeper.answer(more);
     EXPECT_EQ(hex(last_ras<ras::admission_request>().destination),
               hex(h323_aliases(nullptr, "123")));
@@ -445,7 +446,7 @@ TEST_F(h323_endpoint, dials_digit_by_digit) {
     gatekeeper.send(9, ras::disengage_request{{{u"ep"}, 1, caller.its_call()->conf_id}});
     gatekeeper.answer(ras::disengage_confirm{});
     EXPECT_EQ(wire(), "DRQ DCF DRQ RELEASE DCF");
-    EXPECT_EQ(caller.heard(), "SIG_REL");
+    EXPECT_EQ(caller.received(), "SIG_REL");
 }
 
 TEST_F(h323_endpoint, an_admission_is_returned_if_the_destination_is_unreachable) {
@@ -467,8 +468,8 @@ TEST_F(h323_endpoint, all_answers_wait_for_the_admission) {
                       {.remote_port = last_ras<ras::registration_request>().call_address.port});
     far.dial(voice_to("12"), with_channel::no);
     app_call& callee = phone.accept(with_channel::no);
-    callee.tell(sig_event_alert{});
-    callee.tell(sig_event_progress{});
+    callee.send(sig_event_alert{});
+    callee.send(sig_event_progress{});
     gatekeeper.answer(ras::admission_confirm{});
     EXPECT_EQ(wire(), "SETUP ARQ ACF ALERTING PROGRESS");
 }
@@ -484,7 +485,7 @@ TEST_F(h323_endpoint, a_call_without_admission_ends_on_both_sides) {
     b.provider().tune(far.sig(),
                       {.remote_port = last_ras<ras::registration_request>().call_address.port});
     app_call& caller = far.dial(voice_to("12"), with_channel::no);
-    phone.accept(with_channel::no).tell(sig_event_alert{});
+    phone.accept(with_channel::no).send(sig_event_alert{});
     gatekeeper.answer(ras::admission_reject{2});
     EXPECT_EQ(wire(), "SETUP ARQ ARJ RELEASE");
     EXPECT_EQ(caller.last<sig_event_rel>().cause.value(), cause_channel_unavailable);
@@ -507,15 +508,15 @@ TEST_F(h323_endpoint, signs_with_the_identifier_that_it_was_given) {
     EXPECT_TRUE(str::contains(ras_seen.back().octets.str(), bytes("04 7ffffff0")));
     answer(ras::admission_confirm{.destination = {b.addr, 1720}});
     far.accept(with_channel::no);
-    caller.tell(sig_event_rel{});
-    EXPECT_EQ(caller.heard(), "");
+    caller.send(sig_event_rel{});
+    EXPECT_EQ(caller.received(), "");
     answer(ras::disengage_reject{}); // ends the call like a confirm
-    EXPECT_EQ(caller.heard(), "SIG_REL");
+    EXPECT_EQ(caller.received(), "SIG_REL");
 }
 
 TEST_F(h323_endpoint, signs_nothing_for_an_unknown_sender) {
     a.add_line(anna(anna_key));
-    ras_peer stranger(add_stranger(), 1719, gatekeeper.other);
+    ras_peer stranger(add_unknown_host(), 1719, gatekeeper.other);
     const uint16_t number = gatekeeper.take().number;
     stranger.other = {a.addr, last_ras<ras::gatekeeper_request>().ras_address.port};
     stranger.send(number,
@@ -528,13 +529,13 @@ TEST_F(h323_endpoint, signs_nothing_for_an_unknown_sender) {
 
 TEST_F(h323_endpoint, ignores_commands_of_an_unknown_sender) {
     h323_line& phone = registered();
-    ras_peer stranger(add_stranger(), 1719, gatekeeper.other);
+    ras_peer stranger(add_unknown_host(), 1719, gatekeeper.other);
     stranger.send(1, ras::unregistration_request{});
     stranger.send(2, ras::disengage_request{{{u"ep"}}});
     stranger.send(3, ras::info_request{packet("reset")});
     stranger.send(4, ras::vendor_message{packet(bytes("0300 41"))});
     EXPECT_EQ(wire(), "URQ DRQ IRQ DATA");
-    EXPECT_EQ(phone.heard(), "RAS_REGISTRATION_UP");
+    EXPECT_EQ(phone.received(), "RAS_REGISTRATION_UP");
 }
 
 TEST_F(h323_endpoint, leaves_a_gatekeeper_without_tls) {
@@ -551,7 +552,7 @@ TEST_F(h323_endpoint, leaves_a_gatekeeper_without_tls) {
 TEST_F(h323_endpoint, a_new_key_is_used_from_the_next_gatekeeper) {
     h323_line& phone = a.add_line(anna(anna_key));
     constexpr std::string_view new_key = "another sixteen octets";
-    phone.tell(ras_event_update_key{.key{byte_view(new_key)}});
+    phone.send(ras_event_update_key{.key{byte_view(new_key)}});
     const ras::gatekeeper_confirm gcf{.ras_address = gatekeeper.here, .wants_password = true};
     gatekeeper.answer(gcf);
     EXPECT_TRUE(ras_seen.back().proves(std::string_view(anna_key)));
@@ -575,7 +576,7 @@ TEST_F(h323_endpoint, follows_four_redirections) {
 
 TEST_F(h323_endpoint, an_endpoint_that_only_discovers_keeps_asking) {
     h323_line& scout = a.create_line({.addr = b.addr, .voip_type = voip_type::discovery});
-    scout.tell(ras_event_start{});
+    scout.send(ras_event_start{});
     EXPECT_EQ(hex(last_ras<ras::gatekeeper_request>().aliases),
               hex(h323_aliases(kernel::get_serial_number())));
     gatekeeper.answer(ras::gatekeeper_confirm{.ras_address = gatekeeper.here});

@@ -29,10 +29,10 @@ struct registered_pair : h323_rig {
 
     // The automatic reactions of the call layer.
     void follow() {
-        for (h323_box* box : {&a, &b})
+        for (h323_device* box : {&a, &b})
             for (h323_line& line : box->lines)
                 for (app_call& call : line.calls)
-                    if (str::contains(call.channel.heard(), "PH-DEACTIVATE"))
+                    if (str::contains(call.channel.received(), "PH-DEACTIVATE"))
                         call.close_channel();
     }
 
@@ -53,7 +53,7 @@ struct call_in_a_state : registered_pair {
     }
     void answered_by(event e) {
         taken();
-        callee->tell(std::move(e));
+        callee->send(std::move(e));
     }
     void active() { answered_by(sig_event_conn{.media = answer()}); }
 
@@ -70,7 +70,7 @@ TEST(h323_states, each_side_gets_one_release) {
         {"3 and 9", [](story& s) { s.answered_by(sig_event_call_proc{}); }},
         {"4 and 7", [](story& s) { s.answered_by(sig_event_alert{.media = s.answer()}); }},
         {"10", [](story& s) { s.active(); }},
-        {"11 and 12", [](story& s) { s.active(), s.caller->tell(sig_event_disc{}); }},
+        {"11 and 12", [](story& s) { s.active(), s.caller->send(sig_event_disc{}); }},
         {"29 to come", [](story& s) { s.active(), s.lose<ras::disengage_request>(); }},
         {"awaiting the channel", [](story& s) { s.answered_by(sig_event_conn{}); }},
         {"34",
@@ -78,16 +78,16 @@ TEST(h323_states, each_side_gets_one_release) {
              s.lose<ras::admission_request>();
              s.caller = &s.office.dial(s.setup());
              s.callee = &s.phone.accept();
-             s.callee->tell(sig_event_alert{});
+             s.callee->send(sig_event_alert{});
          }},
     };
     const std::pair<const char*, void (*)(story&)> ends[] = {
-        {"caller", [](story& s) { s.caller->tell(sig_event_rel{}); }},
-        {"callee", [](story& s) { (s.callee ? s.callee : s.caller)->tell(sig_event_rel{}); }},
+        {"caller", [](story& s) { s.caller->send(sig_event_rel{}); }},
+        {"callee", [](story& s) { (s.callee ? s.callee : s.caller)->send(sig_event_rel{}); }},
         {"both at once",
          [](story& s) {
              s.caller->send(s.caller->partner, sig_event_disc{});
-             (s.callee ? s.callee : s.caller)->tell(sig_event_disc{});
+             (s.callee ? s.callee : s.caller)->send(sig_event_disc{});
          }},
         {"network", [](story& s) { s.net.unplug(s.b.addr), s.net.plug_in(s.b.addr); }},
     };
@@ -149,7 +149,7 @@ public:
             return;
         }
         case 2:
-            one_in(4) ? line.listener.tell(sig_event_accept{.connect = one_in(2)})
+            one_in(4) ? line.listener.send(sig_event_accept{.connect = one_in(2)})
                       : void(line.accept(with_channel{!one_in(4)}));
             return;
         case 3:
@@ -170,9 +170,9 @@ public:
         // A side that accepts no calls and hangs up is free, whether the others answer or not.
         for (h323_line* line : {&phone, &office, &to_deaf_}) {
             for (size_t offered = 0; offered < line->listener.events.size(); ++offered)
-                line->listener.tell(sig_event_accept{});
+                line->listener.send(sig_event_accept{});
             for (app_call& call : line->calls)
-                call.tell(sig_event_rel{});
+                call.send(sig_event_rel{});
         }
         for (int second = 0; second < 45; ++second, run_for(ticks_per_second))
             follow();
@@ -212,18 +212,18 @@ private:
             net.unplug(b.addr);
             return net.plug_in(b.addr);
         case 1:
-            return gatekeeper.tell(
+            return gatekeeper.send(
                 ras_event_registration_verify{.unregister = one_in(3), .poll_now = one_in(2)});
         case 2:
-            return phone.tell(one_in(3) ? event(ras_event_stop{}) : ras_event_start{});
+            return phone.send(one_in(3) ? event(ras_event_stop{}) : ras_event_start{});
         case 3:
-            return phone.tell(ras_event_tarvelonics_data{.data = packet(std::string(700, 'x'))});
+            return phone.send(ras_event_tarvelonics_data{.data = packet(std::string(700, 'x'))});
         case 4:
             net.is_jammed = !net.is_jammed;
             return;
         default:
             return (one_in(2) ? phone : to_deaf_)
-                .tell(one_in(2) ? event(sig_event_facility{}) : sig_event_status_inq{});
+                .send(one_in(2) ? event(sig_event_facility{}) : sig_event_status_inq{});
         }
     }
 
@@ -249,7 +249,7 @@ private:
         if (one_in(15))
             one_in(2) ? call.close() : call.close_channel();
         else
-            call.tell(std::move(one_of(all)));
+            call.send(std::move(one_of(all)));
     }
 
     // Leaves out calls that our side can't end: a status enquiry (38), and calls answered for an
@@ -282,9 +282,9 @@ private:
 };
 
 TEST(h323_states, leaves_no_objects_after_random_events) {
-    play_disorder<h323_players>(200, 120,
-                                {"h323_signaling", "h323_socket", "h323_call", "h323_call_user",
-                                 "h323_channel", "h323_gk_user", "h323_ras_client"});
+    play_at_random<h323_players>(200, 120,
+                                 {"h323_signaling", "h323_socket", "h323_call", "h323_call_user",
+                                  "h323_channel", "h323_gk_user", "h323_ras_client"});
 }
 
 } // namespace

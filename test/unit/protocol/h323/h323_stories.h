@@ -35,7 +35,7 @@ protected:
                 .key = octets(std::string_view(key)),
                 .options = options | voip_option::send_facilities};
     }
-    memory_host& add_stranger() { return net.add_host("STRANGER", ip_addr::v4(192, 0, 2, 66)); }
+    memory_host& add_unknown_host() { return net.add_host("STRANGER", ip_addr::v4(192, 0, 2, 66)); }
 };
 
 // A RAS peer of another vendor, played by the test.

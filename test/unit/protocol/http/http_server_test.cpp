@@ -28,12 +28,12 @@ struct http_server : testing::Test, web_rig {
     std::string command(std::string_view line) {
         event_recorder<> admin;
         admin.partner = server.get();
-        admin.tell(module_event_cmd{packet(line)});
+        admin.send(module_event_cmd{packet(line)});
         std::string said;
         for (size_t i = 0; i < admin.events.size(); ++i) {
             said += admin.events[i].data()->str() + "\n";
             if (admin.events[i].is<module_event_config>())
-                admin.tell(module_event_config_result{});
+                admin.send(module_event_config_result{});
         }
         return said;
     }

@@ -74,9 +74,9 @@ struct http_client : testing::Test, web_rig {
     std::string command(const std::string& line) {
         event_recorder<> admin;
         admin.partner = client->get_serial();
-        admin.tell(module_event_cmd{packet(line)});
+        admin.send(module_event_cmd{packet(line)});
         for (int i = 0; i < 4; ++i)
-            admin.tell(module_event_config_result{});
+            admin.send(module_event_config_result{});
         return admin.last<module_event_cmd_result>().data.str();
     }
     std::string serve(const std::string& response) { // returns what the client sends afterwards

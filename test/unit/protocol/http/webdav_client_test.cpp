@@ -12,7 +12,7 @@ struct file_user : event_recorder<> {
     Result request(serial& of, event e) {
         forget();
         partner = &of;
-        tell(std::move(e));
+        send(std::move(e));
         return last<Result>();
     }
 };
@@ -137,19 +137,19 @@ TEST_F(webdav_drive, sorts_a_folder_as_requested) {
     constexpr const char* sorted[] = {"abcd", "abcd", "bcda", "bcda",
                                       "dcba", "bacd", "acdb", "abcd"};
     for (uint32_t order = 0; order < std::size(sorted); ++order) {
-        user.tell(file_event_opendir{"http://a.example:81/", order});
+        user.send(file_event_opendir{"http://a.example:81/", order});
         serve(answer(folder));
         played.reset();
-        user.tell(file_event_readdir{});
+        user.send(file_event_readdir{});
         serve(answer(listing));
         played.reset();
         std::string names;
         while (const text& name = user.last<file_event_readdir_result>().name) {
             names += name.view();
-            user.tell(file_event_readdir{});
+            user.send(file_event_readdir{});
         }
         EXPECT_EQ(names, sorted[order]) << order;
-        user.tell(file_event_closedir{});
+        user.send(file_event_closedir{});
     }
 }
 
@@ -158,10 +158,10 @@ TEST_F(webdav_drive, extracts_the_range_if_the_server_supports_none) {
     const std::string whole = "HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n12345";
     file_user user;
     user.partner = dav->create_file(user, 0, "FILE", false);
-    user.tell(file_event_open{"http://a.example:81/f"});
+    user.send(file_event_open{"http://a.example:81/f"});
     serve(whole);
     for (const std::string part : {"12", "34", "5"}) {
-        user.tell(file_event_read{2});
+        user.send(file_event_read{2});
         serve(whole);
         EXPECT_EQ(user.last<file_event_read_result>().data.str(), part);
         EXPECT_EQ(user.last<file_event_read_result>().eof, part == "5");
@@ -176,10 +176,10 @@ TEST_F(webdav_drive, closes_a_file_after_a_lost_connection) {
     for (const char* cut :
          {"", "HTTP/1.1 503 Busy\r\n\r\n", "HTTP/1.1 206 OK\r\nContent-Length: 5\r\n\r\n12",
           "HTTP/1.1 206 OK\r\nTransfer-Encoding: chunked\r\n\r\n1\r\nx\r\n"}) {
-        user.tell(file_event_open{"http://a.example:81/f"});
+        user.send(file_event_open{"http://a.example:81/f"});
         serve(ok_empty);
         user.forget();
-        user.tell(file_event_read{5});
+        user.send(file_event_read{5});
         serve(cut);
         played.reset();
         ASSERT_EQ(user.events.size(), 1u) << cut;
@@ -193,11 +193,11 @@ TEST_F(webdav_drive, closes_a_file_after_a_lost_connection) {
         lib_string("HTTP/1.1 207 OK\r\nContent-Length: %u\r\n\r\n", folder.size());
     user.partner = dav->create_directory(user, 0, "DIRECTORY", false);
     for (const std::string& cut : {""s, "HTTP/1.1 503 Busy\r\n\r\n"s, header + "<m>"}) {
-        user.tell(file_event_opendir{"http://a.example:81/"});
+        user.send(file_event_opendir{"http://a.example:81/"});
         serve(header + folder);
         played.reset();
         user.forget();
-        user.tell(file_event_readdir{});
+        user.send(file_event_readdir{});
         serve(cut);
         played.reset();
         ASSERT_EQ(user.events.size(), 1u) << cut;
@@ -209,7 +209,7 @@ TEST_F(webdav_drive, closes_the_connection_instead_of_reading_a_long_error_page)
     const auto dav = start_module<file_provider>("webdav", "DAV", "0 - -");
     file_user user;
     user.partner = dav.get();
-    user.tell(file_event_delete{"http://a.example:81/f"});
+    user.send(file_event_delete{"http://a.example:81/f"});
     serve("HTTP/1.1 404 No\r\nContent-Length: 9000\r\n\r\n" + std::string(9000, 'x'));
     EXPECT_EQ(user.last<file_event_delete_result>().result, file_result::not_found);
     played.close();
@@ -223,17 +223,17 @@ TEST_F(webdav_drive, reports_a_put_that_is_refused_after_the_last_write) {
     user.partner = dav->create_file(user, 0, "FILE", false);
     for (const uint32_t announced : {0, 1}) {
         for (const int status : {507, 201}) {
-            user.tell(file_event_open{"http://a.example:81/f",
+            user.send(file_event_open{"http://a.example:81/f",
                                       file_flag::write | file_flag::truncate, announced});
             serve("HTTP/1.1 405 No\r\n\r\n");
             played.reset();
             user.forget();
-            user.tell(file_event_write{packet("x")});
+            user.send(file_event_write{packet("x")});
             if (!announced)
-                user.tell(file_event_close{});
+                user.send(file_event_close{});
             serve(lib_string("HTTP/1.1 %i So\r\n\r\n", status));
             if (announced)
-                user.tell(file_event_close{});
+                user.send(file_event_close{});
             EXPECT_EQ(user.last<file_event_close>().reason,
                       status == 201 ? file_close_reason::user : file_close_reason::disk_removed);
             played.reset();

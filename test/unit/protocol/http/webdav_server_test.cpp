@@ -90,13 +90,12 @@ TEST_F(webdav_server, answers_each_method) {
                                                                 {"/moved", "content"}}));
     EXPECT_TRUE(str::contains(ask(request("GET /drive")), "<a href=\"/drive/CF0/\">CF0</a>"));
     EXPECT_TRUE(str::contains(ask(request("PROPFIND /", anna + "Depth: 1\r\n")), ">/DRIVE<"));
-    EXPECT_EQ(
-        body_of(dav("PROPFIND", "/d", "Depth: 0\r\n",
-                    "<propfind><prop><resourcetype/></prop></propfind>")),
-        "<?xml version=\"1.0\" encoding=\"utf-8\" ?>\n<DAV:multistatus xmlns:DAV=\"DAV:\">"
-        "<DAV:response><DAV:href>/DRIVE/CF0/d/</DAV:href><DAV:propstat><DAV:status>"
-        "HTTP/1.1 200 OK</DAV:status><DAV:prop><DAV:resourcetype><DAV:collection/>"
-        "</DAV:resourcetype></DAV:prop></DAV:propstat></DAV:response></DAV:multistatus>");
+    EXPECT_EQ(body_of(dav("PROPFIND", "/d", "Depth: 0\r\n",
+                          "<propfind><prop><resourcetype/></prop></propfind>")),
+              "<?xml version=\"1.0\" encoding=\"utf-8\" ?>\n<DAV:multistatus xmlns:DAV=\"DAV:\">"
+              "<DAV:response><DAV:href>/DRIVE/CF0/d/</DAV:href><DAV:propstat><DAV:status>"
+              "HTTP/1.1 200 OK</DAV:status><DAV:prop><DAV:resourcetype><DAV:collection/>"
+              "</DAV:resourcetype></DAV:prop></DAV:propstat></DAV:response></DAV:multistatus>");
 }
 
 TEST_F(webdav_server, reaches_the_drive_of_another_server_by_its_address) {

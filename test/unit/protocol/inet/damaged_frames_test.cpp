@@ -97,15 +97,15 @@ TEST_F(damaged_frames, of_tcp_and_udp) {
                 socket_end port(*stack, socket_type::stream), own(*stack, socket_type::stream);
                 port.listen(80);
                 eth0.receive(tcp_frame(ends, syn));
-                port.tell(socket_event_accept{&own.its_socket()});
+                port.send(socket_event_accept{&own.its_socket()});
                 eth0.receive(tcp_frame(ends, {.src_port = 9,
                                               .dst_port = 80,
                                               .seq = {5001},
                                               .ack_seq = {1001},
                                               .ack = true,
                                               .window = 9000}));
-                own.tell(socket_event_send{packet("ours")});
-                ASSERT_EQ(own.heard(), "SOCKET_ACCEPT_COMPLETE SOCKET_SEND_RESULT");
+                own.send(socket_event_send{packet("ours")});
+                ASSERT_EQ(own.received(), "SOCKET_ACCEPT_COMPLETE SOCKET_SEND_RESULT");
                 eth0.receive(sealed(bad, ends, ip_protocol::tcp, tcp_header::checksum_offset));
                 run_for(ticks_per_second);
             });

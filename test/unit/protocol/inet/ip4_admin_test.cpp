@@ -178,7 +178,7 @@ TEST_F(ip4_links, follow_their_lines_and_commands) {
     EXPECT_FALSE(line("IP0 pppif TOOLONG0") || line("IP0 pppif ETH0"));
 
     socket_end own(ip4(), socket_type::datagram);
-    own.tell(socket_event_sendto{addr_of("203.0.113.5"), 9});
+    own.send(socket_event_sendto{addr_of("203.0.113.5"), 9});
     tell("IP0", module_event_stop{.what = 1});
     tell("IP0", module_event_stop{.what = 0});
     EXPECT_TRUE(

@@ -71,7 +71,7 @@ TEST_F(ip4_stack, arp_entries_over_time) {
     start_ip4("/addr 192.0.2.1 /mask 255.255.255.0 /check-arp");
     socket_end own(ip4(), socket_type::datagram);
     own.bind(7);
-    const auto send = [&] { own.tell(socket_event_sendto{addr_of("192.0.2.9"), 9, packet("x")}); };
+    const auto send = [&] { own.send(socket_event_sendto{addr_of("192.0.2.9"), 9, packet("x")}); };
     const auto replies = [&] {
         eth0.receive(arp_frame(arp_message::reply, "192.0.2.9", "192.0.2.1"));
     };
@@ -143,7 +143,7 @@ TEST_F(ip4_stack, a_known_host_may_change_its_address) {
 TEST_F(ip4_stack, many_neighbours_displace_no_pending_entry) {
     start_ip4("/addr 10.0.0.1 /mask 255.0.0.0");
     socket_end own(ip4(), socket_type::datagram);
-    own.tell(socket_event_sendto{addr_of("10.0.0.9"), 9});
+    own.send(socket_event_sendto{addr_of("10.0.0.9"), 9});
     const auto asks = [&](int number) {
         eth0.receive(arp_frame(arp_message::request,
                                lib_string("10.1.%u.%u", number >> 8, number & 255).c_str(),
@@ -161,7 +161,7 @@ TEST_F(ip4_stack, the_latest_datagrams_wait_for_a_neighbour) {
     start_ip4();
     socket_end own(ip4(), socket_type::datagram);
     for (uint16_t port = 1; port <= 66; ++port)
-        own.tell(socket_event_sendto{addr_of("192.0.2.9"), port, packet("x")});
+        own.send(socket_event_sendto{addr_of("192.0.2.9"), port, packet("x")});
     eth0.take();
     eth0.receive(arp_frame(arp_message::reply, "192.0.2.9", "192.0.2.1"));
     const std::string sent = sent_on(eth0);
@@ -173,7 +173,7 @@ TEST_F(ip4_stack, tags_frames_by_their_priority) {
     start_ip4("/addr 192.0.2.1 /vlan-id 10 /vlan-prio 5 /vlan-prio3 9");
     const auto start_of_frame = [&](uint32_t priority) {
         socket_end own(ip4(), socket_type::datagram, priority);
-        own.tell(socket_event_sendto{addr_of("239.129.2.3"), 9});
+        own.send(socket_event_sendto{addr_of("239.129.2.3"), 9});
         return hex(eth0.take().at(0).substr(0, 20));
     };
     EXPECT_EQ(start_of_frame(0), "01005e010203020000000001"
@@ -225,7 +225,7 @@ TEST_F(ip4_stack, forwards_datagrams_or_reports_the_reason) {
 TEST_F(ip4_stack, reassembles_fragments_of_the_same_datagram) {
     start_router();
     socket_end raw(ip4(), &socket_provider::create_net_socket);
-    raw.tell(net_socket_event_bind{.protocol = 99});
+    raw.send(net_socket_event_bind{.protocol = 99});
     const auto fragment = [&](const char* dst, int offset, bool more, const char* data) {
         eth0.receive(
             ip4_frame(header_to(dst, {.more_fragments = more, .offset = offset, .ttl = 9}), data));
@@ -235,7 +235,7 @@ TEST_F(ip4_stack, reassembles_fragments_of_the_same_datagram) {
     fragment("192.0.2.1", 0, true, "01234567");
     fragment("192.0.2.1", 0, true, "repeated");
     fragment("192.0.2.1", 65528, false, "too far!");
-    EXPECT_EQ(raw.heard(), "NET_SOCKET_BIND_RESULT");
+    EXPECT_EQ(raw.received(), "NET_SOCKET_BIND_RESULT");
     fragment("192.0.2.1", 0, true, "--------89abcdef");
     EXPECT_EQ(raw.last<net_socket_event_packet_addr>().data.str(), "0123456789abcdefend");
     run_for(59 * ticks_per_second);
@@ -243,8 +243,8 @@ TEST_F(ip4_stack, reassembles_fragments_of_the_same_datagram) {
     run_for(ticks_per_second);
     EXPECT_TRUE(mem_client_count_is("ip_fq", 0));
 
-    raw.tell(net_socket_event_bind{99, addr_of("192.0.2.1"), addr_of("192.0.2.9")});
-    raw.tell(net_socket_event_packet{packet(std::string(2000, 'x'))});
+    raw.send(net_socket_event_bind{99, addr_of("192.0.2.1"), addr_of("192.0.2.9")});
+    raw.send(net_socket_event_packet{packet(std::string(2000, 'x'))});
     EXPECT_EQ(sent_on(eth0),
               "192.0.2.1>192.0.2.9 1000@0+, who has 192.0.2.9, 192.0.2.1>192.0.2.9 1000@1000");
 }
@@ -252,8 +252,8 @@ TEST_F(ip4_stack, reassembles_fragments_of_the_same_datagram) {
 TEST_F(ip4_stack, a_flood_of_first_fragments_leaves_room_for_other_senders) {
     start_ip4();
     socket_end raw(ip4(), &socket_provider::create_net_socket);
-    raw.tell(net_socket_event_bind{.protocol = 99});
-    raw.heard();
+    raw.send(net_socket_event_bind{.protocol = 99});
+    raw.received();
     const auto fragment = [&](const char* src, uint16_t number, bool more) {
         ip4_header header = header_to(
             "192.0.2.1",
@@ -264,14 +264,14 @@ TEST_F(ip4_stack, a_flood_of_first_fragments_leaves_room_for_other_senders) {
     const auto whole = [&](const char* src, uint16_t number) {
         fragment(src, number, true);
         fragment(src, number, false);
-        return raw.heard() != "";
+        return raw.received() != "";
     };
     for (uint16_t number = 0; number < 64; ++number)
         fragment("192.0.2.9", number, true);
     EXPECT_FALSE(whole("192.0.2.9", 64));
     EXPECT_TRUE(whole("192.0.2.8", 0));
     fragment("192.0.2.9", 63, false);
-    EXPECT_EQ(raw.heard(), "NET_SOCKET_PACKET_ADDR");
+    EXPECT_EQ(raw.received(), "NET_SOCKET_PACKET_ADDR");
 }
 
 TEST_F(ip4_stack, drops_a_datagram_with_too_many_gaps) {
@@ -292,8 +292,8 @@ TEST_F(ip4_stack, drops_received_datagrams_with_our_own_addresses) {
     for (const char* src : {"127.0.0.1", "192.0.2.1", "198.51.100.1"})
         eth0.receive(udp_frame({src, "192.0.2.1"}, 9, 7, "x"));
     eth0.receive(udp_frame({"192.0.2.9", "127.0.0.1"}, 9, 7, "x"));
-    EXPECT_EQ(own.heard(), "");
-    own.tell(socket_event_sendto{addr_of("127.0.0.1"), 7});
+    EXPECT_EQ(own.received(), "");
+    own.send(socket_event_sendto{addr_of("127.0.0.1"), 7});
     EXPECT_EQ(own.last<socket_event_recvfrom_result>().src_addr, addr_of("127.0.0.1"));
 }
 
@@ -301,11 +301,11 @@ TEST_F(ip4_stack, broadcasts_and_groups) {
     start_router({}, "/mcast 0");
     socket_end own(ip4(), socket_type::datagram, socket_option::auto_recv);
     own.bind(7);
-    own.tell(socket_event_sendto{addr_of("255.255.255.255"), 7});
-    EXPECT_EQ(own.heard() + sent_on(eth1), "192.0.2.1>255.255.255.255 udp 7>7");
+    own.send(socket_event_sendto{addr_of("255.255.255.255"), 7});
+    EXPECT_EQ(own.received() + sent_on(eth1), "192.0.2.1>255.255.255.255 udp 7>7");
     eth0.take();
-    own.tell(socket_event_sendto{addr_of("192.0.2.255"), 7});
-    EXPECT_EQ(own.heard() + " " + sent_on(eth0),
+    own.send(socket_event_sendto{addr_of("192.0.2.255"), 7});
+    EXPECT_EQ(own.received() + " " + sent_on(eth0),
               "SOCKET_RECVFROM_RESULT 192.0.2.1>192.0.2.255 udp 7>7");
 
     const std::string report = "192.0.2.1>224.0.1.75 igmp 16";
@@ -319,7 +319,7 @@ TEST_F(ip4_stack, broadcasts_and_groups) {
         run_for(1);
     }
     eth0.receive(udp_frame({"192.0.2.9", "224.0.1.75"}, 9, 5060, "x"));
-    EXPECT_EQ(first.heard() + " " + second.heard(),
+    EXPECT_EQ(first.received() + " " + second.received(),
               "SOCKET_RECVFROM_RESULT SOCKET_RECVFROM_RESULT");
     first.release();
     EXPECT_EQ(eth0.groups.size(), 1u);
@@ -355,12 +355,12 @@ TEST_F(ip4_stack, a_broadcast_ping_is_answered_from_our_own_address) {
 TEST_F(ip4_stack, a_ping_reports_where_it_ended) {
     start_router();
     socket_end own(ip4(), &socket_provider::create_icmp_socket);
-    own.tell(socket_event_connect{addr_of("203.0.113.5")});
-    own.tell(icmp_socket_event_echo{packet("old"), 1});
-    own.tell(icmp_socket_event_echo{packet("new"), 1});
+    own.send(socket_event_connect{addr_of("203.0.113.5")});
+    own.send(icmp_socket_event_echo{packet("old"), 1});
+    own.send(icmp_socket_event_echo{packet("new"), 1});
     for (const std::string& request : eth1.take())
         eth1.receive(icmp_frame({"198.51.100.9", "198.51.100.1"}, {11}, request.substr(14)));
-    EXPECT_EQ(own.heard(), "ICMP_SOCKET_TTL_EX");
+    EXPECT_EQ(own.received(), "ICMP_SOCKET_TTL_EX");
     EXPECT_EQ(own.last<icmp_socket_ttl_ex>().addr, addr_of("198.51.100.9"));
 }
 
@@ -369,15 +369,15 @@ TEST_F(ip4_stack, datagrams_that_cross_the_border_go_to_the_translator) {
     tell("IP0", socket_event_nat_present{true});
     socket_end datagrams(ip4(), socket_type::datagram, socket_option::auto_recv);
     socket_end echoes(ip4(), &socket_provider::create_icmp_socket);
-    datagrams.tell(socket_event_connect{});
-    echoes.tell(socket_event_connect{});
+    datagrams.send(socket_event_connect{});
+    echoes.send(socket_event_connect{});
     eth0.receive(udp_frame({"192.0.2.9", "203.0.113.5"}, 9, 7, "x"));
     eth0.receive(icmp_frame({"192.0.2.9", "203.0.113.5"}, icmp_header::echo(8, 0, 1), "x"));
     EXPECT_FALSE(datagrams.last<socket_event_recvfromto_result>().local_dst);
     const icmp_socket_event_packet echo = echoes.last<icmp_socket_event_packet>();
     EXPECT_TRUE(echo.routed);
     EXPECT_EQ(sent_on(eth1), "");
-    echoes.tell(icmp_socket_event_send{{}, echo.dst_addr, 9, echo.data});
+    echoes.send(icmp_socket_event_send{{}, echo.dst_addr, 9, echo.data});
     EXPECT_EQ(sent_on(eth1), "198.51.100.1>203.0.113.5 icmp 8/0 1");
 }
 
@@ -386,15 +386,15 @@ TEST_F(ip4_stack, a_lease_begins_and_ends) {
     socket_end client(ip4(), socket_type::datagram, socket_option::auto_recv),
         listener(ip4(), socket_type::stream);
     listener.listen(80);
-    client.tell(socket_event_bind_if{str::to_id8("ETH0")});
+    client.send(socket_event_bind_if{str::to_id8("ETH0")});
     client.bind(68);
-    client.tell(socket_event_sendto{addr_of("255.255.255.255"), 67});
+    client.send(socket_event_sendto{addr_of("255.255.255.255"), 67});
     EXPECT_EQ(sent_on(eth0), "0.0.0.0>255.255.255.255 udp 68>67");
     lease(socket_event_if_config::server_silent);
     EXPECT_EQ(alarms(), "110002 IP/ETH0 DHCP server not responding \n");
     EXPECT_TRUE(str::contains(command("IP0", "ip-routes"), "state='down (dhcp pending)'"));
     eth0.receive(udp_frame({"192.0.2.254", "192.0.2.5"}, 67, 68, "offer"));
-    EXPECT_EQ(client.heard(), "SOCKET_RECVFROM_RESULT");
+    EXPECT_EQ(client.received(), "SOCKET_RECVFROM_RESULT");
 
     const std::string without_lease = command("IP0", "ip-routes");
     lease(socket_event_if_config::bound, 5);
@@ -411,14 +411,14 @@ TEST_F(ip4_stack, a_lease_begins_and_ends) {
         with_lease, "<rt addr='default' mask='out' gw='192.0.2.254' id='ETH0' state='up'/>"));
 
     socket_end connection(ip4(), socket_type::stream);
-    connection.tell(socket_event_connect{addr_of("198.51.100.9"), 80});
+    connection.send(socket_event_connect{addr_of("198.51.100.9"), 80});
     lease(socket_event_if_config::bound, 5);
     line("IP0 ethif ETH0 /check-arp");
-    EXPECT_EQ(command("IP0", "ip-routes") + connection.heard(), with_lease);
+    EXPECT_EQ(command("IP0", "ip-routes") + connection.received(), with_lease);
     lease(socket_event_if_config::lost);
     lease(socket_event_if_config::pending);
     EXPECT_EQ(connection.last<socket_event_shutdown>().error, socket_event_shutdown::lost);
-    EXPECT_EQ(listener.heard(), "");
+    EXPECT_EQ(listener.received(), "");
     EXPECT_EQ(command("IP0", "ip-routes"), without_lease);
 }
 
@@ -426,10 +426,10 @@ TEST_F(ip4_stack, an_offered_address_may_be_routed_elsewhere_until_accepted) {
     start_ip4("");
     attach("IP0", eth1, "/addr 198.51.100.1 /mask 255.255.255.0 /rt 0.0.0.0:0.0.0.0:198.51.100.9");
     socket_end client(ip4(), socket_type::datagram, socket_option::auto_recv);
-    client.tell(socket_event_bind_if{str::to_id8("ETH0")});
+    client.send(socket_event_bind_if{str::to_id8("ETH0")});
     client.bind(68);
     eth0.receive(udp_frame({"192.0.2.254", "192.0.2.5"}, 67, 68, "offer"));
-    EXPECT_EQ(client.heard(), "SOCKET_RECVFROM_RESULT");
+    EXPECT_EQ(client.received(), "SOCKET_RECVFROM_RESULT");
 }
 
 TEST_F(ip4_stack, represents_a_second_host) {
@@ -447,10 +447,10 @@ TEST_F(ip4_stack, represents_a_second_host) {
     start_ip4("/addr 192.0.2.1 /proxy-arp");
     attach("IP0", eth1, "HOST-DHCP First,Second DHCP0,DHCP1");
     run_for(1);
-    EXPECT_EQ(client.heard(), "DHCP_BIND");
+    EXPECT_EQ(client.received(), "DHCP_BIND");
     EXPECT_EQ(client.mac, eth1.mac());
     EXPECT_EQ(client.mac[0] & 3, 2);
-    client.tell(dhcp_event_result{addr_of("192.0.2.77")});
+    client.send(dhcp_event_result{addr_of("192.0.2.77")});
     eth0.receive(arp_frame(arp_message::request, "192.0.2.9", "192.0.2.77"));
     eth1.receive(arp_frame(arp_message::request, "192.0.2.77", "192.0.2.254"));
     EXPECT_EQ(sent_on(eth0) + ", " + sent_on(eth1), "192.0.2.77 is here, 192.0.2.254 is here");
@@ -505,7 +505,7 @@ TEST_F(ip4_stack, limits_its_alarms) {
     own.bind(7, addr_of("192.0.2.1"));
     const auto send_to = [&](int first, int count) {
         for (int host = first; host < first + count; ++host)
-            own.tell(socket_event_sendto{ip_addr::v4(198, 18, 0, host), 9});
+            own.send(socket_event_sendto{ip_addr::v4(198, 18, 0, host), 9});
         run_for(ticks_per_second);
         return alarms();
     };

@@ -55,7 +55,7 @@ TEST_F(ip6_stack, an_address_is_used_after_duplicate_detection) {
     EXPECT_EQ(sent_on(eth0), "::>ff02::1:ff00:1 ns=(target=fe80::ff:fe00:1)");
     socket_end own(ip6(), socket_type::datagram);
     own.bind(7, addr_of(link_local));
-    own.tell(socket_event_sendto{addr_of("ff02::9"), 9});
+    own.send(socket_event_sendto{addr_of("ff02::9"), 9});
     run_for(74);
     EXPECT_EQ(sent_on(eth0), "");
     EXPECT_FALSE(eth0.groups.contains({0x33, 0x33, 0xff, 0, 0, 1}));
@@ -87,7 +87,7 @@ TEST_F(ip6_stack, a_host_with_our_address_defends_it) {
 TEST_F(ip6_stack, many_neighbours_displace_no_pending_entry) {
     start_ip6();
     socket_end own(ip6(), socket_type::datagram);
-    own.tell(socket_event_sendto{addr_of("2001:db8::9"), 9});
+    own.send(socket_event_sendto{addr_of("2001:db8::9"), 9});
     for (int number = 0; number < 5000; ++number)
         introduce(eth0, lib_string("fe80::1:%x", number).c_str(), "2001:db8::1");
     EXPECT_TRUE(mem_client_count_is("ip6_nde", 4096));
@@ -104,7 +104,7 @@ TEST_F(ip6_stack, neighbours_over_time) {
     command("IP6", "ETH0 icmp nd del all");
     socket_end own(ip6(), socket_type::datagram);
     own.bind(7);
-    const auto send = [&] { own.tell(socket_event_sendto{addr_of("2001:db8::9"), 9}); };
+    const auto send = [&] { own.send(socket_event_sendto{addr_of("2001:db8::9"), 9}); };
     const auto answers = [&](bool solicited, bool overrides, std::optional<mac_addr> mac) {
         return [=, this] {
             eth0.receive(nd_frame("2001:db8::9", link_local,
@@ -179,7 +179,7 @@ TEST_F(ip6_stack, advertised_values_last_as_long_as_announced) {
     };
     EXPECT_EQ(global(), addr_of("2001:db8:1::ff:fe00:1"));
     socket_end own(ip6(), socket_type::datagram);
-    own.tell(socket_event_sendto{addr_of("2001:db8:2::9"), 9});
+    own.send(socket_event_sendto{addr_of("2001:db8:2::9"), 9});
     EXPECT_EQ(sent_on(eth0), "2001:db8:1::ff:fe00:1>2001:db8:2::9 udp 0>9");
 
     const struct {
@@ -227,7 +227,7 @@ TEST_F(ip6_stack, packets_for_a_gateway_are_small) {
     eth0.take();
     socket_end own(ip6(), socket_type::datagram);
     const auto send_to = [&](const char* host) {
-        own.tell(socket_event_sendto{addr_of(host), 9, packet(std::string(1292, 'x'))});
+        own.send(socket_event_sendto{addr_of(host), 9, packet(std::string(1292, 'x'))});
         return sent_on(eth0);
     };
     EXPECT_EQ(send_to("2001:db8::9"), "2001:db8::1>2001:db8::9 udp 0>9");
@@ -236,7 +236,7 @@ TEST_F(ip6_stack, packets_for_a_gateway_are_small) {
     eth0.receive(udp_frame({"2001:db8:1::9", "2001:db8::7"}, 9, 7, std::string(1400, 'x')));
     EXPECT_EQ(sent_on(eth0), "2001:db8::1>2001:db8:1::9 icmp 1/0");
     socket_end stream(ip6(), socket_type::stream);
-    stream.tell(socket_event_connect{addr_of("2001:db8:1::9"), 9});
+    stream.send(socket_event_connect{addr_of("2001:db8:1::9"), 9});
     const std::string option = eth0.take().at(0).substr(14 + 40 + 20);
     EXPECT_EQ(hex(option), "020404c4"); // 1220 bytes per segment
 }
@@ -397,7 +397,7 @@ TEST_F(ip6_stack, follows_headers_and_reassembles_fragments) {
 
     introduce(eth0, "2001:db8::8", "2001:db8::1");
     socket_end own(ip6(), socket_type::datagram);
-    own.tell(socket_event_sendto{addr_of("2001:db8::8"), 9, packet(std::string(2992, 'x'))});
+    own.send(socket_event_sendto{addr_of("2001:db8::8"), 9, packet(std::string(2992, 'x'))});
     EXPECT_EQ(sent_on(eth0), "2001:db8::1>2001:db8::8 1232@0+, 2001:db8::1>2001:db8::8 1232@1232+, "
                              "2001:db8::1>2001:db8::8 536@2464");
 }
@@ -423,15 +423,15 @@ TEST_F(ip6_stack, a_flood_of_first_fragments_leaves_room_for_other_senders) {
 TEST_F(ip6_stack, a_ping_accepts_only_the_answer_to_its_last_request) {
     start_quiet();
     socket_end own(ip6(), &socket_provider::create_icmp_socket);
-    own.tell(socket_event_connect{addr_of("2001:db8::9")});
-    own.tell(icmp_socket_event_echo{packet("old"), 1});
-    own.tell(icmp_socket_event_echo{packet("new"), 1});
+    own.send(socket_event_connect{addr_of("2001:db8::9")});
+    own.send(icmp_socket_event_echo{packet("old"), 1});
+    own.send(icmp_socket_event_echo{packet("new"), 1});
     for (const std::string& request : eth0.take())
         eth0.receive(icmp_frame({"2001:db8::7", "2001:db8::1"}, {icmp6_type::time_exceeded},
                                 request.substr(14)));
-    EXPECT_EQ(own.heard(), "ICMP_SOCKET_TTL_EX");
-    own.tell(socket_event_connect{addr_of("::1")});
-    own.tell(icmp_socket_event_echo{packet("local")});
+    EXPECT_EQ(own.received(), "ICMP_SOCKET_TTL_EX");
+    own.send(socket_event_connect{addr_of("::1")});
+    own.send(icmp_socket_event_echo{packet("local")});
     EXPECT_EQ(own.last<icmp_socket_echo_resp>().data.str(), "local");
 }
 

@@ -106,19 +106,19 @@ public:
         partner = (provider.*create)(*this, 0, "END", false);
     }
     ~socket_end() override {
-        tell(socket_event_shutdown{.abort = true});
+        send(socket_event_shutdown{.abort = true});
         release();
     }
 
     socket& its_socket() const { return static_cast<socket&>(*partner.get()); }
     uint16_t bind(uint16_t port, const ip_addr& addr = {}) {
-        tell(socket_event_bind{.addr = addr, .port = port});
+        send(socket_event_bind{.addr = addr, .port = port});
         news();
         return last<socket_event_bind_result>().local_port;
     }
     void listen(uint16_t port) {
         bind(port);
-        tell(socket_event_listen{});
+        send(socket_event_listen{});
     }
     void release() {
         send(provider_, serial_event_close{std::exchange(partner, {}).get()});
@@ -189,7 +189,7 @@ public:
     }
     void tell(const char* instance, event e) {
         admin.partner = modman::find_serial(instance);
-        admin.tell(std::move(e));
+        admin.send(std::move(e));
     }
 
     // Returns the answer. The lines that it stores first are kept in `stored`, each with a line
@@ -202,7 +202,7 @@ public:
             if (const auto* result = admin.events[i].as<module_event_cmd_result>())
                 return result->data.str();
             stored += admin.events[i].as<module_event_config>()->data.str() + "\n";
-            admin.tell(module_event_config_result{});
+            admin.send(module_event_config_result{});
         }
         return "(no answer)";
     }

@@ -247,7 +247,7 @@ TEST_P(with_another_stack, a_large_datagram_in_each_direction) {
     other.echo_datagrams(7);
     socket_end own(provider(), socket_type::datagram, socket_option::auto_recv);
     own.bind(0);
-    own.tell(socket_event_sendto{addr_of(GetParam().other), 7, packet(data)});
+    own.send(socket_event_sendto{addr_of(GetParam().other), 7, packet(data)});
     ASSERT_TRUE(pass_until([&] { return own.events.size() == 2; }, 3));
     EXPECT_TRUE(own.last<socket_event_recvfrom_result>().data.str() == data);
 }
@@ -258,8 +258,8 @@ TEST_P(with_another_stack, both_stacks_ping_each_other) {
     EXPECT_TRUE(pass_until([&] { return other.echoed == data; }, 3));
 
     socket_end own(provider(), &socket_provider::create_icmp_socket);
-    own.tell(socket_event_connect{addr_of(GetParam().other)});
-    own.tell(icmp_socket_event_echo{packet(data)});
+    own.send(socket_event_connect{addr_of(GetParam().other)});
+    own.send(icmp_socket_event_echo{packet(data)});
     ASSERT_TRUE(pass_until([&] { return !own.events.empty(); }, 3));
     EXPECT_EQ(own.last<icmp_socket_echo_resp>().data.str(), data);
 }

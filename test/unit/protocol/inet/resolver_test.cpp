@@ -123,7 +123,7 @@ TEST_F(dns_module, accepts_answers_only_from_the_server_that_it_asked) {
     respond(response_with(1, "c0000242"), "0.0.0.0", 0);
     respond(response_with(5, "0162c00e"));
     respond(response_with(1, "c0000242") + std::string(500, 0));
-    EXPECT_EQ(admin.heard(), "");
+    EXPECT_EQ(admin.received(), "");
     respond(response_with(1, "c0000205"));
     const auto& result = admin.last<dns_event_gethostbyname_result>();
     EXPECT_EQ(lib_string("%a %u", result.addr, result.context), "192.0.2.5 7");

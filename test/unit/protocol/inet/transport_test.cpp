@@ -39,9 +39,9 @@ protected:
     }
     void connect(socket_end& own, uint16_t window = 9000) {
         own.bind(80);
-        own.tell(socket_event_connect{addr_of("192.0.2.9"), 9});
+        own.send(socket_event_connect{addr_of("192.0.2.9"), 9});
         segment({.seq = {5000}, .ack_seq = {1001}, .syn = true, .ack = true, .window = window});
-        EXPECT_EQ(own.heard(), "SOCKET_CONNECT_COMPLETE");
+        EXPECT_EQ(own.received(), "SOCKET_CONNECT_COMPLETE");
         eth0.take();
     }
 };
@@ -59,12 +59,12 @@ TEST_F(ip_transport, data_and_fin_wait_for_the_handshake) {
     socket_end listener(ip4(), socket_type::stream), own(ip4(), socket_type::stream);
     listener.listen(80);
     segment({.seq = {5000}, .syn = true, .window = 9000});
-    listener.tell(socket_event_listen_assign{&own.its_socket()});
-    own.tell(socket_event_send{packet("early")});
+    listener.send(socket_event_listen_assign{&own.its_socket()});
+    own.send(socket_event_send{packet("early")});
     EXPECT_EQ(segments(), "");
     EXPECT_EQ(own.its_socket().remote_port, 9);
-    own.tell(socket_event_accept{});
-    own.tell(socket_event_send{packet("!")});
+    own.send(socket_event_accept{});
+    own.send(socket_event_send{packet("!")});
     ack(1000); // from a peer that hasn't seen our SYN
     ack(1002);
     run_for(25);
@@ -72,19 +72,19 @@ TEST_F(ip_transport, data_and_fin_wait_for_the_handshake) {
                           "len 0, S. seq 1000 ack 5001 len 0");
     ack(1001);
     EXPECT_EQ(segments(), ". seq 1001 ack 5001 len 6");
-    EXPECT_EQ(own.heard(), "SOCKET_SEND_RESULT SOCKET_SEND_RESULT SOCKET_ACCEPT_COMPLETE");
+    EXPECT_EQ(own.received(), "SOCKET_SEND_RESULT SOCKET_SEND_RESULT SOCKET_ACCEPT_COMPLETE");
 }
 
 TEST_F(ip_transport, nothing_is_sent_after_the_users_shutdown) {
     socket_end own(ip4(), socket_type::stream);
     connect(own);
-    own.tell(socket_event_shutdown{});
+    own.send(socket_event_shutdown{});
     ack(1002);
-    own.tell(socket_event_shutdown{});
-    own.tell(socket_event_send{packet("late")});
+    own.send(socket_event_shutdown{});
+    own.send(socket_event_send{packet("late")});
     EXPECT_EQ(segments(), "F. seq 1001 ack 5001 len 0");
     run_for(60 * ticks_per_second);
-    EXPECT_EQ(own.heard() + segments(), "SOCKET_SHUTDOWN");
+    EXPECT_EQ(own.received() + segments(), "SOCKET_SHUTDOWN");
     EXPECT_EQ(own.last<socket_event_shutdown>().error, 0u);
 }
 
@@ -92,7 +92,7 @@ TEST_F(ip_transport, a_user_is_notified_of_data_kept_back_by_a_closed_window) {
     for (const bool closes : {false, true}) {
         socket_end own(ip4(), socket_type::stream);
         connect(own, 0);
-        own.tell(socket_event_send{packet("kept")});
+        own.send(socket_event_send{packet("kept")});
         run_for(25 + 50);
         EXPECT_EQ(
             segments(),
@@ -103,10 +103,10 @@ TEST_F(ip_transport, a_user_is_notified_of_data_kept_back_by_a_closed_window) {
             meet_peer();
             segment({.seq = {5001}, .ack_seq = {1001}, .ack = true});
         }
-        EXPECT_EQ(own.heard(), "");
+        EXPECT_EQ(own.received(), "");
         if (closes) {
             segment({.seq = {5001}, .ack_seq = {1001}, .fin = true, .ack = true});
-            own.tell(socket_event_shutdown{});
+            own.send(socket_event_shutdown{});
         }
         run_for((closes ? 120 : 300) * ticks_per_second);
         EXPECT_EQ(own.last<socket_event_shutdown>().error, socket_event_shutdown::lost);
@@ -119,7 +119,7 @@ TEST_F(ip_transport, a_busy_user_does_not_delay_probes) {
     connect(own, 0);
     size_t probes = 0; // only an old sequence number makes the peer answer
     for (int half_second = 0; half_second < 60; ++half_second) {
-        own.tell(socket_event_send{packet("x")});
+        own.send(socket_event_send{packet("x")});
         run_for(ticks_per_second / 2);
         probes += str::contains(segments(), "seq 1000 ");
     }
@@ -129,13 +129,13 @@ TEST_F(ip_transport, a_busy_user_does_not_delay_probes) {
 TEST_F(ip_transport, a_peer_may_reduce_its_window) {
     socket_end own(ip4(), socket_type::stream);
     connect(own);
-    own.tell(socket_event_send{packet("under way")});
+    own.send(socket_event_send{packet("under way")});
     for (int minute = 0; minute < 10; ++minute) {
         meet_peer();
         ack(1001, 0);
         run_for(60 * ticks_per_second);
     }
-    EXPECT_EQ(own.heard(), "SOCKET_SEND_RESULT");
+    EXPECT_EQ(own.received(), "SOCKET_SEND_RESULT");
     meet_peer();
     ack(1001);
     run_for(25);
@@ -149,7 +149,7 @@ TEST_F(ip_transport, data_is_reordered_and_returned_in_the_requested_amounts) {
         segment({.seq = {seq}, .ack_seq = {1001}, .fin = fin, .ack = true, .window = 9000}, bytes);
     };
     const auto read = [&](int count) {
-        own.tell(socket_event_recv{count});
+        own.send(socket_event_recv{count});
         const auto& result = own.last<socket_event_recv_result>();
         return result.data.str() + (result.result == result.closed ? " closed" : "");
     };
@@ -185,12 +185,12 @@ TEST_F(ip_transport, a_full_backlog_keeps_the_offered_request) {
     for (uint16_t port = 1; port <= 101; ++port)
         segment({.src_port = port, .seq = {5000}, .syn = true});
     EXPECT_TRUE(mem_client_count_is("tcp_data", 100));
-    listener.tell(socket_event_accept{&own.its_socket()});
+    listener.send(socket_event_accept{&own.its_socket()});
     EXPECT_EQ(own.its_socket().remote_port, 1);
     EXPECT_EQ(listener.last<socket_event_listen_result>().remote_port, 3);
     eth0.take();
     for (socket_end* unfit : {&own, &stranger, &listener}) {
-        listener.tell(socket_event_accept{&unfit->its_socket()});
+        listener.send(socket_event_accept{&unfit->its_socket()});
         EXPECT_EQ(segments(), "R. seq 0 ack 5001 len 0");
     }
 }
@@ -199,9 +199,9 @@ TEST_F(ip_transport, a_new_connection_replaces_a_lingering_one) {
     for (int round = 0; round < 2; ++round) {
         socket_end own(ip4(), socket_type::stream);
         connect(own);
-        own.tell(socket_event_shutdown{});
+        own.send(socket_event_shutdown{});
         segment({.seq = {5001}, .ack_seq = {1002}, .fin = true, .ack = true});
-        EXPECT_EQ(own.heard(), "SOCKET_SHUTDOWN");
+        EXPECT_EQ(own.received(), "SOCKET_SHUTDOWN");
     }
     EXPECT_TRUE(mem_client_count_is("tcp_socket", 1));
 }
@@ -211,11 +211,11 @@ TEST_F(ip_transport, limits_the_number_of_lingering_connections) {
     listener.listen(80);
     for (int i = 0; i < 4200; ++i) {
         socket_end client(ip4(), socket_type::stream), own(ip4(), socket_type::stream);
-        client.tell(socket_event_connect{addr_of("127.0.0.1"), 80});
-        listener.tell(socket_event_accept{&own.its_socket()});
+        client.send(socket_event_connect{addr_of("127.0.0.1"), 80});
+        listener.send(socket_event_accept{&own.its_socket()});
         listener.forget();
-        own.tell(socket_event_shutdown{});
-        client.tell(socket_event_shutdown{});
+        own.send(socket_event_shutdown{});
+        client.send(socket_event_shutdown{});
     }
     EXPECT_TRUE(mem_client_count_is("tcp_socket", 4096 + 1));
     run_for(31 * ticks_per_second);
@@ -227,19 +227,19 @@ TEST_F(ip_transport, a_client_may_reconnect_from_the_same_port) {
         socket_end listener(ip4(), socket_type::stream), own(ip4(), socket_type::stream);
         listener.listen(80);
         segment({.seq = {5000}, .syn = true, .window = 9000});
-        listener.tell(socket_event_accept{&own.its_socket()});
+        listener.send(socket_event_accept{&own.its_socket()});
         ack(1001);
-        own.tell(socket_event_shutdown{});
+        own.send(socket_event_shutdown{});
         segment({.seq = {5001}, .ack_seq = {1002}, .fin = true, .ack = true});
         own.release();
         listener.forget();
         segment({.seq = {5000}, .syn = true}); // a late SYN of the old connection
-        EXPECT_EQ(listener.heard(), "");
+        EXPECT_EQ(listener.received(), "");
         if (resets)
             segment({.seq = {5002}, .rst = true});
         segment({.seq = {resets ? 4000u : 5003u}, .syn = true});
-        EXPECT_EQ(listener.heard(), "SOCKET_LISTEN_RESULT");
-        listener.tell(socket_event_accept{});
+        EXPECT_EQ(listener.received(), "SOCKET_LISTEN_RESULT");
+        listener.send(socket_event_accept{});
     }
 }
 
@@ -255,12 +255,12 @@ TEST_F(ip_transport, a_checksum_of_zero_is_valid) {
     const auto checksum =
         static_cast<uint16_t>(uint8_t(unchecked[70]) << 8 | uint8_t(unchecked[71]));
     eth0.receive(unchecked.replace(70, 2, 2, 0));
-    EXPECT_EQ(listener.heard(), "");
+    EXPECT_EQ(listener.received(), "");
     eth0.receive(syn(checksum));
-    EXPECT_EQ(listener.heard(), "SOCKET_LISTEN_RESULT");
+    EXPECT_EQ(listener.received(), "SOCKET_LISTEN_RESULT");
 
     const auto checksum_for = [&](const std::string& data) {
-        own.tell(socket_event_sendto{addr_of("192.0.2.9"), 9, packet(data)});
+        own.send(socket_event_sendto{addr_of("192.0.2.9"), 9, packet(data)});
         return eth0.take().back().substr(40, 2);
     };
     EXPECT_EQ(checksum_for(checksum_for(std::string(2, 0))), "\xff\xff");
@@ -269,18 +269,18 @@ TEST_F(ip_transport, a_checksum_of_zero_is_valid) {
 TEST_F(ip_transport, datagrams_wait_for_credits) {
     socket_end own(ip4(), socket_type::datagram);
     EXPECT_EQ(own.bind(0), 2051);
-    own.tell(socket_event_connect{});
+    own.send(socket_event_connect{});
     EXPECT_EQ(own.bind(2051, addr_of("192.0.2.1")), 2051);
     for (int number = 0; number < 257; ++number)
         eth0.receive(udp_frame(from_peer, 9, 2051, std::to_string(number)));
     EXPECT_TRUE(str::contains(kernel.debug, "UDP recv queue overflow 192.0.2.9:9->192.0.2.1:2051"));
     for (int credits = 0; credits < 257; ++credits)
-        own.tell(socket_event_recv{});
+        own.send(socket_event_recv{});
     EXPECT_EQ(own.last<socket_event_recvfrom_result>().data.str(), "255");
     eth0.receive(udp_frame(from_peer, 9, 2051, "at once"));
     EXPECT_EQ(own.last<socket_event_recvfrom_result>().data.str(), "at once");
 
-    own.tell(socket_event_sendto{addr_of("192.0.2.9"), 9, packet(std::string(65535 - 27, 'x'))});
+    own.send(socket_event_sendto{addr_of("192.0.2.9"), 9, packet(std::string(65535 - 27, 'x'))});
     EXPECT_EQ(sent_on(eth0), "");
 }
 
@@ -290,12 +290,12 @@ TEST_F(ip_transport, a_listening_port_assigns_each_peer_to_its_own_socket) {
     listener.listen(7);
     for (const uint16_t port : {1, 2, 1, 2})
         eth0.receive(udp_frame(from_peer, port, 7, "x"));
-    listener.tell(socket_event_accept{&own.its_socket()});
-    listener.tell(socket_event_accept{});
+    listener.send(socket_event_accept{&own.its_socket()});
+    listener.send(socket_event_accept{});
     eth0.receive(udp_frame(from_peer, 1, 7, "x"));
-    EXPECT_EQ(own.heard(),
+    EXPECT_EQ(own.received(),
               "SOCKET_ACCEPT_COMPLETE SOCKET_RECV_RESULT SOCKET_RECV_RESULT SOCKET_RECV_RESULT");
-    EXPECT_EQ(listener.heard(), "SOCKET_LISTEN_RESULT SOCKET_LISTEN_RESULT");
+    EXPECT_EQ(listener.received(), "SOCKET_LISTEN_RESULT SOCKET_LISTEN_RESULT");
     EXPECT_TRUE(mem_client_count_is("udp_data", 0));
 }
 
@@ -311,7 +311,7 @@ TEST_F(ip_transport_with_few_ports, running_out_of_ports_raises_an_alarm) {
     EXPECT_EQ(next_port(socket_type::datagram), 2179);
     for (int twice = 0; twice < 2; ++twice) {
         EXPECT_EQ(next_port(socket_type::datagram), 0);
-        sockets.back().tell(socket_event_connect{});
+        sockets.back().send(socket_event_connect{});
     }
     run_for(ticks_per_second);
     EXPECT_EQ(log.last<log_event_alarm>().details.str(),

@@ -45,15 +45,15 @@ public:
 
     void wind_up() {
         fall_silent();
-        rig_.listener.tell(sig_event_listen_cancel{});
+        rig_.listener.send(sig_event_listen_cancel{});
         for (app_call& call : rig_.calls)
-            call.tell(sig_event_rel{});
+            call.send(sig_event_rel{});
         for (int round = 0; round < 10; ++round) {
             rig_.pass(40 * ticks_per_second);
             close_what_has_ended();
         }
-        gatekeeper_.tell(ras_event_stop{});
-        rig_.user.tell(ras_event_stop{});
+        gatekeeper_.send(ras_event_stop{});
+        rig_.user.send(ras_event_stop{});
         rig_.pass(100 * ticks_per_second);
         for (const app_call& call : rig_.calls)
             EXPECT_FALSE(call.partner.get()) << "a call was never released";
@@ -210,8 +210,8 @@ private:
     void app_begins() {
         if (!interface_)
             return;
-        if (one_in(2) && !rig_.listener.heard().empty())
-            one_in(5) ? rig_.listener.tell(sig_event_accept{}) : void(rig_.accept());
+        if (one_in(2) && !rig_.listener.received().empty())
+            one_in(5) ? rig_.listener.send(sig_event_accept{}) : void(rig_.accept());
         else if (one_in(3))
             rig_.dial({.cdpn = party_number::from_text(pick({"100", ""})),
                        .facilities = one_in(3) ? facilities() : packet_list(),
@@ -229,7 +229,7 @@ private:
                                     channel_event_unpause_done{},
                                     channel_event_media_config_failed{},
                                     ph_event_dtmf{'1'}};
-            return call.channel.tell(one_of(choice).clone());
+            return call.channel.send(one_of(choice).clone());
         }
         const event choice[] = {sig_event_alert{.media = media(), .in_band_info = one_in(2)},
                                 sig_event_progress{.media = media(), .in_band_info = true},
@@ -243,7 +243,7 @@ private:
                                 sig_event_facility{.facilities = facilities()},
                                 one_in(2) ? event(sig_event_disc{.in_band_info = one_in(2)})
                                           : event(sig_event_rel{})};
-        call.tell(one_of(choice).clone());
+        call.send(one_of(choice).clone());
     }
     void app_administers() {
         if (one_in(6)) // the user of the registrar stays silent
@@ -254,9 +254,9 @@ private:
         const event choice[] = {ras_event_start{}, ras_event_stop{}, ras_event_unregister{},
                                 ras_event_registration_verify{.unregister = one_in(2)}};
         if (one_in(10))
-            rig_.admin.tell(serial_event_close{.closing = interface_});
+            rig_.admin.send(serial_event_close{.closing = interface_});
         else
-            pick({&gatekeeper_, &rig_.user})->tell(one_of(choice).clone());
+            pick({&gatekeeper_, &rig_.user})->send(one_of(choice).clone());
     }
     void answer_registrar(admitted phone) {
         const bool yes = phone == admitted::yes && interface_;
@@ -264,10 +264,10 @@ private:
         const ip_addr elsewhere = ip_addr::v4(10, 0, 0, 7);
         for (const event& e : std::exchange(gatekeeper_.events, {})) {
             if (const auto* asked = e.as<ras_event_discovery>())
-                gatekeeper_.tell(yes ? event(ras_event_discovery_confirm{asked->context})
+                gatekeeper_.send(yes ? event(ras_event_discovery_confirm{asked->context})
                                      : ras_event_discovery_reject{asked->context, elsewhere});
             if (const auto* asked = e.as<ras_event_registration>())
-                gatekeeper_.tell(yes ? event(ras_event_registration_confirm{
+                gatekeeper_.send(yes ? event(ras_event_registration_confirm{
                                            asked->context, phone_handle, interface_})
                                      : ras_event_registration_reject{asked->context});
         }
@@ -278,10 +278,10 @@ private:
     // is released.
     void close_what_has_ended() {
         for (const event& question : std::exchange(rig_.dns.events, {}))
-            rig_.dns.tell(dns_event_query_result{.context = question.as<dns_event_query>()->context,
+            rig_.dns.send(dns_event_query_result{.context = question.as<dns_event_query>()->context,
                                                  .result = dns_result::nxdomain});
         for (app_call& call : rig_.calls) {
-            if (str::contains(call.heard_to_the_end(), "SIG_REL"))
+            if (str::contains(call.received_until_release(), "SIG_REL"))
                 call.close();
         }
     }
@@ -294,7 +294,7 @@ private:
 } // namespace
 
 TEST(sip_disorder, every_call_ends_and_no_objects_remain) {
-    play_disorder<disorder>(300, 60,
-                            {"sip_call", "sip_channel", "sip_client", "sip_subscription",
-                             "sip_dns_query_context", "SIPMessage"});
+    play_at_random<disorder>(300, 60,
+                             {"sip_call", "sip_channel", "sip_client", "sip_subscription",
+                              "sip_dns_query_context", "SIPMessage"});
 }

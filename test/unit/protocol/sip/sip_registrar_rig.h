@@ -43,13 +43,13 @@ public:
     // ---- Answers of the call layer to its last request
 
     void confirm_discovery(const char* password = nullptr, std::optional<security_id> denial = {}) {
-        gatekeeper.tell(ras_event_discovery_confirm{
+        gatekeeper.send(ras_event_discovery_confirm{
             .context = gatekeeper.last<ras_event_discovery>().context,
             .password = password ? provider().protect_password(password) : octets(),
             .id = denial});
     }
     void confirm_registration(context_t handle, packet aliases = {}, octets data = {}) {
-        gatekeeper.tell(ras_event_registration_confirm{
+        gatekeeper.send(ras_event_registration_confirm{
             .context = gatekeeper.last<ras_event_registration>().context,
             .reference = handle,
             .sig = sig,
@@ -81,7 +81,7 @@ public:
         confirm_discovery();
         confirm_registration(handle);
         sent();
-        gatekeeper.heard();
+        gatekeeper.received();
     }
     void admit_with_password(context_t handle, const char* password = "secret") {
         if (nonce.empty()) {
@@ -93,7 +93,7 @@ public:
         confirm_discovery(password);
         confirm_registration(handle);
         sent();
-        gatekeeper.heard();
+        gatekeeper.received();
     }
 
     static size_t endpoints() { return mem_init("sip_client", 0).live(); }

@@ -4,7 +4,7 @@
 //     sip_gateway_rig rig;
 //     rig.request("INVITE", {.body = sdp_of_peer()});
 //     app_call& call = rig.accept();
-//     call.tell(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
+//     call.send(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
 //     EXPECT_EQ(rig.sent(), "486");
 //
 // Each call returns after everything it caused has been handled. A sip_rig has no interface yet;
@@ -46,9 +46,9 @@ public:
         dns_event_query_result reply = reply_for(name, dns_result::success);
         for (const dns_data& record : records)
             reply.answer_rrs.add(dns_rr_make(name, 60, record));
-        tell(std::move(reply));
+        send(std::move(reply));
     }
-    void answer(const text& name, dns_result result) { tell(reply_for(name, result)); }
+    void answer(const text& name, dns_result result) { send(reply_for(name, result)); }
 
 private:
     dns_event_query_result reply_for(const text& name, dns_result result) const {
@@ -122,7 +122,7 @@ public:
         signaling& made = *provider().create_voip_signaling(config);
         user.partner = listener.interface = &made;
         listener.partner = made.create_call(listener, 0, 0, "LISTEN", false);
-        listener.tell(sig_event_listen{});
+        listener.send(sig_event_listen{});
         pass(1);
         return made;
     }
@@ -146,7 +146,7 @@ public:
     }
     void add_registrar(event_recorder<>& its_user, const char* domain) {
         its_user.partner = provider().create_gatekeeper(domain, its_user, 0, nullptr);
-        its_user.tell(ras_event_start{});
+        its_user.send(ras_event_start{});
     }
 
     app_call& new_control_call() { // a call object on the interface that was added last
@@ -164,14 +164,14 @@ public:
     app_call& accept() { return accept_at(listener); }
     app_call& accept_at(app_call& offered_to) {
         app_call& app = new_call();
-        offered_to.tell(sig_event_accept{.taker = app.its_call()});
+        offered_to.send(sig_event_accept{.taker = app.its_call()});
         return app;
     }
     app_call& dial(sig_event_setup setup = {.cgpn = party_number::from_text("200"),
                                             .cdpn = party_number::from_text("100"),
                                             .media = app_media(channels_command::proposal)}) {
         app_call& app = new_call();
-        app.tell(std::move(setup));
+        app.send(std::move(setup));
         return app;
     }
     std::list<app_call> calls;
@@ -217,7 +217,7 @@ public:
     app_call& connect_incoming(const std::string& headers = {}) {
         request("INVITE", {headers, sdp_of_peer()});
         app_call& app = accept();
-        app.tell(sig_event_conn{.media = app_media(channels_command::select)});
+        app.send(sig_event_conn{.media = app_media(channels_command::select)});
         peer.join(last("200"));
         request("ACK");
         return settled(app);
@@ -246,9 +246,9 @@ private:
     }
     app_call& settled(app_call& app) {
         sent();
-        listener.heard();
-        app.heard();
-        app.channel.heard();
+        listener.received();
+        app.received();
+        app.channel.received();
         return app;
     }
 

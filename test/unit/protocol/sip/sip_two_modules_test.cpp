@@ -23,7 +23,7 @@ public:
                                             .name = "LINE"});
         line_user.partner = line;
         ringer.partner = line->create_call(ringer, 0, 0, "LISTEN", false);
-        ringer.tell(sig_event_listen{});
+        ringer.send(sig_event_listen{});
     }
     ~phone_at_registrar() { // the network must outlive its user
         phone_.reset();
@@ -70,7 +70,7 @@ TEST(sip_two_modules, a_phone_registers_calls_is_called_and_unregisters) {
     rig.confirm_discovery("secret");
     rig.confirm_registration(handle);
     EXPECT_EQ(rig.exchange(), "<200 >SUBSCRIBE <401 >SUBSCRIBE <200 <NOTIFY >200");
-    EXPECT_EQ(rig.line_user.heard(), "RAS_REGISTRATION_UP");
+    EXPECT_EQ(rig.line_user.received(), "RAS_REGISTRATION_UP");
 
     rig.work_at(rig.line);
     app_call& caller = rig.dial(
@@ -82,11 +82,11 @@ TEST(sip_two_modules, a_phone_registers_calls_is_called_and_unregisters) {
     EXPECT_EQ(first_port_of(offered.media), 4000);
     rig.work_at(rig.sig);
     app_call& callee = rig.accept();
-    callee.tell(sig_event_alert{});
-    callee.tell(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+    callee.send(sig_event_alert{});
+    callee.send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
     EXPECT_EQ(rig.exchange(), "<180 <200 >ACK");
     EXPECT_EQ(first_port_of(caller.last<sig_event_conn>().media), 5000);
-    callee.tell(sig_event_rel{});
+    callee.send(sig_event_rel{});
     EXPECT_EQ(rig.exchange(), "<BYE >200");
 
     rig.dial({.cgpn = other,
@@ -95,7 +95,7 @@ TEST(sip_two_modules, a_phone_registers_calls_is_called_and_unregisters) {
               .media = app_media(channels_command::proposal)});
     EXPECT_EQ(rig.exchange(), "<INVITE");
     EXPECT_EQ(rig.ringer.last<sig_event_setup>().cgpn.digits(), "200");
-    rig.ringer.tell(sig_event_accept{.cause = cause_ie::of(cause_user_busy)});
+    rig.ringer.send(sig_event_accept{.cause = cause_ie::of(cause_user_busy)});
     EXPECT_EQ(rig.exchange(), ">486 <ACK");
 
     for (int n = 0; n < 5; ++n) { // longer than the nonce is valid
@@ -103,11 +103,11 @@ TEST(sip_two_modules, a_phone_registers_calls_is_called_and_unregisters) {
         EXPECT_EQ(rig.exchange(), ">REGISTER <200");
     }
 
-    rig.gatekeeper.heard();
-    rig.line_user.tell(ras_event_unregister{});
+    rig.gatekeeper.received();
+    rig.line_user.send(ras_event_unregister{});
     rig.exchange();
-    EXPECT_EQ(rig.line_user.heard(), "RAS_REGISTRATION_DOWN RAS_UNREGISTER_CONFIRM");
-    EXPECT_EQ(rig.gatekeeper.heard(), "RAS_UNREGISTRATION");
+    EXPECT_EQ(rig.line_user.received(), "RAS_REGISTRATION_DOWN RAS_UNREGISTER_CONFIRM");
+    EXPECT_EQ(rig.gatekeeper.received(), "RAS_UNREGISTRATION");
     EXPECT_EQ(rig.endpoints(), 0u);
     EXPECT_FALSE(str::contains(rig.kernel.debug, "secret"));
 }

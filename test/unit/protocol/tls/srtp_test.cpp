@@ -141,8 +141,8 @@ TEST(srtp, after_a_renegotiation_a_source_may_continue_or_restart_its_count) {
             s.sender = session();
         EXPECT_EQ(s.pass(0x100), !begins_anew);
         for (const uint16_t next : {0x180, 0x200}) {
-            s.receiver->expect_new_count();
-            s.receiver->expect_new_count(); // the source was silent in between
+            s.receiver->expect_new_sequence();
+            s.receiver->expect_new_sequence(); // the source was silent in between
             EXPECT_TRUE(s.pass(next)) << begins_anew;
         }
     }

@@ -85,7 +85,7 @@ dect_master_rig::dect_master_rig(const std::string& options, stacks how, const s
     if (how != stacks::played) {
         // A stack not named "H323" belongs to this master alone, which then uses it for the PBX
         // too.
-        box_ = std::make_unique<h323_box>(net, "MASTER_H323", master_address);
+        box_ = std::make_unique<h323_device>(net, "MASTER_H323", master_address);
         words_ = "MASTER_H323 " + words + " LDAPDIR0 LDAPDIR0";
         operation_ = words[0]; // one argument for all
     } else {
@@ -96,7 +96,7 @@ dect_master_rig::dect_master_rig(const std::string& options, stacks how, const s
     client_ = std::make_unique<module_command_client>(stored);
     writer_.partner =
         get_interface<ldapapi>(*directory_->get_serial())->create_conn({.user = &writer_});
-    writer_.tell(ldap_event_bind{.dn = "cn=PBX0"});
+    writer_.send(ldap_event_bind{.dn = "cn=PBX0"});
     put_entry("DECT", {{"pbx", "<dect/>"}});
     for (const auto& [name, value] : remembered)
         vars.create("MASTER", name.c_str(), -1, value);
@@ -105,7 +105,7 @@ dect_master_rig::dect_master_rig(const std::string& options, stacks how, const s
 
 dect_master_rig::~dect_master_rig() {
     stop();
-    writer_.tell(ldap_event_ctl{.code = ldap_event_ctl::delete_context, .argument = "PBX0"});
+    writer_.send(ldap_event_ctl{.code = ldap_event_ctl::delete_context, .argument = "PBX0"});
 }
 
 void dect_master_rig::start(const std::string& options) {
@@ -190,12 +190,12 @@ void dect_master_rig::put_entry(const std::string& cn,
     ldap_event_tarv_add_replace request{.dn = ldap_dn_of(cn)};
     for (const auto& [name, value] : attributes)
         request.mods.push_back({ldap_mod_op::replace, name, value});
-    writer_.tell(std::move(request));
+    writer_.send(std::move(request));
     writer_.forget();
 }
 
 void dect_master_rig::delete_entry(const std::string& cn) {
-    writer_.tell(ldap_event_delete{.dn = ldap_dn_of(cn)});
+    writer_.send(ldap_event_delete{.dn = ldap_dn_of(cn)});
 }
 
 void dect_master_rig::add_handset(const std::string& user, const std::string& number,

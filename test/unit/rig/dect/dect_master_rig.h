@@ -64,7 +64,7 @@ struct dect_test_radio {
 
 class dect_master_rig {
 public:
-    // Real H.323 on both sides is for stories: the radios and the PBX are further h323_boxes in
+    // Real H.323 on both sides is for stories: the radios and the PBX are further h323_devices in
     // the network, and register with dect_registration() and as gatekeepers.
     // With `sip` the master also has the SIP module "SIP", for "/prot SIP".
     enum class stacks : uint8_t { played, h323, sip };
@@ -96,7 +96,7 @@ public:
                                 ras_event_registration request = {});
     dect_stack& radios() const { return *radios_; }
     dect_stack& pbx() const { return *pbx_; }
-    h323_box& box() const { return *box_; } // the master's, with real stacks
+    h323_device& box() const { return *box_; } // the master's, with real stacks
     event_recorder<>& airsync() const { return *airsync_; }
     std::string alarms(); // "+30204 source" and "-30204 source" since the last call
 
@@ -118,7 +118,7 @@ private:
     std::unique_ptr<module_entity> directory_;
     std::unique_ptr<event_recorder<>> log_, airsync_;
     std::unique_ptr<dect_stack> radios_, pbx_;
-    std::unique_ptr<h323_box> box_;
+    std::unique_ptr<h323_device> box_;
     std::unique_ptr<module_entity> sip_;
     std::unique_ptr<fake_signaling> test_calls_;
     std::string words_;

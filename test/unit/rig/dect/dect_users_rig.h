@@ -162,10 +162,10 @@ private:
     public:
         explicit entry_reader(ldapapi& directory) {
             partner = directory.create_conn({.user = this});
-            tell(ldap_event_bind{.dn = "cn=PBX0"});
+            send(ldap_event_bind{.dn = "cn=PBX0"});
         }
         ldap_entry entry(const std::string& cn) {
-            tell(ldap_event_search{.base = ldap_dn_of(cn), .filter = "(cn=*)"});
+            send(ldap_event_search{.base = ldap_dn_of(cn), .filter = "(cn=*)"});
             const auto& found = last<ldap_event_search_result>().entries;
             return found.empty() ? ldap_entry() : found[0];
         }

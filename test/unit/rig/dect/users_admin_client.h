@@ -20,13 +20,13 @@ public:
     std::string commands(std::string_view first, std::string_view second) {
         forget();
         send(partner, module_event_cmd{.data = packet(first), .context = session()});
-        tell(module_event_cmd{.data = packet(second), .context = session()});
+        send(module_event_cmd{.data = packet(second), .context = session()});
         return answers();
     }
     std::string upload(uint32_t kind, std::string_view file) {
         constexpr size_t piece = 1000;
         for (size_t from = 0; from < file.size(); from += piece)
-            tell(module_event_upload{.kind = kind,
+            send(module_event_upload{.kind = kind,
                                      .data = packet(file.substr(from, piece)),
                                      .first = from == 0,
                                      .last = from + piece >= file.size()});

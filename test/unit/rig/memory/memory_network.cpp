@@ -80,9 +80,9 @@ void memory_network::carry(memory_datagram datagram) {
     switch (fate ? fate(datagram) : datagram_fate::arrives) {
     case datagram_fate::lost:
         return;
-    case datagram_fate::overtaken:
+    case datagram_fate::reordered:
         return overtaken_.push_back(std::move(datagram));
-    case datagram_fate::doubled:
+    case datagram_fate::duplicated:
         deliver(datagram);
         break;
     case datagram_fate::arrives:

@@ -35,7 +35,7 @@ struct memory_datagram {
     packet data;
 };
 
-enum class datagram_fate { arrives, lost, doubled, overtaken /* by the next that arrives */ };
+enum class datagram_fate { arrives, lost, duplicated, reordered /* by the next that arrives */ };
 
 // A socket provider with one address. Two may have the same address, as TCP and TLS of a device do.
 class memory_host final : public socket_provider, public module_entity {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/protocol/inet/ip4/address_queries.h"
-#include "common/protocol/inet/ip4/interfaces.h"
+#include "common/protocol/inet/ip4/interface_setup.h"
 #include "common/protocol/inet/ip4/output.h"
 
 namespace tarv_os {

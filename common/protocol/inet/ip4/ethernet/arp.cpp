@@ -12,7 +12,7 @@ constexpr uint32_t arp_retry_ticks = 30;
 constexpr int most_arp_requests = 4;
 constexpr uint32_t arp_resolved_ticks = 30 * ticks_per_second;
 constexpr uint32_t arp_expired_ticks = 180 * ticks_per_second;
-constexpr uint32_t arp_zombie_seconds = 5;
+constexpr uint32_t arp_changed_mac_seconds = 5;
 constexpr uint32_t stamps_per_second = 8000;
 constexpr uint32_t fresh_for_a_probe = 5 * stamps_per_second;
 
@@ -131,7 +131,7 @@ void arp::send_ip(packet datagram, ip4_addr next_hop, uint8_t priority) {
     arp_entry& entry = known ? *known : add(next_hop);
     if (entry.resolved_at)
         link_.xmit_frame(entry.mac, ether_type::ip4, priority, std::move(datagram));
-    else if (!checks_mac || entry.now != arp_entry::state::zombie)
+    else if (!checks_mac || entry.now != arp_entry::state::changed_mac)
         entry.hold({std::move(datagram), priority});
     move_behind_others(entry);
     if (!known || entry.now == arp_entry::state::expired)
@@ -152,7 +152,7 @@ std::optional<mac_addr> arp::resolve_probe(ip4_addr address) {
     }
     if (entry->resolved_at && kernel::get_timestamp() - *entry->resolved_at <= fresh_for_a_probe)
         return entry->mac;
-    if (entry->now == arp_entry::state::zombie)
+    if (entry->now == arp_entry::state::changed_mac)
         return mac_addr{}; // several hosts use it
     if (entry->now != arp_entry::state::pending) {
         refresh(*entry);
@@ -168,21 +168,21 @@ std::optional<mac_addr> arp::resolve_probe(ip4_addr address) {
 bool arp::is_for_us(const arp_message& message) const {
     if (const ip4_addr own = link_.own_address())
         return message.target == own || (proxy && link_.proxy_check(message.target));
-    return answers_all || (message.operation == arp_message::reply && probed_ && !message.target &&
-                           message.sender == probed_);
+    return answers_any_address || (message.operation == arp_message::reply && probed_ &&
+                                   !message.target && message.sender == probed_);
 }
 
 bool arp::learn(arp_entry& entry, const mac_addr& mac) {
-    if (checks_mac && entry.now == arp_entry::state::zombie)
+    if (checks_mac && entry.now == arp_entry::state::changed_mac)
         return false;
     if (checks_mac && entry.resolved_at && entry.mac != mac) {
         entry.queue.clear();
         entry.resolved_at.reset();
-        entry.now = arp_entry::state::zombie;
-        entry.timer.start(arp_zombie_seconds * ticks_per_second);
+        entry.now = arp_entry::state::changed_mac;
+        entry.timer.start(arp_changed_mac_seconds * ticks_per_second);
         link_.report_mac_change(
             lib_string("MAC address of %A changed from %m to %m, discard data for %u seconds",
-                       entry.address.bytes(), entry.mac, mac, arp_zombie_seconds));
+                       entry.address.bytes(), entry.mac, mac, arp_changed_mac_seconds));
         return false;
     }
     entry.mac = mac;

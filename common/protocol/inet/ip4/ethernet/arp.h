@@ -27,9 +27,9 @@ struct arp_message {
 struct arp_entry : list_element {
     MEM_CLASS(arp_entry, "arp_entry")
 
-    // Expired entries stay in use, and are then refreshed. A zombie is an entry whose MAC has
-    // changed.
-    enum class state : uint8_t { pending, resolved, expired, zombie };
+    // Expired entries stay in use, and are then refreshed. Datagrams for an address whose MAC has
+    // changed are discarded for a while.
+    enum class state : uint8_t { pending, resolved, expired, changed_mac };
     struct waiting {
         packet datagram;
         uint8_t priority;
@@ -80,7 +80,8 @@ public:
 
     bool proxy = false;
     bool checks_mac = false;
-    bool answers_all = false; // for an interface without an address, which serves another host
+    // For an interface without an address, which serves another host.
+    bool answers_any_address = false;
 
 private:
     void serial_timeout(context_t address) override;

@@ -39,7 +39,7 @@ bool ethif::open(ethernet_if& port, const ethif_config& config) {
     if (config.host_dhcp) {
         serial& events = *this;
         host_.emplace(*this, events, stack_, port, config);
-        arp_.answers_all = true;
+        arp_.answers_any_address = true;
         host_timer_.start(1);
     }
     vlan_.publish(name.c_str(), *this);
@@ -59,9 +59,9 @@ bool ethif::reconfigure(const ethif_config& config) {
     take_switches(config);
     if (link_up_)
         stack_.if_state(index, *link_up_);
-    return vlan_.are_those_of(config) &&
+    return vlan_.matches(config) &&
            nat_ == nat_setting{config.nat_on, config.nat_addr, config.nat_mask} &&
-           (host_ ? host_->is_that_of(config) : !config.host_dhcp) && mtu_of(config, mtu_) == mtu_;
+           (host_ ? host_->matches(config) : !config.host_dhcp) && mtu_of(config, mtu_) == mtu_;
 }
 
 bool ethif::is_outside(ip4_addr address) const {

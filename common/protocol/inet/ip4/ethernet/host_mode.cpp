@@ -17,7 +17,7 @@ host_mode::host_mode(netif& interface, serial& events, net_prot& stack, ethernet
         the_vars->watch("LINUX/IP", "DHCP", -1, events, address_context);
 }
 
-bool host_mode::is_that_of(const ethif_config& config) const {
+bool host_mode::matches(const ethif_config& config) const {
     const auto what_counts = [](const ethif_config& c) {
         return std::tie(c.host_dhcp, c.host_mac, c.host_addr, c.host_mask, c.host_gw, c.dns, c.dns2,
                         c.host_if, c.host_names, c.host_values);

@@ -23,7 +23,7 @@ public:
     void start_dhcp(); // a tick later, when the other modules run
     void on_lease(const dhcp_event_result& e);
     void on_address(const vars_notify& e);
-    bool is_that_of(const ethif_config& config) const;
+    bool matches(const ethif_config& config) const;
 
     ip4_addr address() const { return addr_ ? addr_ : config_.host_addr; }
     void add_attributes(xml_io& xml, xml_io::index element) const;

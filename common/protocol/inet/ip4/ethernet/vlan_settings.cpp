@@ -22,7 +22,7 @@ vlan_settings::priorities vlan_settings::priorities_of(const ethif_config& confi
     return {0, value(config.vlan_prio), value(config.vlan_prio2), value(config.vlan_prio3)};
 }
 
-bool vlan_settings::are_those_of(const ethif_config& config) const {
+bool vlan_settings::matches(const ethif_config& config) const {
     return config.vlan_id == configured_id_ && priorities_of(config) == configured_priorities_;
 }
 

@@ -16,7 +16,7 @@ public:
 
     void publish(const char* interface, serial& watcher) const;
     void on_change(const vars_notify& e);
-    bool are_those_of(const ethif_config& config) const;
+    bool matches(const ethif_config& config) const;
 
     uint16_t tag_for(uint8_t priority) const; // 0: none
     void add_attributes(xml_io& xml, xml_io::index element) const;

@@ -8,21 +8,21 @@ namespace tarv_os {
 
 // ---- Time
 
-void icmp6::step(nd_moment& now) {
+void icmp6::step(nd_clock& now) {
     neighbours_.step(now);
     routers_.step(now);
     addresses.step(now);
 }
 
 void icmp6::nd_timer() {
-    nd_moment now;
+    nd_clock now;
     step(now);
 }
 
 void icmp6::nd_link_state(bool up) {
     if (!up)
         return neighbours_.remove_all();
-    nd_moment now;
+    nd_clock now;
     step(now);
     routers_.link_local_is_ready(now);
 }
@@ -109,7 +109,7 @@ int icmp6::take_message(const ip6_header& header, packet message) {
             return 672;
         IP6_TRACE("ip6:rcv ..icmp6 echo reply (%i,%i) d=%x", first.identifier(), first.sequence(),
                   0);
-        nd_moment now;
+        nd_clock now;
         neighbours_.confirm_reachable(header.src, now);
     } else if (type >= icmp6_type::listener_query && type <= icmp6_type::listener_done) {
         if (message.length() < listener_message_size)
@@ -164,7 +164,7 @@ int icmp6::take_discovery(const ip6_header& header, uint8_t type, const packet& 
             : ip_addr_is_unspecified(header.src) && message.source_mac)
         return failed.addresses;
 
-    nd_moment now;
+    nd_clock now;
     if (type == icmp6_type::router_solicitation)
         routers_.on_solicitation(header.src, message, now);
     else if (type == icmp6_type::router_advertisement)
@@ -180,7 +180,7 @@ int icmp6::take_discovery(const ip6_header& header, uint8_t type, const packet& 
 }
 
 void icmp6::on_neighbour_solicitation(const ip_addr& from, const nd_message& message,
-                                      nd_moment& now) {
+                                      nd_clock& now) {
     if (ip_addr_is_multicast(message.target) || !addresses.has(message.target))
         return;
     const bool seeks_duplicate = ip_addr_is_unspecified(from);
@@ -194,7 +194,7 @@ void icmp6::on_neighbour_solicitation(const ip_addr& from, const nd_message& mes
         addresses.on_duplicate(message.target, "ns");
 }
 
-void icmp6::on_neighbour_advertisement(const nd_message& message, nd_moment& now) {
+void icmp6::on_neighbour_advertisement(const nd_message& message, nd_clock& now) {
     if (addresses.is_tentative(message.target))
         addresses.on_duplicate(message.target, "na");
     else if (message.target_mac)
@@ -221,7 +221,7 @@ bool icmp6::answer_as_proxy(const ip6_header& header, const packet& bytes) {
         return false;
 
     IP6_TRACE("ip6:rcv ..proxy %s src=%m", message.str(), *message.source_mac);
-    nd_moment now;
+    nd_clock now;
     neighbours_.learn(header.src, message.source_mac, now);
     send_nd(address(0), header.src,
             {.type = icmp6_type::neighbour_advertisement, .solicited = true, .target = target},

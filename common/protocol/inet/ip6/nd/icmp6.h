@@ -12,8 +12,8 @@ public:
     std::optional<ip_addr> select_source(const ip_addr& dst) const final {
         return addresses.select_source(dst);
     }
-    std::optional<ip_addr> coming_source(const ip_addr& dst) const final {
-        return addresses.coming_source(dst);
+    std::optional<ip_addr> source_after_dad(const ip_addr& dst) const final {
+        return addresses.source_after_dad(dst);
     }
     ip_addr address(int slot) const final { return addresses.in_slot(slot); }
     bool output(const ip_addr& src, const ip_addr& next_hop, packet whole, uint8_t marks) final;
@@ -42,10 +42,10 @@ private:
     int take_message(const ip6_header& header, packet message);
     int take_discovery(const ip6_header& header, uint8_t type, const packet& message);
     void answer_echo(const ip6_header& header, const icmp_header& request, packet data);
-    void on_neighbour_solicitation(const ip_addr& from, const nd_message& message, nd_moment& now);
-    void on_neighbour_advertisement(const nd_message& message, nd_moment& now);
+    void on_neighbour_solicitation(const ip_addr& from, const nd_message& message, nd_clock& now);
+    void on_neighbour_advertisement(const nd_message& message, nd_clock& now);
     void send_back(const ip_addr& src, const ip_addr& dst, const icmp_header& header, packet body);
-    void step(nd_moment& now);
+    void step(nd_clock& now);
     std::optional<std::string> neighbour_command(arguments words);
 
     neighbour_cache neighbours_{*this, held_};

@@ -40,7 +40,7 @@ static bool has_word(arguments words, size_t place, const char* name) {
 
 // Null for unknown words.
 std::optional<std::string> icmp6::neighbour_command(arguments words) {
-    nd_moment now;
+    nd_clock now;
     if (has_word(words, 0, "dump"))
         return neighbours_.text(now);
     if (has_word(words, 0, "xdump"))
@@ -67,7 +67,7 @@ std::optional<std::string> icmp6::neighbour_command(arguments words) {
 }
 
 std::string icmp6::command(arguments words) {
-    nd_moment now;
+    nd_clock now;
     const auto dumps = [&](const char* what) {
         return has_word(words, 0, what) && has_word(words, 1, "dump");
     };
@@ -86,7 +86,7 @@ std::string icmp6::command(arguments words) {
 }
 
 void icmp6::add_state(xml_io& xml, xml_io::index parent) const {
-    nd_moment now;
+    nd_clock now;
     addresses.add_xml(xml, parent, now);
     routers_.add_xml(xml, parent, now);
 }

@@ -17,18 +17,18 @@ static std::string laddr_flag_letters(const ip6_laddr& entry) {
                       entry.flags & ip6_laddr::advertised ? "R" : "");
 }
 
-static bool has_passed(const ip6_laddr& entry, uint32_t lifetime, nd_moment& now) {
+static bool has_passed(const ip6_laddr& entry, uint32_t lifetime, nd_clock& now) {
     return lifetime != nd_forever && uint64_t{entry.created} + lifetime < now.uptime();
 }
 
-static std::string time_left(const ip6_laddr& entry, uint32_t lifetime, nd_moment& now) {
+static std::string time_left(const ip6_laddr& entry, uint32_t lifetime, nd_clock& now) {
     return lifetime == nd_forever ? "infinite"
            : has_passed(entry, lifetime, now)
                ? "invalid"
                : nd_duration_text(entry.created + lifetime - now.uptime());
 }
 
-static std::string laddr_text(const ip6_laddr& entry, nd_moment& now) {
+static std::string laddr_text(const ip6_laddr& entry, nd_clock& now) {
     std::string text = lib_string("la addr=%a index=%i ", entry.address, entry.slot);
     if (entry.now != ip6_laddr::state::group)
         text += lib_string("state=%s ", laddr_state_names[entry.now]);
@@ -41,14 +41,14 @@ static std::string laddr_text(const ip6_laddr& entry, nd_moment& now) {
                              time_left(entry, valid, now), laddr_flag_letters(entry));
 }
 
-std::string local_addresses::text(nd_moment& now) const {
+std::string local_addresses::text(nd_clock& now) const {
     std::string lines;
     for (const auto& entry : entries_)
         lines += laddr_text(*entry, now) + "\r\n";
     return lines;
 }
 
-void local_addresses::add_xml(xml_io& xml, xml_io::index parent, nd_moment& now) const {
+void local_addresses::add_xml(xml_io& xml, xml_io::index parent, nd_clock& now) const {
     for (const auto& entry : entries_) {
         const xml_io::index element = xml.add_tag(parent, "laddr");
         xml.add_attrib_printf(element, "addr", "%a", entry->address);
@@ -88,7 +88,7 @@ std::optional<ip_addr> local_addresses::select_source(const ip_addr& dst) const 
     return choice.best();
 }
 
-std::optional<ip_addr> local_addresses::coming_source(const ip_addr& dst) const {
+std::optional<ip_addr> local_addresses::source_after_dad(const ip_addr& dst) const {
     ip6_source_choice choice(dst);
     for (const auto& entry : entries_)
         if (entry->now != ip6_laddr::state::group)
@@ -99,7 +99,7 @@ std::optional<ip_addr> local_addresses::coming_source(const ip_addr& dst) const 
 // ---- Adding and removing
 
 void local_addresses::add(const ip_addr& address, uint8_t flags, nd_lifetimes lifetimes,
-                          nd_moment& now) {
+                          nd_clock& now) {
     if (const ip6_laddr* equal = find(address))
         remove(*equal);
     ip6_laddr& entry = *entries_.emplace_back(std::make_unique<ip6_laddr>(
@@ -109,7 +109,7 @@ void local_addresses::add(const ip_addr& address, uint8_t flags, nd_lifetimes li
 }
 
 void local_addresses::add_from_prefix(const ip_addr& prefix, uint8_t flags, nd_lifetimes lifetimes,
-                                      nd_moment& now) {
+                                      nd_clock& now) {
     add(ip6_with_interface_id(prefix, link_.mac()), flags | ip6_laddr::from_mac, lifetimes, now);
 }
 
@@ -128,7 +128,7 @@ void local_addresses::remove(const ip6_laddr& entry) {
         IP6_TRACE("ip6:del trivial route");
         link_.stack.routes().remove({entry.address, 128});
     }
-    nd_moment now;
+    nd_clock now;
     IP6_TRACE("ip6:del addr %s", laddr_text(entry, now));
     entries_.erase(std::ranges::find(entries_, &entry, &std::unique_ptr<ip6_laddr>::get));
     fill_slots();
@@ -157,7 +157,7 @@ void local_addresses::fill_slots() {
     }
 }
 
-bool local_addresses::take_prefix(const nd_prefix& advertised, nd_moment& now) {
+bool local_addresses::take_prefix(const nd_prefix& advertised, nd_clock& now) {
     const nd_lifetimes lifetimes = advertised.lifetimes;
     if (ip6_laddr* known = find(ip6_with_interface_id(advertised.prefix, link_.mac()))) {
         if (!known->is_valid())
@@ -177,7 +177,7 @@ bool local_addresses::take_prefix(const nd_prefix& advertised, nd_moment& now) {
 
 // ---- Time
 
-void local_addresses::step(nd_moment& now) {
+void local_addresses::step(nd_clock& now) {
     for (auto next = entries_.begin(); next != entries_.end();) {
         ip6_laddr& entry = **next++;
         if (entry.now == ip6_laddr::state::tentative)
@@ -187,7 +187,7 @@ void local_addresses::step(nd_moment& now) {
     }
 }
 
-void local_addresses::detect(ip6_laddr& entry, nd_moment& now) {
+void local_addresses::detect(ip6_laddr& entry, nd_clock& now) {
     if (!entry.last_probe) {
         if (!link_.is_up())
             return;
@@ -209,12 +209,12 @@ void local_addresses::detect(ip6_laddr& entry, nd_moment& now) {
 void local_addresses::on_duplicate(const ip_addr& address, const char* message) {
     debug::printf("ip6:err icmp6,nd,%s received, duplicate tentative addr %a at ifnum=%i", message,
                   address, link_.index);
-    nd_moment now;
+    nd_clock now;
     IP6_TRACE("ip6:dad duplicate %s", laddr_text(*find(address), now));
     held_.drop(held_packet::waits_for::source, address);
 }
 
-void local_addresses::make_valid(ip6_laddr& entry, nd_moment& now) {
+void local_addresses::make_valid(ip6_laddr& entry, nd_clock& now) {
     entry.now = ip6_laddr::state::preferred;
     entry.created = now.uptime();
     IP6_TRACE("ip6:dad done %s", laddr_text(entry, now));
@@ -229,7 +229,7 @@ void local_addresses::make_valid(ip6_laddr& entry, nd_moment& now) {
             held_packets::report_loss();
 }
 
-void local_addresses::age(ip6_laddr& entry, nd_moment& now) {
+void local_addresses::age(ip6_laddr& entry, nd_clock& now) {
     if (entry.now == ip6_laddr::state::preferred &&
         has_passed(entry, entry.lifetimes.preferred, now)) {
         entry.now = ip6_laddr::state::deprecated;

@@ -30,8 +30,8 @@ class local_addresses {
 public:
     class observer {
     public:
-        virtual void link_local_is_ready(nd_moment& now) = 0;
-        virtual void address_has_aged(nd_moment& now) = 0;
+        virtual void link_local_is_ready(nd_clock& now) = 0;
+        virtual void address_has_aged(nd_clock& now) = 0;
 
     protected:
         ~observer() = default;
@@ -41,33 +41,33 @@ public:
         : link_(link), held_(held), observer_(routers) {}
 
     // A new address is tentative, and replaces an equal one.
-    void add(const ip_addr& address, uint8_t flags, nd_lifetimes lifetimes, nd_moment& now);
+    void add(const ip_addr& address, uint8_t flags, nd_lifetimes lifetimes, nd_clock& now);
     void add_from_prefix(const ip_addr& prefix, uint8_t flags, nd_lifetimes lifetimes,
-                         nd_moment& now);
+                         nd_clock& now);
     void join_group(const ip_addr& group);
     void remove_all();
 
     // False if the rest of the prefix option must be ignored.
-    bool take_prefix(const nd_prefix& advertised, nd_moment& now);
+    bool take_prefix(const nd_prefix& advertised, nd_clock& now);
     void on_duplicate(const ip_addr& address, const char* message); // for a tentative one
-    void step(nd_moment& now);
+    void step(nd_clock& now);
 
     bool has(const ip_addr& address) const { return find(address); }
     bool is_tentative(const ip_addr& address) const;
     bool has_link_local() const; // one that is preferred
     const ip_addr& in_slot(int slot) const { return slots_.at(slot); }
     std::optional<ip_addr> select_source(const ip_addr& dst) const;
-    std::optional<ip_addr> coming_source(const ip_addr& dst) const; // includes tentative ones
+    std::optional<ip_addr> source_after_dad(const ip_addr& dst) const; // includes tentative ones
 
-    std::string text(nd_moment& now) const;
-    void add_xml(xml_io& xml, xml_io::index parent, nd_moment& now) const;
+    std::string text(nd_clock& now) const;
+    void add_xml(xml_io& xml, xml_io::index parent, nd_clock& now) const;
 
 private:
     ip6_laddr* find(const ip_addr& address) const;
     void remove(const ip6_laddr& entry);
-    void detect(ip6_laddr& entry, nd_moment& now);
-    void make_valid(ip6_laddr& entry, nd_moment& now);
-    void age(ip6_laddr& entry, nd_moment& now);
+    void detect(ip6_laddr& entry, nd_clock& now);
+    void make_valid(ip6_laddr& entry, nd_clock& now);
+    void age(ip6_laddr& entry, nd_clock& now);
     void fill_slots();
 
     nd_link& link_;

@@ -34,7 +34,7 @@ void nd_link::send_nd(const ip_addr& src, const ip_addr& dst, nd_message message
 
 // ---- Time
 
-uint64_t nd_moment::ms() {
+uint64_t nd_clock::ms() {
     static uint64_t last_stamp = 0; // extended, so that it doesn't wrap
     if (!ms_) {
         last_stamp += static_cast<uint32_t>(kernel::get_timestamp() - last_stamp);
@@ -43,13 +43,13 @@ uint64_t nd_moment::ms() {
     return *ms_;
 }
 
-uint32_t nd_moment::uptime() {
+uint32_t nd_clock::uptime() {
     if (!uptime_)
         uptime_ = kernel::get_uptime();
     return *uptime_;
 }
 
-uint32_t nd_moment::uptime_after(uint32_t seconds) {
+uint32_t nd_clock::uptime_after(uint32_t seconds) {
     return uptime() + std::min(seconds, nd_forever - uptime());
 }
 

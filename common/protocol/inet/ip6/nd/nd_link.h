@@ -24,7 +24,7 @@ public:
 };
 
 // The time of one operation. It is read from the kernel once, when it is first needed.
-class nd_moment {
+class nd_clock {
 public:
     uint64_t ms();
     uint32_t uptime(); // in seconds; used for lifetimes

@@ -21,7 +21,7 @@ static std::string nd_mac_text(const mac_addr& m) {
     return lib_string("%02x-%02x-%02x-%02x-%02x-%02x", m[0], m[1], m[2], m[3], m[4], m[5]);
 }
 
-static std::string neighbour_text(const ip6_nde& entry, nd_moment& now) {
+static std::string neighbour_text(const ip6_nde& entry, nd_clock& now) {
     const uint64_t difference = std::max(entry.time, now.ms()) - std::min(entry.time, now.ms());
     return lib_string(
         "nd %a mac=%s state=%s time=%s (diff=%s) %s%s", entry.address, nd_mac_text(entry.mac),
@@ -30,7 +30,7 @@ static std::string neighbour_text(const ip6_nde& entry, nd_moment& now) {
         entry.is_router ? "flags=R " : "");
 }
 
-std::string neighbour_cache::text(nd_moment& now) const {
+std::string neighbour_cache::text(nd_clock& now) const {
     std::string lines;
     for (const auto& entry : entries_)
         lines += neighbour_text(*entry, now) + "\r\n";
@@ -64,7 +64,7 @@ ip6_nde& neighbour_cache::insert(ip6_nde entry) {
 }
 
 void neighbour_cache::add(const ip_addr& address, const mac_addr& mac, nd_state state,
-                          nd_moment& now) {
+                          nd_clock& now) {
     remove(address);
     insert({state, address, mac, time_for(state, now)});
 }
@@ -73,7 +73,7 @@ bool neighbour_cache::remove(const ip_addr& address) {
     const auto found = by_address_.extract(address);
     if (!found)
         return false;
-    nd_moment now;
+    nd_clock now;
     IP6_TRACE("ip6:del %s", neighbour_text(**found.mapped(), now));
     held_.drop(held_packet::waits_for::neighbour, found.key());
     entries_.erase(found.mapped());
@@ -85,7 +85,7 @@ void neighbour_cache::remove_all() {
         remove(entries_.front()->address);
 }
 
-uint64_t neighbour_cache::time_for(nd_state state, nd_moment& now) const {
+uint64_t neighbour_cache::time_for(nd_state state, nd_clock& now) const {
     const ip6_link_parameters& p = link_.parameters;
     return now.ms() + (state == nd_state::reachable ? p.reachable_time_ms
                        : state == nd_state::delay   ? p.delay_first_probe_sec * 1000
@@ -93,7 +93,7 @@ uint64_t neighbour_cache::time_for(nd_state state, nd_moment& now) const {
 }
 
 void neighbour_cache::change(ip6_nde& entry, const char* transition, nd_state state,
-                             nd_moment& now) {
+                             nd_clock& now) {
     IP6_TRACE("ip6:nde chg %s/%i < %s", transition, link_.index, neighbour_text(entry, now));
     entry.state = state;
     entry.time = time_for(state, now);
@@ -103,7 +103,7 @@ void neighbour_cache::change(ip6_nde& entry, const char* transition, nd_state st
 
 // ---- Sending
 
-void neighbour_cache::solicit(ip6_nde& entry, nd_moment& now) {
+void neighbour_cache::solicit(ip6_nde& entry, nd_clock& now) {
     link_.send_nd(entry.state == nd_state::incomplete ? ip6_solicited_node(entry.address)
                                                       : entry.address,
                   {.type = icmp6_type::neighbour_solicitation, .target = entry.address});
@@ -112,7 +112,7 @@ void neighbour_cache::solicit(ip6_nde& entry, nd_moment& now) {
 }
 
 bool neighbour_cache::output(held_packet leaving) {
-    nd_moment now;
+    nd_clock now;
     ip6_nde* entry = find(leaving.next_hop);
     if (!entry && leaving.marks & ip6_mark::discovery) {
         ip6_trace_failure("ip6_nd", 1);
@@ -137,7 +137,7 @@ bool neighbour_cache::output(held_packet leaving) {
 // ---- Received messages
 
 void neighbour_cache::learn(const ip_addr& address, const std::optional<mac_addr>& mac,
-                            nd_moment& now) {
+                            nd_clock& now) {
     if (!mac || ip_addr_is_unspecified(address))
         return;
     ip6_nde* entry = find(address);
@@ -149,7 +149,7 @@ void neighbour_cache::learn(const ip_addr& address, const std::optional<mac_addr
     }
 }
 
-void neighbour_cache::on_advertisement(const nd_message& message, nd_moment& now) {
+void neighbour_cache::on_advertisement(const nd_message& message, nd_clock& now) {
     ip6_nde* entry = find(message.target);
     if (!entry)
         return;
@@ -175,14 +175,14 @@ void neighbour_cache::release(const ip6_nde& entry) {
             held_packets::report_loss();
 }
 
-void neighbour_cache::confirm_reachable(const ip_addr& address, nd_moment& now) {
+void neighbour_cache::confirm_reachable(const ip_addr& address, nd_clock& now) {
     if (ip6_nde* entry = find(address); entry && entry->state != nd_state::incomplete)
         change(*entry, "t8", nd_state::reachable, now);
 }
 
 // ---- Time
 
-bool neighbour_cache::is_due(const ip6_nde& entry, nd_moment& now) const {
+bool neighbour_cache::is_due(const ip6_nde& entry, nd_clock& now) const {
     const ip6_link_parameters& p = link_.parameters;
     const bool solicited = entry.state == nd_state::incomplete || entry.state == nd_state::probe;
     return now.ms() > entry.time + (solicited                        ? p.retrans_time_ms
@@ -190,7 +190,7 @@ bool neighbour_cache::is_due(const ip6_nde& entry, nd_moment& now) const {
                                                                      : 0);
 }
 
-bool neighbour_cache::advance(ip6_nde& entry, nd_moment& now) {
+bool neighbour_cache::advance(ip6_nde& entry, nd_clock& now) {
     switch (entry.state) {
     case nd_state::stale:
         return false;
@@ -210,7 +210,7 @@ bool neighbour_cache::advance(ip6_nde& entry, nd_moment& now) {
     return true;
 }
 
-void neighbour_cache::step(nd_moment& now) {
+void neighbour_cache::step(nd_clock& now) {
     for (auto next = entries_.begin(); next != entries_.end();)
         if (ip6_nde& entry = **next++; is_due(entry, now) && !advance(entry, now))
             remove(entry.address);

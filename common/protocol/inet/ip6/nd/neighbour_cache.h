@@ -28,16 +28,16 @@ public:
     bool output(held_packet leaving); // false if it isn't accepted
 
     // Stores the MAC of the sender of a solicitation or a router advertisement.
-    void learn(const ip_addr& address, const std::optional<mac_addr>& mac, nd_moment& now);
-    void on_advertisement(const nd_message& message, nd_moment& now);
-    void confirm_reachable(const ip_addr& address, nd_moment& now);
-    void step(nd_moment& now);
+    void learn(const ip_addr& address, const std::optional<mac_addr>& mac, nd_clock& now);
+    void on_advertisement(const nd_message& message, nd_clock& now);
+    void confirm_reachable(const ip_addr& address, nd_clock& now);
+    void step(nd_clock& now);
 
-    void add(const ip_addr& address, const mac_addr& mac, nd_state state, nd_moment& now);
+    void add(const ip_addr& address, const mac_addr& mac, nd_state state, nd_clock& now);
     bool remove(const ip_addr& address); // false for none
     void remove_all();
 
-    std::string text(nd_moment& now) const;
+    std::string text(nd_clock& now) const;
     std::string xml() const;
 
 private:
@@ -45,11 +45,11 @@ private:
 
     ip6_nde* find(const ip_addr& address) const;
     ip6_nde& insert(ip6_nde entry);
-    void change(ip6_nde& entry, const char* transition, nd_state state, nd_moment& now);
-    uint64_t time_for(nd_state state, nd_moment& now) const;
-    bool is_due(const ip6_nde& entry, nd_moment& now) const;
-    bool advance(ip6_nde& entry, nd_moment& now); // false: the entry has expired
-    void solicit(ip6_nde& entry, nd_moment& now);
+    void change(ip6_nde& entry, const char* transition, nd_state state, nd_clock& now);
+    uint64_t time_for(nd_state state, nd_clock& now) const;
+    bool is_due(const ip6_nde& entry, nd_clock& now) const;
+    bool advance(ip6_nde& entry, nd_clock& now); // false: the entry has expired
+    void solicit(ip6_nde& entry, nd_clock& now);
     void release(const ip6_nde& entry); // sends the packets that wait for its MAC
 
     nd_link& link_;

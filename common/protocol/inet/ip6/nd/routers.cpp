@@ -10,7 +10,7 @@ constexpr size_t most_advertised_prefixes = 16;
 
 // ---- Solicitations and advertisements
 
-void routers::link_local_is_ready(nd_moment& now) {
+void routers::link_local_is_ready(nd_clock& now) {
     start_soliciting(now);
     const ip6_link_parameters& p = link_.parameters;
     if (!link_.is_up() || !p.is_router || !addresses_.has_link_local())
@@ -20,7 +20,7 @@ void routers::link_local_is_ready(nd_moment& now) {
     advertise(now);
 }
 
-void routers::start_soliciting(nd_moment& now) {
+void routers::start_soliciting(nd_clock& now) {
     const ip6_link_parameters& p = link_.parameters;
     if (!link_.is_up() || p.is_router || !addresses_.has_link_local())
         return;
@@ -31,13 +31,13 @@ void routers::start_soliciting(nd_moment& now) {
     solicit(now);
 }
 
-void routers::solicit(nd_moment& now) {
+void routers::solicit(nd_clock& now) {
     ++solicitations_;
     last_solicitation_ = now.ms();
     link_.send_nd(ip6_all_routers, {.type = icmp6_type::router_solicitation});
 }
 
-void routers::advertise(nd_moment& now) {
+void routers::advertise(nd_clock& now) {
     const ip6_link_parameters& p = link_.parameters;
     nd_message message{.type = icmp6_type::router_advertisement,
                        .hop_limit = static_cast<uint8_t>(p.hop_limit),
@@ -61,7 +61,7 @@ void routers::advertise(nd_moment& now) {
     link_.send_nd(ip6_all_nodes, std::move(message));
 }
 
-void routers::step(nd_moment& now) {
+void routers::step(nd_clock& now) {
     const ip6_link_parameters& p = link_.parameters;
     const bool fast = solicitations_ <= p.rtr_max_fast_solicits + 1;
     if (last_solicitation_ &&
@@ -73,7 +73,7 @@ void routers::step(nd_moment& now) {
         advertise(now);
 }
 
-void routers::on_solicitation(const ip_addr& from, const nd_message& message, nd_moment& now) {
+void routers::on_solicitation(const ip_addr& from, const nd_message& message, nd_clock& now) {
     if (!link_.parameters.is_router)
         return;
     neighbours_.learn(from, message.source_mac, now);
@@ -82,7 +82,7 @@ void routers::on_solicitation(const ip_addr& from, const nd_message& message, nd
 
 // ---- Received advertisements
 
-void routers::on_advertisement(const ip_addr& from, const nd_message& message, nd_moment& now) {
+void routers::on_advertisement(const ip_addr& from, const nd_message& message, nd_clock& now) {
     if (!ip6_is_link_local(from))
         return;
     IP6_TRACE("ip6:rcv ..nd %s src=%m mtu=%i", message.str(),
@@ -103,14 +103,14 @@ void routers::on_advertisement(const ip_addr& from, const nd_message& message, n
         take_prefix(prefix, now);
 }
 
-void routers::remember(const ip_addr& router, const nd_message& message, nd_moment& now) {
+void routers::remember(const ip_addr& router, const nd_message& message, nd_clock& now) {
     heard_.remove_if([&](const auto& entry) { return entry->address == router; });
     if (heard_.size() == most_routers)
         heard_.pop_back();
     heard_.push_front(std::make_unique<ip6_re>(router, message, now.uptime()));
 }
 
-bool routers::keep_route(ip6_route route, uint32_t lifetime, nd_moment& now) {
+bool routers::keep_route(ip6_route route, uint32_t lifetime, nd_clock& now) {
     ip6_routes& table = link_.stack.routes();
     route.if_num = link_.index;
     ip6_route* known = table.find(route);
@@ -142,7 +142,7 @@ void routers::take_parameters(const nd_message& message) {
         p.retrans_time_ms = message.retrans_ms;
 }
 
-void routers::take_prefix(const nd_prefix& advertised, nd_moment& now) {
+void routers::take_prefix(const nd_prefix& advertised, nd_clock& now) {
     if (!advertised.length || advertised.length > 128 || ip6_is_link_local(advertised.prefix) ||
         ip_addr_is_multicast(advertised.prefix))
         return;
@@ -160,7 +160,7 @@ static std::string prefix_flag_letters(const nd_prefix& prefix) {
     return lib_string("%s%s", prefix.on_link ? "L" : "", prefix.autonomous ? "A" : "");
 }
 
-std::string routers::text(nd_moment& now) const {
+std::string routers::text(nd_clock& now) const {
     std::string lines;
     for (const auto& router : heard_) {
         const nd_message& said = router->said;
@@ -193,7 +193,7 @@ static void add_prefixes(xml_io& xml, xml_io::index router, const nd_message& sa
     }
 }
 
-void routers::add_xml(xml_io& xml, xml_io::index parent, nd_moment& now) const {
+void routers::add_xml(xml_io& xml, xml_io::index parent, nd_clock& now) const {
     for (const auto& router : heard_) {
         const nd_message& said = router->said;
         const xml_io::index element = xml.add_tag(parent, "re");

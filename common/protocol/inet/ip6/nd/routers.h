@@ -20,25 +20,25 @@ public:
     routers(nd_link& link, local_addresses& addresses, neighbour_cache& neighbours)
         : link_(link), addresses_(addresses), neighbours_(neighbours) {}
 
-    void link_local_is_ready(nd_moment& now) override; // or the link is up again
-    void address_has_aged(nd_moment& now) override { start_soliciting(now); }
+    void link_local_is_ready(nd_clock& now) override; // or the link is up again
+    void address_has_aged(nd_clock& now) override { start_soliciting(now); }
 
-    void on_solicitation(const ip_addr& from, const nd_message& message, nd_moment& now);
-    void on_advertisement(const ip_addr& from, const nd_message& message, nd_moment& now);
-    void step(nd_moment& now);
+    void on_solicitation(const ip_addr& from, const nd_message& message, nd_clock& now);
+    void on_advertisement(const ip_addr& from, const nd_message& message, nd_clock& now);
+    void step(nd_clock& now);
 
-    std::string text(nd_moment& now) const;
-    void add_xml(xml_io& xml, xml_io::index parent, nd_moment& now) const;
+    std::string text(nd_clock& now) const;
+    void add_xml(xml_io& xml, xml_io::index parent, nd_clock& now) const;
 
 private:
-    void start_soliciting(nd_moment& now);
-    void solicit(nd_moment& now);
-    void advertise(nd_moment& now);
+    void start_soliciting(nd_clock& now);
+    void solicit(nd_clock& now);
+    void advertise(nd_clock& now);
 
-    void remember(const ip_addr& router, const nd_message& message, nd_moment& now);
-    bool keep_route(ip6_route route, uint32_t lifetime, nd_moment& now); // true if it is new
+    void remember(const ip_addr& router, const nd_message& message, nd_clock& now);
+    bool keep_route(ip6_route route, uint32_t lifetime, nd_clock& now); // true if it is new
     void take_parameters(const nd_message& message);
-    void take_prefix(const nd_prefix& advertised, nd_moment& now);
+    void take_prefix(const nd_prefix& advertised, nd_clock& now);
 
     nd_link& link_;
     local_addresses& addresses_;

@@ -88,7 +88,7 @@ inline packet descriptor_of(channels_type type, std::vector<uint16_t> coders,
 }
 
 // One end of a call. Plays the call user, the call and the call layer for a channel.
-class leg final : public serial, public channel_call {
+class leg final : public serial, public channel_owner {
 public:
     enum kind : uint8_t { setup, alerting, connect, facility, channels_facility };
     struct wire_event {
@@ -276,7 +276,7 @@ public:
             EXPECT_TRUE(end->ended);
             end->channel->h245_close();
             serial_queue_run();
-            EXPECT_TRUE(str::contains(end->heard.heard(), "PH-DEACTIVATE"));
+            EXPECT_TRUE(str::contains(end->heard.received(), "PH-DEACTIVATE"));
             EXPECT_FALSE(end->rtp());
         }
         legs_.clear();

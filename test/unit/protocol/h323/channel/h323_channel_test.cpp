@@ -51,7 +51,7 @@ TEST(h323_channel, connects_media_in_every_mode_and_sends_digits) {
         a.tell(ph_event_dtmf{.digit = '7'});
         serial_queue_run();
         EXPECT_EQ(a.rtp()->digits, how.settings.fast_start ? "7" : "");
-        EXPECT_EQ(b.heard.heard(), how.settings.fast_start ? "" : "PH-DTMF-START PH-DTMF");
+        EXPECT_EQ(b.heard.received(), how.settings.fast_start ? "" : "PH-DTMF-START PH-DTMF");
     }
 }
 

@@ -14,10 +14,10 @@ constexpr uint32_t kinds_of_call[] = {efc_call, efc_call | call_option::no_efc,
 
 // Ends both calls as the call layer must.
 void hang_up(h323_rig& rig, app_call& first, app_call& second) {
-    first.tell(sig_event_rel{});
+    first.send(sig_event_rel{});
     for (app_call* end : {&first, &second}) {
-        end->channel.tell(channel_event_media_reject{});
-        EXPECT_TRUE(end->heard_to_the_end().ends_with("SIG_REL"));
+        end->channel.send(channel_event_media_reject{});
+        EXPECT_TRUE(end->received_until_release().ends_with("SIG_REL"));
     }
     rig.close_all();
     EXPECT_EQ(rig.alive(), "");
@@ -43,12 +43,12 @@ TEST(h323_media, audio_passes_between_real_rtp_channels_also_after_a_pause) {
                 {.coder = coder::g711a, .frame = 20, .srtp = 0x22, .keying = keying}};
 
             app_call& caller = from.new_call(with_channel::yes);
-            caller.channel.tell(settings);
-            caller.tell(sig_event_setup{
+            caller.channel.send(settings);
+            caller.send(sig_event_setup{
                 .media = {channel_rig::own_media(), channels_command::proposal, -1}});
             app_call& callee = to.accept();
-            callee.channel.tell(settings);
-            callee.tell(
+            callee.channel.send(settings);
+            callee.send(
                 sig_event_conn{.media = {channel_rig::own_media(), channels_command::select, -1}});
 
             const auto talk = [&](char sample, const char* protection) {
@@ -57,15 +57,15 @@ TEST(h323_media, audio_passes_between_real_rtp_channels_also_after_a_pause) {
                 const std::string sound(160, sample);
                 for (const auto& [speaker, listener] :
                      {std::pair{&caller, &callee}, {&callee, &caller}}) {
-                    speaker->channel.tell(ph_event_send{packet(sound), 160, 8});
+                    speaker->channel.send(ph_event_send{packet(sound), 160, 8});
                     EXPECT_EQ(listener->channel.last<ph_event_recv_result>().data.str(), sound);
                 }
             };
             // H.245 carries neither SRTP keys nor fingerprints.
             talk('U', options & call_option::faststart ? security : "");
-            caller.channel.tell(channel_event_media_reject{});
-            caller.channel.tell(channel_event_pause{});
-            caller.channel.tell(channel_event_unpause_done{.channels = channel_rig::own_media()});
+            caller.channel.send(channel_event_media_reject{});
+            caller.channel.send(channel_event_pause{});
+            caller.channel.send(channel_event_unpause_done{.channels = channel_rig::own_media()});
             talk('V', options == efc_call ? security : "");
             hang_up(rig, caller, callee);
         }
@@ -85,7 +85,7 @@ public:
             sip_leg = &sip.accept();
             h323_leg = &trunk.dial({.media = sip.listener.last<sig_event_setup>().media});
             phone_call(phone_line.accept())
-                .tell(sig_event_conn{
+                .send(sig_event_conn{
                     .media = {channel_rig::own_media(), channels_command::select, -1}});
         } else {
             dial();
@@ -98,7 +98,7 @@ public:
     }
     void dial() { // the H.323 phone calls
         phone_call(phone_line.new_call(with_channel::yes))
-            .tell(sig_event_setup{
+            .send(sig_event_setup{
                 .media = {channel_rig::own_media(), channels_command::proposal, -1}});
         h323_leg = &trunk.accept();
         sip_leg = &sip.dial({.cdpn = party_number::from_text("100"), .media = trunk.offer().media});
@@ -122,7 +122,7 @@ public:
             << newest->body();
     }
     app_call& phone_call(app_call& made) {
-        made.channel.tell(channel_event_init{
+        made.channel.send(channel_event_init{
             {.coder = coder::g711a, .frame = 20, .keying = srtp_keying::no_srtp}});
         return *(phone = &made);
     }
@@ -143,10 +143,10 @@ private:
         for (event& e : std::exchange(from.channel.events, {}))
             if (e.is<channel_event_unpause_ack, channel_event_unpause_start,
                      channel_event_unpause_done>())
-                to.channel.tell(std::move(e));
+                to.channel.send(std::move(e));
         for (event& e : std::exchange(from.events, {}))
             if (e.is<sig_event_alert, sig_event_progress, sig_event_conn, sig_event_channels>())
-                to.tell(std::move(e));
+                to.send(std::move(e));
         return any;
     }
     bool answer_invite(unsigned port) {
@@ -167,8 +167,8 @@ TEST(h323_media, a_phone_held_by_an_h323_phone_sends_nothing) {
     for (const uint32_t options : {efc_call | call_option::no_efc, +call_option::faststart, 0u}) {
         sip_meets_h323 box(options);
         box.connect(true);
-        box.phone->channel.tell(channel_event_media_reject{});
-        box.phone->channel.tell(channel_event_pause{});
+        box.phone->channel.send(channel_event_media_reject{});
+        box.phone->channel.send(channel_event_pause{});
         for (int second = 0; second < 7; ++second) { // the ACK waits for six
             box.settle(6000);
             run_for(ticks_per_second);
@@ -187,13 +187,13 @@ TEST(h323_media, a_sip_phone_and_an_h323_phone_connect_also_after_a_pause) {
             box.expect_media(6000);
 
             for (app_call* end : {box.sip_leg, box.h323_leg})
-                end->channel.tell(channel_event_pause{});
+                end->channel.send(channel_event_pause{});
             box.settle(6000);
             if (!sip_calls)
                 box.rig.kernel.unique_id = 0xf0000000; // some devices count this high
             for (app_call* end : {box.sip_leg, box.h323_leg}) {
                 box.rig.kernel.unique_id += sip_calls ? 1 : -1;
-                end->channel.tell(channel_event_unpause{});
+                end->channel.send(channel_event_unpause{});
             }
             box.settle(6002);
             box.expect_media(6002);
@@ -255,7 +255,7 @@ TEST(h323_media, an_h323_phone_follows_the_sip_phone_to_another_port) {
                 offer(6500, "9");
                 run_for(3 * ticks_per_second);
                 box.settle(6300);
-                EXPECT_FALSE(str::contains(box.phone->heard(), "SIG_REL"));
+                EXPECT_FALSE(str::contains(box.phone->received(), "SIG_REL"));
             }
             hang_up(box.rig, *box.h323_leg, *box.phone);
         }
@@ -273,8 +273,8 @@ void expect_to_meet_after_a_hold(uint32_t options, bool sip_holds) {
             run_for(ticks_per_second);
         }
     };
-    box.phone->channel.tell(channel_event_media_reject{});
-    box.phone->channel.tell(channel_event_pause{});
+    box.phone->channel.send(channel_event_media_reject{});
+    box.phone->channel.send(channel_event_pause{});
     pass_time(6000);
 
     for (const char* offer : {"", "m=audio 6100 RTP/AVP 8"}) {
@@ -295,7 +295,7 @@ void expect_to_meet_after_a_hold(uint32_t options, bool sip_holds) {
     };
     if (sip_holds)
         offer(box.sip_direction = "sendonly", 6);
-    box.phone->channel.tell(channel_event_unpause_done{.channels = channel_rig::own_media()});
+    box.phone->channel.send(channel_event_unpause_done{.channels = channel_rig::own_media()});
     pass_time(6100);
     if (sip_holds)
         offer("sendrecv", 9);
@@ -325,12 +325,12 @@ TEST(h323_media, after_both_held_an_h323_phone_gets_the_new_port_of_a_sip_phone)
         box.sip.request("ACK");
     };
     offer(6000, box.sip_direction = "inactive");
-    box.phone->channel.tell(channel_event_media_reject{});
-    box.phone->channel.tell(channel_event_pause{});
+    box.phone->channel.send(channel_event_media_reject{});
+    box.phone->channel.send(channel_event_pause{});
     offer(6100, "sendrecv");
     EXPECT_EQ(box.sip.last("504").kind(), "504");
     offer(6100, "inactive");
-    box.phone->channel.tell(channel_event_unpause_done{.channels = channel_rig::own_media()});
+    box.phone->channel.send(channel_event_unpause_done{.channels = channel_rig::own_media()});
     box.settle(6100);
     offer(6100, box.sip_direction = "sendrecv");
     box.expect_media(6100);
@@ -348,11 +348,11 @@ TEST(h323_media, an_h323_phone_retrieves_to_the_new_port_of_the_sip_phone) {
     };
     offer(6000, "sendonly", 2);
     box.sip.request("ACK");
-    box.phone->channel.tell(channel_event_media_reject{});
-    box.phone->channel.tell(channel_event_pause{});
+    box.phone->channel.send(channel_event_media_reject{});
+    box.phone->channel.send(channel_event_pause{});
     offer(6100, "sendonly", 3);
     EXPECT_EQ(box.sip.messages.back().kind(), "200");
-    box.phone->channel.tell(channel_event_unpause_done{.channels = channel_rig::own_media()});
+    box.phone->channel.send(channel_event_unpause_done{.channels = channel_rig::own_media()});
     box.settle(6100);
     box.sip.request("ACK");
     offer(6100, "sendrecv", 4);

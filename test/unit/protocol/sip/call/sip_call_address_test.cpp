@@ -127,7 +127,7 @@ TEST(sip_call_address, a_federation_keeps_the_domains_of_both_sides) {
 
     app_call& circle = rig.dial(setup_between("al@a.example", "bo@A.example"));
     circle.close();
-    EXPECT_EQ(circle.heard(), "SIG_REL");
+    EXPECT_EQ(circle.received(), "SIG_REL");
 }
 
 std::string way_of(const sip_sent& request) {
@@ -158,7 +158,7 @@ TEST(sip_call_address, requests_follow_the_route_set) {
         const std::string headers =
             c.record_route ? lib_string("Record-Route: %s\r\n", c.record_route) : "";
         (c.outgoing ? rig.connect_outgoing(headers) : rig.connect_incoming(headers))
-            .tell(sig_event_rel{});
+            .send(sig_event_rel{});
         EXPECT_EQ(way_of(rig.last("BYE")), c.way);
     }
 }
@@ -179,13 +179,13 @@ TEST(sip_call_address, a_dialled_uri_is_looked_up_and_later_events_wait) {
     sip_rig rig;
     rig.add_started({}); // without a proxy
     app_call& app = rig.dial(setup_between("200", "sip:bo@srv.example"));
-    app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
+    app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
     EXPECT_EQ(rig.dns.asked(), "SRV _sip._udp.srv.example");
     rig.dns.answer(dns_srv{.port = 5090, .target = "host.srv.example"});
     EXPECT_EQ(rig.dns.asked(), "A host.srv.example");
-    EXPECT_EQ(app.heard(), "");
+    EXPECT_EQ(app.received(), "");
     rig.dns.answer(dns_a{ip_addr::v4(10, 0, 0, 8)});
-    EXPECT_EQ(app.heard(), "SIG_SETUP_ACK");
+    EXPECT_EQ(app.received(), "SIG_SETUP_ACK");
     EXPECT_EQ(way_of(rig.last("INVITE")), "10.0.0.8:5090 INVITE sip:bo@srv.example");
 }
 
@@ -214,11 +214,11 @@ TEST(sip_call_address, a_release_waits_for_the_lookup_and_nothing_is_sent) {
     rig.add_started({}); // without a proxy
     sig_event_setup setup = setup_between("200", "sip:bo@late.example");
     app_call& app = rig.dial(setup);
-    app.tell(sig_event_rel{});
-    EXPECT_EQ(app.channel.heard(), "");
+    app.send(sig_event_rel{});
+    EXPECT_EQ(app.channel.received(), "");
     rig.dns.answer(dns_srv{.port = 5060, .target = "10.0.0.8"});
     app.close();
-    EXPECT_EQ(app.heard(), "SIG_REL");
+    EXPECT_EQ(app.received(), "SIG_REL");
     EXPECT_EQ(rig.sent(), "");
 
     app_call& no_route = rig.dial(setup_between("200", "100"));
@@ -246,12 +246,12 @@ TEST(sip_call_address, the_host_of_a_contact_is_looked_up_once_per_record_lifeti
     app_call& first = rig.connect_outgoing();
     rig.dns.answer(dns_result::nxdomain);
     rig.dns.answer(dns_a{ip_addr::v4(10, 0, 0, 8)});
-    first.tell(sig_event_rel{});
+    first.send(sig_event_rel{});
     EXPECT_EQ(way_of(rig.last("BYE")), "10.0.0.8:5070 BYE sip:p@contact.example:5070");
 
     rig.dns.forget();
     rig.connect_outgoing();
-    EXPECT_EQ(rig.dns.heard(), "");
+    EXPECT_EQ(rig.dns.received(), "");
     EXPECT_EQ(rig.last("ACK").to.addr, ip_addr::v4(10, 0, 0, 8));
 
     rig.pass(61 * ticks_per_second);

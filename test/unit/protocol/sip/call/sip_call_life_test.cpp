@@ -16,14 +16,14 @@ struct sip_call_life : testing::Test, sip_gateway_rig {
     }
     app_call& second_listener() {
         app_call& added = new_call();
-        added.tell(sig_event_listen{});
+        added.send(sig_event_listen{});
         return added;
     }
     // Closes the channel as the call layer must.
-    static std::string heard_after_channel(app_call& app) {
-        EXPECT_EQ(app.channel.heard(), "PH-DEACTIVATE");
+    static std::string received_after_channel(app_call& app) {
+        EXPECT_EQ(app.channel.received(), "PH-DEACTIVATE");
         app.close_channel();
-        return app.heard();
+        return app.received();
     }
     static bool calls_alive(size_t count) { return mem_client_count_is("sip_call", count); }
 
@@ -33,7 +33,7 @@ struct sip_call_life : testing::Test, sip_gateway_rig {
 TEST_F(sip_call_life, the_first_listener_to_accept_gets_the_call) {
     app_call& other = second_listener();
     invite();
-    EXPECT_EQ(listener.heard(), "SIG_SETUP");
+    EXPECT_EQ(listener.received(), "SIG_SETUP");
     EXPECT_TRUE(other.last<sig_event_setup>().media.channels.equal(
         listener.last<sig_event_setup>().media.channels));
 
@@ -41,17 +41,17 @@ TEST_F(sip_call_life, the_first_listener_to_accept_gets_the_call) {
     app_call& late = accept();
     EXPECT_FALSE(first.last<sig_event_accept_complete>().cancelled);
     EXPECT_TRUE(late.last<sig_event_accept_complete>().cancelled);
-    EXPECT_EQ(heard_after_channel(late), "SIG_ACCEPT_COMPLETE SIG_REL");
-    first.tell(sig_event_alert{});
+    EXPECT_EQ(received_after_channel(late), "SIG_ACCEPT_COMPLETE SIG_REL");
+    first.send(sig_event_alert{});
     EXPECT_EQ(sent(), "180");
 }
 
 TEST_F(sip_call_life, only_the_last_refusal_counts) {
     app_call& other = second_listener();
     invite();
-    other.tell(sig_event_accept{.cause = cause_ie::of(cause_unallocated_number)});
+    other.send(sig_event_accept{.cause = cause_ie::of(cause_unallocated_number)});
     EXPECT_EQ(sent(), "");
-    listener.tell(busy);
+    listener.send(busy);
     EXPECT_EQ(sent(), "486");
     EXPECT_TRUE(calls_alive(0));
 }
@@ -59,9 +59,9 @@ TEST_F(sip_call_life, only_the_last_refusal_counts) {
 TEST_F(sip_call_life, a_listener_is_offered_one_call_at_a_time) {
     invite("c1", "201");
     invite("c2", "202");
-    EXPECT_EQ(listener.heard(), "SIG_SETUP");
+    EXPECT_EQ(listener.received(), "SIG_SETUP");
     EXPECT_EQ(listener.last<sig_event_setup>().cdpn.digits(), "201");
-    listener.tell(busy);
+    listener.send(busy);
     EXPECT_EQ(last("486").header("Call-ID"), "c1");
     EXPECT_EQ(listener.last<sig_event_setup>().cdpn.digits(), "202");
 }
@@ -69,12 +69,12 @@ TEST_F(sip_call_life, a_listener_is_offered_one_call_at_a_time) {
 TEST_F(sip_call_life, a_listener_that_stops_or_is_closed_refuses_its_calls) {
     invite("c1");
     invite("c2");
-    listener.tell(sig_event_listen_cancel{});
-    EXPECT_EQ(listener.heard(), "SIG_SETUP SIG_LISTEN_CANCEL_COMPLETE");
+    listener.send(sig_event_listen_cancel{});
+    EXPECT_EQ(listener.received(), "SIG_SETUP SIG_LISTEN_CANCEL_COMPLETE");
     EXPECT_EQ(sent(), "603 603");
     EXPECT_TRUE(calls_alive(0));
 
-    listener.tell(sig_event_listen{});
+    listener.send(sig_event_listen{});
     invite("c3");
     listener.close();
     EXPECT_EQ(sent(), "603");
@@ -82,7 +82,7 @@ TEST_F(sip_call_life, a_listener_that_stops_or_is_closed_refuses_its_calls) {
 }
 
 TEST_F(sip_call_life, a_call_without_a_listener_is_refused) {
-    listener.tell(sig_event_listen_cancel{});
+    listener.send(sig_event_listen_cancel{});
     // A request would no longer reach this interface, but the endpoint of a transfer still can.
     sip_signaling& sig_app = static_cast<sip_signaling&>(gateway);
     sip_call::create_incoming(sig_app, sip_route_kind::direct).process_net_event(sig_event_setup{});
@@ -96,16 +96,16 @@ TEST_F(sip_call_life, a_cancel_before_the_accept_waits_for_it) {
     request("CANCEL");
     app_call& app = accept();
     EXPECT_TRUE(app.last<sig_event_accept_complete>().cancelled);
-    app.tell(sig_event_conn{.media = app_media(channels_command::select)});
+    app.send(sig_event_conn{.media = app_media(channels_command::select)});
     EXPECT_EQ(sent(), "");
-    EXPECT_EQ(heard_after_channel(app), "SIG_ACCEPT_COMPLETE SIG_REL");
+    EXPECT_EQ(received_after_channel(app), "SIG_ACCEPT_COMPLETE SIG_REL");
     EXPECT_EQ(sent(), "487 200");
     app.close();
     EXPECT_TRUE(calls_alive(0));
 
     invite("c2");
     request("CANCEL");
-    listener.tell(busy);
+    listener.send(busy);
     EXPECT_EQ(sent(), "487 200");
     EXPECT_TRUE(calls_alive(0));
 }
@@ -113,11 +113,11 @@ TEST_F(sip_call_life, a_cancel_before_the_accept_waits_for_it) {
 TEST_F(sip_call_life, both_sides_release_at_once_and_the_call_layer_is_notified_once) {
     app_call& app = connect_incoming();
     request("BYE");
-    app.tell(sig_event_rel{});
-    EXPECT_EQ(heard_after_channel(app), "SIG_REL");
-    app.tell(sig_event_rel{});
-    app.tell(sig_event_setup{.cdpn = party_number::from_text("100")});
-    EXPECT_EQ(app.heard(), "");
+    app.send(sig_event_rel{});
+    EXPECT_EQ(received_after_channel(app), "SIG_REL");
+    app.send(sig_event_rel{});
+    app.send(sig_event_setup{.cdpn = party_number::from_text("100")});
+    EXPECT_EQ(app.received(), "");
     EXPECT_EQ(sent(), "200");
 }
 
@@ -130,9 +130,9 @@ const sig_event_info digit_2{.cdpn = party_number::from_text("2")};
 
 TEST_F(sip_call_life, a_setup_and_later_events_wait_for_the_offer) {
     app_call& app = dial(setup_without_offer);
-    app.tell(digit_2);
+    app.send(digit_2);
     EXPECT_EQ(sent(), "");
-    app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
+    app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
     EXPECT_EQ(sent(), "INVITE INVITE");
     EXPECT_EQ(messages[0].line(), "INVITE sip:1@10.0.0.9;user=phone SIP/2.0");
     EXPECT_TRUE(str::contains(messages[0].body(), "m=audio 4000"));
@@ -149,16 +149,16 @@ TEST_F(sip_call_life, the_wait_for_an_offer_ends_after_four_seconds) {
 }
 
 TEST_F(sip_call_life, the_wait_for_a_paused_channel_is_limited) {
-    dial(setup_without_offer).channel.tell(channel_event_unpause{});
+    dial(setup_without_offer).channel.send(channel_event_unpause{});
     pass(4 * ticks_per_second);
     EXPECT_EQ(sent(), "INVITE");
 }
 
 TEST_F(sip_call_life, a_release_discards_waiting_events) {
     app_call& app = dial(setup_without_offer);
-    app.tell(digit_2);
-    app.tell(sig_event_rel{});
-    EXPECT_EQ(heard_after_channel(app), "SIG_REL");
+    app.send(digit_2);
+    app.send(sig_event_rel{});
+    EXPECT_EQ(received_after_channel(app), "SIG_REL");
     pass(5 * ticks_per_second);
     EXPECT_EQ(sent(), "");
     app.close();
@@ -170,12 +170,12 @@ TEST_F(sip_call_life, a_release_discards_waiting_events) {
 TEST_F(sip_call_life, a_call_rings_here_for_three_minutes) {
     invite();
     app_call& app = accept();
-    app.tell(sig_event_alert{});
+    app.send(sig_event_alert{});
     pass(180 * ticks_per_second - 1);
     EXPECT_EQ(sent(), "180");
     pass(1);
     EXPECT_EQ(sent(), "408");
-    EXPECT_EQ(heard_after_channel(app), "SIG_ACCEPT_COMPLETE SIG_REL");
+    EXPECT_EQ(received_after_channel(app), "SIG_ACCEPT_COMPLETE SIG_REL");
 }
 
 TEST_F(sip_call_life, a_peer_has_three_minutes_to_ring) {
@@ -190,14 +190,14 @@ TEST_F(sip_call_life, a_peer_has_three_minutes_to_ring) {
 TEST_F(sip_call_life, an_announcement_ends_after_thirty_seconds) {
     invite();
     app_call& app = accept();
-    app.tell(
+    app.send(
         sig_event_progress{.media = app_media(channels_command::select), .in_band_info = true});
-    app.tell(sig_event_disc{.cause = cause_ie::of(cause_user_busy), .in_band_info = true});
+    app.send(sig_event_disc{.cause = cause_ie::of(cause_user_busy), .in_band_info = true});
     pass(30 * ticks_per_second - 1);
     EXPECT_EQ(sent(), "183");
     pass(1);
     EXPECT_EQ(sent(), "486");
-    EXPECT_EQ(heard_after_channel(app), "SIG_ACCEPT_COMPLETE SIG_REL");
+    EXPECT_EQ(received_after_channel(app), "SIG_ACCEPT_COMPLETE SIG_REL");
 }
 
 // ---- Owners that end early
@@ -220,7 +220,7 @@ TEST_F(sip_call_life, closing_an_interface_ends_its_calls) {
     sent();
     ASSERT_TRUE(calls_alive(4));
 
-    admin.tell(serial_event_close{.closing = &gateway});
+    admin.send(serial_event_close{.closing = &gateway});
     const std::string told = sent();
     for (const char* kind : {"BYE", "CANCEL"})
         EXPECT_TRUE(str::contains(told, kind)) << told;

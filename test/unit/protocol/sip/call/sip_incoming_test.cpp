@@ -1,4 +1,5 @@
 // The effect of a peer's INVITE, CANCEL, PRACK, UPDATE and BYE on calls.
+#include "common/protocol/sip/message/sip_message.h"
 #include "test/unit/protocol/sip/call/sip_media_texts.h"
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
@@ -49,7 +50,7 @@ TEST(sip_incoming, refused_invites_leave_no_objects) {
         rig.peer.other += c.to_tag;
         rig.request("INVITE", {c.headers, c.body});
         EXPECT_EQ(rig.sent(), c.code);
-        EXPECT_EQ(rig.listener.heard(), "");
+        EXPECT_EQ(rig.listener.received(), "");
         EXPECT_TRUE(mem_client_count_is("sip_call", 0));
         EXPECT_TRUE(mem_client_count_is("sip_client", 0));
     }
@@ -61,15 +62,15 @@ TEST(sip_incoming, a_call_needs_its_share_of_the_processing_budget) {
     const int used = the_kernel().mips, limit = std::exchange(the_kernel().max_mips, used + 9);
     rig.offer();
     app_call& first = rig.accept();
-    rig.listener.heard();
+    rig.listener.received();
     rig.sent();
     const auto invite = [&](const char* call_id) {
         rig.second.call_id = call_id;
         rig.receive(rig.second.request("INVITE", {.body = sdp_of_peer()}));
-        return rig.sent() + rig.listener.heard();
+        return rig.sent() + rig.listener.received();
     };
     EXPECT_EQ(invite("c2"), "503");
-    first.tell(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
+    first.send(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
     EXPECT_EQ(rig.sent(), "486");
     first.close();
     EXPECT_EQ(the_kernel().mips, used);
@@ -113,8 +114,8 @@ TEST(sip_incoming, the_setup_has_the_other_data_of_the_invite) {
         rig.offer("Max-Forwards: 9\r\nReferred-By: <sip:300@a>\r\nDiversion: <sip:400@a>\r\n"
                   "Answer-Mode: Auto\r\nCall-Info: <sip:a>;answer-after=0;rc=3\r\n"
                   "Alert-Info: <urn:alert:source:external>\r\nUser-to-User: 0441;encoding=hex\r\n");
-    EXPECT_EQ(rig.listener.heard(), "SIG_SETUP(FTY_CT_SETUP FTY_DIVERTING_LEG2 "
-                                    "FTY_NAME_IDENTIFICATION FTY_TARVELONICS_REMOTE_CONTROL)");
+    EXPECT_EQ(rig.listener.received(), "SIG_SETUP(FTY_CT_SETUP FTY_DIVERTING_LEG2 "
+                                       "FTY_NAME_IDENTIFICATION FTY_TARVELONICS_REMOTE_CONTROL)");
     EXPECT_EQ(setup.hops, 8);
     EXPECT_EQ(setup.signal, element<1>{0x41});
     EXPECT_EQ(byte_view(setup.user_user).characters(), "\4A");
@@ -155,19 +156,19 @@ TEST(sip_incoming, a_caller_that_bypasses_the_server_gets_only_the_call) {
         }
         if (past_server) {
             rig.request("INVITE", {replaces, sdp_of_peer()});
-            EXPECT_EQ(rig.sent() + rig.listener.heard(), "481");
+            EXPECT_EQ(rig.sent() + rig.listener.received(), "481");
             rig.request("ACK");
             rig.peer.call_id = "c3";
         }
         rig.request("INVITE", {"Answer-Mode: Auto\r\n", sdp_of_peer()});
-        EXPECT_EQ(rig.listener.heard(),
+        EXPECT_EQ(rig.listener.received(),
                   past_server ? "SIG_SETUP" : "SIG_SETUP(FTY_TARVELONICS_REMOTE_CONTROL)");
         app_call& call = rig.accept();
         rig.request("NOTIFY", {"Event: talk\r\n"});
         EXPECT_EQ(rig.sent(), past_server ? "481" : "200");
-        call.tell(sig_event_conn{.media = app_media(channels_command::select)});
+        call.send(sig_event_conn{.media = app_media(channels_command::select)});
         rig.request("ACK");
-        call.tell(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+        call.send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
         rig.respond("BYE", 407, {challenge("pbx.example")});
         EXPECT_EQ(rig.last("BYE").header("Proxy-Authorization").empty(), past_server);
     }
@@ -183,7 +184,7 @@ TEST(sip_incoming, a_gateway_open_to_all_callers_accepts_messages_only_from_its_
             rig.peer.addr.addr = ip_addr::v4(10, 0, 0, 66);
         rig.request("NOTIFY", typed("application/simple-message-summary",
                                     "Messages-Waiting: yes\r\n", "Event: message-summary\r\n"));
-        EXPECT_EQ(rig.listener.heard(), past_server ? "" : "SIG_SETUP(FTY_MWI_ACTIVATE)");
+        EXPECT_EQ(rig.listener.received(), past_server ? "" : "SIG_SETUP(FTY_MWI_ACTIVATE)");
     }
 }
 
@@ -195,7 +196,7 @@ TEST(sip_incoming, a_phone_open_to_all_callers_accepts_commands_only_from_its_se
                                 .voip_type = as_endpoint,
                                 .alias = sip_aliases_of_user("anna"),
                                 .options = option_bits(sip_option::direct_sig)});
-        rig.user.heard();
+        rig.user.received();
         if (past_server)
             rig.peer = {.addr = {ip_addr::v4(10, 0, 0, 66), 5060},
                         .own = "<sip:x@10.0.0.66>;tag=p",
@@ -206,12 +207,12 @@ TEST(sip_incoming, a_phone_open_to_all_callers_accepts_commands_only_from_its_se
             rig.request("NOTIFY", {"Event: message-summary\r\n"
                                    "Content-Type: application/simple-message-summary\r\n",
                                    "Messages-Waiting: yes\r\n"});
-            return rig.user.heard() + rig.listener.heard();
+            return rig.user.received() + rig.listener.received();
         };
         EXPECT_EQ(orders(), past_server ? "" : "RAS_TARVELONICS_DATASIG_SETUP(FTY_MWI_ACTIVATE)");
         rig.request("INVITE", {"", sdp_of_peer()});
         rig.accept();
-        rig.listener.heard();
+        rig.listener.received();
         EXPECT_EQ(orders().empty(), past_server); // nor does the caller get any through the call
     }
 }
@@ -253,7 +254,7 @@ TEST(sip_incoming, an_intermediate_target_has_not_forwarded_the_call) {
         incoming_rig rig;
         rig.offer(lib_string("History-Info: <sip:200@a>;index=1,%s<sip:200@10.0.0.1>;index=1.2\r\n",
                              before));
-        EXPECT_EQ(rig.listener.heard(), "SIG_SETUP");
+        EXPECT_EQ(rig.listener.received(), "SIG_SETUP");
     }
 }
 
@@ -261,21 +262,21 @@ TEST(sip_incoming, a_lost_refusal_is_retransmitted_until_its_ack) {
     incoming_rig rig;
     const std::string invite = rig.peer.request("INVITE", {.body = sdp_of_peer()});
     rig.receive(invite);
-    rig.accept().tell(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
-    rig.listener.heard();
+    rig.accept().send(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
+    rig.listener.received();
     rig.receive(invite);
     EXPECT_EQ(rig.sent(), "486 486");
-    EXPECT_EQ(rig.listener.heard(), "");
+    EXPECT_EQ(rig.listener.received(), "");
     rig.request("ACK");
     rig.receive(invite);
-    EXPECT_EQ(rig.listener.heard(), "SIG_SETUP");
+    EXPECT_EQ(rig.listener.received(), "SIG_SETUP");
 }
 
 TEST(sip_incoming, a_late_copy_of_the_invite_after_its_ack_is_no_reinvite) {
     incoming_rig rig;
     const std::string invite = rig.peer.request("INVITE", {.body = sdp_of_peer()});
     rig.receive(invite);
-    rig.accept().tell(sig_event_conn{.media = app_media(channels_command::select)});
+    rig.accept().send(sig_event_conn{.media = app_media(channels_command::select)});
     rig.peer.join(rig.last("200"));
     rig.request("ACK");
     rig.sent();
@@ -284,9 +285,9 @@ TEST(sip_incoming, a_late_copy_of_the_invite_after_its_ack_is_no_reinvite) {
     EXPECT_EQ(rig.sent(), "");
 
     rig.request("BYE");
-    rig.listener.heard();
+    rig.listener.received();
     rig.receive(invite);
-    EXPECT_EQ(rig.listener.heard(), "SIG_SETUP");
+    EXPECT_EQ(rig.listener.received(), "SIG_SETUP");
 }
 
 TEST(sip_incoming, the_same_call_can_be_played_again) {
@@ -295,11 +296,11 @@ TEST(sip_incoming, the_same_call_can_be_played_again) {
         rig.peer.cseq = 0;
         rig.request("INVITE", {.body = sdp_of_peer()});
         app_call& app = rig.accept();
-        app.tell(sig_event_conn{.media = app_media(channels_command::select)});
+        app.send(sig_event_conn{.media = app_media(channels_command::select)});
         rig.request("ACK");
         const std::string bye = rig.peer.request("BYE");
         rig.receive(bye);
-        EXPECT_TRUE(app.heard_to_the_end().ends_with("SIG_REL")) << call;
+        EXPECT_TRUE(app.received_until_release().ends_with("SIG_REL")) << call;
         rig.receive(bye); // its answer was lost
         EXPECT_EQ(rig.sent(), "200 200 200");
     }
@@ -326,13 +327,13 @@ TEST(sip_incoming, overlap_dialling_adds_digits_until_the_call_proceeds) {
     incoming_rig rig;
     EXPECT_FALSE(rig.offer("P-Sig-Options: Overlap-Dialing\r\n").sending_complete);
     app_call& app = rig.accept();
-    app.heard();
+    app.received();
 
     rig.peer.other = "<sip:20012@10.0.0.1>";
     rig.request("INVITE", {.body = sdp_of_peer()});
-    EXPECT_EQ(app.heard(), "SIG_INFO");
+    EXPECT_EQ(app.received(), "SIG_INFO");
     EXPECT_EQ(app.last<sig_event_info>().cdpn.digits(), "12");
-    app.tell(sig_event_call_proc{});
+    app.send(sig_event_call_proc{});
     rig.request("INVITE", {.body = sdp_of_peer()});
     EXPECT_EQ(rig.sent(), "484 183 491");
     EXPECT_EQ(rig.last("484").header("CSeq"), "1 INVITE");
@@ -345,15 +346,15 @@ TEST(sip_incoming, a_prack_answers_the_offer_of_a_reliable_response) {
     rig.request("INVITE", {"Supported: 100rel\r\n"});
     EXPECT_EQ(rig.listener.last<sig_event_setup>().media.command, channels_command::request);
     app_call& app = rig.accept();
-    app.tell(
+    app.send(
         sig_event_progress{.media = app_media(channels_command::proposal), .in_band_info = true});
     EXPECT_EQ(rig.last("183").header("RSeq"), "7788");
-    app.heard();
+    app.received();
 
     rig.request("PRACK", {"RAck: 7788 9 INVITE\r\n", sdp_of_peer()});
     rig.request("PRACK", {"RAck: 7788 1 INVITE\r\n", sdp_of_peer()});
     EXPECT_EQ(rig.sent(), "183 481 200");
-    EXPECT_EQ(app.heard(), "SIG_CHANNELS");
+    EXPECT_EQ(app.received(), "SIG_CHANNELS");
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6000);
 }
 
@@ -389,8 +390,8 @@ TEST(sip_incoming, the_call_layer_reports_progress_with_or_without_early_media) 
         incoming_rig rig;
         rig.offer(c.headers);
         app_call& app = rig.accept();
-        app.tell(c.first.clone());
-        app.tell(c.second.clone());
+        app.send(c.first.clone());
+        app.send(c.second.clone());
         rig.sent();
         std::string sent;
         for (const sip_sent& each : rig.messages)
@@ -404,7 +405,7 @@ TEST(sip_incoming, the_call_layer_reports_progress_with_or_without_early_media) 
 TEST(sip_incoming, a_withheld_forwarding_target_is_not_shown_to_the_caller) {
     incoming_rig rig;
     rig.offer();
-    rig.accept().tell_facility(
+    rig.accept().send_facility(
         fty_event_diverting_leg1{.nominated = {party_number::from_text("R7")}});
     EXPECT_TRUE(str::contains(rig.last("181").header("P-Preferred-Identity"), "sip:anonymous@"));
 }
@@ -413,7 +414,7 @@ TEST(sip_incoming, new_media_before_the_answer_are_offered_by_update) {
     incoming_rig rig;
     rig.request("INVITE");
     app_call& app = rig.accept();
-    app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
+    app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
     ASSERT_EQ(rig.sent(), "UPDATE");
     rig.respond("UPDATE", 200, {.body = sdp_of_peer()});
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6000);
@@ -423,9 +424,9 @@ TEST(sip_incoming, the_ack_has_the_answer_if_the_peer_supports_no_update) {
     incoming_rig rig;
     rig.request("INVITE");
     app_call& app = rig.accept();
-    app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
+    app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
     rig.respond("UPDATE", 403);
-    app.tell(sig_event_conn{.media = app_media(channels_command::proposal)});
+    app.send(sig_event_conn{.media = app_media(channels_command::proposal)});
     rig.peer.join(rig.last("200"));
     app.forget();
     rig.request("ACK", {.body = sdp_of_peer()});
@@ -442,8 +443,8 @@ TEST(sip_incoming, an_answer_that_can_no_longer_come_is_not_awaited) {
         incoming_rig rig;
         app_call& app = rig.connect_incoming();
         rig.request("INVITE");
-        app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
-        app.tell_facility(fty_event_remote_hold{});
+        app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
+        app.send_facility(fty_event_remote_hold{});
         happens(rig);
         EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6000);
         EXPECT_TRUE(rig.sent().ends_with("INVITE"));
@@ -458,7 +459,7 @@ TEST(sip_incoming, audio_answers_a_switch_to_fax_only_if_the_peer_offered_it) {
                     {.body = sdp_at("10.0.0.9", "m=image 6200 udptl t38" + std::string(audio), 2)});
         EXPECT_EQ(coders_of(channels::decode(app.last<sig_event_channels>().media.channels)),
                   "T38UDP G711A");
-        app.tell(sig_event_channels{.media = app_media(channels_command::select)});
+        app.send(sig_event_channels{.media = app_media(channels_command::select)});
         EXPECT_EQ(rig.sent(), code);
     }
 }
@@ -467,8 +468,8 @@ TEST(sip_incoming, a_hold_waits_for_the_answer_to_an_update) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
     rig.request("UPDATE", {.body = sdp_of_peer(2, "", 6002)});
-    app.tell_facility(fty_event_remote_hold{});
-    app.tell(sig_event_channels{.media = app_media(channels_command::select)});
+    app.send_facility(fty_event_remote_hold{});
+    app.send(sig_event_channels{.media = app_media(channels_command::select)});
     EXPECT_EQ(rig.sent(), "200 INVITE");
 }
 
@@ -477,7 +478,7 @@ TEST(sip_incoming, a_change_of_the_call_type_is_reported) {
     app_call& app = rig.connect_incoming("X-Siemens-Call-Type: ST-insecure\r\n");
     for (const char* heard : {"SIG_SECURITY_INFO", ""}) {
         rig.request("UPDATE", {"X-Siemens-Call-Type: ST-secure\r\n"});
-        EXPECT_EQ(app.heard(), heard);
+        EXPECT_EQ(app.received(), heard);
     }
 }
 
@@ -486,8 +487,8 @@ TEST(sip_incoming, a_hold_waits_for_the_answer_in_the_ack_of_an_offerless_reinvi
     app_call& app = rig.connect_incoming();
     rig.request("INVITE");
     EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::request);
-    app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
-    app.tell_facility(fty_event_remote_hold{});
+    app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
+    app.send_facility(fty_event_remote_hold{});
     EXPECT_EQ(rig.sent(), "200");
     rig.request("ACK", {.body = sdp_of_peer(2, "", 6002)});
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6002);
@@ -498,7 +499,7 @@ TEST(sip_incoming, an_ack_without_the_required_answer_ends_the_exchange) {
     sip_gateway_rig rig("/session-expires 90");
     rig.request("INVITE");
     app_call& app = rig.accept();
-    app.tell(sig_event_conn{.media = app_media(channels_command::proposal)});
+    app.send(sig_event_conn{.media = app_media(channels_command::proposal)});
     rig.peer.join(rig.last("200"));
     rig.request("ACK");
     rig.sent();
@@ -513,7 +514,7 @@ TEST(sip_incoming, an_update_changes_media_or_identity) {
     rig.request("UPDATE", {identity});
     rig.request("UPDATE", {identity, sdp_of_peer()});
     EXPECT_EQ(rig.sent(), "200 200");
-    EXPECT_EQ(app.heard(), "SIG_FACILITY(FTY_CT_COMPLETE FTY_NAME_IDENTIFICATION)");
+    EXPECT_EQ(app.received(), "SIG_FACILITY(FTY_CT_COMPLETE FTY_NAME_IDENTIFICATION)");
     EXPECT_EQ(shown_party(app.last<fty_event_ct_complete>().redirection.number, {}), "R300");
 
     rig.request("UPDATE", {.body = "no description"});
@@ -522,7 +523,7 @@ TEST(sip_incoming, an_update_changes_media_or_identity) {
     rig.request("INVITE", {.body = sdp_of_peer(3, "", 6004)});
     EXPECT_EQ(rig.sent(), "488 403 491");
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6002);
-    app.tell(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
     EXPECT_EQ(rig.last("200").header("CSeq"), "5 UPDATE");
     EXPECT_TRUE(str::contains(rig.last("200").body(), "m=audio 4002 "));
 }
@@ -544,7 +545,7 @@ TEST(sip_incoming, a_peer_that_changes_its_address_is_followed) {
         rig.peer.contact = c.contact;
         rig.request("INVITE", {.body = sdp_of_peer()});
         rig.request("ACK");
-        app.tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+        app.send(sig_event_rel{.cause = cause_ie::of(cause_normal)});
         const sip_sent bye = rig.last("BYE");
         EXPECT_EQ(bye.line(), lib_string("BYE %s SIP/2.0", c.target));
         EXPECT_EQ(lib_string("%#a:%u", bye.to.addr, bye.to.port), c.first_hop);
@@ -554,7 +555,7 @@ TEST(sip_incoming, a_peer_that_changes_its_address_is_followed) {
 TEST(sip_incoming, after_glare_the_first_to_retry_wins) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
-    app.tell(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
     rig.request("INVITE", {.body = sdp_of_peer(2, "", 6002)});
     rig.request("ACK");
     rig.respond("INVITE", 491);
@@ -562,7 +563,7 @@ TEST(sip_incoming, after_glare_the_first_to_retry_wins) {
 
     rig.request("INVITE", {.body = sdp_of_peer(2, "", 6002)});
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6002);
-    app.tell(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
     rig.request("ACK");
     rig.pass(5 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "200");
@@ -571,11 +572,11 @@ TEST(sip_incoming, after_glare_the_first_to_retry_wins) {
 TEST(sip_incoming, after_glare_of_offerless_invites_the_first_to_retry_gets_an_offer) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
-    app.tell(sig_event_channels{.media = media_of("", channels_command::request)});
+    app.send(sig_event_channels{.media = media_of("", channels_command::request)});
     rig.respond("INVITE", 491);
     rig.request("INVITE");
     EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::request);
-    app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
+    app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
     EXPECT_EQ(rig.sent(), "INVITE ACK 200");
 }
 
@@ -584,7 +585,7 @@ TEST(sip_incoming, under_load_a_call_still_retries_after_glare) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
     const std::list<SIPMessage> of_others(1100);
-    app.tell(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
     rig.respond("INVITE", 491);
     rig.request("OPTIONS");
     rig.pass(ticks_per_second);
@@ -595,9 +596,9 @@ TEST(sip_incoming, under_load_an_answer_is_still_retransmitted) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
     const std::list<SIPMessage> of_others(1100);
-    app.tell(sig_event_channels{.media = media_of("", channels_command::request)});
+    app.send(sig_event_channels{.media = media_of("", channels_command::request)});
     rig.respond("INVITE", 200, {.body = sdp_of_peer(3)});
-    app.tell(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
     const std::string answer = rig.last("ACK").body();
     EXPECT_NE(answer, "");
     rig.request("OPTIONS");
@@ -620,14 +621,14 @@ TEST(sip_incoming, over_tcp_only_offerless_reinvites_are_repeated_after_491) {
         SCOPED_TRACE(&each - cases);
         incoming_rig rig("", {}, sip_protocol::tcp);
         app_call& app = each.outgoing ? rig.connect_outgoing() : rig.connect_incoming();
-        app.tell(sig_event_channels{.media = each.media});
+        app.send(sig_event_channels{.media = each.media});
         if (each.crosses) {
             rig.request("INVITE");
             rig.request("ACK");
         }
         rig.respond("INVITE", 491);
         EXPECT_EQ(rig.sent(), each.crosses ? "INVITE 491 ACK" : "INVITE ACK");
-        EXPECT_EQ(app.heard(), each.ticks ? "" : "SIG_CHANNELS");
+        EXPECT_EQ(app.received(), each.ticks ? "" : "SIG_CHANNELS");
         rig.pass(each.ticks ? each.ticks - 1 : 5 * ticks_per_second);
         EXPECT_EQ(rig.sent(), "");
         rig.pass(1);
@@ -638,7 +639,7 @@ TEST(sip_incoming, over_tcp_only_offerless_reinvites_are_repeated_after_491) {
 TEST(sip_incoming, media_sent_in_an_answer_are_not_offered_again) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
-    app.tell(sig_event_channels{.media = media_of("", channels_command::request)});
+    app.send(sig_event_channels{.media = media_of("", channels_command::request)});
     const auto media = [](channels_command command, const char* ice_user, srtp_key key) {
         call_media told = app_media(command, 4002);
         channels streams = channels::decode(told.channels);
@@ -648,9 +649,9 @@ TEST(sip_incoming, media_sent_in_an_answer_are_not_offered_again) {
         return told;
     };
     const srtp_key key{.tag = 1, .suite = srtp_suite::aes128_80}; // the peer has no key
-    app.tell(sig_event_channels{.media = media(channels_command::proposal, "first", key)});
+    app.send(sig_event_channels{.media = media(channels_command::proposal, "first", key)});
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=ice-ufrag:peer\r\n", 6002)});
-    app.tell(sig_event_channels{.media = media(channels_command::select, "second", {})});
+    app.send(sig_event_channels{.media = media(channels_command::select, "second", {})});
     EXPECT_TRUE(str::contains(rig.last("ACK").body(), "a=ice-ufrag:second"));
     rig.pass(ticks_per_second);
     EXPECT_EQ(rig.sent(), "INVITE ACK");
@@ -659,7 +660,7 @@ TEST(sip_incoming, media_sent_in_an_answer_are_not_offered_again) {
 TEST(sip_incoming, if_both_sides_want_an_offer_the_peer_is_asked_again) {
     incoming_rig rig;
     rig.request("INVITE");
-    rig.accept().tell(sig_event_conn{.media = media_of("", channels_command::request)});
+    rig.accept().send(sig_event_conn{.media = media_of("", channels_command::request)});
     rig.peer.join(rig.last("200"));
     rig.request("ACK");
     EXPECT_TRUE(rig.sent().ends_with("200 INVITE"));
@@ -671,14 +672,14 @@ TEST(sip_incoming, a_lost_ack_blocks_only_the_first_try_of_the_next_reinvite) {
         incoming_rig rig;
         app_call& app = rig.connect_incoming();
         rig.request("INVITE", {.body = ack_brings_answer ? "" : sdp_of_peer(2, "", 6002)});
-        app.tell(
+        app.send(
             sig_event_channels{.media = app_media(ack_brings_answer ? channels_command::proposal
                                                                     : channels_command::select)});
         rig.request("INVITE", {.body = sdp_of_peer(3, "", 6004)});
         rig.request("ACK");
         EXPECT_EQ(rig.sent(), "200 491");
         rig.request("INVITE", {.body = sdp_of_peer(3, "", 6004)});
-        app.tell(sig_event_channels{.media = app_media(channels_command::select)});
+        app.send(sig_event_channels{.media = app_media(channels_command::select)});
         EXPECT_EQ(rig.sent(), ack_brings_answer ? "491" : "200");
     }
 }
@@ -687,15 +688,15 @@ TEST(sip_incoming, a_reinvite_replaces_the_lost_ack_of_the_first_invite) {
     incoming_rig rig;
     rig.request("INVITE", {.body = sdp_of_peer()});
     app_call& app = rig.accept();
-    app.tell(sig_event_conn{.media = app_media(channels_command::select)});
+    app.send(sig_event_conn{.media = app_media(channels_command::select)});
     rig.peer.join(rig.last("200"));
-    app.heard();
+    app.received();
     rig.request("INVITE", {.body = sdp_of_peer(2, "", 6002)});
-    EXPECT_EQ(app.heard(), "SIG_CONN_ACK");
+    EXPECT_EQ(app.received(), "SIG_CONN_ACK");
     rig.request("ACK");
     rig.sent();
     rig.request("INVITE", {.body = sdp_of_peer(2, "", 6002)});
-    app.tell(sig_event_channels{.media = app_media(channels_command::select)});
+    app.send(sig_event_channels{.media = app_media(channels_command::select)});
     rig.request("ACK");
     rig.pass(5 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "200");
@@ -712,10 +713,10 @@ TEST(sip_incoming, only_a_cancel_of_the_first_invite_ends_a_call) {
     rig.request("ACK");
     rig.pass(5 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "487 200");
-    EXPECT_EQ(app.heard(), "SIG_CHANNELS");
+    EXPECT_EQ(app.received(), "SIG_CHANNELS");
 
     // The call layer has answered an outdated offer, so a new one is requested.
-    app.tell(sig_event_channels{.media = app_media(channels_command::select)});
+    app.send(sig_event_channels{.media = app_media(channels_command::select)});
     EXPECT_EQ(rig.sent(), "INVITE");
 }
 
@@ -739,7 +740,7 @@ TEST(sip_incoming, bye_and_cancel_state_their_reasons) {
         app_call& app = rig.accept();
         rig.request(c.method, {c.reason});
         app.close_channel();
-        EXPECT_EQ(app.heard(), "SIG_ACCEPT_COMPLETE SIG_REL");
+        EXPECT_EQ(app.received(), "SIG_ACCEPT_COMPLETE SIG_REL");
         EXPECT_EQ(app.last<sig_event_rel>().cause.value(), c.cause);
         EXPECT_EQ(rig.sent(), "487 200");
     }
@@ -753,7 +754,7 @@ TEST(sip_replaces, the_invite_answers_a_ringing_call) {
     rig.respond("INVITE", 180);
     const sip_sent own = rig.last("INVITE");
     rig.sent();
-    app.heard();
+    app.received();
 
     rig.second.own = "\"Bo\" <sip:300@10.0.0.9>;tag=q";
     const std::string replaces =
@@ -761,7 +762,7 @@ TEST(sip_replaces, the_invite_answers_a_ringing_call) {
     rig.invite_replacing(replaces);
     EXPECT_EQ(rig.sent(), "CANCEL 200");
     EXPECT_TRUE(str::contains(rig.last("200").body(), "m=audio 4000 "));
-    EXPECT_EQ(app.heard(), "SIG_CONN(FTY_NAME_IDENTIFICATION)");
+    EXPECT_EQ(app.received(), "SIG_CONN(FTY_NAME_IDENTIFICATION)");
     EXPECT_EQ(app.last<sig_event_conn>().cn.digits(), "300");
     EXPECT_EQ(first_port_of(app.last<sig_event_conn>().media), 6000);
 
@@ -770,7 +771,7 @@ TEST(sip_replaces, the_invite_answers_a_ringing_call) {
     rig.invite_replacing(replaces); // a late retransmission
     EXPECT_EQ(rig.sent(), "");
 
-    app.tell(sig_event_rel{});
+    app.send(sig_event_rel{});
     EXPECT_EQ(rig.last("BYE").header("Call-ID"), "c2");
     EXPECT_EQ(rig.last("BYE").header("To"), rig.second.own);
 }
@@ -792,11 +793,11 @@ TEST(sip_replaces, the_invite_waits_for_the_identity_of_a_connected_call) {
         incoming_rig rig;
         app_call& app = rig.connect_incoming();
         rig.invite_replacing("c1;to-tag=p;from-tag=" + rig.last("200").tag("To") + c.more);
-        EXPECT_EQ(app.heard(), *c.more ? "" : "SIG_FACILITY(FTY_CT_IDENTIFY)");
+        EXPECT_EQ(app.received(), *c.more ? "" : "SIG_FACILITY(FTY_CT_IDENTIFY)");
         c.then(rig, app);
-        app.tell_facility(fty_event_ct_identify_result{.id = 7});
+        app.send_facility(fty_event_ct_identify_result{.id = 7});
         EXPECT_EQ(rig.sent(), c.sent);
-        EXPECT_EQ(rig.listener.heard(), c.offered);
+        EXPECT_EQ(rig.listener.received(), c.offered);
     }
 }
 
@@ -805,7 +806,7 @@ TEST(sip_replaces, from_a_registered_phone_for_an_unknown_dialog_is_a_pickup) {
     rig.admit(7);
     rig.request("INVITE",
                 {"Replaces: 000102030405060708090a0b0c0d0e0f;early-only\r\n", sdp_of_peer()});
-    EXPECT_EQ(rig.listener.heard(), "SIG_SETUP(FTY_CP_PICK_DIRECT)");
+    EXPECT_EQ(rig.listener.received(), "SIG_SETUP(FTY_CP_PICK_DIRECT)");
     EXPECT_EQ(rig.listener.last<sig_event_setup>().reference, 7u);
     EXPECT_EQ(rig.listener.last<fty_event_cp_pick_direct>().call_id.back(), 0x0f);
 }
@@ -816,21 +817,21 @@ TEST(sip_incoming, a_call_without_an_ack_for_its_answer_ends) {
     sip_gateway_rig rig;
     rig.request("INVITE", {.body = sdp_of_peer()});
     app_call& app = rig.accept();
-    app.tell(sig_event_conn{.media = app_media(channels_command::select)});
+    app.send(sig_event_conn{.media = app_media(channels_command::select)});
     rig.pass(33 * ticks_per_second);
     EXPECT_TRUE(rig.last("BYE").header("Reason").starts_with("Q.850;cause=102"));
-    EXPECT_TRUE(app.heard_to_the_end().ends_with("SIG_REL"));
+    EXPECT_TRUE(app.received_until_release().ends_with("SIG_REL"));
     EXPECT_EQ(app.last<sig_event_rel>().cause.value(), cause_timer_expiry);
 }
 
 TEST(sip_incoming, the_answer_has_an_origin_while_the_contact_is_only_a_name) {
     sip_gateway_rig rig;
-    rig.net.routes_to_nobody = false;
+    rig.net.routes_unspecified = false;
     std::string invite = rig.peer.request("INVITE", {.body = sdp_of_peer()});
     const size_t contact = invite.find("Contact: ");
     invite.replace(contact, invite.find('\r', contact) - contact, "Contact: <sip:a@far.example>");
     rig.receive(invite);
-    rig.accept().tell(sig_event_conn{.media = app_media(channels_command::select)});
+    rig.accept().send(sig_event_conn{.media = app_media(channels_command::select)});
     EXPECT_TRUE(str::contains(rig.last("200").body(), " IN IP4 10.0.0.1\r\ns="))
         << rig.last("200").data;
 }

@@ -37,7 +37,7 @@ protected:
                                                            .t38_port = uint16_t(port + 2),
                                                            .audio = ice});
         serial_queue_run();
-        app.channel.tell(channel_event_media_reject{}); // the channel isn't lent
+        app.channel.send(channel_event_media_reject{}); // the channel isn't lent
     }
     // The settings that the media engine received since the last call.
     std::string engine() {
@@ -52,13 +52,13 @@ protected:
                      const char* coders = "G711u G711A DTMF T38UDP", channels_type type = local) {
         rig.request("INVITE", offering(offer));
         app_call& app = rig.accept();
-        app.channel.tell(channel_event_init{preferences});
-        app.tell(sig_event_conn{.media = media_of(coders, select, type, 0)});
+        app.channel.send(channel_event_init{preferences});
+        app.send(sig_event_conn{.media = media_of(coders, select, type, 0)});
         ports_come(app);
         rig.peer.join(rig.last("200"));
         rig.request("ACK");
         rig.sent();
-        app.heard();
+        app.received();
         return app;
     }
 
@@ -82,13 +82,13 @@ TEST_F(sip_local_media, an_incoming_call_gets_ports_a_codec_and_a_key) {
     EXPECT_STREQ(app.last<sig_event_media_info>().mode, "LOCAL");
     EXPECT_STREQ(app.last<sig_event_media_info>().security, "SDES");
 
-    app.channel.tell(ph_event_dtmf{.digit = '5'});
+    app.channel.send(ph_event_dtmf{.digit = '5'});
     EXPECT_EQ(engine(), "rtp_dtmf 5;");
-    app.channel.tell(ph_event_dtmf_near{'7'});
+    app.channel.send(ph_event_dtmf_near{'7'});
     EXPECT_EQ(app.channel.last<ph_event_dtmf>().digit, '7');
 
     ++rig.kernel.random;
-    rig.admin.tell(module_event_cmd{.data = packet("re_keying")});
+    rig.admin.send(module_event_cmd{.data = packet("re_keying")});
     const std::string renewed = lines_of(rig.last("INVITE").body(), {"a=crypto"});
     EXPECT_EQ(renewed.size(), key.size());
     EXPECT_NE(renewed, key);
@@ -138,8 +138,8 @@ TEST_F(sip_local_media, dtls_needs_no_candidates) {
         rig.peer = {.call_id = media + offer};
         rig.request("INVITE", offering(offer));
         app_call& app = rig.accept();
-        app.channel.tell(channel_event_init{{.coder = coder::g711a}});
-        app.tell(sig_event_conn{.media = media_of("G711A", select, local, 0)});
+        app.channel.send(channel_event_init{{.coder = coder::g711a}});
+        app.send(sig_event_conn{.media = media_of("G711A", select, local, 0)});
         ports_come(app, 16384, own);
         EXPECT_EQ(
             lines_of(rig.last("200").body(), {"m=", "a=fingerprint", "a=setup", "a=ice", "a=cand"}),
@@ -155,8 +155,8 @@ TEST_F(sip_local_media, dtls_needs_no_candidates) {
 TEST_F(sip_local_media, a_plain_peer_may_transfer_the_call_to_one_with_dtls) {
     rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8"));
     app_call& app = rig.accept();
-    app.channel.tell(channel_event_init{{.coder = coder::g711a}});
-    app.tell(sig_event_conn{.media = media_of("G711A", select, local, 0)});
+    app.channel.send(channel_event_init{{.coder = coder::g711a}});
+    app.send(sig_event_conn{.media = media_of("G711A", select, local, 0)});
     ports_come(app, 16384,
                {.fingerprint = {byte_view("0123456789abcdef0123456789abcdef")},
                 .candidates = {{.rtp_port = 16384}}});
@@ -174,13 +174,13 @@ TEST_F(sip_local_media, an_offerless_invite_during_a_hold_gets_dtls_again) {
     rig.request("INVITE",
                 offering("m=audio 6000 RTP/SAVP 8;a=fingerprint:sha-256 " + std::string(95, 'A')));
     app_call& app = rig.accept();
-    app.channel.tell(channel_event_init{{.coder = coder::g711a}});
-    app.tell(sig_event_conn{.media = media_of("G711A", select, local, 0)});
+    app.channel.send(channel_event_init{{.coder = coder::g711a}});
+    app.send(sig_event_conn{.media = media_of("G711A", select, local, 0)});
     ports_come(app, 16384, {.fingerprint = {byte_view("0123456789abcdef0123456789abcdef")}});
     rig.peer.join(rig.last("200"));
     rig.request("ACK");
-    app.tell_facility(fty_event_remote_hold{});
-    app.channel.tell(channel_event_pause{});
+    app.send_facility(fty_event_remote_hold{});
+    app.channel.send(channel_event_pause{});
     rig.respond("INVITE", 200, offering("m=audio 6000 RTP/SAVP 8;a=inactive", 2));
     rig.request("INVITE");
     const std::string offer = lines_of(rig.last("200").body(), {"m=", "a=fingerprint"});
@@ -214,20 +214,20 @@ TEST_F(sip_local_media, the_channel_answers_reinvites_itself) {
     EXPECT_TRUE(engine().ends_with("sendrecv;media_config 17 10.0.0.9:6100;"));
     rig.request("ACK");
 
-    app.channel.tell(ph_event_dtmf{.digit = '5'}); // the peer has no payload type for digits
+    app.channel.send(ph_event_dtmf{.digit = '5'}); // the peer has no payload type for digits
     EXPECT_EQ(rig.sent(), "INFO");
 }
 
 TEST_F(sip_local_media, a_fax_tone_offers_t38_and_a_refusal_restores_the_audio) {
     app_call& app = answer("m=audio 6000 RTP/AVP 8", {.coder = coder::g711a, .fax = true});
-    app.channel.tell(channel_event_init{{.coder = coder::t38tcp}});
+    app.channel.send(channel_event_init{{.coder = coder::t38tcp}});
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=image 16386 udptl t38");
     rig.respond("INVITE", 488);
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 16384 RTP/AVP 8 13");
     rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8", 2));
     EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6000;sendrecv;"));
 
-    app.channel.tell(channel_event_init{{.coder = coder::t38udp}});
+    app.channel.send(channel_event_init{{.coder = coder::t38udp}});
     rig.respond("INVITE", 200, offering("m=image 6200 udptl t38", 3));
     EXPECT_TRUE(engine().ends_with("media_config 64 10.0.0.9:6200;sendrecv;"));
     EXPECT_EQ(app.channel.last<channel_event_init>().config.coder, coder::t38udp);
@@ -245,11 +245,11 @@ TEST_F(sip_local_media, a_relay_offers_its_own_ports_and_keeps_its_codec) {
     const call_media& answered = app.last<sig_event_conn>().media;
     EXPECT_EQ(said(answered), "SELECT G711A");
     EXPECT_EQ(channels::decode(answered.channels).type, relay);
-    app.heard();
+    app.received();
 
     rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8 0", 2));
     EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 16384 RTP/AVP 8 13");
-    EXPECT_EQ(app.heard(), "");
+    EXPECT_EQ(app.received(), "");
     EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6100;sendrecv;"));
 }
 
@@ -265,17 +265,17 @@ TEST_F(sip_local_media, the_channel_answers_updates_and_offerless_invites) {
 
         rig.request("INVITE");
         if (type == relay) // only the relay's other side knows what to offer
-            app.tell(sig_event_channels{.media = media_of("G711A", proposal, relay)});
+            app.send(sig_event_channels{.media = media_of("G711A", proposal, relay)});
         ASSERT_EQ(rig.sent(), "200");
         EXPECT_TRUE(lines_of(rig.last("200").body()).starts_with("m=audio 16384 "));
         rig.request("ACK", offering("m=audio 6200 RTP/AVP 8", 3));
         EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6200;sendrecv;"));
 
-        app.tell(sig_event_channels{.media = {.command = request}});
+        app.send(sig_event_channels{.media = {.command = request}});
         ASSERT_EQ(rig.last("INVITE").body(), "");
         rig.respond("INVITE", 200, offering("m=audio 6300 RTP/AVP 8", 4));
         if (type == relay)
-            app.tell(sig_event_channels{.media = media_of("G711A", select, relay)});
+            app.send(sig_event_channels{.media = media_of("G711A", select, relay)});
         ASSERT_EQ(rig.sent(), "INVITE ACK");
         EXPECT_TRUE(lines_of(rig.last("ACK").body()).starts_with("m=audio 16384 "));
     }
@@ -287,7 +287,7 @@ TEST_F(sip_local_media, a_relay_that_requests_an_offer_answers_it_in_the_ack) {
     EXPECT_EQ(rig.last("INVITE").body(), "");
     rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 0 8"));
     EXPECT_EQ(said(app.last<sig_event_channels>().media), "PROPOSAL G711u G711A");
-    app.tell(sig_event_channels{.media = media_of("G711A", select, relay)});
+    app.send(sig_event_channels{.media = media_of("G711A", select, relay)});
     EXPECT_EQ(rig.sent(), "INVITE");
     ports_come(app);
     EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 16384 RTP/AVP 8 13");
@@ -297,11 +297,11 @@ TEST_F(sip_local_media, a_relay_that_requests_an_offer_answers_it_in_the_ack) {
 TEST_F(sip_local_media, a_setup_continues_when_an_unpause_takes_the_ports_it_waits_for) {
     app_call& app = rig.dial(
         {.cdpn = party_number::from_text("100"), .media = media_of("G711A", proposal, relay)});
-    app.channel.tell(channel_event_unpause{});
+    app.channel.send(channel_event_unpause{});
     const uint32_t ref = app.channel.last<channel_event_unpause_ack>().ref;
-    app.channel.tell(channel_event_unpause_ack{1});
-    app.channel.tell(channel_event_unpause_start{ref});
-    app.channel.tell(channel_event_unpause_done{ref, record_of("G711u", relay).encode()});
+    app.channel.send(channel_event_unpause_ack{1});
+    app.channel.send(channel_event_unpause_start{ref});
+    app.channel.send(channel_event_unpause_done{ref, record_of("G711u", relay).encode()});
     ports_come(app);
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 16384 RTP/AVP 0 101 13");
 }
@@ -324,13 +324,13 @@ TEST_F(sip_local_media, candidates_are_offered_and_behind_a_nat_the_outside_addr
 
     rig.peer.addr.addr = ip_addr::v4(192, 0, 2, 9);
     rig.provider().set_stun_server(rig.add_gateway(), "192.0.2.1");
-    rig.admin.tell(stun_event_discovery_result{.nat_type = stun_nat_type::full_cone_nat});
+    rig.admin.send(stun_event_discovery_result{.nat_type = stun_nat_type::full_cone_nat});
     EXPECT_EQ(offered(), "m=audio 7000 RTP/AVP 8 13;c=IN IP4 203.0.113.5;a=ice-ufrag:user");
 }
 
 TEST_F(sip_local_media, a_pause_with_a_codec_offers_music) {
     app_call& app = answer("m=audio 6000 RTP/AVP 8", {.coder = coder::g711a});
-    app.channel.tell(channel_event_pause{coder::g711u});
+    app.channel.send(channel_event_pause{coder::g711u});
     EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=send"}),
               "m=audio 9 RTP/AVP 0 13;a=sendonly");
     rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 0;a=recvonly", 2));
@@ -344,21 +344,21 @@ TEST_F(sip_local_media, without_ports_the_call_is_released) {
     ports_come(app, 0);
     EXPECT_EQ(rig.sent(), "");
     EXPECT_EQ(app.last<log_event_error>().code, 0x70005u);
-    EXPECT_TRUE(app.channel.heard().ends_with("PH-DEACTIVATE"));
+    EXPECT_TRUE(app.channel.received().ends_with("PH-DEACTIVATE"));
 }
 
 TEST_F(sip_local_media, a_pause_holds_the_peer_and_the_unpause_offers_new_ports) {
     app_call& app = answer("m=audio 6000 RTP/AVP 8", {.coder = coder::g711a});
-    app.channel.tell(channel_event_pause{});
+    app.channel.send(channel_event_pause{});
     EXPECT_TRUE(fake_channel::all.back()->closed);
     EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"a=send"}), "a=sendonly");
     rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
 
-    app.channel.tell(channel_event_unpause{});
+    app.channel.send(channel_event_unpause{});
     const uint32_t ref = app.channel.last<channel_event_unpause_ack>().ref;
-    app.channel.tell(channel_event_unpause_ack{1});
-    app.channel.tell(channel_event_unpause_start{ref});
-    app.channel.tell(channel_event_unpause_done{ref, record_of("G711A", local, 0).encode()});
+    app.channel.send(channel_event_unpause_ack{1});
+    app.channel.send(channel_event_unpause_start{ref});
+    app.channel.send(channel_event_unpause_done{ref, record_of("G711A", local, 0).encode()});
     ports_come(app, 16400);
     EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=send"}),
               "m=audio 16400 RTP/AVP 8 13;a=sendrecv");
@@ -372,14 +372,14 @@ TEST_F(sip_local_media, unpause_and_release_wait_for_a_channel_on_offer) {
                                   .media = media_of("G711A", proposal, local, 0)});
         fake_channel::all.back()->reports_to->initialized({.rtp_port = 16384});
         serial_queue_run();
-        EXPECT_EQ(app.channel.heard(), "CHANNEL_MEDIA_INITIALIZED");
+        EXPECT_EQ(app.channel.received(), "CHANNEL_MEDIA_INITIALIZED");
         if (release)
             rig.respond("INVITE", 486);
         else
-            app.channel.tell(channel_event_unpause{});
-        EXPECT_EQ(app.channel.heard(), "");
-        app.channel.tell(channel_event_media_reject{});
-        EXPECT_EQ(app.channel.heard(), release ? "PH-DEACTIVATE" : "CHANNEL_UNPAUSE_ACK");
+            app.channel.send(channel_event_unpause{});
+        EXPECT_EQ(app.channel.received(), "");
+        app.channel.send(channel_event_media_reject{});
+        EXPECT_EQ(app.channel.received(), release ? "PH-DEACTIVATE" : "CHANNEL_UNPAUSE_ACK");
     }
 }
 

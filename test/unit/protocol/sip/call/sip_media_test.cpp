@@ -48,7 +48,7 @@ TEST(sip_media, sdp_becomes_a_descriptor_and_its_answer_becomes_sdp) {
         rig.request("INVITE", offering(c.offer));
         EXPECT_EQ(coders_of(channels::decode(rig.listener.last<sig_event_setup>().media.channels)),
                   c.heard);
-        rig.accept().tell(sig_event_conn{.media = media_of(c.answer, select)});
+        rig.accept().send(sig_event_conn{.media = media_of(c.answer, select)});
         const std::string answer = rig.last("200").body();
         EXPECT_EQ(lines_of(answer, {"m=", "a=send"}), c.sent);
         EXPECT_TRUE(lines_of(answer, {"o="}).ends_with(" 2 IN IP4 10.0.0.1"));
@@ -60,10 +60,10 @@ TEST(sip_media, without_a_common_codec_the_call_ends) {
     rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8"));
     app_call& app = rig.accept();
     rig.sent();
-    app.tell(sig_event_conn{.media = media_of("G722", select)});
+    app.send(sig_event_conn{.media = media_of("G722", select)});
     EXPECT_EQ(rig.sent(), "415");
     EXPECT_EQ(app.last<log_event_error>().code, 0x70004u);
-    EXPECT_EQ(app.channel.heard(), "PH-DEACTIVATE");
+    EXPECT_EQ(app.channel.received(), "PH-DEACTIVATE");
 }
 
 TEST(sip_media, the_peer_changes_the_direction) {
@@ -81,7 +81,7 @@ TEST(sip_media, the_peer_changes_the_direction) {
     for (const auto& [offered, heard, answered] : steps) {
         rig.request("INVITE",
                     offering(std::string("m=audio 6000 RTP/AVP 8;") + offered, ++version));
-        EXPECT_EQ(app.heard(), heard) << offered;
+        EXPECT_EQ(app.received(), heard) << offered;
         EXPECT_EQ(lines_of(rig.last("200").body(), {"a=send", "a=recv", "a=inactive"}), answered);
         rig.request("ACK");
     }
@@ -91,21 +91,21 @@ TEST(sip_media, refused_streams_keep_their_line_in_later_offers) {
     sip_gateway_rig rig;
     rig.request("INVITE", offering("m=text 7 RTP/AVP 98;m=audio 6000 RTP/AVP 8"));
     app_call& app = rig.accept();
-    app.tell(sig_event_conn{.media = media_of("G711A", select)});
+    app.send(sig_event_conn{.media = media_of("G711A", select)});
     rig.peer.join(rig.last("200"));
     rig.request("ACK");
-    app.tell_facility(fty_event_remote_hold{});
+    app.send_facility(fty_event_remote_hold{});
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=text 0 RTP/AVP 98;m=audio 4000 RTP/AVP 8 13");
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
-    app.tell_facility(fty_event_remote_retrieve{});
-    app.tell(sig_event_channels{.media = media_of("G711A H264", proposal)});
+    app.send_facility(fty_event_remote_retrieve{});
+    app.send(sig_event_channels{.media = media_of("G711A H264", proposal)});
     EXPECT_EQ(lines_of(rig.last("INVITE").body()),
               "m=text 0 RTP/AVP 98;m=audio 4000 RTP/AVP 8 13;m=video 4000 RTP/AVP 102");
     rig.respond("INVITE", 200,
                 offering("m=text 0 RTP/AVP 98;m=audio 6000 RTP/AVP 8;"
                          "m=video 0 RTP/AVP 102",
                          3));
-    app.tell(sig_event_channels{.media = media_of("G711A", proposal, channels_type::remote, 4002)});
+    app.send(sig_event_channels{.media = media_of("G711A", proposal, channels_type::remote, 4002)});
     EXPECT_EQ(lines_of(rig.last("INVITE").body()),
               "m=text 0 RTP/AVP 98;m=audio 4002 RTP/AVP 8 13;m=video 0 RTP/AVP 102");
 }
@@ -126,7 +126,7 @@ TEST(sip_media, refused_streams_keep_their_line_in_outgoing_calls) {
         rig.request("INVITE", offering(text_line + "m=audio 6000 RTP/AVP 8;" + way, 2));
         EXPECT_EQ(lines_of(rig.last("200").body()), text_line + "m=audio 4000 RTP/AVP 8 13");
         rig.request("ACK");
-        app.tell(sig_event_channels{.media = media_of("T38UDP", proposal)});
+        app.send(sig_event_channels{.media = media_of("T38UDP", proposal)});
         EXPECT_EQ(lines_of(rig.last("INVITE").body()), text_line + "m=image 4000 udptl t38");
     }
 }
@@ -137,11 +137,11 @@ TEST(sip_media, a_refused_offer_leaves_the_streams_unchanged) {
         sip_gateway_rig rig;
         app_call& app = rig.connect_incoming();
         rig.request("INVITE", offering(offer, 2));
-        if (!app.heard().empty()) // else it was refused immediately
-            app.tell(sig_event_channels{.media = media_of("G711A", select)});
+        if (!app.received().empty()) // else it was refused immediately
+            app.send(sig_event_channels{.media = media_of("G711A", select)});
         EXPECT_EQ(rig.sent(), "488");
         rig.request("ACK");
-        app.tell_facility(fty_event_hold_notify{});
+        app.send_facility(fty_event_hold_notify{});
         EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4000 RTP/AVP 8 13");
     }
 }
@@ -151,12 +151,12 @@ TEST(sip_media, a_new_port_of_a_held_party_is_reported_to_the_other_side) {
     for (const char* now : {"m=audio 6000 RTP/AVP 8", "m=audio 6002 RTP/AVP 8"}) {
         sip_gateway_rig rig;
         app_call& app = rig.connect_incoming();
-        app.tell_facility(fty_event_hold_notify{});
+        app.send_facility(fty_event_hold_notify{});
         rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
-        app.tell_facility(fty_event_retrieve_notify{});
-        app.heard();
+        app.send_facility(fty_event_retrieve_notify{});
+        app.received();
         rig.respond("INVITE", 200, offering(now, 3));
-        EXPECT_EQ(str::contains(app.heard(), "SIG_CHANNELS"), str::contains(now, "6002")) << now;
+        EXPECT_EQ(str::contains(app.received(), "SIG_CHANNELS"), str::contains(now, "6002")) << now;
     }
 }
 
@@ -185,16 +185,16 @@ TEST(sip_media, new_party_is_notified_when_the_holder_retrieves) {
         {"ACK",
          [](sip_gateway_rig& rig) -> app_call& {
              app_call& app = dial(rig, {.channel = -1});
-             app.tell(sig_event_channels{.media = {.command = request}});
+             app.send(sig_event_channels{.media = {.command = request}});
              answer(rig);
-             app.tell(sig_event_channels{.media = of_holder(select)});
+             app.send(sig_event_channels{.media = of_holder(select)});
              return app;
          }},
         {"200",
          [](sip_gateway_rig& rig) -> app_call& {
              rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8"));
              app_call& app = rig.accept();
-             app.tell(sig_event_conn{.media = of_holder(select)});
+             app.send(sig_event_conn{.media = of_holder(select)});
              rig.peer.join(rig.last("200"));
              rig.request("ACK");
              return app;
@@ -206,7 +206,7 @@ TEST(sip_media, new_party_is_notified_when_the_holder_retrieves) {
         app_call& app = c.connect(rig);
         ASSERT_EQ(lines_of(rig.last(c.told_in).body(), {"a=send"}), "a=sendonly");
         rig.sent();
-        app.tell_facility(fty_event_retrieve_notify{});
+        app.send_facility(fty_event_retrieve_notify{});
         EXPECT_EQ(rig.sent(), "INVITE");
     }
 }
@@ -217,15 +217,15 @@ TEST(sip_media, a_held_party_is_notified_of_its_retrieval_whatever_it_has_offere
         sip_gateway_rig rig;
         app_call& app = rig.connect_incoming();
         if (!in_answer) {
-            app.tell_facility(fty_event_hold_notify{});
+            app.send_facility(fty_event_hold_notify{});
             rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
         }
         rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8", 3)); // it has changed its port
-        app.tell(sig_event_channels{
+        app.send(sig_event_channels{
             .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=sendonly"), select)});
         rig.request("ACK");
         rig.sent();
-        app.tell_facility(fty_event_retrieve_notify{});
+        app.send_facility(fty_event_retrieve_notify{});
         ASSERT_EQ(rig.sent(), "INVITE");
         EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"a=send"}), "a=sendrecv");
     }
@@ -235,11 +235,11 @@ TEST(sip_media, a_refresh_neither_holds_nor_retrieves) {
     sip_gateway_rig rig;
     rig.request("INVITE", {"Session-Expires: 90;refresher=uas\r\n", sdp_of_peer()});
     app_call& app = rig.accept();
-    app.tell(sig_event_conn{
+    app.send(sig_event_conn{
         .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=sendrecv"), select)});
     rig.peer.join(rig.last("200"));
     rig.request("ACK");
-    app.tell_facility(fty_event_hold_notify{});
+    app.send_facility(fty_event_hold_notify{});
     rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
     rig.sent();
     rig.pass(45 * ticks_per_second);
@@ -252,13 +252,13 @@ TEST(sip_media, a_party_that_still_holds_has_not_retrieved) {
     app_call& app = rig.connect_incoming();
     rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8;a=sendonly", 2));
     rig.request("ACK");
-    app.tell_facility(fty_event_remote_hold{});
+    app.send_facility(fty_event_remote_hold{});
     rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 3));
-    app.tell_facility(fty_event_remote_retrieve{});
-    app.tell(sig_event_channels{.media = media_of("G711A", proposal)});
-    app.heard();
+    app.send_facility(fty_event_remote_retrieve{});
+    app.send(sig_event_channels{.media = media_of("G711A", proposal)});
+    app.received();
     rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=sendonly", 4));
-    EXPECT_FALSE(str::contains(app.heard(), "FTY_RETRIEVE_NOTIFY"));
+    EXPECT_FALSE(str::contains(app.received(), "FTY_RETRIEVE_NOTIFY"));
 }
 
 TEST(sip_media, the_peers_offer_comes_before_an_unsent_one) {
@@ -267,16 +267,16 @@ TEST(sip_media, the_peers_offer_comes_before_an_unsent_one) {
         sip_gateway_rig rig;
         app_call& app = rig.connect_incoming();
         if (is_retrieved) {
-            app.tell_facility(fty_event_remote_hold{});
+            app.send_facility(fty_event_remote_hold{});
             rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 2));
-            app.tell_facility(fty_event_remote_retrieve{});
+            app.send_facility(fty_event_remote_retrieve{});
         } else {
-            app.tell(sig_event_channels{.media = protected_media_of("G711A", proposal)});
+            app.send(sig_event_channels{.media = protected_media_of("G711A", proposal)});
             rig.respond("INVITE", 488);
         }
         rig.sent();
         rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8", 3));
-        app.tell(sig_event_channels{.media = media_of("G711A", select)});
+        app.send(sig_event_channels{.media = media_of("G711A", select)});
         EXPECT_EQ(rig.sent(), "200");
         rig.request("ACK");
         rig.pass(7 * ticks_per_second);
@@ -289,7 +289,7 @@ TEST(sip_media, closed_streams_are_not_offered) {
     app_call& app = rig.connect_incoming();
     channels closed = record_of("G711A");
     closed.coders.front().port = 0;
-    app.tell(sig_event_channels{.media = {.channels = closed.encode(), .command = proposal}});
+    app.send(sig_event_channels{.media = {.channels = closed.encode(), .command = proposal}});
     EXPECT_EQ(rig.sent(), "");
 }
 
@@ -297,7 +297,7 @@ TEST(sip_media, closed_streams_are_not_offered) {
 TEST(sip_media, an_offer_that_arrives_before_an_answer_is_reported) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
-    app.tell(sig_event_channels{.media = {.command = request, .channel = -1}});
+    app.send(sig_event_channels{.media = {.command = request, .channel = -1}});
     rig.respond("INVITE", 488);
     const auto port = [&] {
         return channels::decode(app.last<sig_event_channels>().media.channels).coders.front().port;
@@ -314,14 +314,14 @@ TEST(sip_media, an_offerless_invite_gets_the_unchanged_offer_of_the_other_phone)
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     rig.request("INVITE");
-    app.tell(sig_event_channels{.media = sdp_media(offer, proposal)});
+    app.send(sig_event_channels{.media = sdp_media(offer, proposal)});
     EXPECT_EQ(rig.last("200").body(), offer);
 }
 
 // The peer and the call layer both want an offer from each other.
 TEST(sip_media, a_response_to_an_offerless_invite_always_has_an_offer) {
     const auto asks = [](app_call& app) {
-        app.tell(sig_event_channels{.media = {.command = request, .channel = -1}});
+        app.send(sig_event_channels{.media = {.command = request, .channel = -1}});
     };
     for (const char* answer : {"with media", "without", "without, after the wish"}) {
         SCOPED_TRACE(answer);
@@ -331,7 +331,7 @@ TEST(sip_media, a_response_to_an_offerless_invite_always_has_an_offer) {
         app_call& app = rig.accept(); // a conference
         if (has_asked)
             asks(app);
-        app.tell(sig_event_conn{.media = str::contains(answer, "without") ? call_media()
+        app.send(sig_event_conn{.media = str::contains(answer, "without") ? call_media()
                                                                           : media_of("", select)});
         if (!has_asked)
             asks(app);
@@ -346,7 +346,7 @@ TEST(sip_media, a_response_to_an_offerless_invite_always_has_an_offer) {
             EXPECT_EQ(rig.last("INVITE").body(), "");
             rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 8", 2));
             EXPECT_EQ(said(app.last<sig_event_channels>().media), "PROPOSAL G711A");
-            app.tell(sig_event_channels{.media = media_of("G711A", select)});
+            app.send(sig_event_channels{.media = media_of("G711A", select)});
             EXPECT_EQ(rig.sent(), "ACK");
             EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 4000 RTP/AVP 8 13");
             rig.request("INVITE");
@@ -359,9 +359,9 @@ TEST(sip_media, an_offer_behind_the_answer_waits_for_the_ack) {
     sip_gateway_rig rig;
     rig.request("INVITE");
     app_call& app = rig.accept();
-    app.tell(sig_event_conn{});
+    app.send(sig_event_conn{});
     rig.peer.join(rig.last("200"));
-    app.tell(sig_event_channels{.media = media_of("G711A", proposal)});
+    app.send(sig_event_channels{.media = media_of("G711A", proposal)});
     EXPECT_EQ(rig.sent(), "200");
     rig.request("ACK", offering("m=audio 6000 RTP/AVP 8;a=inactive"));
     EXPECT_EQ(rig.sent(), "INVITE");
@@ -374,7 +374,7 @@ TEST(sip_media, a_call_with_opus_can_be_held) {
     sip_gateway_rig rig;
     rig.request("INVITE", offering(opus));
     app_call& app = rig.accept();
-    app.tell(sig_event_conn{.media = sdp_media(sdp_at("10.0.0.8", opus), select)});
+    app.send(sig_event_conn{.media = sdp_media(sdp_at("10.0.0.8", opus), select)});
     rig.peer.join(rig.last("200"));
     rig.request("ACK");
 
@@ -384,7 +384,7 @@ TEST(sip_media, a_call_with_opus_can_be_held) {
     rig.request("ACK");
     rig.request("INVITE", offering(opus, 3));
     rig.request("ACK");
-    app.tell_facility(fty_event_hold_notify{});
+    app.send_facility(fty_event_hold_notify{});
     EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "c=", "a="}),
               "c=IN IP4 10.0.0.8;" + opus + ";a=sendonly");
 }
@@ -392,12 +392,12 @@ TEST(sip_media, a_call_with_opus_can_be_held) {
 TEST(sip_media, media_wait_for_the_open_invite_and_the_newest_are_sent) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_outgoing();
-    app.tell(sig_event_channels{.media = media_of("G711A", proposal)}); // unchanged
+    app.send(sig_event_channels{.media = media_of("G711A", proposal)}); // unchanged
     EXPECT_EQ(rig.sent(), "");
     EXPECT_EQ(said(app.last<sig_event_channels>().media), "SELECT G711A");
 
     for (const uint16_t port : {4002, 4004, 4006})
-        app.tell(
+        app.send(
             sig_event_channels{.media = media_of("G711A", proposal, channels_type::remote, port)});
     EXPECT_EQ(rig.sent(), "INVITE");
     rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8", 2));
@@ -410,7 +410,7 @@ TEST(sip_media, an_offer_that_comes_twice_is_sent_once) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     for (int times = 0; times < 2; ++times)
-        app.tell(sig_event_channels{
+        app.send(sig_event_channels{
             .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4002 RTP/AVP 8"), proposal)});
     rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8", 2));
     EXPECT_EQ(rig.sent(), "INVITE ACK");
@@ -428,7 +428,7 @@ TEST(sip_media, a_missing_answer_fails_the_reinvite_but_not_the_call) {
     EXPECT_EQ(app.last<log_event_error>().code, 0x70007u);
     rig.request("ACK");
 
-    app.tell_facility(fty_event_remote_hold{});
+    app.send_facility(fty_event_remote_hold{});
     EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=inactive"}),
               "m=audio 4000 RTP/AVP 8 13;a=inactive");
 }
@@ -438,10 +438,10 @@ TEST(sip_media, a_missing_answer_fails_the_reinvite_but_not_the_call) {
 TEST(sip_media, an_ack_waits_for_the_answer_of_a_slow_phone) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_outgoing();
-    app.tell(sig_event_channels{.media = media_of("", request)});
+    app.send(sig_event_channels{.media = media_of("", request)});
     rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 8", 2));
     rig.pass(3 * ticks_per_second);
-    app.tell(sig_event_channels{.media = media_of("G711A", select)});
+    app.send(sig_event_channels{.media = media_of("G711A", select)});
     EXPECT_EQ(rig.sent(), "INVITE ACK");
     EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 4000 RTP/AVP 8 13");
 }
@@ -466,21 +466,21 @@ TEST(sip_media, after_an_unpause_the_references_decide_which_side_acts) {
         if (c.own_offer)
             rig.request("INVITE", {.body = sdp_of_peer()});
         app_call& app = c.own_offer ? rig.accept() : rig.connect_incoming();
-        app.heard();
+        app.received();
         rig.sent();
 
-        app.channel.tell(channel_event_unpause{});
+        app.channel.send(channel_event_unpause{});
         const uint32_t ref = app.channel.last<channel_event_unpause_ack>().ref;
-        app.channel.tell(channel_event_unpause_ack{c.other_ref});
-        app.channel.tell(channel_event_unpause_start{ref + 1});
-        EXPECT_EQ(app.channel.heard(), "CHANNEL_UNPAUSE_ACK CHANNEL_UNPAUSE_START");
-        app.channel.tell(channel_event_unpause_start{ref});
+        app.channel.send(channel_event_unpause_ack{c.other_ref});
+        app.channel.send(channel_event_unpause_start{ref + 1});
+        EXPECT_EQ(app.channel.received(), "CHANNEL_UNPAUSE_ACK CHANNEL_UNPAUSE_START");
+        app.channel.send(channel_event_unpause_start{ref});
         const auto& done = app.channel.last<channel_event_unpause_done>();
         EXPECT_EQ(done.ref, c.other_ref);
         EXPECT_EQ(coders_of(channels::decode(done.channels)), c.own_offer ? "G711A" : "");
 
-        app.channel.tell(channel_event_unpause_done{ref, record_of(c.other).encode()});
-        EXPECT_EQ(app.heard(), c.heard);
+        app.channel.send(channel_event_unpause_done{ref, record_of(c.other).encode()});
+        EXPECT_EQ(app.received(), c.heard);
         std::string sent = rig.sent();
         if (!sent.empty() && !rig.last(sent).body().empty())
             sent += " with SDP";
@@ -491,10 +491,10 @@ TEST(sip_media, after_an_unpause_the_references_decide_which_side_acts) {
 TEST(sip_media, a_transfer_does_not_wait_for_an_answer_missing_in_the_ack) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_outgoing();
-    app.tell(sig_event_channels{.media = media_of("", request)});
+    app.send(sig_event_channels{.media = media_of("", request)});
     rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 0 8", 2));
     EXPECT_EQ(rig.sent(), "INVITE");
-    app.tell_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("300")});
+    app.send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("300")});
     EXPECT_EQ(rig.sent(), "ACK REFER");
     EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 6100 RTP/AVP 0 13");
 }
@@ -507,13 +507,13 @@ TEST(sip_media, a_call_is_secure_while_both_sides_report_it) {
     app_call& app = rig.accept();
     channels answer = record_of("G711A");
     answer.key = srtp_key_generate(3, srtp_suite::aes128_80);
-    app.tell(sig_event_conn{.media = {.channels = answer.encode(), .command = select}});
+    app.send(sig_event_conn{.media = {.channels = answer.encode(), .command = select}});
     EXPECT_EQ(rig.last("200").header("X-Siemens-Call-Type"), "ST-secure");
     EXPECT_TRUE(app.last<sig_event_security_info>().st_secure);
     rig.peer.join(rig.last("200"));
     rig.request("ACK");
 
-    app.tell(sig_event_security_info{.st_secure = false});
+    app.send(sig_event_security_info{.st_secure = false});
     EXPECT_EQ(rig.last("INVITE").header("X-Siemens-Call-Type"), "ST-insecure");
 }
 
@@ -530,7 +530,7 @@ protected:
     void unpause() { // the parameter selects the side with the higher reference
         for (app_call* app : {GetParam() ? a : b, GetParam() ? b : a}) {
             ++rig.kernel.unique_id;
-            app->channel.tell(channel_event_unpause{});
+            app->channel.send(channel_event_unpause{});
         }
         pass_on();
     }
@@ -545,7 +545,7 @@ private:
         for (event& e : events)
             if (e.is<sig_event_channels, sig_event_conn, channel_event_unpause_ack,
                      channel_event_unpause_start, channel_event_unpause_done>())
-                to.tell(std::move(e));
+                to.send(std::move(e));
         return !events.empty();
     }
 };
@@ -581,7 +581,7 @@ TEST_P(sip_joined_media, each_peer_gets_the_streams_of_its_own_session) {
                       refused_video = sound + ";m=video 0 RTP/AVP 96";
     rig.request("INVITE", offering(sound + ";m=video 6002 RTP/AVP 96;a=rtpmap:96 H264/90000"));
     a = &rig.accept();
-    a->tell(sig_event_conn{.media = media_of("G711A", select)});
+    a->send(sig_event_conn{.media = media_of("G711A", select)});
     rig.peer.join(rig.last("200"));
     rig.request("ACK");
     const std::string call_with_video(rig.last("200").header("Call-ID"));
@@ -610,7 +610,7 @@ TEST_P(sip_joined_media, streams_keep_their_order_in_each_session) {
     const std::string sound_first = sound + ";" + video, video_first = video + ";" + sound;
     rig.request("INVITE", offering(sound_first));
     a = &rig.accept();
-    a->tell(sig_event_conn{.media = media_of("G711A H264", select)});
+    a->send(sig_event_conn{.media = media_of("G711A H264", select)});
     const std::string first_call(rig.last("200").header("Call-ID"));
     rig.request("ACK");
     b = &rig.connect_outgoing();
@@ -653,7 +653,7 @@ TEST_P(sip_joined_media, an_offerless_invite_is_passed_on_without_an_offer) {
 
 TEST_P(sip_joined_media, a_new_call_gets_the_offer_of_a_formerly_held_peer) {
     a = &rig.connect_incoming();
-    a->channel.tell(channel_event_pause{});
+    a->channel.send(channel_event_pause{});
     rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
     a->forget();
     rig.sent();

@@ -20,7 +20,7 @@ struct outgoing_rig : sip_gateway_rig {
         app_call& app = dial({.cgpn = party_number::from_text("200"),
                               .cdpn = party_number::from_text(number),
                               .media = std::move(media)});
-        EXPECT_EQ(app.heard(), "SIG_SETUP_ACK");
+        EXPECT_EQ(app.received(), "SIG_SETUP_ACK");
         EXPECT_EQ(sent(), *number ? "INVITE" : "");
         return app;
     }
@@ -87,7 +87,7 @@ TEST(sip_outgoing, a_rejection_gives_its_cause) {
         app_call& app = rig.call_out();
         rig.respond("INVITE", each.code, {each.headers});
         EXPECT_EQ(rig.sent(), "ACK");
-        ASSERT_EQ(app.heard_to_the_end(), each.heard);
+        ASSERT_EQ(app.received_until_release(), each.heard);
         EXPECT_EQ(app.last<sig_event_rel>().cause.value(), each.cause);
     }
 }
@@ -117,7 +117,7 @@ TEST(sip_outgoing, provisional_responses_reach_the_call_layer) {
         outgoing_rig rig("", each.option);
         app_call& app = rig.call_out();
         rig.respond("INVITE", each.code, each.extra);
-        EXPECT_EQ(app.heard_to_the_end(), each.heard);
+        EXPECT_EQ(app.received_until_release(), each.heard);
         EXPECT_EQ(rig.sent(), "");
     }
 }
@@ -141,7 +141,7 @@ TEST(sip_outgoing, the_answer_names_the_connected_party) {
     rig.respond("INVITE", 200,
                 {"P-Asserted-Identity: \"Al\" <sip:7@h>\r\nPrivacy: id\r\n"
                  "Call-Info: <sip:h>;absence-reason=lunch\r\n"});
-    ASSERT_EQ(app.heard_to_the_end(), "SIG_CONN(FTY_NAME_IDENTIFICATION)");
+    ASSERT_EQ(app.received_until_release(), "SIG_CONN(FTY_NAME_IDENTIFICATION)");
     const auto& conn = app.last<sig_event_conn>();
     EXPECT_EQ(conn.cn.digits(), "7");
     EXPECT_TRUE(conn.cn.is_restricted());
@@ -155,7 +155,7 @@ TEST(sip_outgoing, an_unreadable_answer_leaves_a_call_that_can_be_held) {
     outgoing_rig rig;
     app_call& app = rig.call_out();
     rig.respond("INVITE", 200, {.body = "no description"});
-    app.tell_facility(fty_event_remote_hold{});
+    app.send_facility(fty_event_remote_hold{});
     EXPECT_TRUE(rig.sent().ends_with("ACK INVITE"));
 }
 
@@ -186,7 +186,7 @@ TEST(sip_outgoing, redirects_are_followed) {
         EXPECT_EQ(rig.sent(), "ACK INVITE");
         EXPECT_EQ(rig.last("INVITE").line(), lib_string("INVITE %s SIP/2.0", each.uri));
         EXPECT_EQ(rig.last("INVITE").to, each.to);
-        EXPECT_EQ(app.heard_to_the_end(), "");
+        EXPECT_EQ(app.received_until_release(), "");
     }
 }
 
@@ -241,16 +241,16 @@ TEST(sip_outgoing, a_redirect_to_a_name_waits_for_its_address) {
         EXPECT_EQ(rig.sent(), "ACK");
         const bool ended = each.end != ended_by::nobody;
         if (each.end == ended_by::caller)
-            app.tell(sig_event_rel{});
+            app.send(sig_event_rel{});
         else if (ended)
-            rig.admin.tell(module_event_stop{.what = 3});
+            rig.admin.send(module_event_stop{.what = 3});
         rig.dns.answer(dns_result::nxdomain); // no SRV record
         if (ip_addr_is_any(each.address))
             rig.dns.answer(dns_result::nxdomain);
         else
             rig.dns.answer(dns_a{each.address});
         EXPECT_EQ(rig.sent(), ended ? "" : "INVITE");
-        EXPECT_EQ(app.heard_to_the_end(), ended ? "SIG_REL" : "");
+        EXPECT_EQ(app.received_until_release(), ended ? "SIG_REL" : "");
         if (!ended) {
             EXPECT_EQ(rig.last("INVITE").to, each.to);
         }
@@ -263,21 +263,21 @@ TEST(sip_outgoing, the_fourth_redirect_ends_the_call) {
     for (int i = 0; i < 4; ++i)
         rig.redirect(302, "<sip:100@10.0.0.9>");
     EXPECT_EQ(rig.sent(), "ACK INVITE ACK INVITE ACK INVITE ACK");
-    EXPECT_EQ(app.heard_to_the_end(), "SIG_REL");
+    EXPECT_EQ(app.received_until_release(), "SIG_REL");
 }
 
 TEST(sip_outgoing, a_redirect_to_another_user_goes_to_the_call_layer) {
     outgoing_rig rig;
     app_call& app = rig.call_out();
     rig.redirect(302, "<sip:7@10.0.0.9>");
-    ASSERT_EQ(app.heard_to_the_end(), "SIG_FACILITY(FTY_DIVERSION_CALLREROUTE)");
+    ASSERT_EQ(app.received_until_release(), "SIG_FACILITY(FTY_DIVERSION_CALLREROUTE)");
     const auto& reroute = app.last<fty_event_diversion_callreroute>();
     EXPECT_EQ(reroute.called.number.digits(), "7");
     EXPECT_EQ(reroute.last_rerouting.number.digits(), "100");
 
-    app.tell(sig_event_rel{});
+    app.send(sig_event_rel{});
     EXPECT_EQ(rig.sent(), "ACK");
-    EXPECT_EQ(app.heard_to_the_end(), "SIG_REL");
+    EXPECT_EQ(app.received_until_release(), "SIG_REL");
 }
 
 TEST(sip_outgoing, a_refused_invite_is_corrected_once) {
@@ -304,7 +304,7 @@ TEST(sip_outgoing, a_refused_invite_is_corrected_once) {
         EXPECT_TRUE(str::contains(rig.last("INVITE").data, each.shows));
         rig.respond("INVITE", each.code, {each.headers});
         EXPECT_EQ(rig.sent(), "ACK");
-        EXPECT_EQ(app.heard_to_the_end(), "SIG_REL");
+        EXPECT_EQ(app.received_until_release(), "SIG_REL");
     }
 }
 
@@ -314,7 +314,7 @@ TEST(sip_outgoing, repeated_challenges_have_a_limit) {
     for (const char* nonce : {"a", "b", "c", "d", "e"})
         rig.respond("INVITE", 401, {digest_challenge(nonce)});
     EXPECT_EQ(rig.sent(), "ACK INVITE ACK INVITE ACK INVITE ACK INVITE ACK");
-    EXPECT_EQ(app.heard_to_the_end(), "SIG_REL");
+    EXPECT_EQ(app.received_until_release(), "SIG_REL");
     EXPECT_TRUE(str::contains(rig.kernel.debug, "SIP: No password for authorization of <"));
 }
 
@@ -327,7 +327,7 @@ TEST(sip_outgoing, each_proxy_is_tried_once) {
     EXPECT_EQ(rig.sent(), "ACK INVITE");
     EXPECT_EQ(rig.last("INVITE").to.addr, first == first_address ? second_address : first_address);
     rig.respond("INVITE", 503);
-    ASSERT_EQ(app.heard_to_the_end(), "SIG_REL");
+    ASSERT_EQ(app.received_until_release(), "SIG_REL");
     EXPECT_EQ(app.last<sig_event_rel>().cause.value(), 41);
 }
 
@@ -339,7 +339,7 @@ TEST(sip_outgoing, an_invite_without_response_is_cancelled) {
     rig.pass(5 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "INVITE INVITE INVITE CANCEL");
     EXPECT_TRUE(rig.last("CANCEL").header("Reason").starts_with("SIP;cause=408"));
-    ASSERT_EQ(app.heard_to_the_end(), "SIG_REL");
+    ASSERT_EQ(app.received_until_release(), "SIG_REL");
     EXPECT_EQ(app.last<sig_event_rel>().cause.value(), 44);
 }
 
@@ -352,12 +352,12 @@ TEST(sip_outgoing, a_call_at_the_fallback_address_survives_its_first_cancel) {
     EXPECT_EQ(rig.last("INVITE").to.addr, first_address);
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
     rig.pass(40 * ticks_per_second);
-    EXPECT_EQ(app.heard_to_the_end(), "SIG_SETUP_ACK SIG_CONN");
+    EXPECT_EQ(app.received_until_release(), "SIG_SETUP_ACK SIG_CONN");
 
-    app.tell(sig_event_rel{}); // the BYE gets no response
+    app.send(sig_event_rel{}); // the BYE gets no response
     EXPECT_EQ(rig.last("BYE").to.addr, first_address);
     rig.pass(32 * ticks_per_second);
-    EXPECT_EQ(app.heard_to_the_end(), "SIG_REL");
+    EXPECT_EQ(app.received_until_release(), "SIG_REL");
 }
 
 // ---- Offers in a response
@@ -382,7 +382,7 @@ TEST(sip_outgoing, an_offer_in_a_response_is_answered_in_its_acknowledgement) {
         EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::proposal);
         EXPECT_EQ(rig.sent(), "");
 
-        app.tell(sig_event_channels{.media = app_media(channels_command::select)});
+        app.send(sig_event_channels{.media = app_media(channels_command::select)});
         EXPECT_EQ(rig.sent(), method);
         EXPECT_TRUE(str::contains(rig.last(method).body(), "m=audio 4000"));
     }
@@ -394,13 +394,13 @@ TEST(sip_outgoing, crossing_offers_answer_each_other) {
     outgoing_rig rig;
     app_call& app = rig.call_out("100", app_media(channels_command::request));
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
-    app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
+    app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
     EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::select);
     EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4000"));
     rig.sent();
-    app.tell(sig_event_channels{.media = app_media(channels_command::select)});
+    app.send(sig_event_channels{.media = app_media(channels_command::select)});
     EXPECT_EQ(rig.sent(), "");
-    app.tell(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
     EXPECT_EQ(rig.sent(), "INVITE");
 }
 
@@ -408,13 +408,13 @@ TEST(sip_outgoing, an_offer_after_an_offerless_invite_waits_for_the_peers_offer)
     outgoing_rig rig;
     app_call& app = rig.dial({.cdpn = party_number::from_text("100"), .media = {.channel = -1}});
     const packet nothing_yet = channels{.type = channels_type::remote}.encode();
-    app.tell(sig_event_channels{.media = {.channels = nothing_yet}});
+    app.send(sig_event_channels{.media = {.channels = nothing_yet}});
     EXPECT_EQ(rig.last("INVITE").body(), "");
-    app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
+    app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
     EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::proposal);
     rig.sent();
-    app.tell(sig_event_channels{.media = app_media(channels_command::select)});
+    app.send(sig_event_channels{.media = app_media(channels_command::select)});
     EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4000"));
 }
 
@@ -422,7 +422,7 @@ TEST(sip_outgoing, a_release_before_the_ack_sends_a_bye) {
     outgoing_rig rig;
     app_call& app = rig.call_out("100", app_media(channels_command::request));
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
-    app.tell(sig_event_rel{});
+    app.send(sig_event_rel{});
     EXPECT_EQ(rig.sent(), "ACK BYE");
 }
 
@@ -444,7 +444,7 @@ TEST(sip_outgoing, a_second_phone_that_answers_behind_a_forking_proxy_gets_a_bye
         EXPECT_EQ(rig.last("ACK").tag("To"), "second");
         EXPECT_EQ(rig.last("BYE").tag("To"), "second");
         rig.respond("BYE", 200);
-        EXPECT_EQ(app.heard(), "");
+        EXPECT_EQ(app.received(), "");
     }
 }
 
@@ -453,30 +453,30 @@ TEST(sip_outgoing, a_second_phone_that_answers_behind_a_forking_proxy_gets_a_bye
 TEST(sip_outgoing, each_digit_of_overlap_dialling_is_a_new_invite) {
     outgoing_rig rig;
     app_call& app = rig.call_out("");
-    app.tell(digits("1"));
+    app.send(digits("1"));
     const sip_sent first = rig.last("INVITE");
-    app.tell(digits("23"));
+    app.send(digits("23"));
     EXPECT_EQ(rig.sent(), "INVITE INVITE");
     EXPECT_EQ(rig.last("INVITE").line(), "INVITE sip:123@10.0.0.9;user=phone SIP/2.0");
     EXPECT_EQ(rig.last("INVITE").header("P-Sig-Options"), "Overlap-Dialing");
 
     rig.receive(rig.peer.response(first, 404));
     rig.respond("INVITE", 484);
-    app.tell(digits("4"));
+    app.send(digits("4"));
     EXPECT_EQ(rig.sent(), "ACK ACK INVITE");
     EXPECT_EQ(rig.last("INVITE").header("To"), "<sip:1234@10.0.0.9;user=phone>");
-    EXPECT_EQ(app.heard_to_the_end(), "");
+    EXPECT_EQ(app.received_until_release(), "");
 
     rig.respond("INVITE", 183, {"P-Sig-Options: Sending-Complete\r\n"});
     rig.respond("INVITE", 484);
-    EXPECT_EQ(app.heard_to_the_end(), "SIG_CALL_PROC SIG_REL");
+    EXPECT_EQ(app.received_until_release(), "SIG_CALL_PROC SIG_REL");
 }
 
 TEST(sip_outgoing, digits_wait_for_a_kpml_subscription_and_for_each_other) {
     outgoing_rig rig("", sip_option::kpml_dialing);
     app_call& app = rig.call_out();
     rig.respond("INVITE", 100);
-    app.tell(digits("12"));
+    app.send(digits("12"));
     EXPECT_EQ(rig.sent(), "");
 
     rig.peer.join(rig.last("INVITE"));
@@ -496,12 +496,12 @@ TEST(sip_outgoing, each_request_has_its_own_branch_except_cancel_and_the_ack_of_
     the_kernel().counts_requests = true;
     const auto via = [&](const char* method) { return rig.last(method).header("Via"); };
     app_call& connected = rig.connect_outgoing();
-    connected.tell(sig_event_rel{});
+    connected.send(sig_event_rel{});
     std::set<std::string> vias{via("INVITE"), via("ACK"), via("BYE")};
 
     app_call& given_up = rig.dial();
     rig.respond("INVITE", 180);
-    given_up.tell(sig_event_rel{});
+    given_up.send(sig_event_rel{});
     rig.respond("INVITE", 487);
     EXPECT_EQ(via("CANCEL"), via("INVITE"));
     EXPECT_EQ(via("ACK"), via("INVITE"));
@@ -513,7 +513,7 @@ TEST(sip_outgoing, each_request_has_its_own_branch_except_cancel_and_the_ack_of_
 TEST(sip_outgoing, keys_are_sent_one_by_one_in_info) {
     outgoing_rig rig;
     app_call& app = rig.connect_outgoing();
-    app.tell(sig_event_info{.keypad = octets(byte_view("1x#"))});
+    app.send(sig_event_info{.keypad = octets(byte_view("1x#"))});
     for (const char key : {'1', '#'}) {
         EXPECT_EQ(rig.sent(), "INFO");
         EXPECT_EQ(rig.last("INFO").body(), lib_string("Signal=%c\r\nDuration=250\r\n", key));
@@ -539,18 +539,18 @@ TEST(sip_outgoing, a_session_is_refreshed_or_ends) {
         outgoing_rig rig;
         app_call& app = rig.connect_outgoing(each.headers);
         rig.pass(each.seconds * ticks_per_second - 1);
-        EXPECT_EQ(rig.sent() + app.heard_to_the_end(), "");
+        EXPECT_EQ(rig.sent() + app.received_until_release(), "");
         rig.pass(1);
         ASSERT_EQ(rig.sent(), each.refresh);
         if (!each.refresh.empty()) {
             EXPECT_EQ(rig.last(each.refresh).header("Session-Expires"), "60;refresher=uac");
             rig.respond(each.refresh, 200);
             rig.pass(each.seconds * ticks_per_second);
-            EXPECT_EQ(app.heard_to_the_end(), "");
+            EXPECT_EQ(app.received_until_release(), "");
             rig.respond(each.refresh, 500);
         }
-        EXPECT_EQ(app.heard_to_the_end(), "SIG_DISC");
-        app.tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+        EXPECT_EQ(app.received_until_release(), "SIG_DISC");
+        app.send(sig_event_rel{.cause = cause_ie::of(cause_normal)});
         EXPECT_TRUE(rig.last("BYE").header("Reason").starts_with("Q.850;cause=102"));
     }
 }
@@ -567,7 +567,7 @@ TEST(sip_outgoing, a_session_survives_a_refresh_that_crosses_another_request) {
             rig.pass(30 * ticks_per_second);
             ASSERT_EQ(rig.sent(), each.refresh);
             rig.respond(each.refresh, 491);
-            EXPECT_EQ(rig.sent() + app.heard_to_the_end(), each.reply);
+            EXPECT_EQ(rig.sent() + app.received_until_release(), each.reply);
         }
     }
 }
@@ -592,7 +592,7 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_media_unchanged) {
         SCOPED_TRACE(&each - cases);
         outgoing_rig rig("", {}, each.protocol);
         app_call& app = rig.connect_outgoing();
-        app.tell(sig_event_channels{.media = each.offer});
+        app.send(sig_event_channels{.media = each.offer});
         ASSERT_EQ(rig.sent(), "INVITE");
         rig.respond("INVITE", each.code ? each.code : 100);
         rig.pass(each.code ? 10 : 3 * ticks_per_second);
@@ -601,7 +601,7 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_media_unchanged) {
             EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4002 RTP/AVP 8"));
             rig.respond("INVITE", 200, {"", sdp_of_peer(2)});
         }
-        ASSERT_EQ(app.heard_to_the_end(), "SIG_CHANNELS");
+        ASSERT_EQ(app.received_until_release(), "SIG_CHANNELS");
         EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::select);
     }
 }
@@ -609,9 +609,9 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_media_unchanged) {
 TEST(sip_outgoing, newer_media_replace_a_refused_offer) {
     outgoing_rig rig;
     app_call& app = rig.connect_outgoing();
-    app.tell(sig_event_channels{.media = protected_offer()});
+    app.send(sig_event_channels{.media = protected_offer()});
     rig.respond("INVITE", 488);
-    app.tell(sig_event_channels{.media = app_media(channels_command::proposal, 4006)});
+    app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4006)});
     rig.pass(10);
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
     EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4006 RTP/AVP 8"));
@@ -620,22 +620,22 @@ TEST(sip_outgoing, newer_media_replace_a_refused_offer) {
 TEST(sip_outgoing, a_reinvite_is_abandoned_even_after_a_challenge) {
     outgoing_rig rig;
     app_call& app = rig.connect_outgoing();
-    app.tell(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
     rig.respond("INVITE", 401, {digest_challenge("n")});
     rig.respond("INVITE", 100);
     rig.pass(6 * ticks_per_second);
-    EXPECT_EQ(app.heard(), "SIG_CHANNELS");
+    EXPECT_EQ(app.received(), "SIG_CHANNELS");
 }
 
 TEST(sip_outgoing, services_that_waited_for_a_refused_reinvite_continue) {
     outgoing_rig rig;
     app_call& app = rig.connect_outgoing();
-    app.tell_facility(fty_event_remote_hold{});
-    app.tell_facility(fty_event_remote_retrieve{});
+    app.send_facility(fty_event_remote_hold{});
+    app.send_facility(fty_event_remote_retrieve{});
     rig.respond("INVITE", 500);
     EXPECT_EQ(app.last<fty_event_remote_hold_result>().error, 1);
-    EXPECT_EQ(app.heard_to_the_end(), "SIG_FACILITY(FTY_REMOTE_HOLD_RESULT) SIG_CHANNELS "
-                                      "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT)");
+    EXPECT_EQ(app.received_until_release(), "SIG_FACILITY(FTY_REMOTE_HOLD_RESULT) SIG_CHANNELS "
+                                            "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT)");
 }
 
 TEST(sip_outgoing, a_dialog_is_replaced_by_command) {
@@ -648,8 +648,8 @@ TEST(sip_outgoing, a_dialog_is_replaced_by_command) {
     EXPECT_EQ(invite.header("Replaces"),
               lib_string("%s;to-tag=p;from-tag=%s", old.header("Call-ID"), old.tag("From")));
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
-    EXPECT_EQ(app.heard_to_the_end(), "");
-    app.tell(sig_event_rel{});
+    EXPECT_EQ(app.received_until_release(), "");
+    app.send(sig_event_rel{});
     EXPECT_EQ(rig.sent(), "INVITE ACK BYE");
     EXPECT_EQ(rig.last("BYE").header("Call-ID"), invite.header("Call-ID"));
 }
@@ -657,10 +657,10 @@ TEST(sip_outgoing, a_dialog_is_replaced_by_command) {
 TEST(sip_outgoing, an_announcement_at_the_end_needs_support_by_the_peer) {
     const sig_event_disc announced{.cause = cause_ie::of(cause_user_busy), .in_band_info = true};
     outgoing_rig rig;
-    rig.connect_outgoing().tell(announced);
+    rig.connect_outgoing().send(announced);
     EXPECT_EQ(rig.sent(), "BYE");
 
-    rig.connect_outgoing("Allow: INFO\r\nAccept: application/qsig\r\n").tell(announced);
+    rig.connect_outgoing("Allow: INFO\r\nAccept: application/qsig\r\n").send(announced);
     EXPECT_EQ(rig.sent(), "INFO");
     EXPECT_EQ(rig.last("INFO").body(), "\x08\x01\x81\x45\x08\x02\x80\x91\x1e\x02\x82\x88");
     rig.respond("INFO", 415);
@@ -674,9 +674,9 @@ TEST(sip_outgoing, media_that_come_after_their_invite_answer_the_callee) {
                               .media = {.command = channels_command::proposal, .channel = -1}});
     rig.pass(4 * ticks_per_second);
     ASSERT_EQ(rig.sent(), "INVITE");
-    app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
+    app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
-    app.tell(sig_event_channels{.media = app_media(channels_command::select)});
+    app.send(sig_event_channels{.media = app_media(channels_command::select)});
     ASSERT_EQ(rig.sent(), "ACK");
     EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4000"));
 }

@@ -18,11 +18,11 @@ protected:
         rig->add_gateway();
         rig->request("INVITE", offer(1));
         app = &rig->accept();
-        app->channel.tell(channel_event_init{{.coder = coder::g711a, .frame = 20}});
+        app->channel.send(channel_event_init{{.coder = coder::g711a, .frame = 20}});
         channels own{.type = channels_type::local};
         own.add_coder({.coder = coder::g711a, .rate = 8000, .pt = 8});
         own.add_coder({.coder = coder::dtmf, .rate = 8000, .pt = 101});
-        app->tell(sig_event_conn{
+        app->send(sig_event_conn{
             .media = {.channels = own.encode(), .command = channels_command::select}});
         app->send(endpoint, app->channel.last<channel_event_media_initialized>());
         serial_queue_run();
@@ -52,13 +52,13 @@ protected:
     }
     // The frames that each side received when both sent three.
     std::string talk() {
-        endpoint.to_say = "abc";
+        endpoint.to_send = "abc";
         for (const char frame : std::string("xyz     ")) {
             far->say(std::string(160, frame));
             endpoint.tick();
             rig->pass(1);
         }
-        std::string heard = std::exchange(endpoint.played, {}) + far->take_sound();
+        std::string heard = std::exchange(endpoint.played, {}) + far->take_audio();
         std::erase_if(heard, [](char c) { return c == '.' || c == ' '; });
         heard.erase(std::unique(heard.begin(), heard.end()), heard.end());
         return heard;
@@ -80,7 +80,7 @@ protected:
 
 TEST_F(sip_rtp, a_call_carries_audio_and_digits) {
     EXPECT_EQ(talk(), "xyzabc");
-    app->channel.tell(ph_event_dtmf{.digit = '5'});
+    app->channel.send(ph_event_dtmf{.digit = '5'});
     far->bearer().rtp_dtmf('7');
     rig->pass(8);
     EXPECT_EQ(far->last<ph_event_dtmf_near>().digit, '5');
@@ -93,7 +93,7 @@ TEST_F(sip_rtp, a_call_carries_audio_and_digits) {
     EXPECT_EQ(talk(), "abc");
 
     rig->request("BYE");
-    EXPECT_TRUE(app->heard_to_the_end().ends_with("SIG_REL"));
+    EXPECT_TRUE(app->received_until_release().ends_with("SIG_REL"));
     app->close();
 }
 

@@ -14,7 +14,7 @@ TEST(sip_srtp, an_encrypted_call_can_be_held_by_a_plain_offer) {
     sip_gateway_rig rig;
     rig.request("INVITE", offering("m=audio 6000 RTP/SAVP 8;" + crypto_line));
     app_call& app = rig.accept();
-    app.tell(sig_event_conn{.media = protected_media_of("G711A")});
+    app.send(sig_event_conn{.media = protected_media_of("G711A")});
     rig.peer.join(rig.last("200"));
     rig.request("ACK");
     rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8;a=inactive", 2));
@@ -56,7 +56,7 @@ TEST(sip_srtp, an_offer_without_plain_rtp_gets_a_key_or_a_refusal) {
         rig.request("INVITE", {c.headers, offering(c.offer).body});
         app_call& app = rig.accept();
         rig.sent();
-        app.tell(sig_event_conn{.media = c.answer});
+        app.send(sig_event_conn{.media = c.answer});
         ASSERT_EQ(rig.sent(), c.code);
         EXPECT_EQ(lines_of(rig.last(c.code).body()), c.lines);
     }
@@ -74,7 +74,7 @@ TEST(sip_srtp, only_an_offer_that_allows_it_is_repeated_without_srtp) {
         rig.sent();
         rig.respond("INVITE", 488);
         EXPECT_EQ(rig.sent(), insists ? "ACK" : "ACK INVITE");
-        EXPECT_EQ(str::contains(app.heard_to_the_end(), "SIG_REL"), insists);
+        EXPECT_EQ(str::contains(app.received_until_release(), "SIG_REL"), insists);
     }
 }
 
@@ -96,7 +96,7 @@ TEST(sip_srtp, a_plain_call_stays_plain_when_refreshed_or_held) {
                   "m=audio 6000 RTP/AVP 8 13");
         rig.request("ACK");
     }
-    app.tell_facility(fty_event_hold_notify{});
+    app.send_facility(fty_event_hold_notify{});
     EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=send"}),
               "m=audio 6000 RTP/AVP 8 13;a=sendonly");
 }
@@ -106,7 +106,7 @@ TEST(sip_srtp, a_key_offered_with_plain_rtp_is_answered_likewise) {
     sip_gateway_rig rig;
     rig.request("INVITE", offering(optional_key));
     app_call& app = rig.accept();
-    app.tell(sig_event_conn{.media = sdp_media(sdp_at("10.0.0.8", optional_key), select)});
+    app.send(sig_event_conn{.media = sdp_media(sdp_at("10.0.0.8", optional_key), select)});
     rig.peer.join(rig.last("200"));
     rig.request("ACK");
     rig.request("INVITE", offering(optional_key + ";a=sendonly", 2));
@@ -118,10 +118,10 @@ TEST(sip_srtp, a_key_offered_with_plain_rtp_is_answered_likewise) {
 TEST(sip_srtp, a_peer_that_refuses_srtp_is_retrieved_with_plain_rtp) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
-    app.tell_facility(fty_event_remote_hold{});
+    app.send_facility(fty_event_remote_hold{});
     rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 2));
-    app.tell_facility(fty_event_remote_retrieve{});
-    app.tell(sig_event_channels{.media = protected_media_of("G711A", proposal)});
+    app.send_facility(fty_event_remote_retrieve{});
+    app.send(sig_event_channels{.media = protected_media_of("G711A", proposal)});
     ASSERT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4000 RTP/SAVP 8 13");
     rig.respond("INVITE", 488);
     rig.pass(ticks_per_second);
@@ -134,7 +134,7 @@ TEST(sip_srtp, in_a_plain_call_an_offerless_invite_gets_a_plain_offer) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     rig.request("INVITE");
-    app.tell(sig_event_channels{.media = protected_media_of("G711A", proposal)});
+    app.send(sig_event_channels{.media = protected_media_of("G711A", proposal)});
     EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 4000 RTP/AVP 8 13");
 }
 
@@ -156,7 +156,7 @@ TEST(sip_srtp, a_peer_that_has_chosen_dtls_gets_it_when_it_holds_or_changes_port
                                  print + direction,
                              version));
         if (port != 6000)
-            app.tell(sig_event_channels{
+            app.send(sig_event_channels{
                 .media = {.channels = own.encode(), .command = select, .channel = -1}});
         const std::string answer = lines_of(rig.last("200").body(), {"m=", "a=crypto", "a=setup"});
         rig.request("ACK");

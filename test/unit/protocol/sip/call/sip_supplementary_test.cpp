@@ -62,7 +62,7 @@ TEST(sip_info, each_body_has_its_response_and_its_events) {
         talking_rig rig;
         rig.info(c.type, c.body);
         EXPECT_EQ(rig.sent(), c.code);
-        EXPECT_EQ(rig.app.heard(), c.heard);
+        EXPECT_EQ(rig.app.received(), c.heard);
     }
 }
 
@@ -70,7 +70,7 @@ TEST(sip_info, the_events_contain_the_values_of_the_body) {
     talking_rig rig;
     const app_call& app = rig.app;
     rig.info("application/dtmf-relay", "Duration=160\r\nsignal= a\r\n");
-    EXPECT_EQ(rig.app.channel.heard(), "PH-DTMF-START PH-DTMF");
+    EXPECT_EQ(rig.app.channel.received(), "PH-DTMF-START PH-DTMF");
     EXPECT_EQ(app.channel.last<ph_event_dtmf_start>().digit, 'a');
     EXPECT_EQ(app.channel.last<ph_event_dtmf>().digit, 'A');
     rig.info("application/dtmf", "#1");
@@ -126,15 +126,15 @@ TEST(sip_transfer, one_that_has_failed_can_be_played_again) {
     for (int round = 0; round < 2; ++round) {
         rig.receive(refer);
         rig.receive(refer); // its answer was lost
-        EXPECT_EQ(rig.app.heard(), "SIG_FACILITY(FTY_CT_INITIATE)");
-        rig.app.tell_facility(fty_event_ct_initiate_result{.error = 1});
+        EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_CT_INITIATE)");
+        rig.app.send_facility(fty_event_ct_initiate_result{.error = 1});
     }
 }
 
 TEST(sip_transfer, the_identity_of_a_call_never_equals_that_of_a_record) {
     talking_rig rig;
     for (int i = 0; i < 10000; ++i) {
-        rig.app.tell_facility(fty_event_ct_identify{});
+        rig.app.send_facility(fty_event_ct_identify{});
         ASSERT_NE(rig.app.last<fty_event_ct_identify_result>().id & 0xffffff, 0x303032u); // "200x"
     }
 }
@@ -147,17 +147,17 @@ TEST(sip_transfer, a_refer_for_two_local_calls_makes_the_call_layer_join_them) {
     rig.receive(first.request("ACK"));
     rig.receive(first.request("REFER", {"Refer-To: <sip:200@a?Replaces=c2%3Bfrom-tag%3Dp>\r\n"}));
     EXPECT_EQ(rig.sent(), "200 202");
-    EXPECT_EQ(other.heard(), "SIG_FACILITY(FTY_CT_IDENTIFY)");
+    EXPECT_EQ(other.received(), "SIG_FACILITY(FTY_CT_IDENTIFY)");
 
-    other.tell_facility(fty_event_ct_identify_result{.id = 7});
-    EXPECT_EQ(rig.app.heard(), "SIG_FACILITY(FTY_HOLD_NOTIFY) SIG_FACILITY(FTY_RETRIEVE_NOTIFY) "
-                               "SIG_FACILITY(FTY_CT_INITIATE)");
+    other.send_facility(fty_event_ct_identify_result{.id = 7});
+    EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_HOLD_NOTIFY) SIG_FACILITY(FTY_RETRIEVE_NOTIFY) "
+                                  "SIG_FACILITY(FTY_CT_INITIATE)");
     EXPECT_EQ(rig.app.last<fty_event_ct_initiate>().id, 7u);
 }
 
 TEST(sip_transfer, a_held_party_may_request_it) {
     talking_rig rig;
-    rig.app.tell_facility(fty_event_remote_hold{});
+    rig.app.send_facility(fty_event_remote_hold{});
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
     rig.refer("<sip:300@a>");
     ASSERT_EQ(rig.sent(), "INVITE ACK 202");
@@ -180,23 +180,23 @@ TEST(sip_transfer, a_refer_outside_the_dialog_names_it_and_may_replace_a_remote_
 TEST(sip_transfer, the_response_to_a_refer_reaches_the_call_layer) {
     talking_rig rig;
     const fty_event_ct_initiate blind{.rerouting = party_number::from_text("300")};
-    rig.app.tell_facility(blind);
+    rig.app.send_facility(blind);
     rig.respond("REFER", 603, {"Reason: SIP;cause=486\r\n"});
     EXPECT_EQ(rig.app.last<fty_event_ct_initiate_result>().error, 486);
 
-    rig.app.tell_facility(blind);
+    rig.app.send_facility(blind);
     rig.peer.contact = "<sip:park@10.0.0.9;orbit=5>";
     rig.respond("REFER", 202);
     EXPECT_EQ(rig.app.last<fty_event_cp_park_notify>().party.name.utf8(), "5@park");
 
     rig.peer = {.call_id = "c2"};
     app_call& other = rig.connect_incoming();
-    other.tell_facility(fty_event_ct_identify{});
-    rig.app.tell_facility(
+    other.send_facility(fty_event_ct_identify{});
+    rig.app.send_facility(
         fty_event_ct_initiate{.id = other.last<fty_event_ct_identify_result>().id});
     rig.respond("REFER", 500);
-    EXPECT_TRUE(rig.app.heard().ends_with("SIG_DISC"));
-    EXPECT_TRUE(other.heard().ends_with("SIG_DISC"));
+    EXPECT_TRUE(rig.app.received().ends_with("SIG_DISC"));
+    EXPECT_TRUE(other.received().ends_with("SIG_DISC"));
 }
 
 TEST(sip_transfer, a_transfer_without_a_result_has_failed) {
@@ -208,26 +208,26 @@ TEST(sip_transfer, a_transfer_without_a_result_has_failed) {
     for (const auto& [code, notified, seconds] : cases) {
         SCOPED_TRACE(lib_string("%u %u", code, seconds));
         talking_rig rig;
-        rig.app.tell_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("300")});
+        rig.app.send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("300")});
         if (code)
             rig.respond("REFER", code);
         if (notified)
             rig.request("NOTIFY", typed("message/sipfrag", notified, "Event: refer\r\n"));
         rig.pass(seconds * ticks_per_second - 1);
-        EXPECT_EQ(rig.app.heard(), "");
+        EXPECT_EQ(rig.app.received(), "");
         rig.pass(1);
-        EXPECT_EQ(rig.app.heard(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT)");
+        EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT)");
         EXPECT_NE(rig.app.last<fty_event_ct_initiate_result>().error, 0);
     }
 }
 
 TEST(sip_transfer, a_notify_before_the_202_allows_the_same_time_for_ringing) {
     talking_rig rig;
-    rig.app.tell_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("300")});
+    rig.app.send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("300")});
     rig.request("NOTIFY", typed("message/sipfrag", "SIP/2.0 100 Trying", "Event: refer\r\n"));
     rig.respond("REFER", 202);
     rig.pass(60 * ticks_per_second);
-    EXPECT_EQ(rig.app.heard(), "");
+    EXPECT_EQ(rig.app.received(), "");
 }
 
 // ---- Facilities of the call layer
@@ -251,7 +251,7 @@ TEST(sip_facility, each_facility_has_its_request) {
     };
     for (const auto& c : cases) {
         talking_rig rig("", "Allow: UPDATE\r\nSupported: from-change\r\n");
-        rig.app.tell_facility(c.facility.clone());
+        rig.app.send_facility(c.facility.clone());
         ASSERT_EQ(rig.sent(), c.method) << c.value;
         const sip_sent request = rig.last(c.method);
         EXPECT_EQ(c.header ? request.header(c.header) : request.body(), c.value);
@@ -268,47 +268,47 @@ TEST(sip_facility, an_unanswered_call_can_be_rerouted) {
     sip_gateway_rig rig;
     rig.request("INVITE", {.body = sdp_of_peer()});
     app_call& app = rig.accept();
-    app.tell_facility(fty_event_diversion_callreroute{.called = {{}, ucs2_text(u"sip:bo@b")}});
+    app.send_facility(fty_event_diversion_callreroute{.called = {{}, ucs2_text(u"sip:bo@b")}});
     app.close_channel();
     EXPECT_EQ(rig.last("302").header("Contact"), "<sip:bo@b>");
-    EXPECT_EQ(app.heard(), "SIG_ACCEPT_COMPLETE SIG_REL");
+    EXPECT_EQ(app.received(), "SIG_ACCEPT_COMPLETE SIG_REL");
 }
 
 TEST(sip_facility, the_peer_is_held_and_retrieved_with_a_new_port) {
     talking_rig rig;
-    rig.app.tell_facility(fty_event_remote_hold{});
+    rig.app.send_facility(fty_event_remote_hold{});
     EXPECT_TRUE(rig.last("INVITE").body().ends_with("a=inactive\r\n"));
-    rig.app.tell_facility(fty_event_remote_retrieve{}); // waits for the answer
-    EXPECT_EQ(rig.app.heard(), "");
+    rig.app.send_facility(fty_event_remote_retrieve{}); // waits for the answer
+    EXPECT_EQ(rig.app.received(), "");
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
-    EXPECT_EQ(rig.app.heard(), "SIG_FACILITY(FTY_REMOTE_HOLD_RESULT) SIG_CHANNELS "
-                               "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT)");
+    EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_REMOTE_HOLD_RESULT) SIG_CHANNELS "
+                                  "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT)");
 
-    rig.app.tell(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
     const std::string offer = rig.last("INVITE").body();
     EXPECT_TRUE(str::contains(offer, "m=audio 4002 "));
     EXPECT_TRUE(offer.ends_with("a=sendrecv\r\n"));
     rig.respond("INVITE", 200, {.body = sdp_of_peer(3)});
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE ACK");
-    EXPECT_EQ(rig.app.heard(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT) SIG_CHANNELS");
+    EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT) SIG_CHANNELS");
     EXPECT_EQ(rig.app.last<sig_event_channels>().media.command, channels_command::select);
 }
 
 TEST(sip_facility, the_offer_for_a_retrieval_may_answer_an_offerless_invite) {
     talking_rig rig;
-    rig.app.tell_facility(fty_event_remote_hold{});
+    rig.app.send_facility(fty_event_remote_hold{});
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
-    rig.app.tell_facility(fty_event_remote_retrieve{});
+    rig.app.send_facility(fty_event_remote_retrieve{});
     rig.request("INVITE");
-    rig.app.tell(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
     const std::string offer = rig.last("200").body();
     EXPECT_TRUE(str::contains(offer, "m=audio 4002 "));
     EXPECT_TRUE(offer.ends_with("a=sendrecv\r\n"));
-    rig.app.heard();
+    rig.app.received();
     rig.request("ACK", {.body = sdp_of_peer(3)});
     rig.pass(7 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "INVITE ACK 200");
-    EXPECT_EQ(rig.app.heard(), "SIG_CHANNELS");
+    EXPECT_EQ(rig.app.received(), "SIG_CHANNELS");
     EXPECT_EQ(rig.app.last<sig_event_channels>().media.command, channels_command::select);
 }
 
@@ -319,10 +319,10 @@ TEST(sip_facility, a_refresh_from_the_time_of_the_hold_does_not_prolong_it) {
         talking_rig rig;
         const sip_extra held{.body =
                                  sdp_of_peer(2, by_notice ? "a=recvonly\r\n" : "a=inactive\r\n")};
-        rig.app.tell_facility(by_notice ? event(fty_event_hold_notify{})
+        rig.app.send_facility(by_notice ? event(fty_event_hold_notify{})
                                         : event(fty_event_remote_hold{}));
         rig.respond("INVITE", 200, held);
-        rig.app.tell_facility(by_notice ? event(fty_event_retrieve_notify{})
+        rig.app.send_facility(by_notice ? event(fty_event_retrieve_notify{})
                                         : event(fty_event_remote_retrieve{}));
         if (by_notice)
             rig.respond("INVITE", 491);
@@ -333,7 +333,7 @@ TEST(sip_facility, a_refresh_from_the_time_of_the_hold_does_not_prolong_it) {
         if (by_notice)
             rig.pass(ticks_per_second / 2);
         else
-            rig.app.tell(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+            rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
         EXPECT_EQ(rig.sent(), "INVITE");
         EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
     }
@@ -341,9 +341,9 @@ TEST(sip_facility, a_refresh_from_the_time_of_the_hold_does_not_prolong_it) {
 
 TEST(sip_facility, a_hold_ends_even_without_a_new_offer_from_the_call_layer) {
     talking_rig rig;
-    rig.app.tell_facility(fty_event_remote_hold{});
+    rig.app.send_facility(fty_event_remote_hold{});
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
-    rig.app.tell_facility(fty_event_remote_retrieve{});
+    rig.app.send_facility(fty_event_remote_retrieve{});
     rig.pass(6 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
     const std::string offer = rig.last("INVITE").body();
@@ -353,10 +353,10 @@ TEST(sip_facility, a_hold_ends_even_without_a_new_offer_from_the_call_layer) {
 
 TEST(sip_facility, a_call_that_ends_during_its_retrieval_is_not_retrieved) {
     talking_rig rig;
-    rig.app.tell_facility(fty_event_remote_hold{});
+    rig.app.send_facility(fty_event_remote_hold{});
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
-    rig.app.tell_facility(fty_event_remote_retrieve{});
-    rig.app.tell(sig_event_rel{});
+    rig.app.send_facility(fty_event_remote_retrieve{});
+    rig.app.send(sig_event_rel{});
     rig.pass(7 * ticks_per_second); // the other phone has gone
     EXPECT_FALSE(str::contains(rig.sent(), "BYE INVITE"));
 }
@@ -367,8 +367,8 @@ TEST(sip_facility, a_transfer_by_a_holding_peer_includes_the_retrieval) {
     EXPECT_TRUE(rig.last("200").body().ends_with("a=inactive\r\n"));
     rig.request("ACK");
     rig.refer("<sip:300@a>");
-    EXPECT_EQ(rig.app.heard(), "SIG_FACILITY(FTY_REMOTE_HOLD) SIG_FACILITY(FTY_REMOTE_RETRIEVE) "
-                               "SIG_FACILITY(FTY_CT_INITIATE)");
+    EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_REMOTE_HOLD) SIG_FACILITY(FTY_REMOTE_RETRIEVE) "
+                                  "SIG_FACILITY(FTY_CT_INITIATE)");
 }
 
 // They have ended with the hold, and the next party brings others.
@@ -378,7 +378,7 @@ TEST(sip_facility, a_peer_that_transfers_a_held_party_gets_no_offerless_invite) 
     rig.request("ACK");
     rig.refer("<sip:300@a>");
     rig.sent();
-    rig.app.tell(sig_event_channels{.media = {.command = channels_command::request}});
+    rig.app.send(sig_event_channels{.media = {.command = channels_command::request}});
     EXPECT_EQ(rig.sent(), "");
     const call_media& offered = rig.app.last<sig_event_channels>().media;
     EXPECT_EQ(offered.command, channels_command::proposal);
@@ -387,10 +387,10 @@ TEST(sip_facility, a_peer_that_transfers_a_held_party_gets_no_offerless_invite) 
 
 TEST(sip_facility, a_delayed_hold_notice_and_a_delayed_hold_both_end) {
     talking_rig rig;
-    rig.app.tell_facility(fty_event_hold_notify{});
-    rig.app.tell_facility(fty_event_retrieve_notify{});
-    rig.app.tell_facility(fty_event_remote_hold{});
-    rig.app.tell_facility(fty_event_remote_retrieve{});
+    rig.app.send_facility(fty_event_hold_notify{});
+    rig.app.send_facility(fty_event_retrieve_notify{});
+    rig.app.send_facility(fty_event_remote_hold{});
+    rig.app.send_facility(fty_event_remote_retrieve{});
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=recvonly\r\n")});
     EXPECT_TRUE(rig.last("INVITE").body().ends_with("a=sendrecv\r\n"));
 }
@@ -408,7 +408,7 @@ TEST(sip_facility, both_sides_hold_and_each_ends_its_own_hold) {
             rig.request("ACK");
         };
         const auto app_says = [&](event notice, const std::string& answer) {
-            rig.app.tell_facility(std::move(notice));
+            rig.app.send_facility(std::move(notice));
             directions += direction_of(rig.last("INVITE")) + " ";
             rig.respond("INVITE", 200, {.body = sdp_of_peer(version++, "a=" + answer + "\r\n")});
         };
@@ -421,7 +421,7 @@ TEST(sip_facility, both_sides_hold_and_each_ends_its_own_hold) {
             peer_says("sendrecv");
         EXPECT_EQ(directions, peer_first ? "recvonly recvonly sendrecv sendrecv "
                                          : "recvonly recvonly recvonly sendrecv ");
-        EXPECT_EQ(rig.app.heard(),
+        EXPECT_EQ(rig.app.received(),
                   "SIG_FACILITY(FTY_HOLD_NOTIFY) SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
     }
 }
@@ -429,13 +429,13 @@ TEST(sip_facility, both_sides_hold_and_each_ends_its_own_hold) {
 // Occurs when a client's hold plays music that answers the peer's own offer.
 TEST(sip_facility, a_retrieval_signalled_in_an_answer_is_not_offered_again) {
     talking_rig rig;
-    rig.app.tell_facility(fty_event_hold_notify{});
+    rig.app.send_facility(fty_event_hold_notify{});
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=recvonly\r\n")});
-    rig.app.tell(sig_event_channels{.media = {.command = channels_command::request}});
+    rig.app.send(sig_event_channels{.media = {.command = channels_command::request}});
     rig.respond("INVITE", 200, {.body = sdp_of_peer(3)});
-    rig.app.tell(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    rig.app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
     EXPECT_TRUE(rig.last("ACK").body().ends_with("a=sendrecv\r\n"));
-    rig.app.tell_facility(fty_event_retrieve_notify{});
+    rig.app.send_facility(fty_event_retrieve_notify{});
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE ACK");
 }
 
@@ -449,12 +449,12 @@ TEST(sip_facility, the_peer_is_notified_of_a_hold_as_configured) {
     };
     for (const auto& c : cases) {
         talking_rig rig(c.options);
-        rig.app.tell_facility(fty_event_hold_notify{});
+        rig.app.send_facility(fty_event_hold_notify{});
         if (*c.answer)
             rig.respond("INVITE", 200, {.body = sdp_of_peer(2, c.answer)});
-        rig.app.tell_facility(fty_event_retrieve_notify{});
-        if (str::contains(rig.app.heard(), "SIG_CHANNELS"))
-            rig.app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
+        rig.app.send_facility(fty_event_retrieve_notify{});
+        if (str::contains(rig.app.received(), "SIG_CHANNELS"))
+            rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
         rig.sent();
         std::string directions;
         for (const sip_sent& message : rig.messages)

@@ -28,7 +28,7 @@ TEST(sip_intruder, no_request_acts_for_a_phone_without_its_password) {
     };
     sip_registrar_rig rig;
     rig.admit_with_password(7);
-    rig.user.heard();
+    rig.user.received();
     rig.peer.addr.addr = elsewhere;
     rig.peer.call_id = "forged";
     for (const auto& a : attempts) {
@@ -43,7 +43,7 @@ TEST(sip_intruder, no_request_acts_for_a_phone_without_its_password) {
             ASSERT_EQ(rig.sent(), "401");
         }
     }
-    EXPECT_EQ(rig.listener.heard() + rig.gatekeeper.heard() + rig.user.heard(), "");
+    EXPECT_EQ(rig.listener.received() + rig.gatekeeper.received() + rig.user.received(), "");
     rig.pass(100 * ticks_per_second);
     call_registered(rig, 7);
     EXPECT_EQ(rig.last("INVITE").to, phone_of("100").addr);
@@ -86,7 +86,7 @@ TEST(sip_intruder, a_signature_is_valid_only_from_its_first_sender) {
         const auto attempt = [&](const std::string& signature) {
             rig.request("REGISTER", {signature});
             rig.confirm_discovery("secret");
-            const bool taken = rig.gatekeeper.heard() == "RAS_DISCOVERY RAS_REGISTRATION";
+            const bool taken = rig.gatekeeper.received() == "RAS_DISCOVERY RAS_REGISTRATION";
             if (taken)
                 rig.confirm_registration(7);
             return rig.sent();
@@ -119,7 +119,7 @@ TEST(sip_intruder, a_signature_for_another_number_is_valid_from_the_phones_known
                                               .header = "Proxy-Authorization",
                                               .uri = "sip:200@pbx.example"}),
                                sdp_of_peer()});
-        return rig.sent() + "/" + rig.listener.heard();
+        return rig.sent() + "/" + rig.listener.received();
     };
     ASSERT_EQ(invite(), "407/");
     rig.request("ACK");
@@ -148,7 +148,7 @@ TEST(sip_intruder, calls_accept_requests_only_from_their_peer) {
     const auto expect_refusal = [](sip_rig& rig, app_call& call, const auto& c, const char* code) {
         const std::string request = rig.peer.request(c.method, c.extra);
         rig.net.datagram({elsewhere, 5999}, request, {.port = 5060});
-        EXPECT_EQ(rig.sent() + call.heard(), code) << c.method;
+        EXPECT_EQ(rig.sent() + call.received(), code) << c.method;
     };
     for (const auto& c : cases) {
         sip_registrar_rig rig;
@@ -169,16 +169,16 @@ TEST(sip_intruder, an_ack_from_another_sender_gets_no_audio) {
     sip_gateway_rig rig;
     rig.request("INVITE"); // the answer comes in the ACK
     app_call& call = rig.accept();
-    call.tell(sig_event_conn{.media = app_media(channels_command::proposal)});
+    call.send(sig_event_conn{.media = app_media(channels_command::proposal)});
     rig.peer.join(rig.last("200"));
-    call.heard();
+    call.received();
     sip_peer stranger = rig.peer;
     stranger.own = "<sip:100@10.0.0.9>;tag=1";
     rig.net.datagram({elsewhere, 5999}, stranger.request("ACK", {"", sdp_of_peer()}),
                      {.port = 5060});
-    EXPECT_EQ(call.heard(), "");
+    EXPECT_EQ(call.received(), "");
     rig.request("ACK", {"", sdp_of_peer()});
-    EXPECT_NE(call.heard(), "");
+    EXPECT_NE(call.received(), "");
 }
 
 TEST(sip_intruder, a_phone_cannot_act_in_the_calls_of_another) {
@@ -202,8 +202,8 @@ TEST(sip_intruder, a_phone_cannot_act_in_the_calls_of_another) {
     rig.peer.call_id = "own call";
     app_call& own = rig.connect_incoming();
     rig.request("REFER", {"Refer-To: <sip:100@pbx.example?Replaces=" + replaces + ">\r\n"});
-    EXPECT_EQ(call.heard(), "");
-    EXPECT_EQ(own.heard(), "SIG_FACILITY(FTY_CT_INITIATE)");
+    EXPECT_EQ(call.received(), "");
+    EXPECT_EQ(own.received(), "SIG_FACILITY(FTY_CT_INITIATE)");
 }
 
 // The host that forwards the peer's requests may differ from the one that forwarded its INVITE.
@@ -257,12 +257,12 @@ TEST(sip_intruder, a_flood_from_one_sender_leaves_room_for_the_calls_of_the_serv
             rig.forget();
             rig.peer.call_id = std::to_string(i);
             rig.request(method, {extra.headers + filling, extra.body});
-            if (!rig.listener.heard().empty())
-                rig.accept().tell(sig_event_alert{});
+            if (!rig.listener.received().empty())
+                rig.accept().send(sig_event_alert{});
         }
         rig.peer = server;
         rig.request("INVITE", {"", sdp_of_peer()});
-        EXPECT_EQ(rig.listener.heard(), "SIG_SETUP");
+        EXPECT_EQ(rig.listener.received(), "SIG_SETUP");
     }
 }
 
@@ -282,7 +282,7 @@ TEST(sip_intruder, a_provider_may_send_from_all_its_gateways) {
         sip_gateway_rig rig;
         app_call& call = rig.connect_incoming();
         rig.net.datagram({elsewhere, 5060}, rig.peer.request(c.method, c.extra), {.port = 5060});
-        EXPECT_EQ(rig.sent() + call.heard(), c.answered) << c.method;
+        EXPECT_EQ(rig.sent() + call.received(), c.answered) << c.method;
     }
 }
 
@@ -309,7 +309,7 @@ TEST(sip_intruder, a_phone_with_an_unproven_bye_is_asked_if_it_still_has_the_cal
         }
         ASSERT_EQ(rig.sent(), "INVITE");
         rig.respond("INVITE", answer, {"", answer == 200 ? sdp_of_peer() : ""});
-        EXPECT_EQ(call.heard(), ends ? "SIG_DISC" : "");
+        EXPECT_EQ(call.received(), ends ? "SIG_DISC" : "");
     }
 }
 

@@ -51,16 +51,16 @@ TEST(sip_registrar, a_phone_registers_with_digest_refreshes_and_expires) {
               "<sip:100@10.0.0.9>;expires=60;tarv-param=\"YWI=\"");
     EXPECT_EQ(rig.last("200").header("Expires"), "60");
     EXPECT_EQ(rig.last("200").header("P-Alias"), "2,4,anna");
-    EXPECT_EQ(rig.gatekeeper.heard(), "RAS_DISCOVERY RAS_DISCOVERY RAS_REGISTRATION");
+    EXPECT_EQ(rig.gatekeeper.received(), "RAS_DISCOVERY RAS_DISCOVERY RAS_REGISTRATION");
 
     rig.pass(60 * ticks_per_second);
     rig.request("REGISTER", {rig.signature() + "Expires: 30\r\n"});
     EXPECT_EQ(rig.sent(), "200");
     EXPECT_EQ(rig.last("200").header("Contact"), "<sip:100@10.0.0.9>;expires=30");
     rig.pass(32 * ticks_per_second - 1);
-    EXPECT_EQ(rig.gatekeeper.heard(), "");
+    EXPECT_EQ(rig.gatekeeper.received(), "");
     rig.pass(1);
-    EXPECT_EQ(rig.gatekeeper.heard(), "RAS_UNREGISTRATION");
+    EXPECT_EQ(rig.gatekeeper.received(), "RAS_UNREGISTRATION");
     EXPECT_EQ(rig.gatekeeper.last<ras_event_unregistration>().reference, 7u);
     EXPECT_EQ(rig.log.last<log_event_error>().details.str(),
               "<reg_expired aor='sip:100@pbx.example' contact='sip:100@10.0.0.9' />");
@@ -96,11 +96,11 @@ TEST(sip_registrar, a_phone_calls_is_called_and_stays_registered_during_a_call) 
     EXPECT_EQ(rig.listener.last<sig_event_setup>().reference, 7u);
 
     rig.pass(200 * ticks_per_second);
-    EXPECT_EQ(rig.gatekeeper.heard(), "");
+    EXPECT_EQ(rig.gatekeeper.received(), "");
     rig.request("BYE");
     app.close();
     rig.pass(50 * ticks_per_second);
-    EXPECT_EQ(rig.gatekeeper.heard(), "RAS_UNREGISTRATION");
+    EXPECT_EQ(rig.gatekeeper.received(), "RAS_UNREGISTRATION");
     EXPECT_EQ(rig.endpoints(), 0u);
 }
 
@@ -136,7 +136,7 @@ TEST(sip_registrar, answers_without_the_call_layer) {
         rig.request("REGISTER", {c.headers});
         ASSERT_EQ(rig.sent(), c.answer);
         EXPECT_EQ(rig.last(c.answer).header(c.header), c.value);
-        EXPECT_EQ(rig.gatekeeper.heard(), "");
+        EXPECT_EQ(rig.gatekeeper.received(), "");
         EXPECT_EQ(rig.endpoints(), 0u);
     }
 }
@@ -192,9 +192,9 @@ TEST(sip_registrar, a_phone_inside_the_device_needs_no_password_and_stays_for_a_
     rig.confirm_discovery("secret");
     rig.confirm_registration(7);
     rig.pass(86400 * ticks_per_second);
-    EXPECT_EQ(rig.gatekeeper.heard(), "RAS_DISCOVERY RAS_REGISTRATION");
+    EXPECT_EQ(rig.gatekeeper.received(), "RAS_DISCOVERY RAS_REGISTRATION");
     rig.pass(2 * ticks_per_second);
-    EXPECT_EQ(rig.gatekeeper.heard(), "RAS_UNREGISTRATION");
+    EXPECT_EQ(rig.gatekeeper.received(), "RAS_UNREGISTRATION");
 }
 
 TEST(sip_registrar, a_wrong_password_blocks_its_sender_for_twenty_seconds) {
@@ -202,9 +202,9 @@ TEST(sip_registrar, a_wrong_password_blocks_its_sender_for_twenty_seconds) {
     rig.peer = phone_of("100", address_to_block());
     const auto attempt = [&](const std::string& headers) {
         rig.request("REGISTER", {headers});
-        if (rig.gatekeeper.heard() == "RAS_DISCOVERY")
+        if (rig.gatekeeper.received() == "RAS_DISCOVERY")
             rig.confirm_discovery("secret", security_id{5});
-        return rig.sent() + "/" + rig.gatekeeper.heard();
+        return rig.sent() + "/" + rig.gatekeeper.received();
     };
     EXPECT_EQ(attempt(rig.signature({.nonce = "old"})), "401/");
     rig.take_challenge(rig.last("401").header("WWW-Authenticate"));
@@ -224,7 +224,7 @@ TEST(sip_registrar, the_password_may_be_that_of_an_interface) {
                                         .key = rig.provider().protect_password("secret")});
     for (const std::string expected : {"401", ""}) {
         rig.request("REGISTER", {rig.signature()});
-        rig.gatekeeper.tell(ras_event_discovery_confirm{
+        rig.gatekeeper.send(ras_event_discovery_confirm{
             .context = rig.gatekeeper.last<ras_event_discovery>().context,
             .connection = reinterpret_cast<context_t>(&own)});
         ASSERT_EQ(rig.sent(), expected);
@@ -283,7 +283,7 @@ TEST(sip_registrar, tells_a_phone_if_its_nonce_or_its_password_is_wrong) {
     sip_registrar_rig rig;
     const auto hears_stale = [&](const char* password, const std::string& nonce) {
         rig.request("REGISTER", {rig.signature({.password = password, .nonce = nonce})});
-        if (rig.gatekeeper.heard() == "RAS_DISCOVERY")
+        if (rig.gatekeeper.received() == "RAS_DISCOVERY")
             rig.confirm_discovery("secret");
         return str::contains(rig.last("401").header("WWW-Authenticate"), "stale=true");
     };
@@ -336,7 +336,7 @@ TEST(sip_registrar, all_bindings_of_a_user_are_listed_and_removed_together) {
     rig.peer.contact = "*";
     rig.request("REGISTER", {"Expires: 0\r\n"});
     EXPECT_EQ(rig.sent(), "200 200");
-    EXPECT_EQ(rig.gatekeeper.heard(), "RAS_UNREGISTRATION RAS_UNREGISTRATION");
+    EXPECT_EQ(rig.gatekeeper.received(), "RAS_UNREGISTRATION RAS_UNREGISTRATION");
     EXPECT_EQ(rig.endpoints(), 1u);
 }
 
@@ -348,7 +348,7 @@ TEST(sip_registrar, a_phone_removes_only_bindings_with_its_own_password) {
     const std::string removal = rig.signature({.password = "another"}) + "Expires: 0\r\n";
     const std::string own_contact = std::exchange(rig.peer.contact, "*");
     rig.request("REGISTER", {removal});
-    EXPECT_EQ(rig.sent() + rig.gatekeeper.heard(), "401");
+    EXPECT_EQ(rig.sent() + rig.gatekeeper.received(), "401");
     rig.peer.contact = own_contact;
     rig.request("REGISTER", {removal});
     EXPECT_EQ(rig.sent(), "200");
@@ -387,16 +387,16 @@ TEST(sip_registrar, a_refused_discovery_goes_to_the_next_registrar) {
         rig.peer = phone_of("100", address_to_block());
         rig.request("REGISTER");
         c.first.context = rig.gatekeeper.last<ras_event_discovery>().context;
-        rig.gatekeeper.tell(c.first);
+        rig.gatekeeper.send(c.first);
         rig.confirm_discovery(); // too late
-        EXPECT_EQ(rig.sent() + rig.gatekeeper.heard(), "RAS_DISCOVERY");
+        EXPECT_EQ(rig.sent() + rig.gatekeeper.received(), "RAS_DISCOVERY");
         c.second.context = other.last<ras_event_discovery>().context;
-        other.tell(c.second);
+        other.send(c.second);
         ASSERT_EQ(rig.sent(), c.answer);
         EXPECT_EQ(rig.last(c.answer).header(c.header), c.value);
         EXPECT_EQ(rig.endpoints(), 0u);
         rig.request("REGISTER");
-        EXPECT_EQ(rig.gatekeeper.heard(), c.next_attempt);
+        EXPECT_EQ(rig.gatekeeper.received(), c.next_attempt);
     }
 }
 
@@ -422,9 +422,9 @@ TEST(sip_registrar, a_refused_registration_is_answered_with_its_reason) {
         rig.request("REGISTER");
         rig.confirm_discovery();
         c.reject.context = rig.gatekeeper.last<ras_event_registration>().context;
-        rig.gatekeeper.tell(c.reject);
+        rig.gatekeeper.send(c.reject);
         ASSERT_EQ(rig.sent(), c.answer);
-        EXPECT_EQ(other.heard(), c.answer.empty() ? "RAS_DISCOVERY" : "");
+        EXPECT_EQ(other.received(), c.answer.empty() ? "RAS_DISCOVERY" : "");
         EXPECT_EQ(rig.endpoints(), c.answer.empty());
         EXPECT_EQ(c.answer.empty() ? "" : rig.last(c.answer).header(c.header), c.value);
     }
@@ -433,7 +433,7 @@ TEST(sip_registrar, a_refused_registration_is_answered_with_its_reason) {
 TEST(sip_registrar, a_phone_without_the_domain_finds_it_by_address_or_multicast) {
     for (const std::string domain : {"10.0.0.1", "224.0.1.75", "sip.mcast.net"}) {
         sip_registrar_rig rig;
-        rig.gatekeeper.tell(ras_event_set_gk_id{"new.example"});
+        rig.gatekeeper.send(ras_event_set_gk_id{"new.example"});
         rig.peer.own = rig.peer.other = "<sip:anna@" + domain + ">";
         rig.request("REGISTER");
         EXPECT_FALSE(rig.gatekeeper.last<ras_event_discovery>().own_id);
@@ -441,7 +441,7 @@ TEST(sip_registrar, a_phone_without_the_domain_finds_it_by_address_or_multicast)
         if (domain == "sip.mcast.net")
             EXPECT_EQ(rig.last("302").header("Contact"), "<sip:anna@new.example>");
         else
-            EXPECT_EQ(rig.gatekeeper.heard(), "RAS_DISCOVERY RAS_REGISTRATION");
+            EXPECT_EQ(rig.gatekeeper.received(), "RAS_DISCOVERY RAS_REGISTRATION");
     }
 }
 
@@ -451,8 +451,8 @@ TEST(sip_registrar, the_call_layer_verifies_and_removes_its_phones) {
     rig.peer = phone_of("101", second_phone);
     rig.admit(2);
 
-    rig.gatekeeper.tell(ras_event_registration_verify{.addr = second_phone});
-    ASSERT_EQ(rig.gatekeeper.heard(), "RAS_REGISTRATION");
+    rig.gatekeeper.send(ras_event_registration_verify{.addr = second_phone});
+    ASSERT_EQ(rig.gatekeeper.received(), "RAS_REGISTRATION");
     const auto asked = rig.gatekeeper.last<ras_event_registration>();
     EXPECT_TRUE(asked.verify && asked.refreshed == 2 && asked.addr == second_phone);
     rig.confirm_registration(2, sip_aliases_of_user("ben"));
@@ -460,15 +460,15 @@ TEST(sip_registrar, the_call_layer_verifies_and_removes_its_phones) {
     EXPECT_EQ(rig.sent(), "200");
     EXPECT_TRUE(str::contains(rig.last("200").data, "P-Alias: 2,3,ben\r\n"));
 
-    rig.gatekeeper.tell(ras_event_registration_verify{});
-    EXPECT_EQ(rig.gatekeeper.heard(), "RAS_REGISTRATION RAS_REGISTRATION");
-    rig.gatekeeper.tell(ras_event_registration_reject{
+    rig.gatekeeper.send(ras_event_registration_verify{});
+    EXPECT_EQ(rig.gatekeeper.received(), "RAS_REGISTRATION RAS_REGISTRATION");
+    rig.gatekeeper.send(ras_event_registration_reject{
         .context = rig.gatekeeper.last<ras_event_registration>().context, .verify = true});
     EXPECT_EQ(rig.gatekeeper.last<ras_event_unregistration>().reference, 2u);
 
     for (const uint16_t port : {5062, 5060}) {
         EXPECT_EQ(rig.endpoints(), 1u);
-        rig.gatekeeper.tell(ras_event_registration_verify{
+        rig.gatekeeper.send(ras_event_registration_verify{
             .addr = phone_of("100").addr.addr, .port = port, .unregister = true});
     }
     EXPECT_EQ(rig.endpoints(), 0u);
@@ -481,15 +481,15 @@ TEST(sip_registrar, its_endpoints_end_with_it_or_with_the_module) {
         call_registered(rig, 1);
         rig.peer = phone_of("101", second_phone);
         rig.request("REGISTER");
-        rig.gatekeeper.heard();
+        rig.gatekeeper.received();
         if (whole_module)
-            rig.admin.tell(module_event_stop{3});
+            rig.admin.send(module_event_stop{3});
         else
-            rig.gatekeeper.tell(ras_event_stop{});
+            rig.gatekeeper.send(ras_event_stop{});
         rig.confirm_discovery();
-        EXPECT_EQ(rig.gatekeeper.heard(),
+        EXPECT_EQ(rig.gatekeeper.received(),
                   whole_module ? "RAS_UNREGISTRATION" : "RAS_UNREGISTRATION RAS_STOP_COMPLETE");
-        EXPECT_EQ(rig.calls.back().channel.heard(), "PH-DEACTIVATE");
+        EXPECT_EQ(rig.calls.back().channel.received(), "PH-DEACTIVATE");
         EXPECT_EQ(rig.endpoints(), 0u);
         EXPECT_TRUE(mem_client_count_is("sip_registrar", whole_module));
         rig.request("REGISTER");
@@ -546,7 +546,7 @@ TEST(sip_registrar, a_phone_that_hangs_up_before_its_offer_is_answered_leaves_no
     rig.peer.join(rig.last("INVITE"));
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
     rig.request("BYE");
-    EXPECT_TRUE(app.heard_to_the_end().ends_with("SIG_REL"));
+    EXPECT_TRUE(app.received_until_release().ends_with("SIG_REL"));
     app.close();
     rig.pass(32 * ticks_per_second);
     EXPECT_EQ(rig.endpoints(), 1u);
@@ -564,7 +564,7 @@ TEST(sip_registrar, over_tcp_a_phone_names_the_transport_and_keeps_its_connectio
     EXPECT_EQ(rig.last("INVITE").to, rig.peer.addr);
     rig.peer.contact = "*";
     rig.request("REGISTER", {"Expires: 0\r\n"});
-    EXPECT_EQ(rig.gatekeeper.heard(), "RAS_UNREGISTRATION");
+    EXPECT_EQ(rig.gatekeeper.received(), "RAS_UNREGISTRATION");
 }
 
 // It may belong to a proxy, with a thousand phones that register again after a restart.
@@ -594,7 +594,7 @@ TEST(sip_registrar, over_tcp_a_phone_that_reconnects_during_a_call_is_reached) {
     rig.net.connect(rig.peer.addr);
     rig.request("INVITE", {.body = sdp_of_peer()});
     rig.request("ACK");
-    app.tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+    app.send(sig_event_rel{.cause = cause_ie::of(cause_normal)});
     EXPECT_EQ(rig.last("BYE").to, rig.peer.addr);
 }
 
@@ -620,10 +620,10 @@ TEST(sip_registrar, a_phone_with_a_gruu_is_reached_at_its_last_address) {
                 rig.request("INVITE", {.body = sdp_of_peer()});
                 rig.request("ACK");
             }
-            app.tell_facility(fty_event_hold_notify{});
+            app.send_facility(fty_event_hold_notify{});
             EXPECT_EQ(rig.last("INVITE").to, rig.peer.addr);
             rig.respond("INVITE", 200, {"", sdp_of_peer()});
-            app.tell_facility(fty_event_retrieve_notify{});
+            app.send_facility(fty_event_retrieve_notify{});
             rig.respond("INVITE", 200, {"", sdp_of_peer()});
         }
     }
@@ -652,7 +652,7 @@ TEST(sip_registrar, a_phone_that_changes_its_address_during_a_call_can_return) {
     std::swap(rig.peer, before);
     rig.request("REGISTER"); // it also still has its old address
     std::swap(rig.peer, before);
-    app.tell(sig_event_rel{});
+    app.send(sig_event_rel{});
     EXPECT_EQ(rig.last("BYE").to, rig.peer.addr);
     rig.respond("BYE", 200);
 
@@ -689,11 +689,11 @@ TEST(sip_federation, a_caller_proves_its_domain_by_certificate_or_dns) {
             rig.dns.answer(dns_result::nxdomain);
             EXPECT_EQ(rig.dns.asked(), "SRV _sipfederationtls._tcp.far.example");
             rig.dns.answer(dns_result::local_timeout);
-            EXPECT_EQ(rig.listener.heard(), "");
+            EXPECT_EQ(rig.listener.received(), "");
             EXPECT_EQ(rig.dns.asked(), "A far.example");
             rig.dns.answer(dns_a{*c.in_dns});
         }
-        EXPECT_EQ(rig.listener.heard(), c.offered);
+        EXPECT_EQ(rig.listener.received(), c.offered);
         EXPECT_EQ(rig.sent(), c.offered.empty() ? "403" : "");
         EXPECT_EQ(sip_registrar_rig::endpoints(), !c.offered.empty());
     }

@@ -100,15 +100,15 @@ TEST(sip_reg, reports_the_values_assigned_by_the_server_once) {
     EXPECT_EQ(up.diversion, "absence-reason=lunch");
     EXPECT_TRUE(up.own_peer && up.v6 && up.hot_desk);
     EXPECT_EQ(rig.line->addresses.contact(), "sip:g@example.com;gr=1");
-    EXPECT_EQ(rig.user.heard(), "RAS_REGISTRATION_UP");
+    EXPECT_EQ(rig.user.received(), "RAS_REGISTRATION_UP");
 
     EXPECT_EQ(rig.seconds_of_silence(), 18u);
     rig.answer(200, bindings("two") + "Call-Info: <x:y>;absence-reason=lunch\r\n");
-    EXPECT_EQ(rig.user.heard(), "");
+    EXPECT_EQ(rig.user.received(), "");
     for (const text& shown : {text("diversion-message=\"to 7\""), text()}) {
         rig.seconds_of_silence();
         rig.answer(200, bindings("two") + lib_string("Call-Info: <x:y>;%s\r\n", shown.view()));
-        EXPECT_EQ(rig.user.heard(), "RAS_REGISTRATION_UPDATE");
+        EXPECT_EQ(rig.user.received(), "RAS_REGISTRATION_UPDATE");
         EXPECT_EQ(rig.user.last<ras_event_registration_update>().info, shown);
     }
 }
@@ -186,7 +186,7 @@ TEST(sip_reg, uses_a_new_key_from_the_next_refresh) {
     rig.start();
     rig.answer(401, digest_challenge("a"));
     rig.grant(20);
-    rig.user.tell(ras_event_update_key{.key = byte_view(rig.provider().protect_password("new"))});
+    rig.user.send(ras_event_update_key{.key = byte_view(rig.provider().protect_password("new"))});
     rig.seconds_of_silence();
     EXPECT_EQ(rig.last("REGISTER").header("Authorization"), "");
     rig.answer(401, digest_challenge("a"));
@@ -421,7 +421,7 @@ TEST(sip_reg, only_the_dialog_of_its_subscription_can_end_it) {
     EXPECT_EQ(rig.sent(), "SUBSCRIBE");
 
     rig.answer(200, "Expires: 3600\r\n", rig.primary, "SUBSCRIBE");
-    rig.user.tell(ras_event_stop{});
+    rig.user.send(ras_event_stop{});
     EXPECT_EQ(rig.sent(), "SUBSCRIBE REGISTER");
     EXPECT_EQ(rig.last("SUBSCRIBE").header("Expires"), "0");
 }

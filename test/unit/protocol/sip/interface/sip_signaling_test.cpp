@@ -90,7 +90,7 @@ TEST(sip_signaling, confirms_an_unregister_once_in_any_state) {
         sip_registrant rig;
         before(rig);
         rig.user.forget();
-        rig.user.tell(ras_event_unregister{});
+        rig.user.send(ras_event_unregister{});
         EXPECT_EQ(rig.user.events.empty(), after != nothing);
         after(rig);
         EXPECT_EQ(rig.registration_news(), news + "RAS_UNREGISTER_CONFIRM"s);
@@ -105,7 +105,7 @@ TEST(sip_signaling, ends_its_subscriptions_before_it_unregisters) {
     rig.dial({.facilities = {{event_to_packet(event(fty_event_mwi_interrogate{}))}}});
     rig.answer(200, "Expires: 3600\r\n", primary, "SUBSCRIBE");
     rig.sent();
-    rig.user.tell(ras_event_unregister{});
+    rig.user.send(ras_event_unregister{});
     EXPECT_EQ(rig.sent(), "SUBSCRIBE");
     rig.answer(200, "Expires: 0\r\n", primary, "SUBSCRIBE");
     EXPECT_EQ(rig.sent(), "REGISTER");
@@ -116,16 +116,16 @@ TEST(sip_signaling, ends_its_subscriptions_before_it_unregisters) {
 TEST(sip_signaling, only_a_start_ends_a_stop) {
     sip_registrant rig;
     rig.start_registered();
-    rig.user.tell(ras_event_start{});
+    rig.user.send(ras_event_start{});
     EXPECT_TRUE(rig.line->registrations.up());
     rig.dial();
     rig.answer(180, "", primary, "INVITE");
-    rig.user.tell(ras_event_stop{});
+    rig.user.send(ras_event_stop{});
     rig.answer(200);
     rig.answer(486, "", primary, "INVITE");
     EXPECT_EQ(rig.seconds_of_silence(200), 200u);
 
-    rig.user.tell(ras_event_start{});
+    rig.user.send(ras_event_start{});
     rig.pass(1);
     rig.grant(120);
     EXPECT_EQ(rig.registration_news(), "down 0x3, up 10.0.0.9");
@@ -137,7 +137,7 @@ TEST(sip_signaling, closing_it_ends_its_calls_and_releases_its_port) {
     rig.peer = {.call_id = "offered"};
     rig.request("INVITE", {.body = sdp_of_peer()});
     rig.sent();
-    rig.admin.tell(serial_event_close{&rig.gateway});
+    rig.admin.send(serial_event_close{&rig.gateway});
     EXPECT_EQ(rig.sent(), "603 BYE");
     EXPECT_FALSE(rig.net.port_socket(5060));
 }
@@ -166,7 +166,7 @@ TEST(sip_signaling, is_reused_while_its_configuration_is_unchanged) {
         each.first(config);
         EXPECT_EQ(rig.provider().create_voip_signaling(config) == rig.line, each.second);
         rig.pass(0);
-        EXPECT_EQ(rig.admin.heard(), each.second ? "RAS_REGISTRATION_UP" : "");
+        EXPECT_EQ(rig.admin.received(), each.second ? "RAS_REGISTRATION_UP" : "");
     }
 }
 
@@ -320,7 +320,7 @@ TEST(sip_signaling, a_failed_lookup_raises_one_alarm_and_waits_for_the_timer) {
     rig.dns.answer("_sips._tcp.a&b", dns_result::success);
     rig.net.server.common_name = "a&b";
     rig.dns.answer("a&b", {dns_a{primary}});
-    EXPECT_EQ(rig.log.heard(), "LOG_ALARM LOG_ALARM_CLEAR");
+    EXPECT_EQ(rig.log.received(), "LOG_ALARM LOG_ALARM_CLEAR");
     rig.pass(1);
     EXPECT_EQ(rig.last("REGISTER").to, (sip_socket_addr{primary, 5061}));
 }
@@ -415,7 +415,7 @@ TEST(sip_signaling, options_requests_show_which_proxy_is_reachable) {
 TEST(sip_signaling, exchanges_vendor_data_with_its_server_by_options) {
     sip_registrant rig;
     rig.start_registered();
-    rig.user.tell(ras_event_tarvelonics_data{.data = packet("out"s), .cmd = 3});
+    rig.user.send(ras_event_tarvelonics_data{.data = packet("out"s), .cmd = 3});
     const sip_sent options = rig.last("OPTIONS");
     EXPECT_EQ(options.body(), "out");
 
@@ -436,7 +436,7 @@ TEST(sip_signaling, signs_a_challenged_remote_control_once) {
     app_call& app = rig.dial();
     rig.respond("INVITE", 200, {"Contact: <sip:10.0.0.9>\r\n", sdp_of_peer()});
     rig.sent();
-    app.tell_facility(fty_event_cisco_remotecc_request{.kind = 2, .text1 = "Park"});
+    app.send_facility(fty_event_cisco_remotecc_request{.kind = 2, .text1 = "Park"});
     const char* challenge = "Proxy-Authenticate: Digest realm=\"r\", nonce=\"n\"\r\n";
     rig.answer(407, challenge, primary, "REFER");
     EXPECT_TRUE(

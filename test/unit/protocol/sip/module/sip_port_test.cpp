@@ -45,9 +45,9 @@ protected:
         add_registrar(gatekeeper, "");
         sip_peer phone{from, "r1", "<sip:anna@pbx>;tag=a", "<sip:anna@pbx>", "sip:pbx", contact};
         net.datagram(from, phone.request("REGISTER", {"Supported: gruu\r\n"}));
-        gatekeeper.tell(
+        gatekeeper.send(
             ras_event_discovery_confirm{.context = gatekeeper.last<ras_event_discovery>().context});
-        gatekeeper.tell(ras_event_registration_confirm{
+        gatekeeper.send(ras_event_registration_confirm{
             .context = gatekeeper.last<ras_event_registration>().context,
             .reference = 7,
             .sig = &registered_at,
@@ -146,7 +146,7 @@ TEST_F(sip_owners, are_found_by_dialog_contact_address_or_alias) {
             << sent.method << " " << sent.own << sent.contact << sent.headers;
 
     EXPECT_EQ(port().endpoints.find_registered(7)->aor, anna);
-    admin.tell(module_event_stop{.what = 3});
+    admin.send(module_event_stop{.what = 3});
     EXPECT_EQ(port().endpoints.find_registered(7), nullptr);
     EXPECT_TRUE(mem_client_count_is("sip_client", 0));
 }
@@ -199,10 +199,10 @@ TEST_F(sip_owners, interfaces_accept_requests_by_sender_and_uri) {
         };
         EXPECT_EQ(found(), each.taken) << "case " << &each - cases;
 
-        listener.tell(sig_event_listen_cancel{});
+        listener.send(sig_event_listen_cancel{});
         if (sig_app.config.voip_type == sip_voip_type::gateway) {
             EXPECT_FALSE(found()); // it has no listener for calls
         }
-        admin.tell(serial_event_close{.closing = &sig_app});
+        admin.send(serial_event_close{.closing = &sig_app});
     }
 }

@@ -31,7 +31,7 @@ struct module_rig : sip_rig {
     sip& module() const { return static_cast<sip&>(provider()); }
     std::string command(const std::string& line) {
         admin.forget();
-        admin.tell(module_event_cmd{.data = packet(line)});
+        admin.send(module_event_cmd{.data = packet(line)});
         const auto* answer = admin.events.back().as<module_event_cmd_result>();
         return answer ? answer->data.str() : "no answer";
     }
@@ -169,8 +169,8 @@ TEST(sip_provider, a_form_stores_its_maps) {
     EXPECT_EQ(rig.command("form /userlevel 2"), "<info userlevel=\"2\" " + shown);
     rig.admin.forget();
     for (const char* heard : {"", "", "", "MODULE_CMD_RESULT", ""}) {
-        rig.admin.tell(module_event_config_result{});
-        EXPECT_EQ(rig.admin.heard(), heard);
+        rig.admin.send(module_event_config_result{});
+        EXPECT_EQ(rig.admin.received(), heard);
     }
     EXPECT_EQ(rig.admin.last<module_event_cmd_result>().data.str(),
               "<info userlevel=\"1\" " + shown);
@@ -270,7 +270,7 @@ TEST(sip_provider, lists_subscriptions_found_by_their_dialog) {
     rig.add_gateway();
     const sip_extra lamp{"Event: message-summary\r\nExpires: 600\r\n"};
     rig.request("SUBSCRIBE", lamp);
-    rig.accept().tell(sig_event_conn{});
+    rig.accept().send(sig_event_conn{});
     rig.peer.join(rig.last("200"));
     rig.peer.addr.port = 5070; // so that only the dialog identifies the sender
     rig.request("SUBSCRIBE", lamp);
@@ -326,12 +326,12 @@ TEST(sip_provider, reuses_an_interface_with_an_unchanged_configuration) {
         EXPECT_EQ(made == &old, taken);
         EXPECT_EQ(made->user(), &rig.admin);
         if (!taken)
-            rig.admin.tell(serial_event_close{.closing = made});
+            rig.admin.send(serial_event_close{.closing = made});
     }
     EXPECT_EQ(old.config.options, 0x101u);
     EXPECT_TRUE(mem_client_count_is("sip_signaling", 1));
 
-    rig.admin.tell(serial_event_close{.closing = &old});
+    rig.admin.send(serial_event_close{.closing = &old});
     EXPECT_TRUE(mem_client_count_is("sip_transport", 0));
 }
 
@@ -360,7 +360,7 @@ TEST(sip_provider, logs_registrations_on_demand) {
         module_rig rig(wanted ? "/log" : "");
         rig.module().log_line(entry);
         rig.pass(0);
-        ASSERT_EQ(rig.log.heard(), wanted ? "LOG_PACKET" : "");
+        ASSERT_EQ(rig.log.received(), wanted ? "LOG_PACKET" : "");
         if (wanted) {
             EXPECT_EQ(rig.log.last<log_event_packet>().data.str(),
                       "GK 0 REGISTER-REJ(10.0.0.9:5060),DOMAIN=pbx,NAME:jürgen  ,NUMBER:+49,"
@@ -373,9 +373,9 @@ TEST(sip_provider, a_dns_answer_for_a_deleted_user_is_dropped) {
     module_rig rig;
     signaling& gateway = rig.add_started({.gk_id = "example.com"});
     const context_t query = rig.dns.last<dns_event_query>().context;
-    rig.admin.tell(serial_event_close{.closing = &gateway});
+    rig.admin.send(serial_event_close{.closing = &gateway});
     rig.forget();
-    rig.dns.tell(dns_event_query_result{.context = query});
+    rig.dns.send(dns_event_query_result{.context = query});
     EXPECT_EQ(rig.kernel.debug, "sip::serial_event(DNS_QUERY_RESULT) Not found\n");
     EXPECT_TRUE(mem_client_count_is("sip_dns_query_context", 0));
 }
@@ -395,14 +395,14 @@ TEST(sip_provider, blocked_nat_discovery_raises_one_alarm_and_tries_both_servers
         rig.pass(ticks_per_second);
     }
     EXPECT_EQ(asked, (std::vector{first, reserve, first}));
-    ASSERT_EQ(rig.log.heard(), "LOG_ALARM");
+    ASSERT_EQ(rig.log.received(), "LOG_ALARM");
     const auto& alarm = rig.log.last<log_event_alarm>();
     EXPECT_EQ(lib_string("%x %s %s %s %s", alarm.code, alarm.source, alarm.message,
                          alarm.details.str(), alarm.style_sheet),
               "70001 SIP0 NAT discovery failed <stun addr='192.0.2.1' port='3478'/> fault_sip.xsl");
 
-    rig.admin.tell(stun_event_discovery_result{.nat_type = stun_nat_type::full_cone_nat});
-    EXPECT_EQ(rig.log.heard(), "LOG_ALARM_CLEAR");
+    rig.admin.send(stun_event_discovery_result{.nat_type = stun_nat_type::full_cone_nat});
+    EXPECT_EQ(rig.log.received(), "LOG_ALARM_CLEAR");
     EXPECT_EQ(rig.command("nat-type"), "NAT type discovered: Full cone NAT\r\n");
     rig.net.take_sent();
     rig.module().nat().start(reserve); // the type of NAT is known

@@ -15,7 +15,7 @@ namespace {
 struct sip_control_call : testing::Test, sip_rig {
     app_call& ask(std::vector<event> facilities) {
         app_call& app = new_control_call();
-        app.tell(sig_event_setup{.cgpn = party_number::from_text("200"),
+        app.send(sig_event_setup{.cgpn = party_number::from_text("200"),
                                  .cdpn = party_number::from_text("100"),
                                  .sending_complete = true,
                                  .facilities = event_to_packet(std::move(facilities))});
@@ -31,7 +31,7 @@ struct sip_control_call : testing::Test, sip_rig {
         peer.join(last("SUBSCRIBE"));
         respond("SUBSCRIBE", 200, {headers});
         sent();
-        EXPECT_EQ(app.heard(), "SIG_CONN");
+        EXPECT_EQ(app.received(), "SIG_CONN");
         return app;
     }
     void notify(const std::string& package, const std::string& state, const std::string& type = {},
@@ -61,7 +61,7 @@ struct sip_registered_service : sip_control_call {
                                                     .gk_id = "example.com",
                                                     .alias = sip_aliases_of_user("200"),
                                                     .key = provider().protect_password("secret")});
-        EXPECT_EQ(user.heard(), "RAS_REGISTRATION_UP");
+        EXPECT_EQ(user.received(), "RAS_REGISTRATION_UP");
         peer.target = sip_get_uri_with_params(contact);
     }
 
@@ -112,7 +112,7 @@ TEST_F(sip_gateway_service, a_subscription_is_retried_when_the_server_allows_it)
     expect_subscribe_after(60);
     EXPECT_NE(last("SUBSCRIBE").header("Call-ID"), first.header("Call-ID"));
     EXPECT_NE(last("SUBSCRIBE").header("From"), first.header("From"));
-    EXPECT_EQ(app.heard(), "");
+    EXPECT_EQ(app.received(), "");
 }
 
 TEST_F(sip_gateway_service, a_subscription_takes_the_interval_that_the_server_names) {
@@ -136,14 +136,14 @@ TEST_F(sip_gateway_service, a_refused_subscription_releases_its_call) {
         app_call& app = ask(fty_event_dialog_info_subscribe{});
         respond("SUBSCRIBE", c.code, {c.headers});
         EXPECT_EQ(sent(), "SUBSCRIBE");
-        ASSERT_EQ(app.heard(), "SIG_REL");
+        ASSERT_EQ(app.received(), "SIG_REL");
         EXPECT_EQ(app.last<sig_event_rel>().cause.value(), c.cause);
     }
     EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
 }
 
 TEST_F(sip_gateway_service, a_subscription_abandoned_early_is_ended_after_its_response) {
-    ask(fty_event_presence_subscribe{}).tell(sig_event_rel{});
+    ask(fty_event_presence_subscribe{}).send(sig_event_rel{});
     respond("SUBSCRIBE", 200, {"Expires: 3600\r\n"});
     EXPECT_EQ(sent(), "SUBSCRIBE SUBSCRIBE");
     EXPECT_EQ(last("SUBSCRIBE").header("Expires"), "0");
@@ -162,7 +162,7 @@ TEST_F(sip_gateway_service, each_tuple_is_a_presence_and_the_end_releases_the_ca
            "<tuple><status><basic>open</basic></status><contact>tel:1</contact></tuple>"
            "<tuple><status><basic>closed</basic></status></tuple>"
            "<dm:person><r:activities><r:lunch/></r:activities></dm:person></presence>");
-    ASSERT_EQ(app.heard(), "SIG_FACILITY(FTY_PRESENCE_NOTIFY FTY_PRESENCE_NOTIFY)");
+    ASSERT_EQ(app.received(), "SIG_FACILITY(FTY_PRESENCE_NOTIFY FTY_PRESENCE_NOTIFY)");
     std::string states;
     for (const event& e : fty_packets_to_events(app.last<sig_event_facility>().facilities)) {
         const auto& state = *e.as<fty_event_presence_notify>();
@@ -185,7 +185,8 @@ TEST_F(sip_gateway_service, a_list_is_subscribed_as_a_batch_and_reported_by_memb
     const std::string member = "--B\r\nContent-Type: application/pidf+xml\r\n\r\n"
                                "<presence entity='al@h'><tuple/></presence>\r\n";
     notify("presence", "active", "multipart/related;boundary=B", member + member + "--B--");
-    EXPECT_EQ(app.heard(), "SIG_FACILITY(FTY_PRESENCE_NOTIFY) SIG_FACILITY(FTY_PRESENCE_NOTIFY)");
+    EXPECT_EQ(app.received(),
+              "SIG_FACILITY(FTY_PRESENCE_NOTIFY) SIG_FACILITY(FTY_PRESENCE_NOTIFY)");
 }
 
 TEST_F(sip_gateway_service, a_monitored_dialog_is_a_group_indication) {
@@ -208,7 +209,7 @@ TEST_F(sip_gateway_service, a_monitored_dialog_is_a_group_indication) {
     };
     for (const auto& c : cases) {
         tell(c.attributes, c.state);
-        ASSERT_EQ(app.heard(), "SIG_FACILITY(FTY_CP_GROUP_INDICATION_ON)");
+        ASSERT_EQ(app.received(), "SIG_FACILITY(FTY_CP_GROUP_INDICATION_ON)");
         EXPECT_EQ(app.last<fty_event_cp_group_indication_on>().call_type, c.call_type);
         EXPECT_EQ(app.last<fty_event_cp_group_indication_on>().sig_call_state, c.call_state);
     }
@@ -235,12 +236,12 @@ TEST_F(sip_gateway_service, two_packages_name_the_requested_data_in_a_body) {
 }
 
 TEST_F(sip_gateway_service, some_services_are_answered_locally) {
-    EXPECT_EQ(ask(fty_event_diversion_activate{.procedure = 2}).heard(),
+    EXPECT_EQ(ask(fty_event_diversion_activate{.procedure = 2}).received(),
               "SIG_CONN(FTY_DIVERSION_ACTIVATE_RESULT)");
     EXPECT_EQ(calls.back().last<fty_event_diversion_activate_result>().error, 1);
-    EXPECT_EQ(ask(fty_event_diversion_interrogate{}).heard(),
+    EXPECT_EQ(ask(fty_event_diversion_interrogate{}).received(),
               "SIG_CONN(FTY_DIVERTION_INTERROGATE_RESULT)");
-    EXPECT_EQ(ask(fty_event_mwi_deactivate{}).heard(), "SIG_CONN(FTY_MWI_DEACTIVATE_RESULT)");
+    EXPECT_EQ(ask(fty_event_mwi_deactivate{}).received(), "SIG_CONN(FTY_MWI_DEACTIVATE_RESULT)");
     EXPECT_EQ(ask(fty_event_mwi_interrogate{}).last<sig_event_rel>().cause.value(), 29);
     EXPECT_EQ(ask(fty_event_tarvelonics_message{.kind = 3}).last<sig_event_rel>().cause.value(),
               88);
@@ -256,13 +257,13 @@ TEST_F(sip_gateway_service, a_publication_and_a_single_message_end_with_their_re
     EXPECT_EQ(last("PUBLISH").header("Expires"), "");
     EXPECT_TRUE(str::contains(last("PUBLISH").body(), "Back soon"));
     respond("PUBLISH", 200);
-    EXPECT_EQ(publication.heard(), "SIG_REL");
+    EXPECT_EQ(publication.received(), "SIG_REL");
 
     app_call& message = ask(fty_event_tarvelonics_message{.kind = 1, .data = packet("<b/>"s)});
     EXPECT_EQ(last("MESSAGE").header("Content-Type"), "text/html;charset=\"UTF-8\"");
     EXPECT_EQ(last("MESSAGE").body(), "<b/>");
     respond("MESSAGE", 200);
-    EXPECT_EQ(message.heard(), "SIG_REL");
+    EXPECT_EQ(message.received(), "SIG_REL");
 }
 
 TEST_F(sip_gateway_service, a_session_carries_messages_and_typing_until_its_bye) {
@@ -271,7 +272,7 @@ TEST_F(sip_gateway_service, a_session_carries_messages_and_typing_until_its_bye)
     EXPECT_TRUE(offer.ends_with("a=accept-types:text/plain application/im-iscomposing+xml\r\n"));
     respond("INVITE", 200, {"", offer});
     EXPECT_EQ(sent(), "INVITE ACK");
-    EXPECT_EQ(app.heard(), "SIG_SETUP_ACK SIG_CONN");
+    EXPECT_EQ(app.received(), "SIG_SETUP_ACK SIG_CONN");
 
     const struct {
         fty_event_im_message message;
@@ -284,28 +285,28 @@ TEST_F(sip_gateway_service, a_session_carries_messages_and_typing_until_its_bye)
          "Subject: A  From: b\r\n\r\nContent-Type: text/html; charset=utf-8\r\n\r\nHi"},
     };
     for (const auto& c : cases) {
-        app.tell_facility(c.message);
+        app.send_facility(c.message);
         ASSERT_EQ(sent(), "MESSAGE");
         EXPECT_EQ(last("MESSAGE").header("Content-Type"), c.type);
         EXPECT_EQ(last("MESSAGE").body(), c.body);
         respond("MESSAGE", 200);
     }
 
-    app.tell_facility(fty_event_im_message{.typing = true});
+    app.send_facility(fty_event_im_message{.typing = true});
     EXPECT_TRUE(str::contains(last("MESSAGE").body(), "<state>active</state>"));
     respond("MESSAGE", 415);
-    app.tell_facility(fty_event_im_message{});
+    app.send_facility(fty_event_im_message{});
     EXPECT_EQ(last("INFO").body(), "<?xml version='1.0'?>\r\n<KeyboardActivity>\r\n"
                                    "<status status='idle'/>\r\n</KeyboardActivity>\r\n");
-    app.tell(sig_event_rel{});
+    app.send(sig_event_rel{});
     EXPECT_EQ(sent(), "MESSAGE INFO BYE");
 }
 
 TEST_F(sip_gateway_service, a_session_offered_by_a_peer_rings_and_is_answered) {
     request("INVITE", {"", sdp_encode_message_session(peer.addr.addr, 5060).str()});
     app_call& app = accept();
-    app.tell(sig_event_alert{});
-    app.tell(sig_event_conn{});
+    app.send(sig_event_alert{});
+    app.send(sig_event_conn{});
     EXPECT_TRUE(sent().ends_with("180 200"));
     EXPECT_TRUE(str::contains(last("200").body(), "a=accept-types:text/plain"));
 }
@@ -319,16 +320,16 @@ TEST_F(sip_registered_service, the_subscription_to_a_mailbox_outlives_its_call) 
     EXPECT_GT(std::stoul(last("SUBSCRIBE").header("CSeq")), std::stoul(challenged.header("CSeq")));
     peer.join(last("SUBSCRIBE"));
     respond("SUBSCRIBE", 200);
-    first.tell(sig_event_rel{});
-    EXPECT_EQ(first.heard(), "SIG_CONN SIG_REL");
+    first.send(sig_event_rel{});
+    EXPECT_EQ(first.received(), "SIG_CONN SIG_REL");
     sent();
 
     notify_mailbox();
-    EXPECT_EQ(listener.heard(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
+    EXPECT_EQ(listener.received(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
     EXPECT_EQ(listener.last<fty_event_mwi_activate>().number, 3);
-    listener.tell(sig_event_accept{});
-    EXPECT_EQ(ask(mailbox()).heard(), "SIG_CONN"); // the last summary is repeated
-    EXPECT_EQ(listener.heard(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
+    listener.send(sig_event_accept{});
+    EXPECT_EQ(ask(mailbox()).received(), "SIG_CONN"); // the last summary is repeated
+    EXPECT_EQ(listener.received(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
     EXPECT_EQ(sent(), "200");
 
     notify("message-summary", "terminated");
@@ -342,7 +343,7 @@ TEST_F(sip_registered_service, the_subscription_to_a_mailbox_outlives_its_call) 
 }
 
 TEST_F(sip_registered_service, a_mailbox_subscription_is_renewed_after_server_errors) {
-    subscribed(mailbox(), "Expires: 30\r\n").tell(sig_event_rel{});
+    subscribed(mailbox(), "Expires: 30\r\n").send(sig_event_rel{});
     expect_subscribe_after(24);
     respond("SUBSCRIBE", 503);
     expect_subscribe_after(60);
@@ -350,7 +351,7 @@ TEST_F(sip_registered_service, a_mailbox_subscription_is_renewed_after_server_er
 
 TEST_F(sip_registered_service, the_registration_ends_after_the_subscriptions) {
     subscribed(mailbox());
-    user.tell(ras_event_unregister{});
+    user.send(ras_event_unregister{});
     EXPECT_EQ(sent(), "SUBSCRIBE");
     EXPECT_EQ(last("SUBSCRIBE").header("Expires"), "0");
     respond("SUBSCRIBE", 200);
@@ -360,8 +361,8 @@ TEST_F(sip_registered_service, the_registration_ends_after_the_subscriptions) {
 
 TEST_F(sip_registered_service, only_the_server_may_notify_without_a_subscription) {
     notify_mailbox();
-    EXPECT_EQ(listener.heard(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
-    listener.tell(sig_event_accept{});
+    EXPECT_EQ(listener.received(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
+    listener.send(sig_event_accept{});
     notify("dialog", "active");
     notify("conference", "active");
     notify("conference", "terminated");
@@ -370,7 +371,7 @@ TEST_F(sip_registered_service, only_the_server_may_notify_without_a_subscription
     peer.addr.addr = ip_addr::v4(192, 0, 2, 66);
     notify_mailbox();
     EXPECT_EQ(sent(), "481");
-    EXPECT_EQ(listener.heard(), "");
+    EXPECT_EQ(listener.received(), "");
 }
 
 TEST_F(sip_registered_service, any_sender_may_subscribe_but_gains_no_other_rights) {
@@ -378,8 +379,8 @@ TEST_F(sip_registered_service, any_sender_may_subscribe_but_gains_no_other_right
     peer.addr.addr = ip_addr::v4(192, 0, 2, 66); // its From and Contact are those of the server
     peer.call_id = "watching";
     request("SUBSCRIBE", {"Event: presence\r\n"});
-    accept().tell(sig_event_conn{});
-    EXPECT_EQ(sent() + " " + listener.heard(), "100 200 SIG_SETUP(FTY_PRESENCE_SUBSCRIBE)");
+    accept().send(sig_event_conn{});
+    EXPECT_EQ(sent() + " " + listener.received(), "100 200 SIG_SETUP(FTY_PRESENCE_SUBSCRIBE)");
     peer.join(last("200"));
     peer.target = "sip:10.0.0.1";
 
@@ -396,12 +397,12 @@ TEST_F(sip_registered_service, any_sender_may_subscribe_but_gains_no_other_right
     };
     for (const auto& [method, extra, answer] : attempts) {
         request(method, extra);
-        EXPECT_EQ(sent() + listener.heard() + user.heard(), answer) << method;
+        EXPECT_EQ(sent() + listener.received() + user.received(), answer) << method;
     }
 
     peer = server;
     request("INVITE", {.body = sdp_of_peer()});
-    EXPECT_EQ(listener.heard(), "SIG_SETUP");
+    EXPECT_EQ(listener.received(), "SIG_SETUP");
     EXPECT_TRUE(mem_client_count_is("sip_client", 2));
 }
 
@@ -418,7 +419,7 @@ TEST_F(sip_registered_service, the_conference_key_names_both_calls_and_gets_the_
     peer = call_manager;
     peer.call_id = "c2";
     app_call& app = connect_incoming();
-    app.tell_facility(fty_event_cisco_remotecc_request{.kind = 2, .text1 = "Conference"});
+    app.send_facility(fty_event_cisco_remotecc_request{.kind = 2, .text1 = "Conference"});
     const sip_sent refer = last("REFER");
     EXPECT_LT(refer.body().find("<callid>c2<"), refer.body().find("<consultdialogid>"));
     EXPECT_TRUE(str::contains(refer.body(), "<consultdialogid><callid>c1<")) << refer.body();

@@ -32,7 +32,7 @@ TEST(sip_instant_message, a_text_is_offered_as_a_control_call) {
         sip_gateway_rig rig;
         rig.request("MESSAGE", c.message);
         EXPECT_EQ(rig.sent(), "100");
-        ASSERT_EQ(rig.listener.heard(), "SIG_SETUP(FTY_TARVELONICS_MESSAGE)") << c.offered;
+        ASSERT_EQ(rig.listener.received(), "SIG_SETUP(FTY_TARVELONICS_MESSAGE)") << c.offered;
         const auto& m = rig.listener.last<fty_event_tarvelonics_message>();
         EXPECT_EQ(lib_string("%s %s %u %u ", shown(m.from), shown(m.to), m.priority, m.kind) +
                       m.data.str(),
@@ -47,7 +47,7 @@ TEST(sip_instant_message, is_answered_after_the_call_layer_has_accepted_it) {
     EXPECT_EQ(rig.listener.last<fty_event_name_identification>().name, "Anna");
     EXPECT_TRUE(rig.listener.last<sig_event_setup>().cgpn.is_restricted());
     app_call& app = rig.accept();
-    app.tell(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+    app.send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
     EXPECT_EQ(rig.sent(), "100 200");
 }
 
@@ -62,7 +62,7 @@ TEST(sip_instant_message, without_a_text_is_answered_immediately) {
     sip_gateway_rig rig;
     for (const auto& [message, answer] : cases) {
         rig.request("MESSAGE", message);
-        EXPECT_EQ(rig.sent() + rig.listener.heard(), answer) << message.body;
+        EXPECT_EQ(rig.sent() + rig.listener.received(), answer) << message.body;
         EXPECT_EQ(sip_registrar_rig::endpoints(), 0u);
     }
 }
@@ -101,7 +101,7 @@ TEST(sip_instant_message, from_an_unknown_sender_is_refused_depending_on_the_por
 TEST(sip_options, a_phone_queries_media_and_exchanges_data_with_the_call_layer) {
     sip_registrar_rig rig;
     rig.admit_with_password(7); // no password is needed from its own address
-    rig.user.heard();
+    rig.user.received();
     const std::string accept = "Accept: application/sdp\r\n";
     const struct {
         sip_extra request;
@@ -116,22 +116,22 @@ TEST(sip_options, a_phone_queries_media_and_exchanges_data_with_the_call_layer) 
         rig.request("OPTIONS", c.request);
         ASSERT_EQ(rig.sent(), "200");
         EXPECT_EQ(rig.last("200").body(), c.body);
-        ASSERT_EQ(rig.user.heard(), c.heard);
+        ASSERT_EQ(rig.user.received(), c.heard);
     }
     const auto& data = rig.user.last<ras_event_tarvelonics_data>();
     EXPECT_EQ(lib_string("%u %u %s", data.reference, data.cmd, data.data.str()), "7 12 up");
 
     for (const context_t handle : {8, 7})
-        rig.gatekeeper.tell(ras_event_tarvelonics_data{handle, packet("down"), 13});
+        rig.gatekeeper.send(ras_event_tarvelonics_data{handle, packet("down"), 13});
     ASSERT_EQ(rig.sent(), "OPTIONS");
     const sip_sent options = rig.last("OPTIONS");
     EXPECT_EQ(options.line(), "OPTIONS sip:100@10.0.0.9 SIP/2.0");
     EXPECT_EQ(options.header("Content-Type") + " " + options.body(),
               "tarvelonics/data;cmd=\"13\" down");
 
-    rig.gatekeeper.heard();
-    rig.gatekeeper.tell(ras_event_non_standard_info{7, octets("?")}); // not available over SIP
-    EXPECT_EQ(rig.gatekeeper.heard(), "RAS_NON_STANDARD_INFO");
+    rig.gatekeeper.received();
+    rig.gatekeeper.send(ras_event_non_standard_info{7, octets("?")}); // not available over SIP
+    EXPECT_EQ(rig.gatekeeper.received(), "RAS_NON_STANDARD_INFO");
 }
 
 std::string remote_control(const std::string& kind, const std::string& inside) {
@@ -173,7 +173,7 @@ TEST(sip_remote_control, each_request_becomes_its_facility) {
         rig.receive(remote_control(c.kind, c.inside));
         EXPECT_EQ(rig.sent(), "200");
         std::string offered;
-        if (!rig.listener.heard().empty()) {
+        if (!rig.listener.received().empty()) {
             const auto& f = rig.listener.last<fty_event_cisco_remotecc_request>();
             offered = lib_string("%u %s %s %u %u", f.kind, f.text1.view(), f.text2.view(),
                                  f.number1, f.number2);
@@ -191,12 +191,12 @@ TEST(sip_remote_control, a_request_finds_its_call_by_the_tags_in_either_role) {
         rig.receive(remote_control("holdretrievereq", "<dialogid><callid>c1</callid><localtag>" +
                                                           local + "</localtag><remotetag>" +
                                                           remote + "</remotetag></dialogid>"));
-        return app.heard();
+        return app.received();
     };
     EXPECT_EQ(retrieve(own_tag, "p"), "SIG_FACILITY(FTY_CISCO_REMOTECC_REQUEST)");
     EXPECT_EQ(retrieve("x", "y"), "");
-    app.tell_facility(fty_event_remote_hold{});
-    app.heard();
+    app.send_facility(fty_event_remote_hold{});
+    app.received();
     EXPECT_EQ(retrieve("p", own_tag), "SIG_FACILITY(FTY_TARVELONICS_REMOTE_CONTROL)");
 }
 
@@ -204,7 +204,7 @@ TEST(sip_remote_control, some_soft_keys_go_to_the_call_manager) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     for (const char* key : {"Conference", "park", "Redial", "Park"})
-        app.tell_facility(fty_event_cisco_remotecc_request{2, key, "u", 1, 4});
+        app.send_facility(fty_event_cisco_remotecc_request{2, key, "u", 1, 4});
     ASSERT_EQ(rig.sent(), "REFER");
     const sip_sent refer = rig.last("REFER");
     EXPECT_EQ(refer.line(), "REFER sip:10.0.0.9 SIP/2.0");

@@ -1,6 +1,6 @@
 // Subscriptions and publications by peers.
 #include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
-#include "common/protocol/sip/transaction/sip_message_room.h"
+#include "common/protocol/sip/transaction/sip_message_memory.h"
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
 #include <gtest/gtest.h>
@@ -18,10 +18,10 @@ struct sip_subscribe : testing::Test, sip_gateway_rig {
     app_call& subscribed(const std::string& package, const std::string& more = {}) {
         subscribe(package, more);
         app_call& app = accept();
-        app.tell(sig_event_conn{});
+        app.send(sig_event_conn{});
         peer.join(last("200"));
         sent();
-        app.heard();
+        app.received();
         return app;
     }
     void next_dialog() {
@@ -70,7 +70,7 @@ TEST_F(sip_subscribe, the_interval_is_between_the_minimum_of_its_package_and_a_w
         next_dialog();
         subscribe(c.package, c.expires);
         if (c.package != "reg"s)
-            accept().tell(sig_event_conn{});
+            accept().send(sig_event_conn{});
         EXPECT_EQ(last("200").header("Call-ID"), peer.call_id);
         EXPECT_EQ(last("200").header("Expires"), c.granted) << c.package << " " << c.expires;
     }
@@ -91,7 +91,7 @@ TEST_F(sip_subscribe, refused_subscriptions_leave_no_objects) {
         subscribe(c.package, c.more);
         EXPECT_EQ(sent(), c.answer) << c.package;
     }
-    EXPECT_EQ(listener.heard(), "");
+    EXPECT_EQ(listener.received(), "");
     EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
     EXPECT_TRUE(mem_client_count_is("sip_client", 0));
 }
@@ -102,7 +102,7 @@ TEST_F(sip_subscribe, the_cause_from_the_call_layer_answers_an_open_request) {
     for (const auto& [cause, answer] : cases) {
         next_dialog();
         subscribe("presence");
-        listener.tell(sig_event_accept{.cause = cause_ie::of(cause)});
+        listener.send(sig_event_accept{.cause = cause_ie::of(cause)});
         EXPECT_EQ(sent(), "100 "s + answer) << +cause;
     }
     EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
@@ -112,7 +112,7 @@ TEST_F(sip_subscribe, a_resource_in_another_domain_is_named_with_it) {
     subscribe("presence");
     EXPECT_EQ(listener.last<sig_event_setup>().cgpn.digits(), "100");
     EXPECT_EQ(listener.last<sig_event_setup>().cdpn.digits(), "200");
-    accept().tell(sig_event_conn{});
+    accept().send(sig_event_conn{});
     EXPECT_EQ(last("200").header("Contact"),
               "<sip:200@10.0.0.1:5060;maddr=10.0.0.1;transport=UDP>");
 
@@ -121,7 +121,7 @@ TEST_F(sip_subscribe, a_resource_in_another_domain_is_named_with_it) {
     subscribe("presence");
     EXPECT_EQ(listener.last<sig_event_setup>().source_email.utf8(), "100@10.0.0.9");
     EXPECT_EQ(listener.last<sig_event_setup>().dest_email.utf8(), "bob@far.example");
-    accept().tell(sig_event_conn{});
+    accept().send(sig_event_conn{});
     EXPECT_EQ(last("200").header("Contact"),
               "<sip:bob@far.example:5070;transport=udp;maddr=10.0.0.1>");
 }
@@ -141,10 +141,10 @@ TEST_F(sip_subscribe, a_refresh_keeps_the_interval_and_without_one_it_ends) {
     subscribe("presence", "Expires: 60\r\n");
     EXPECT_EQ(last("200").header("Expires"), "600");
     pass(602 * ticks_per_second - 1);
-    EXPECT_EQ(app.heard(), "");
+    EXPECT_EQ(app.received(), "");
     pass(1);
     app.close();
-    EXPECT_EQ(app.heard(), "SIG_REL");
+    EXPECT_EQ(app.received(), "SIG_REL");
     EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
     EXPECT_TRUE(mem_client_count_is("sip_client", 0));
 }
@@ -152,9 +152,9 @@ TEST_F(sip_subscribe, a_refresh_keeps_the_interval_and_without_one_it_ends) {
 TEST_F(sip_subscribe, a_list_of_presences_is_sent_when_it_is_complete) {
     app_call& app = subscribed("presence", "Supported: eventlist\r\n");
     EXPECT_TRUE(listener.last<fty_event_presence_subscribe>().eventlist);
-    app.tell_facility(fty_event_presence_notify{.contact = "sip:a@x", .more = true});
+    app.send_facility(fty_event_presence_notify{.contact = "sip:a@x", .more = true});
     EXPECT_EQ(sent(), "");
-    app.tell_facility(fty_event_presence_notify{.contact = "sip:b@x"});
+    app.send_facility(fty_event_presence_notify{.contact = "sip:b@x"});
     const std::string body = notified();
     EXPECT_TRUE(str::contains(body, "sip:a@x") && str::contains(body, "sip:b@x")) << body;
     EXPECT_TRUE(str::contains(body, "entity=\"sip:200@10.0.0.1\"")) << body;
@@ -170,20 +170,20 @@ TEST_F(sip_subscribe, the_calls_of_a_group_are_indicated_until_the_control_call_
     EXPECT_EQ(last("NOTIFY").header("Subscription-State"), "active;expires=7202");
     respond("NOTIFY", 200);
 
-    app.tell_facility(fty_event_cp_group_indication_on{
+    app.send_facility(fty_event_cp_group_indication_on{
         .call_id = {1}, .parked_calling = sig_party::from_text("555"), .sig_call_state = 4});
     const std::string ringing = notified();
     for (const char* part : {"version=\"1\"", ">early<", "sip:555@", "sip:200@"})
         EXPECT_TRUE(str::contains(ringing, part)) << part << " in " << ringing;
-    app.tell_facility(fty_event_cp_group_indication_off{.call_id = {1}});
+    app.send_facility(fty_event_cp_group_indication_off{.call_id = {1}});
     EXPECT_TRUE(str::contains(notified(), ">terminated<"));
     EXPECT_TRUE(mem_client_count_is("sip_gpi_ctx", 0));
 
     for (uint8_t id = 1; id <= 12; ++id)
-        app.tell_facility(fty_event_cp_group_indication_on{.call_id = {id}, .sig_call_state = 5});
+        app.send_facility(fty_event_cp_group_indication_on{.call_id = {id}, .sig_call_state = 5});
     EXPECT_TRUE(mem_client_count_is("sip_gpi_ctx", 10));
     forget();
-    app.tell(sig_event_rel{});
+    app.send(sig_event_rel{});
     sent();
     EXPECT_EQ(messages.size(), 10u);
     for (const sip_sent& each : messages)
@@ -194,7 +194,7 @@ TEST_F(sip_subscribe, a_mailbox_is_queried_immediately_and_its_messages_are_adde
     subscribe("message-summary");
     EXPECT_EQ(sent(), "200");
     EXPECT_EQ(listener.last<fty_event_mwi_interrogate>().message_centre.number.digits(), "200");
-    accept().tell(sig_event_conn{.facilities = {{event_to_packet(fty_event_mwi_interrogate_result{
+    accept().send(sig_event_conn{.facilities = {{event_to_packet(fty_event_mwi_interrogate_result{
                                      .messages = {{.number = 2}, {.number = 3}}})}}});
     EXPECT_EQ(notified(), "Messages-Waiting: yes\r\nMessage-Account: <sip:100@10.0.0.9>;tag=p\r\n"
                           "Voice-Message: 5/5 (0/0)\r\nText-Message: 0/0\r\nFax-Message: 0/0\r\n");
@@ -224,7 +224,7 @@ TEST_F(sip_subscribe, dialled_digits_go_to_the_subscriber_of_key_presses) {
     EXPECT_EQ(last("NOTIFY").body(), "");
     respond("NOTIFY", 200);
 
-    app.tell(sig_event_info{.cdpn = party_number::from_text("7")});
+    app.send(sig_event_info{.cdpn = party_number::from_text("7")});
     const std::string report = notified();
     EXPECT_TRUE(str::contains(report, "digits=\"7\"") && str::contains(report, "tag=\"dial\""))
         << report;
@@ -233,7 +233,7 @@ TEST_F(sip_subscribe, dialled_digits_go_to_the_subscriber_of_key_presses) {
 
     subscribe("kpml", "Expires: 0\r\n");
     EXPECT_EQ(sent(), "200");
-    EXPECT_FALSE(str::contains(app.heard(), "SIG_REL"));
+    EXPECT_FALSE(str::contains(app.received(), "SIG_REL"));
 }
 
 TEST_F(sip_subscribe, a_publication_reaches_the_call_layer_unless_it_expires_immediately) {
@@ -254,14 +254,14 @@ TEST_F(sip_subscribe, a_publication_reaches_the_call_layer_unless_it_expires_imm
         for (int time = 0; time < 2; ++time) { // a script may have the same once more
             receive(publication);
             EXPECT_EQ(sent(), c.answer) << c.headers;
-            EXPECT_EQ(listener.heard(), c.heard) << c.headers;
-            listener.tell(sig_event_accept{});
+            EXPECT_EQ(listener.received(), c.heard) << c.headers;
+            listener.send(sig_event_accept{});
         }
     }
     for (const char* headers : {"Expires: 0\r\n", "Expires: 3600\r\n"}) {
         request("PUBLISH", {headers});
         EXPECT_EQ(sent(), "200") << headers;
-        EXPECT_EQ(listener.heard(), "") << headers;
+        EXPECT_EQ(listener.received(), "") << headers;
     }
     EXPECT_EQ(last("200").header("SIP-ETag"), "wy330xro");
     EXPECT_EQ(last("200").header("Expires"), "3600");
@@ -295,14 +295,14 @@ TEST_F(sip_subscribe, an_unsolicited_summary_switches_the_lamp) {
                            "Content-Type: application/simple-message-summary\r\n",
                            body});
         EXPECT_EQ(sent(), "200");
-        EXPECT_EQ(listener.heard(), count < 0 ? ""
-                                    : count   ? "SIG_SETUP(FTY_MWI_ACTIVATE)"
-                                              : "SIG_SETUP(FTY_MWI_DEACTIVATE)");
+        EXPECT_EQ(listener.received(), count < 0 ? ""
+                                       : count   ? "SIG_SETUP(FTY_MWI_ACTIVATE)"
+                                                 : "SIG_SETUP(FTY_MWI_DEACTIVATE)");
         if (count > 0) {
             EXPECT_EQ(listener.last<fty_event_mwi_activate>().number, count);
         }
         if (count >= 0)
-            listener.tell(sig_event_accept{});
+            listener.send(sig_event_accept{});
     }
 }
 
@@ -329,7 +329,7 @@ TEST_F(sip_subscribe, a_notification_in_a_call_reaches_that_call) {
         SCOPED_TRACE(c.headers + c.body);
         request("NOTIFY", {c.headers, c.body});
         EXPECT_EQ(sent(), c.answer);
-        EXPECT_EQ(app.heard(), c.heard);
+        EXPECT_EQ(app.received(), c.heard);
         if (c.error) {
             EXPECT_EQ(app.last<fty_event_ct_initiate_result>().error, c.error);
         }
@@ -340,20 +340,20 @@ TEST_F(sip_subscribe, the_end_of_an_attended_transfer_clears_both_calls) {
     for (const std::string status : {"200 OK", "486 Busy"}) {
         next_dialog();
         app_call& consultation = connect_incoming();
-        consultation.tell_facility(fty_event_ct_identify{});
+        consultation.send_facility(fty_event_ct_identify{});
         next_dialog();
         app_call& app = connect_incoming();
-        app.tell_facility(
+        app.send_facility(
             fty_event_ct_initiate{.id = consultation.last<fty_event_ct_identify_result>().id});
         respond("REFER", 202);
-        consultation.heard();
+        consultation.received();
         request("NOTIFY",
                 {"Event: refer\r\nContent-Type: message/sipfrag\r\n", "SIP/2.0 " + status});
-        EXPECT_EQ(app.heard() + " " + consultation.heard(), "SIG_DISC SIG_DISC") << status;
+        EXPECT_EQ(app.received() + " " + consultation.received(), "SIG_DISC SIG_DISC") << status;
     }
 }
 
-TEST(sip_strange_subscribers, get_few_subscriptions_if_the_device_is_registered_elsewhere) {
+TEST(sip_unknown_subscribers, get_few_subscriptions_if_the_device_is_registered_elsewhere) {
     sip_rig rig;
     rig.add_registered({.port = 5060, .voip_type = as_reg_gateway});
     const sip_peer server = std::exchange(rig.peer, phone_of("x", ip_addr::v4(192, 0, 2, 66)));
@@ -363,7 +363,7 @@ TEST(sip_strange_subscribers, get_few_subscriptions_if_the_device_is_registered_
     EXPECT_EQ(rig.sent(), "200");
 }
 
-TEST(sip_strange_subscribers, that_answer_no_notification_are_removed) {
+TEST(sip_unknown_subscribers, that_answer_no_notification_are_removed) {
     for (const bool is_server : {false, true}) {
         sip_rig rig;
         rig.add_registered({.port = 5060, .voip_type = as_reg_gateway});
@@ -371,11 +371,11 @@ TEST(sip_strange_subscribers, that_answer_no_notification_are_removed) {
             rig.peer = phone_of("x", ip_addr::v4(192, 0, 2, 66));
         rig.request("SUBSCRIBE", {"Event: dialog\r\n"});
         app_call& app = rig.accept();
-        app.tell(sig_event_conn{});
-        app.tell_facility(fty_event_cp_group_indication_on{.sig_call_state = 4});
+        app.send(sig_event_conn{});
+        app.send_facility(fty_event_cp_group_indication_on{.sig_call_state = 4});
         EXPECT_TRUE(str::contains(rig.sent(), "200 NOTIFY"));
         rig.pass(5 * ticks_per_second);
-        sip_message_room::make(0);
+        sip_message_memory::reduce_to(0);
         rig.pass(35 * ticks_per_second);
         EXPECT_TRUE(mem_client_count_is("sip_subscription", is_server)) << is_server;
     }
@@ -395,12 +395,12 @@ TEST_F(sip_phone_subscribe, no_other_sender_subscribes_or_publishes_for_a_phone)
         request(method, {headers});
         request(method, {headers + signature({.method = method, .password = "guess"})});
         EXPECT_EQ(sent(), "401 401") << method;
-        EXPECT_EQ(listener.heard(), "") << method;
+        EXPECT_EQ(listener.received(), "") << method;
         request(method, {headers + signature({.method = method})});
         EXPECT_EQ(sent(), "200") << method;
-        EXPECT_TRUE(listener.heard().starts_with("SIG_SETUP")) << method;
+        EXPECT_TRUE(listener.received().starts_with("SIG_SETUP")) << method;
         EXPECT_EQ(listener.last<sig_event_setup>().reference, 7u);
-        listener.tell(sig_event_accept{});
+        listener.send(sig_event_accept{});
     }
 }
 
@@ -409,17 +409,17 @@ TEST_F(sip_phone_subscribe, its_lamp_is_served_until_its_registration_ends) {
     peer.call_id = "lamp";
     request("SUBSCRIBE", {"Event: message-summary\r\n"});
     EXPECT_EQ(listener.last<fty_event_mwi_interrogate>().served_user.number.digits(), "100");
-    listener.tell(sig_event_accept{});
+    listener.send(sig_event_accept{});
     sent();
 
     app_call& app = dial({.cdpn = party_number::from_text("100"),
                           .facilities = {{event_to_packet(fty_event_mwi_activate{.number = 4})}},
                           .reference = 7});
-    EXPECT_EQ(app.heard(), "SIG_CONN(FTY_MWI_ACTIVATE_RESULT)");
+    EXPECT_EQ(app.received(), "SIG_CONN(FTY_MWI_ACTIVATE_RESULT)");
     EXPECT_EQ(sent(), "NOTIFY");
     EXPECT_TRUE(str::contains(last("NOTIFY").body(), "Voice-Message: 4/4 "));
 
-    gatekeeper.tell(ras_event_registration_verify{.unregister = true});
+    gatekeeper.send(ras_event_registration_verify{.unregister = true});
     EXPECT_EQ(sent(), "NOTIFY");
     EXPECT_EQ(last("NOTIFY").header("Subscription-State"), "terminated");
     EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
@@ -441,8 +441,8 @@ TEST_F(sip_phone_subscribe, a_call_reported_to_the_phone_is_picked_up_by_its_par
     peer.call_id = "watching";
     request("SUBSCRIBE", {"Event: dialog\r\n"});
     app_call& app = accept();
-    app.tell(sig_event_conn{});
-    app.tell_facility(fty_event_cp_group_indication_on{
+    app.send(sig_event_conn{});
+    app.send_facility(fty_event_cp_group_indication_on{
         .call_id = {0xab}, .parked_calling = sig_party::from_text("555"), .sig_call_state = 4});
 
     peer.call_id = "picking";

@@ -10,7 +10,7 @@ struct plain_transport final : sip_transport {
     sip_transaction_user* owner = nullptr; // the owner of all new requests
 
     sip_transaction_user* find_owner(const sip_new_request&) override { return owner; }
-    bool goes_on(const SIPMessage&) const override { return false; }
+    bool is_follow_up(const SIPMessage&) const override { return false; }
     bool in_use() const override { return true; }
     void drop_endpoints() override {}
     void update_users() override {}

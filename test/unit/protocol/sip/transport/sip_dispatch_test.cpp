@@ -1,5 +1,6 @@
 // Where received messages go, and the transport's automatic answers.
 #include "common/protocol/sip/message/sip_text.h"
+#include "common/protocol/sip/transaction/sip_tac.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
 #include "test/unit/protocol/sip/transport/sip_wire.h"
 

@@ -41,31 +41,31 @@ struct transaction_owner final : sip_transaction_user {
     sip_tac& new_tac(uint32_t cseq = 7) { return sip_tac::create(*this, cseq, to_peer); }
     sip_tac_invite& new_invite() { return sip_tac_invite::create(*this, 7, to_peer); }
 
-    void hear(const char* what, sip_transaction& transaction, SIPMessage& message) {
+    void record(const char* what, sip_transaction& transaction, SIPMessage& message) {
         heard += lib_string("%s ", what);
         if (const auto reaction = then) // it may delete the owner
             reaction(transaction, message);
     }
-    void hear_request(const char* what, sip_tas& transaction, SIPMessage& request) {
+    void record_request(const char* what, sip_tas& transaction, SIPMessage& request) {
         tas = &transaction;
-        hear(what, transaction, request);
+        record(what, transaction, request);
     }
 
-    void recv_register(sip_tas& t, SIPMessage& m) override { hear_request("register", t, m); }
-    void recv_options(sip_tas& t, SIPMessage& m) override { hear_request("options", t, m); }
-    void recv_message(sip_tas& t, SIPMessage& m) override { hear_request("message", t, m); }
-    void recv_update(sip_tas& t, SIPMessage& m) override { hear_request("update", t, m); }
+    void recv_register(sip_tas& t, SIPMessage& m) override { record_request("register", t, m); }
+    void recv_options(sip_tas& t, SIPMessage& m) override { record_request("options", t, m); }
+    void recv_message(sip_tas& t, SIPMessage& m) override { record_request("message", t, m); }
+    void recv_update(sip_tas& t, SIPMessage& m) override { record_request("update", t, m); }
     void recv_invite(sip_tas_invite& t, SIPMessage& m) override {
         tas_invite = &t;
-        hear("invite", t, m);
+        record("invite", t, m);
     }
-    void recv_ack(sip_tas_invite& t, SIPMessage& m) override { hear("ack", t, m); }
-    void recv_response(sip_tac& t, SIPMessage& m) override { hear("response", t, m); }
-    void recv_provisional(sip_tac_invite& t, SIPMessage& m) override { hear("ringing", t, m); }
-    void recv_connect(sip_tac_invite& t, SIPMessage& m) override { hear("connect", t, m); }
-    void recv_reject(sip_tac_invite& t, SIPMessage& m) override { hear("reject", t, m); }
+    void recv_ack(sip_tas_invite& t, SIPMessage& m) override { record("ack", t, m); }
+    void recv_response(sip_tac& t, SIPMessage& m) override { record("response", t, m); }
+    void recv_provisional(sip_tac_invite& t, SIPMessage& m) override { record("ringing", t, m); }
+    void recv_connect(sip_tac_invite& t, SIPMessage& m) override { record("connect", t, m); }
+    void recv_reject(sip_tac_invite& t, SIPMessage& m) override { record("reject", t, m); }
     void recv_timeout(sip_transaction& t, SIPMessage& m, bool proceeding) override {
-        hear(proceeding ? "late" : "silence", t, m);
+        record(proceeding ? "late" : "silence", t, m);
     }
     void request_terminated(sip_method, uint32_t cseq, std::string_view call_id) override {
         heard += lib_string("terminated %u %s ", cseq, call_id);

@@ -299,7 +299,7 @@ TEST(sip_connection, a_permanent_one_is_reopened_until_it_is_released) {
     asker user(wire);
     wire.set_uptime(100);
     const serial_ptr<fake_socket> first = opened_by(user, wire);
-    wire.transport().connections().keep(user.connection);
+    wire.transport().connections().make_permanent(user.connection);
     wire.set_uptime(1000);
     wire.pass(250);
     ASSERT_TRUE(first);
@@ -326,7 +326,7 @@ TEST(sip_connection, all_can_be_closed_and_no_more_are_accepted) {
     asker user(wire);
     wire.net.connect({far_end.addr, 1234});
     opened_by(user, wire);
-    wire.transport().connections().keep(user.connection);
+    wire.transport().connections().make_permanent(user.connection);
     wire.transport().shutdown_connections();
     EXPECT_FALSE(wire.net.connect(far_end));
     wire.pass(250);
@@ -428,7 +428,7 @@ TEST(sip_transport, is_deleted_when_unused_and_its_sockets_have_closed) {
         sip_wire wire(protocol);
         asker user(wire);
         opened_by(user, wire);
-        wire.transport().connections().keep(user.connection);
+        wire.transport().connections().make_permanent(user.connection);
         if (protocol == sip_protocol::tcp) {
             wire.net.newest->reset();
             wire.net.connect({far_end.addr, 1234});

@@ -103,7 +103,7 @@ private:
             wire.last_request = {request.reply, request.behind_nat, request.cert_name};
             return wire.owner;
         }
-        bool goes_on(const SIPMessage& request) const override {
+        bool is_follow_up(const SIPMessage& request) const override {
             return request.call_id() == wire.known_call;
         }
         bool in_use() const override { return wire.used; }

@@ -1,0 +1,38 @@
+// Import and export of a PBX's objects, as XML or as a table, in pieces. A session has at most one
+// of each at a time.
+#pragma once
+
+#include "common/lib/packet.h"
+
+#include <memory>
+
+namespace tarv_os {
+
+class pbx_admin_session;
+class pbx_download;
+class pbx_upload;
+
+class admin_import_export {
+public:
+    explicit admin_import_export(pbx_admin_session& session);
+    ~admin_import_export();
+
+    enum class format : uint8_t { xml, table };
+
+    void start_export(format as);
+    // Returns true if another piece follows. False also without an export.
+    bool next_piece(packet& piece);
+    bool is_exporting() const { return static_cast<bool>(download_); }
+
+    void start_import(format as);
+    // Returns the result after the last piece, else packet().
+    packet take_piece(packet piece, bool last);
+
+private:
+    pbx_admin_session& session_;
+    std::unique_ptr<pbx_download> download_;
+    std::unique_ptr<pbx_upload> upload_;
+    const char* import_result_ = "";
+};
+
+} // namespace tarv_os

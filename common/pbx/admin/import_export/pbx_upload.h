@@ -1,0 +1,27 @@
+// An import of objects. Each is changed as it arrives; failures go to the log.
+#pragma once
+
+#include "common/pbx/admin/import_export/admin_import_export.h"
+#include "common/pbx/admin/object_change.h"
+
+namespace tarv_os {
+
+class pbx_upload {
+public:
+    static std::unique_ptr<pbx_upload> create(pbx_api& pbx, admin_import_export::format as,
+                                              const admin_rights& rights);
+    virtual ~pbx_upload() = default;
+
+    // Returns null, or an error text that ends the import.
+    const char* read(std::string_view piece, bool last);
+
+protected:
+    explicit pbx_upload(pbx_api& pbx) : pbx_(pbx) {}
+    virtual bool take(std::string_view piece, bool last) = 0; // false: unreadable
+    virtual unsigned line() const = 0;                        // the current line
+
+    void log(const char* fault) const; // does nothing for null
+    pbx_api& pbx_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,31 @@
+// Settings that a client shares with its user's phones: their configuration and dialling rules.
+#pragma once
+
+#include "common/pbx/phone/phone_user_config.h"
+#include "common/voip/party.h"
+
+namespace tarv_os {
+
+class pbx_client;
+class pbx_user;
+
+class client_phone_settings {
+public:
+    client_phone_settings(const pbx_client& client, const pbx_user& user);
+
+    const phone_user_config& config() const { return config_; }
+    phone_user_config inherited() const; // defaults and the user's templates
+    void reload();
+
+    const number_settings& dialling() const { return dialling_; } // as at login
+    // The party meant by a number and name that the user has entered.
+    sig_party party(std::string_view number, std::string_view name) const;
+
+private:
+    const pbx_client& client_;
+    const pbx_user& user_;
+    phone_user_config config_;
+    number_settings dialling_;
+};
+
+} // namespace tarv_os

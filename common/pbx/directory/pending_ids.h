@@ -1,0 +1,48 @@
+// Names, numbers and addresses that pending changes assign to users: no two users may get the same.
+#pragma once
+
+#include "common/pbx/record/user_record.h"
+
+#include <array>
+#include <map>
+#include <string>
+#include <vector>
+
+namespace tarv_os {
+
+class pbx_api;
+
+std::string digits_of(const user_record& record); // of the user's number
+
+class pending_ids {
+public:
+    explicit pending_ids(pbx_api& pbx) : pbx_(pbx) {}
+
+    // Replaces what an earlier change assigns to that entry. Null withdraws it.
+    void assign(const std::string& entry, const user_record* record);
+
+    // Whether an entry other than `own` gets it.
+    bool have_number_of(const user_record& record, const std::string& own) const;
+    bool have_name(std::string_view name, const std::string& own) const;
+    bool have_device(std::string_view hw, const std::string& own) const;
+    bool have_email(std::string_view address, const std::string& own) const;
+
+private:
+    enum kind : uint8_t { number, name, device, email };
+    struct without_case {
+        using is_transparent = void;
+        bool operator()(std::string_view a, std::string_view b) const;
+    };
+    using index = std::multimap<std::string, std::string, without_case>; // to the entry
+    using place = std::pair<kind, index::iterator>;
+
+    std::string number_in_node(const user_record& record) const;
+    bool is_others(kind which, std::string_view id, const std::string& own) const;
+    bool leads_to_others(kind which, std::string_view id, const std::string& own) const;
+
+    pbx_api& pbx_;
+    std::array<index, 4> by_id_;
+    std::map<std::string, std::vector<place>> of_entry_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,15 @@
+// Merges changes to directory entries that others write too, such as the user databases of DECT
+// systems.
+#pragma once
+
+#include "common/pbx/record/admin_record.h"
+#include "common/pbx/record/user_record.h"
+
+namespace tarv_os {
+
+// For a change from `before` to `written`; null means a new object. Keeps what others have written
+// meanwhile, except for the values that this change sets.
+ldap_renewal merge_of(const user_record* before, const user_record& written);
+ldap_renewal merge_of(const admin_record& before, const admin_record& written);
+
+} // namespace tarv_os

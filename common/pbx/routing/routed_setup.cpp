@@ -1,0 +1,142 @@
+#include "common/pbx/routing/routed_setup.h"
+
+#include "common/pbx/legs/facility_list.h"
+#include "common/pbx/legs/pbx_connector.h"
+#include "common/pbx/registrar/pbx_registration.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/voip/channel_event.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+routed_setup routed_setup::of_party_at(const pbx_connector_api& leg) {
+    routed_setup routed;
+    routed.setup.bc = {0x80, 0x90, 0xa3}; // speech, A-law (Q.931, section 4.5.5)
+    routed.setup.media.channel = leg.marks().has_media ? -1 : 0;
+    routed.set_calling(leg);
+    return routed;
+}
+
+routed_setup routed_setup::clone() const {
+    return {setup, clone_facilities(facilities), last_diverter};
+}
+
+void routed_setup::set_calling(const pbx_connector_api& leg) {
+    const endpoint_addr& party = leg.parties().own;
+    setup.cgpn = party.number;
+    setup.source_email = party.h323;
+    erase_facilities<fty_event_name_identification>(facilities);
+    if (const text& name = party.dn.empty() ? party.cn : party.dn;
+        !name.empty() && !leg.marks().no_name)
+        facilities.emplace_back(fty_event_name_identification{
+            .name = name, .restricted = party.number.is_restricted()});
+}
+
+void routed_setup::set_called(const sig_party& party) {
+    setup.cdpn = party.number;
+    setup.dest_email = party.name;
+    setup.sending_complete = true;
+}
+
+void routed_setup::add_diversion(const pbx_user& by, uint16_t reason) {
+    fty_event_diverting_leg2 now{.counter = 1,
+                                 .reason = reason,
+                                 .diverting = {by.address().number, by.address().h323},
+                                 .redirecting_info = by.display_name()};
+    if (const auto* last = find_facility<fty_event_diverting_leg2>(facilities);
+        last && last->counter) {
+        const bool first = last->counter == 1;
+        now.counter = last->counter + 1;
+        now.original_reason = first ? last->reason : last->original_reason;
+        now.original_called = first ? last->diverting : last->original_called;
+        now.original_called_info = first ? last->redirecting_info : last->original_called_info;
+    }
+    erase_facilities<fty_event_diverting_leg2>(facilities);
+    facilities.emplace_back(std::move(now));
+}
+
+bool routed_setup::is_ordinary() const {
+    const auto describes_a_call = [](const event& facility) {
+        return facility.is<fty_event_name_identification, fty_event_diverting_leg2,
+                           fty_event_diversion_override, fty_event_ct_setup, fty_event_forked,
+                           fty_event_cp_pick_exe, fty_event_cp_pick_direct, fty_event_cli_override,
+                           fty_event_tarvelonics_pbx_control>();
+    };
+    return setup.media.channel != 0 || std::ranges::all_of(facilities, describes_a_call);
+}
+
+bool routed_setup::may_be_diverted() const {
+    return is_ordinary() && !find_facility<fty_event_diversion_override>(facilities);
+}
+
+// ---- Placing
+
+leg_target leg_target::of(const pbx_registration& registration) {
+    return {.sig = registration.sig(),
+            .reference = registration.setup_reference(),
+            .user = &registration.user(),
+            .device = registration.endpoint().hw,
+            .accepts_key_presses = registration.origin() == registration_origin::line};
+}
+
+static void name_parties(pbx_connector_api& leg, const pbx_connector_api* caller,
+                         const endpoint_addr* called, const sig_event_setup& setup) {
+    leg_parties& parties = leg.parties();
+    if (leg.user())
+        parties.own = leg.user()->address();
+    if (!leg.user() || leg.user()->kind() == user_kind::gateway) {
+        parties.own.set_number(setup.cdpn);
+        parties.own.h323 = setup.dest_email;
+    }
+    if (called) {
+        parties.own.cn = called->cn;
+        parties.own.dn = called->dn;
+    }
+    if (caller && !caller->marks().no_name)
+        parties.remote = caller->parties().own;
+    parties.remote.set_number(setup.cgpn);
+    parties.remote.h323 = setup.source_email;
+
+    const pbx_connector_api* waits_at = caller ? caller->links().peer() : nullptr;
+    if (waits_at && waits_at->state().is_parked())
+        parties.replaced_leg = waits_at->id();
+}
+
+pbx_connector_api* place_leg(pbx_api& pbx, pbx_connector_api* caller, const leg_target& target,
+                             routed_setup routed) {
+    if (caller && caller->released())
+        return nullptr;
+    sig_event_setup& setup = routed.setup;
+    pbx_connector* leg = pbx_connector::create(pbx, target.sig, setup, "PBX-OUT");
+    if (!leg)
+        return nullptr;
+    setup.reference = target.reference;
+    setup.clear_addresses();
+    if (!setup.hops) // protocol stacks read 0 as "no limit"
+        setup.hops = 1;
+    erase_facilities<fty_event_tarvelonics_pbx_control>(routed.facilities);
+
+    if (target.user)
+        leg->owner().set(*target.user);
+    name_parties(*leg, caller, target.called, setup);
+    const call_ids of_caller = caller ? caller->ids() : call_ids();
+    leg->set_ids(
+        {setup.call_id.value_or(of_caller.call), setup.conf_id.value_or(of_caller.conference)});
+    leg->parties().device = target.device;
+    leg->marks().accepts_key_presses = target.accepts_key_presses;
+    leg->marks().is_ordinary = caller && !caller->marks().plays_tone && routed.is_ordinary();
+    leg->owner().set_counted(leg->marks().is_ordinary);
+    leg->setup().facilities = std::move(routed.facilities);
+    leg->links().set_calling_leg(caller);
+    leg->owner().add_call(
+        {.setup = &setup, .facilities = &leg->setup().facilities, .to_endpoint = true});
+
+    // Tells the stack not to wait for the media offer that this setup lacks.
+    if (!setup.media.channels && !leg->released())
+        leg->channel_xmit(channel_event_pause{});
+    setup.facilities = event_to_packet(clone_facilities(leg->setup().facilities));
+    leg->xmit(std::move(setup));
+    return leg;
+}
+
+} // namespace tarv_os

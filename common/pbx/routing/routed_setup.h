@@ -1,0 +1,52 @@
+// A setup on its way through the PBX, and the leg that takes it to an endpoint.
+#pragma once
+
+#include "common/voip/call_handle.h"
+#include "common/voip/endpoint_addr.h"
+
+namespace tarv_os {
+
+class pbx_api;
+class pbx_connector_api;
+class pbx_registration;
+class pbx_user;
+
+struct routed_setup {
+    sig_event_setup setup; // its own `facilities` are ignored
+    std::vector<event> facilities;
+    sig_party last_diverter = {}; // last party that transferred or diverted it
+
+    // A call for the party at a leg that is already answered. Its media are negotiated when the
+    // called party answers.
+    static routed_setup of_party_at(const pbx_connector_api& leg);
+    routed_setup clone() const;
+
+    void set_calling(const pbx_connector_api& leg); // with the name, unless withheld
+    void set_called(const sig_party& party);        // a complete number or name
+    // Records a diversion by the user (H.450.3). Reason: 1 unconditional, 2 busy, 3 no reply.
+    void add_diversion(const pbx_user& by, uint16_t reason);
+
+    // A call between people, not one that only carries a message or a subscription.
+    bool is_ordinary() const;
+    bool may_be_diverted() const; // ordinary, and diversions aren't overridden
+};
+
+// The destination of a new leg.
+struct leg_target {
+    shared_signaling sig;
+    context_t reference = 0;
+    pbx_user* user = nullptr;
+    std::string device;
+    bool accepts_key_presses = false;
+    // The party called through the user, if the user is another PBX.
+    const endpoint_addr* called = nullptr;
+
+    static leg_target of(const pbx_registration& registration);
+};
+
+// Creates a leg and sends it the setup. It is linked with the calling leg, if there is one. Null
+// if the protocol stack creates no call.
+pbx_connector_api* place_leg(pbx_api& pbx, pbx_connector_api* caller, const leg_target& target,
+                             routed_setup routed);
+
+} // namespace tarv_os

@@ -1,0 +1,98 @@
+// The interface between an H.323 call and its media channel.
+#pragma once
+
+#include "common/lib/crypto/cipher.h"
+#include "common/os/kernel.h"
+#include "common/protocol/h323/channel/h245_backlog.h"
+#include "common/protocol/h323/h225/media_message.h"
+#include "common/voip/sig_event.h"
+
+namespace tarv_os {
+
+class socket_provider;
+
+// Keys that encrypt the media keys of a call in its signalling.
+struct h323_key_protection {
+    std::optional<des_block> h235_key; // if the signaling uses H.235 media security
+    octets secret; // shared secret of the call, for media keys sent without H.235
+};
+
+// Media information received from the peer. The call owns it, as it may arrive before the channel
+// exists.
+struct h323_peer_media {
+    void note(const h323_media_message& received); // the channel calls this once it exists
+
+    call_media offer; // from its SETUP, until the channel takes it
+    bool connected = false;
+    bool efc = false;
+    bool tunneling = false;
+    ip_addr h245_addr;
+    uint16_t h245_port = 0;
+    h245_backlog early_h245; // received before the session was up
+};
+
+// The media offer of a received SETUP, for the call layer. It has SRTP if its descriptor has a key.
+call_media faststart_to_channels(const h323_media_message& setup,
+                                 const h323_key_protection& protection, bool trace);
+
+struct h323_media_settings {
+    // Options of the call.
+    bool tunneling = false;
+    bool fast_start = false; // enabled, and the peer's version supports it
+    bool no_efc = false;
+    bool plain_peer = false; // ignore its H.245 address, and never signal fast connect as refused
+    bool keep_master_slave = false;
+
+    // Settings of its signaling.
+    uint8_t terminal_type = 60;
+    bool user_input_as_dtmf = false; // also in transit
+    bool round_trip_delay = false;
+    bool ice_disabled = false;
+    bool dtls_disabled = false;
+};
+
+struct h323_channel_config {
+    const char* name = "";
+    uint16_t level = 0;
+    module_entity* owner = nullptr;
+    serial* ip_provider = nullptr;     // finds the local address for a destination
+    std::optional<des_block> h235_key; // turns H.235 media security on
+    bool pcap = false;
+    bool h245_trace = false;
+    bool t38_trace = false;
+    bool ice_trace = false;
+    bool dtls_trace = false;
+};
+
+// The call as its channel sees it. It outlives the channel.
+class channel_owner {
+public:
+    virtual h323_media_settings media_settings() = 0;
+    virtual h323_peer_media* peer_media() = 0;   // null while there is no call on the wire
+    virtual socket_provider* h245_sockets() = 0; // likewise
+    virtual octets shared_secret() = 0;
+    virtual int take_srtp_budget() = 0; // returns 0 from the second time on
+    virtual guid conference_id() = 0;
+    virtual text stun_server() = 0;
+    virtual bool check_local_addr(const ip_addr& addr) = 0;
+
+    // To the call layer.
+    virtual void deliver(event e) = 0;
+    virtual void media_alarm(uint32_t code, const char* message) = 0; // these two release the call
+    virtual void media_config_failed() = 0;
+    void alarm_incompatible() { media_alarm(0x60006, "Media incompatible"); }
+
+    // To the call's state machine.
+    virtual void channel_initialized(bool failed) = 0;
+    virtual void mark_channel_initialized() = 0; // the call then waits for channel_initialized()
+    virtual void h245_ended() = 0;
+
+    // To the peer. Both may be called while the call is building another message.
+    virtual void h245_tunnel_send(packet_list messages) = 0;
+    virtual void efc_send(h323_media_message message) = 0; // in a FACILITY of its own
+
+protected:
+    ~channel_owner() = default;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,75 @@
+// Start and stop of an interface.
+#pragma once
+
+#include "common/os/timer.h"
+#include "common/protocol/sip/sip_forward.h"
+#include "common/voip/ras_event.h"
+
+namespace tarv_os {
+
+class sip_failover;
+class sip_hosts;
+class sip_server_subscriptions;
+class sip_proxy_check;
+
+// An interface starts in steps: its port, the addresses of its servers, its public address, its
+// registrations. A step that has to wait makes sure that RAS_START is sent again. Before the
+// interface stops, it ends its subscriptions at the server.
+class sip_interface_lifecycle {
+public:
+    enum class state_id : uint8_t { idle, binding, resolving, mapping, started = 5 };
+
+    struct parts {
+        sip_hosts& hosts;
+        sip_failover& failover;
+        sip_proxy_check& proxy_check;
+        sip_server_subscriptions& subscriptions;
+    };
+    // The timer triggers RAS_START.
+    sip_interface_lifecycle(sip_signaling& sig_app, const parts& used, context_t timer);
+
+    state_id state() const { return state_; }
+    uint32_t seconds_to_next_try() { return timer_.remaining(); }
+    bool stopped() const { return stop_ != stop_kind::none; }
+    bool stop_postponed() const { return stop_postponed_; } // until its subscriptions have ended
+
+    void start_soon();
+    void on_start(const serial* sender);
+    void on_stop(const serial* sender);
+    void on_unregister(const serial* sender);
+    void resume_stop();        // a subscription has ended
+    void confirm_unregister(); // if that is due, after a registration has gone down
+    void end() { stop_ = stop_kind::confirmed; } // the interface is being deleted
+
+    // ---- Servers
+
+    void proxies_configured();
+    void stun_server_configured();
+    void stun_server_found();
+    void lookup_failed();
+    void use_addresses(); // a lookup has ended
+
+private:
+    enum class stop_kind : uint8_t { none, stop, unregister, confirmed };
+
+    void start();
+    void get_transport();
+    bool await_transport();
+    bool await_addresses();
+    bool await_mapping();
+    void ask_stun_server();
+    void complete_start();
+    void take_proxy_address();
+    void stop(stop_kind kind);
+
+    sip_signaling& sig_app_;
+    sip_provider& provider_;
+    const parts parts_;
+    state_id state_ = state_id::idle;
+    unsigned mapping_polls_ = 0;
+    stop_kind stop_ = stop_kind::none;
+    bool stop_postponed_ = false;
+    sys_timer timer_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,30 @@
+// Detects that a server has ended a registration.
+#pragma once
+
+#include "common/protocol/sip/subscription/sip_outbound_subscription.h"
+
+namespace tarv_os {
+
+// A subscription to the state of the registration (RFC 3680). Unused if the server doesn't offer
+// this event package.
+class sip_reg_subscription {
+public:
+    explicit sip_reg_subscription(sip_reg& reg) : reg_(reg) {}
+
+    void begin();                            // unless it is active
+    void end();                              // also unsubscribes at the server
+    void forget() { subscription_.reset(); } // the server is gone, or has changed
+    void on_timer();
+    void recv_response(sip_tac& subscribe, SIPMessage& response);
+    void recv_timeout(sip_transaction& subscribe);
+    void recv_notify(const SIPMessage& notify);
+    bool has_dialog(std::string_view call_id, std::string_view local_tag) const;
+
+private:
+    bool ended_by(const SIPMessage& notify) const;
+
+    sip_reg& reg_;
+    std::unique_ptr<sip_outbound_subscription> subscription_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,80 @@
+#include "common/protocol/sip/negotiation/sip_answer_deadline.h"
+
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_sending.h"
+#include "common/protocol/sip/call/sip_call_steps.h"
+#include "common/protocol/sip/call/sip_call_user.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+
+namespace tarv_os {
+
+sip_answer_deadline::sip_answer_deadline(sip_call& call, context_t timer)
+    : call_(call), timer_(call, timer) {}
+
+void sip_answer_deadline::await(due when) {
+    constexpr uint32_t usual_ticks = 2 * ticks_per_second, connect_ticks = 6 * ticks_per_second;
+    const bool early = when == due::early;
+    call_.note("sip_call::postpone_sdp_answer(%s.%u) %s...", call_.name(), call_.level(),
+               early ? "early " : "");
+    const sip_tac_invite* invite = call_.invites.sent();
+    // The ACK must wait longer than another peer may take to answer a re-INVITE (3 s). Otherwise
+    // that answer comes too late and starts the same exchange again, without end.
+    const bool connects =
+        call_.state() == sip_call_state::connected && invite &&
+        (invite->reason == sip_reinvite_reason::call_setup || sip_awaits_ack(*invite));
+    timer_.start(connects || when == due::retrieval ? connect_ticks : usual_ticks);
+    early_ = early;
+}
+
+void sip_answer_deadline::answer_now() {
+    sip_call_invites& open = call_.invites;
+    if (!open.sent() || !call_.exchange.is(sip_exchange::app_must_answer) || !timer_.running())
+        return;
+    call_.media.answer_with_peers_coder();
+    open.send_ack(*open.sent(), call_.sdp.describe_current_direction());
+    open.forget_sent();
+    call_.exchange.accept(sip_exchange_event::answer_sent);
+}
+
+void sip_answer_deadline::on_timer() {
+    constexpr unsigned server_timeout = 504;
+    constexpr uint32_t error_media_negotiation = 0x70007;
+    if (call_.requests.has(sip_purpose::bye))
+        return; // the call has ended
+    sip_client* client = call_.client();
+    debug::printf("SIP-Call(%s.%u) Timeout during media negotiation for call 0x%X ...",
+                  call_.name(), call_.level(), call_.call_number);
+    if (sip_call_user* user = call_.call_user())
+        user->report_error(error_media_negotiation, "Internal error on media negotiation");
+
+    sip_call_invites& open = call_.invites;
+    if (sip_is_unanswered(open.opening())) {
+        if (!call_.was_connected())
+            return; // only its early media are late
+        open.detach_opening()->xmit_reject(server_timeout);
+        call_.exchange.accept(sip_exchange_event::exchange_ends);
+        return client->calls.unbind(call_, {.cause = cause_ie::of(cause_timer_expiry)});
+    }
+    if (open.sent() &&
+        (call_.exchange.is(sip_exchange::app_must_answer) || sip_awaits_ack(*open.sent()))) {
+        call_.media.answer_with_peers_coder(); // an ACK or PRACK can't refuse
+    } else {
+        if (sip_is_unanswered(open.modifying()))
+            open.take_modifying()->xmit_reject(server_timeout);
+        if (sip_tas* update = open.take_update())
+            update->xmit_reject(server_timeout);
+        if (!call_.exchange.is_idle())
+            call_.agreement.revert();
+        call_.exchange.accept(sip_exchange_event::exchange_ends);
+        if (!open.any_open() && call_.hold.clear_due_retrieval()) {
+            // With the media from before the hold
+            call_.media.note_new_direction();
+            return open.send_again(sip_reinvite_reason::retrieve);
+        }
+    }
+    sip_send_media(call_);
+    if (call_.client() && !open.any_open())
+        call_.postponed_channels.resume();
+}
+
+} // namespace tarv_os

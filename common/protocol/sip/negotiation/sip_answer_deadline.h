@@ -1,0 +1,36 @@
+// Limits the time in which the call layer must give an answer or an offer.
+#pragma once
+
+#include "common/os/timer.h"
+#include "common/protocol/sip/sip_forward.h"
+
+#include <utility>
+
+namespace tarv_os {
+
+class sip_answer_deadline {
+public:
+    sip_answer_deadline(sip_call& call, context_t timer);
+
+    enum class due : uint8_t {
+        early,     // in a 183 or a PRACK
+        final,     // in the response or the ACK that the peer waits for
+        retrieval, // the offer that ends a hold
+    };
+    void await(due when);
+    bool is_due() { return timer_.running(); }
+    bool is_early() const { return early_; }
+    bool take_early() { return std::exchange(early_, false); }
+    void stop() { timer_.stop(); }
+
+    // Makes the answer that the ACK must carry, if it is still missing.
+    void answer_now();
+    void on_timer();
+
+private:
+    sip_call& call_;
+    sys_timer timer_;
+    bool early_ = false;
+};
+
+} // namespace tarv_os
