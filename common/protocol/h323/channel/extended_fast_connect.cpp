@@ -11,13 +11,13 @@ void fast_connect::send(uint8_t command, packet_list elements, bool replaces_fea
 
 void fast_connect::propose(const packet_list& of_user, bool replaces_features) {
     packet_list elements = own_proposal(of_user);
-    proposes_ = !elements.empty();
-    if (proposes_)
+    own_proposal_pending_ = !elements.empty();
+    if (own_proposal_pending_)
         send(efc::proposal, std::move(elements), replaces_features);
 }
 
 void fast_connect::restart(channels_command command, const packet_list& of_user) {
-    proposes_ = false;
+    own_proposal_pending_ = false;
     if (command == channels_command::proposal)
         propose(of_user);
     else if (command == channels_command::request)
@@ -27,7 +27,7 @@ void fast_connect::restart(channels_command command, const packet_list& of_user)
 void fast_connect::forget_media() {
     session_.media.clear();
     forget_proposal();
-    proposes_ = false;
+    own_proposal_pending_ = false;
 }
 
 void fast_connect::close_media() {

@@ -99,7 +99,7 @@ call_media fast_connect::answer_faststart(h323_media_message& message) {
 }
 
 call_media fast_connect::take_answer(packet_list elements) {
-    proposes_ = false;
+    own_proposal_pending_ = false;
     channel_numbers opened;
     peer_ = read_answer(elements, opened, rules());
     forget_proposal();
@@ -215,11 +215,11 @@ h323_media_message fast_connect::answer_or_propose(const call_media& user) {
     return {.fast_start = std::move(elements), .efc_command = command};
 }
 
-// Answers from our own capabilities. If two proposals cross, the peer may take ours for its answer,
-// so our answer repeats our proposal, without new ICE credentials.
+// If two proposals cross, the peer may take ours for its answer. So unless the call layer has given
+// new capabilities, our answer keeps the ICE credentials of our proposal.
 packet_list fast_connect::answer_proposal(const call_media& user) {
     const bool nearby = local_.ends_here() && call_.check_local_addr(peer_.coders.front().addr);
-    if (!std::exchange(proposes_, false) || !local_.is_local() || local_.own().coders.empty())
+    if (!std::exchange(own_proposal_pending_, false) || user.channels)
         session_.media.complete_capabilities(nearby ? peer_place::nearby : peer_place::remote);
     if (local_.own().coders.empty() || !check_keys())
         return {};

@@ -84,9 +84,9 @@ private:
 
     channels peer_; // the peer's last proposal or answer
     packet_list peer_elements_;
-    bool peer_proposes_ = false;    // peer_ is a proposal
-    bool proposal_pending_ = false; // and it is unanswered
-    bool proposes_ = false;         // our last proposal has no answer yet
+    bool peer_proposes_ = false;        // peer_ is a proposal
+    bool proposal_pending_ = false;     // peer_ is a proposal that we haven't answered
+    bool own_proposal_pending_ = false; // the peer hasn't answered our last FACILITY with one
     bool setup_received_ = false;
     bool setup_unanswered_ = false;
     bool refused_ = false;       // fast start
