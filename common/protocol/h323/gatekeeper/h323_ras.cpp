@@ -106,10 +106,13 @@ void h323_ras::on(const ras::admission_request& arq, const received& in) {
     h323_ras_client* client = find_client(arq.call.endpoint_id, in);
     if (!client)
         return;
+    const std::string proof = in.message.proof(client->login().password);
+    const bool replayed = !proof.empty() && admission_proofs_.note(proof, in.path.remote.ip) !=
+                                                replay_guard::shown::first;
     if (!client->identity.signaling)
         client->send(in.message.number,
                      ras::admission_reject{ras::admission_reject::caller_not_registered});
-    else if (calls_.admit(arq.call, *client))
+    else if (calls_.admit(arq.call, *client, replayed))
         client->send(in.message.number,
                      ras::admission_confirm{arq.bandwidth, client->gatekeeper_call_address()});
 }
