@@ -102,6 +102,8 @@ private:
     void on_answer(const ras_message& answer);
     void on_request(const ras_message& request, bool from_gatekeeper);
     bool is_new_message(const ras_message& request) const;
+    bool is_of_this_registration(const ras_message& request) const;
+    bool takes_effect(const ras_message& request) const;
     bool may_run_command(const ras_message& request, bool from_gatekeeper);
     void on_gcf(const ras::gatekeeper_confirm& gcf);
     void on_rcf(const ras::registration_confirm& rcf);
