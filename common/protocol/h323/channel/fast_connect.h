@@ -60,17 +60,17 @@ private:
     bool check_keys();
 
     packet_list own_proposal(const packet_list& of_user);
-    bool take_setup_offer();
+    bool adopt_setup_offer();
     h323_media_message answer_or_propose(const call_media& user);
     packet_list answer_proposal(const call_media& user);
-    call_media take_answer(packet_list elements);
-    call_media take_transit_answer(packet_list elements);
+    call_media on_answer(packet_list elements);
+    call_media on_transit_answer(packet_list elements);
 
     void send(uint8_t command, packet_list elements = {}, bool replaces_features = false);
     void propose(const packet_list& of_user, bool replaces_features = false);
     void forget_media();
     void efc_answer(h323_media_message& message);
-    void take_proposal(packet_list elements);
+    void on_proposal(packet_list elements);
     void pass_on(h323_media_message& message);
     h323_media_message transit_message(const call_media& user);
     void command_in_transit(const call_media& user);

@@ -199,7 +199,7 @@ void h323_ras::check_and_offer(h323_ras_client& client, bool feature_missing, co
     const client_request& said = client.request();
     client.identified(by_password, connection && certifies_first_name(connection->certified_name(),
                                                                       said.aliases));
-    client.note_request(in.message);
+    client.record_request(in.message);
     if (h323_gk_user* user = choose_user(said.gatekeeper_id))
         return user->offer_registration(client, in.message.number);
     release(client);

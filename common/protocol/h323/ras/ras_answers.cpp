@@ -114,10 +114,10 @@ void ras_endpoint::on_rcf(const ras::registration_confirm& rcf) {
         request_.stop_timer();
     request_.drop();
     if (state_ == state::registering)
-        take_registration(rcf);
+        on_registration_confirmed(rcf);
 }
 
-void ras_endpoint::take_registration(const ras::registration_confirm& rcf) {
+void ras_endpoint::on_registration_confirmed(const ras::registration_confirm& rcf) {
     h323_settings& settings = owner_.settings();
     link_.endpoint_id = rcf.endpoint_id;
     link_.learned_gatekeeper_id = rcf.gatekeeper_id;
@@ -185,7 +185,7 @@ bool ras_endpoint::is_of_this_registration(const ras_message& request) const {
 
 // A script may play a registration twice, to the byte. As its clock stands still, the second
 // message isn't older than the second registration, and so isn't a replay.
-bool ras_endpoint::takes_effect(const ras_message& request) const {
+bool ras_endpoint::has_effect(const ras_message& request) const {
     return is_new_message(request) || (is_registered() && is_of_this_registration(request));
 }
 
@@ -213,11 +213,11 @@ void ras_endpoint::on_request(const ras_message& request, bool from_gatekeeper) 
     }
     if (is_one_of<ras::unregistration_request>(request)) {
         link_.send(link_.encode(number, ras::unregistration_confirm{}));
-        if (takes_effect(request))
+        if (has_effect(request))
             on_urq();
     } else if (const auto* drq = std::get_if<ras::disengage_request>(&request.body)) {
         link_.send(link_.encode(number, ras::disengage_confirm{}));
-        if (takes_effect(request))
+        if (has_effect(request))
             owner_.calls().disengage(drq->call.conference_id);
     } else if (const auto* irq = std::get_if<ras::info_request>(&request.body);
                irq && is_registered()) {
