@@ -58,7 +58,7 @@ const char* set_passwords(pbx_api& pbx, object_update_pending* requester,
     record.filters = update.filters.value_or(record.filters);
     record.access = update.access.value_or(record.access);
     directory_write write = admin_entry_write(std::move(record), ldap_mod_op::replace);
-    restore_elements(write.request.as<ldap_event_tarv_add_replace>()->mods, update.elements);
+    update.elements.restore(write.request.as<ldap_event_tarv_add_replace>()->mods);
     write.applied = object_update_pending::completion(requester);
     pbx.store().write(std::move(write));
     return nullptr;

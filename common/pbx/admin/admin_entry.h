@@ -11,7 +11,7 @@ struct admin_update {
     std::optional<std::string> password;
     std::optional<std::string> kerberos_password; // an empty one removes it
     std::optional<std::vector<filter_record>> filters;
-    form_elements elements; // of these filters
+    written_elements elements; // of these filters
     std::optional<access_lists> access;
 };
 
