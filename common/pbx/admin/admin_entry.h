@@ -22,6 +22,6 @@ const char* set_passwords(pbx_api& pbx, object_update_pending* requester,
 
 // The latest entry, on which the next change builds. Its filters are sorted by name.
 admin_record next_admin_record(pbx_api& pbx);
-directory_write admin_entry_write(admin_record record, ldap_mod_op op);
+directory_write admin_entry_write(admin_record record);
 
 } // namespace tarv_os
