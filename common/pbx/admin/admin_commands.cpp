@@ -38,7 +38,7 @@ const char* admin_request::write(directory_write what) const {
 
 static const char* write_admin_entry(const admin_request& request, admin_record record) {
     record.h323 = "admin";
-    return request.write(admin_entry_write(std::move(record), ldap_mod_op::add));
+    return request.write(admin_entry_write(std::move(record)));
 }
 
 static const char* password_command(const admin_request& request) {

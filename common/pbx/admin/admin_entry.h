@@ -11,7 +11,7 @@ struct admin_update {
     std::optional<std::string> password;
     std::optional<std::string> kerberos_password; // an empty one removes it
     std::optional<std::vector<filter_record>> filters;
-    form_elements elements; // of these filters
+    written_elements elements; // of these filters
     std::optional<access_lists> access;
 };
 
@@ -22,6 +22,6 @@ const char* set_passwords(pbx_api& pbx, object_update_pending* requester,
 
 // The latest entry, on which the next change builds. Its filters are sorted by name.
 admin_record next_admin_record(pbx_api& pbx);
-directory_write admin_entry_write(admin_record record, ldap_mod_op op);
+directory_write admin_entry_write(admin_record record);
 
 } // namespace tarv_os

@@ -145,7 +145,7 @@ const char* modification::check_name() const {
 
 void modification::send(object_update_pending* requester) {
     ldap_mods mods = record_.write(before_);
-    restore_elements(mods, update_.elements);
+    update_.elements.restore(mods);
     if (found_by_ == found_by::guid || (before_ && before_->cn != record_.cn))
         mods.insert(mods.begin(), record_.guid_mod());
     pbx_.store().write({.request = ldap_event_tarv_add_replace{ldap_dn_of(record_.cn), mods},

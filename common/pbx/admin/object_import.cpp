@@ -19,7 +19,7 @@ static void import_admin_entry(pbx_api& pbx, xml_body_element element) {
         record.secrets = given;
     for (const xml_body_element child : element.children())
         record.read_child(child);
-    directory_write write = admin_entry_write(std::move(record), ldap_mod_op::replace);
+    directory_write write = admin_entry_write(std::move(record));
     const auto id = guid_of_hex(element.attribute("guid"));
     if (id && !pbx.users().find_user_by_guid(*id)) {
         ldap_mods& mods = write.request.as<ldap_event_tarv_add_replace>()->mods;

@@ -76,7 +76,7 @@ struct admin_record {
     static admin_record read(const ldap_entry& entry);
     // Reads <filter>, <access> or <access-pwd>; ignores others.
     void read_child(xml_body_element element);
-    ldap_mods write(ldap_mod_op op) const;
+    ldap_mods write() const;
     bool operator==(const admin_record&) const = default;
 };
 

@@ -2,10 +2,10 @@
 
 namespace tarv_os {
 
-void restore_elements(ldap_mods& mods, const form_elements& elements) {
+void written_elements::restore(ldap_mods& mods) const {
     for (ldap_mod& mod : mods)
-        if (const auto given = elements.find(mod.value); given != elements.end())
-            mod.value = given->second;
+        if (const auto written = by_own_text_.find(mod.value); written != by_own_text_.end())
+            mod.value = written->second;
 }
 
 void pbx_object_update::apply_to(user_record& record, const user_settings& inherited) const {

@@ -2,15 +2,28 @@
 #pragma once
 
 #include "common/lib/list.h"
+#include "common/pbx/record/record_xml.h"
 #include "common/pbx/record/user_record.h"
 
 #include <map>
 
 namespace tarv_os {
 
-// Elements exactly as a form wrote them, by their normalised text.
-using form_elements = std::map<std::string, std::string>;
-void restore_elements(ldap_mods& mods, const form_elements& elements);
+// Elements that a form or a client has written. The directory stores them as written, although the
+// PBX itself writes their attributes in another order.
+class written_elements {
+public:
+    // Reads the element into a new entry of the list.
+    template <class Part>
+    void add_to(std::vector<Part>& list, const std::string& element) {
+        list.push_back(read_record<Part>(stored_xml(element).root()));
+        by_own_text_.insert_or_assign(xml_text_of(list.back()), element);
+    }
+    void restore(ldap_mods& mods) const; // the values that come from these elements
+
+private:
+    std::map<std::string, std::string> by_own_text_; // the key is what the PBX would write
+};
 
 // Members that aren't set leave the object unchanged; an empty text or list clears a value.
 struct pbx_object_update {
@@ -63,7 +76,7 @@ struct pbx_object_update {
     list<std::string> rep;
     list<std::string> phys;
 
-    form_elements elements; // of these lists
+    written_elements elements; // of these lists
 
     // Applies all but the password. `inherited` has the settings from the record's templates.
     void apply_to(user_record& record, const user_settings& inherited) const;

@@ -121,7 +121,7 @@ ldap_renewal merge_of(const admin_record& before, const admin_record& written) {
         admin_record now = entry ? admin_record::read(*entry) : before;
         if (now != before) {
             make_change(before, written, now);
-            replace_all_but_guid(mods, now.write(ldap_mod_op::replace));
+            replace_all_but_guid(mods, now.write());
         }
         return ldap_result::success;
     }};

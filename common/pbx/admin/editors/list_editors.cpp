@@ -20,17 +20,12 @@ struct list_form {
     form_entry last_fork;
 };
 
-// Returns the element, which is stored in the directory exactly as written here.
-template <class Record>
-std::string add_element(list_form& form, std::vector<Record>& list, std::string element) {
-    list.push_back(read_record<Record>(stored_xml(element).root()));
-    form.update.elements.insert_or_assign(xml_text_of(list.back()), element);
-    return element;
-}
-
+// Adds the element that `fill` completes, and returns its text.
 template <class Record, class Fill>
 std::string add_entry(list_form& form, std::vector<Record>& list, const char* name, Fill fill) {
-    return add_element(form, list, xml_text_of([&](xml_body_node top) { fill(top.add(name)); }));
+    const std::string element = xml_text_of([&](xml_body_node top) { fill(top.add(name)); });
+    form.update.elements.add_to(list, element);
+    return element;
 }
 
 void write_condition(const form_entry& given, xml_body_node element) {
@@ -104,8 +99,11 @@ void add_diversion_source(list_form& form) {
 }
 
 void close_diversion(list_form& form) {
-    if (form.diversion)
-        form.echo += add_element(form, *form.update.diversions, form.diversion->encode().str());
+    if (form.diversion) {
+        const std::string element = form.diversion->encode().str();
+        form.update.elements.add_to(*form.update.diversions, element);
+        form.echo += element;
+    }
     form.diversion.reset();
     form.given.forget();
 }

@@ -93,7 +93,9 @@ void object_form::take(const form_option& option) {
     } else if (option.name == "gw.end") {
         close_gateway();
     } else if (option.name == "device") {
-        add_device(stored_xml(option.value).root("device").source());
+        const stored_xml element(option.value);
+        if (!element.root("device").attribute("hw").empty())
+            update_.elements.add_to(devices_, element.root().source());
     }
 }
 
@@ -141,16 +143,8 @@ void object_form::take_devices() {
         const std::string device =
             xml_text_of([&](xml_body_node top) { write_device(given_, prefix, top); });
         echo().add_xml(device);
-        add_device(device);
+        update_.elements.add_to(devices_, device);
     }
-}
-
-void object_form::add_device(const std::string& element) {
-    const device_record device = read_record<device_record>(stored_xml(element).root());
-    if (device.hw.empty())
-        return;
-    devices_.push_back(device);
-    update_.elements.insert_or_assign(xml_text_of(device), element);
 }
 
 // ---- Completing

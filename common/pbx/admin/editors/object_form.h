@@ -32,7 +32,6 @@ private:
     void echo_attribute(const char* name, std::string_view value);
     void close_gateway();
     void take_devices();
-    void add_device(const std::string& element); // stored exactly as given
     void complete_busy_limit();
     void complete_devices();
     void keep_other_elements(pbx_api& pbx);

@@ -200,10 +200,8 @@ const char* global_form::error() const {
 
 admin_update global_form::update() const {
     admin_update update{.filters = std::vector<filter_record>(), .access = access_};
-    for (const std::string& filter : filters_) {
-        update.filters->push_back(read_record<filter_record>(stored_xml(filter).root()));
-        update.elements.insert_or_assign(xml_text_of(update.filters->back()), filter);
-    }
+    for (const std::string& filter : filters_)
+        update.elements.add_to(*update.filters, filter);
     return update;
 }
 

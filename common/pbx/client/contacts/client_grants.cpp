@@ -140,9 +140,9 @@ void replace_grants(pbx_client_session& session, std::optional<grant_list> grant
     if (!grants)
         return;
     pbx_object_update update{.guid = "*", .cn = session.user().cn()};
+    update.allows.emplace();
     for (const allow_record& grant : *grants)
-        update.elements.insert_or_assign(xml_text_of(grant), stored_grant(grant));
-    update.allows = std::move(grants);
+        update.elements.add_to(*update.allows, stored_grant(grant));
     object_modify(session.pbx(), nullptr, update);
 }
 
