@@ -17,7 +17,7 @@ using transactions_by_memory = list<sip_transaction, detail::transaction_by_memo
 static constinit transactions_by_memory to_look_at;
 static constinit transactions_by_memory unanswered;
 
-void sip_message_memory::note_message(sip_transaction& of) {
+void sip_message_memory::record_message(sip_transaction& of) {
     of.transaction_by_memory::remove();
     to_look_at.put_tail(of);
 }
