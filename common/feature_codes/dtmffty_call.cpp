@@ -158,6 +158,11 @@ void dtmffty_call::on_connected() {
                 play(feature_signal::call_waiting);
 }
 
+void dtmffty_call::stop_no_reply() {
+    awaits_reply_ = false;
+    no_reply_.stop();
+}
+
 // ---- Calls for the user
 
 void dtmffty_call::incoming_call(sig_event_setup setup) {
@@ -268,8 +273,7 @@ void dtmffty_call::serial_timeout(context_t timer) {
         state_ = purpose::ordinary;
         to_network(sig_event_info{party_number::from_text(hotline.view())});
         play(feature_signal::off);
-    } else if (timer == no_reply_timer) {
-        awaits_reply_ = false;
+    } else if (timer == no_reply_timer && std::exchange(awaits_reply_, false)) {
         reroute(endpoint_->forwarding().target(forwarding::no_reply));
     } else if (timer == guard_timer) {
         to_network(sig_event_rel{});

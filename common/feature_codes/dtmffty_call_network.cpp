@@ -40,7 +40,7 @@ void dtmffty_call::network_clears(const event& e) {
     connected_ = false;
     progress_ = disc ? progress::cleared : progress::released;
     waiting_tone(false);
-    no_reply_.stop();
+    stop_no_reply();
     if (disc && !disc->in_band_info)
         to_network(sig_event_rel{});
 }
@@ -66,7 +66,7 @@ bool dtmffty_call::peer_event_in_call(event& e) {
             state_ = purpose::ordinary;
         }
         on_connected();
-        no_reply_.stop();
+        stop_no_reply();
     } else if (e.is<sig_event_disc>()) {
         network_clears(e);
     } else if (auto* rel = e.as<sig_event_rel>()) {

@@ -9,7 +9,6 @@
 namespace tarv_os {
 
 constexpr uint32_t alarming_run = 10; // number of bad packets
-constexpr int replay_window = 64;
 
 rtp_receiver::rtp_receiver(serial& channel, rtp_stream_user& user, rtp_peer& peer)
     : user_(user), peer_(peer), loss_timer_(channel, [this] { judge_loss(); }) {}
@@ -31,7 +30,7 @@ bool rtp_receiver::unprotect(packet& datagram, srtp_session& session) {
 void rtp_receiver::receive(packet datagram, const media_port& from, bool was_protected) {
     rtp_header header;
     if (!header.take_from(datagram) ||
-        (was_protected && header.ssrc == peer_.ssrc && is_replayed(header.sequence, from)) ||
+        (was_protected && may_be_copy(header, from)) ||
         !peer_.admits_rtp(from, header.ssrc,
                           was_protected ? rtp_peer::proof::keys : rtp_peer::proof::none))
         return;
@@ -56,13 +55,10 @@ void rtp_receiver::receive(packet datagram, const media_port& from, bool was_pro
                types_.coder | (header.marked_type & rtp_marker));
 }
 
-// The newest packet once more harms nobody while it comes from the same place: scripts may have no
-// other.
-bool rtp_receiver::is_replayed(uint16_t sequence, const media_port& from) const {
-    const int age = static_cast<int16_t>(source.highest_sequence - sequence);
-    if (!source.heard || age < 0 || (!age && peer_.is_current_source(from)))
-        return false;
-    return age >= replay_window || source.seen >> age & 1;
+bool rtp_receiver::may_be_copy(const rtp_header& header, const media_port& from) const {
+    const bool is_newest = static_cast<int16_t>(header.sequence - source.highest_sequence) > 0;
+    return source.heard && header.ssrc == peer_.ssrc && !is_newest &&
+           !peer_.is_current_source(from);
 }
 
 void rtp_receiver::count(uint16_t sequence) {
@@ -73,12 +69,9 @@ void rtp_receiver::count(uint16_t sequence) {
     const int step = static_cast<int16_t>(sequence - source.highest_sequence);
     if (step > 0) {
         source.highest_sequence += step;
-        source.seen = (step < replay_window ? source.seen << step : 0) | 1;
         lost_ += step - 1;
         return note_loss(step - 1);
     }
-    if (-step < replay_window)
-        source.seen |= uint64_t{1} << -step;
     if (!repeated) { // only late
         lost_ -= lost_ > 0;
         recently_lost_ -= recently_lost_ > 0;

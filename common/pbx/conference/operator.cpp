@@ -32,7 +32,9 @@ private:
         start = 0,
         welcome = 1,
         pin = 2,
+        pin_missing = 3,
         pin_wrong = 4,
+        admitted = 5,
         room_number = 6,
         number_used = 7,
         channels = 8,
@@ -40,7 +42,7 @@ private:
         room_pin_again = 10,
         pins_differ = 11,
         no_input = 12,
-        no_resources = 13,
+        creating = 13,
         created = 14,
         failed = 15,
         transfer = 16,
@@ -57,8 +59,10 @@ private:
         static const step steps[] = {
             {start, {}, nullptr, welcome},
             {welcome, {"operator_welcome"}, &self::take_pin, pin},
-            {pin, {"operator_input_pin", answer_ticks, 3}, &self::take_pin},
+            {pin, {"operator_input_pin", answer_ticks, 3}, &self::take_pin, pin_missing},
+            {pin_missing, {}},
             {pin_wrong, {"operator_pin_wrong"}},
+            {admitted, {}, nullptr, room_number},
             {room_number, {"operator_input_room_number", answer_ticks}, &self::take_number},
             {number_used, {"operator_room_number_used"}, &self::take_number, room_number},
             {channels,
@@ -71,7 +75,7 @@ private:
              no_input},
             {pins_differ, {"operator_room_pin_repeat_wrong"}, nullptr, room_pin},
             {no_input, {"operator_no_input"}},
-            {no_resources, {"operator_resources_unavailable"}},
+            {creating, {"operator_resources_unavailable"}},
             {created, {"operator_room_created"}, &self::next_step, transfer},
             {failed, {"operator_room_created_failed"}},
             {transfer, {"operator_room_transfer"}, &self::next_step},
@@ -79,11 +83,18 @@ private:
         return *std::ranges::find(steps, at, &step::at);
     }
 
-    void enter(state next) {
+    // Scripts see that the timer is stopped at each change, also for states that last no time.
+    void change_to(state next) {
+        caller().wait(0);
         if (next != state::pin) // its digits may begin during the welcome
             digits_.clear();
         state_ = next;
-        ask(step_of(next).asks);
+    }
+
+    void enter(state next) {
+        change_to(next);
+        const question& asks = step_of(next).asks;
+        asks.prompt ? ask(asks) : next_step();
     }
 
     void on_play() override { complete_ = false; }
@@ -94,14 +105,13 @@ private:
     }
 
     void next_step() override {
-        caller().wait(0);
         if (state_ == state::start)
             caller().answer();
         if (state_ == state::transfer)
             return enter_conference();
         if (state_ == state::welcome && config().operator_pin.empty()) {
             trace("no pin configured.");
-            return enter(state::room_number);
+            return enter(state::admitted);
         }
         if (const std::optional<state> next = step_of(state_).next)
             return enter(*next);
@@ -112,7 +122,7 @@ private:
         if (config().operator_pin.empty())
             return;
         if (const std::optional<bool> correct = check_pin(config().operator_pin))
-            enter(*correct ? state::room_number : state::pin_wrong);
+            enter(*correct ? state::admitted : state::pin_wrong);
     }
 
     void take_number() {
@@ -158,6 +168,7 @@ private:
     }
 
     void create_room() {
+        change_to(state::creating);
         switch (caller().create_room(number_, channels_, pin_)) {
         case room_result::entered:
             return enter(state::created);
@@ -167,7 +178,7 @@ private:
         case room_result::in_use:
             return enter(state::number_used);
         case room_result::no_resources:
-            return enter(state::no_resources);
+            return ask(step_of(state_).asks);
         }
     }
 

@@ -17,7 +17,6 @@ pbx_conference_user_call::pbx_conference_user_call(std::shared_ptr<conference_ro
           trace("wait input timeout");
           tell_ivr(conference_ivr::input::timeout);
       }) {
-    input_timer_.make();
     marks().has_media = true;
     marks().is_conference = true;
     parties().own = conference_->user()->address();
@@ -52,12 +51,13 @@ void pbx_conference_user_call::finish(const cause_ie& cause) {
 
 void pbx_conference_user_call::on_end() {
     phase_ = phase::cleared;
-    input_timer_.stop();
     if (announcement_)
         std::exchange(announcement_, nullptr)->drop(state().cause());
     devices_.leave(state().cause());
     set_ivr(nullptr);
     trace("deleted.");
+    input_timer_.stop();
+    input_timer_.stop_receiving();
     if (room_)
         conference_->leave(*room_, *this);
 }
@@ -168,7 +168,9 @@ bool pbx_conference_user_call::play_to_peer() {
 }
 
 void pbx_conference_user_call::wait(uint32_t ticks) {
-    if (ticks && !ended())
+    if (ended())
+        return;
+    if (ticks)
         input_timer_.start(ticks);
     else
         input_timer_.stop();

@@ -13,6 +13,8 @@
 
 namespace tarv_os {
 
+static constexpr auto at_first_start = pbx_timer::creation::at_first_start;
+
 call_attempt* call_attempt::of(const pbx_connector_api& leg) {
     return leg.intercepts().find<call_attempt>();
 }
@@ -26,14 +28,13 @@ call_attempt& call_attempt::begin(pbx_connector_api& leg, routed_setup routed,
 
 call_attempt::call_attempt(pbx_connector_api& leg, routed_setup routed, calling_party shown)
     : pbx_(leg.pbx()), caller_(&leg), routed_(std::move(routed)), calling_party_(shown),
-      incomplete_timer_(pbx_, [this] { on_incomplete(); }),
-      no_reply_timer_(pbx_, [this] { on_no_reply(); }),
-      fork_timer_(pbx_, [this] { ring_next_forks(); }) {}
+      incomplete_timer_(pbx_, [this] { on_incomplete(); }, at_first_start),
+      no_reply_timer_(pbx_, [this] { on_no_reply(); }, at_first_start),
+      fork_timer_(pbx_, [this] { ring_next_forks(); }, at_first_start) {}
 
 void call_attempt::end() {
-    incomplete_timer_.stop();
-    no_reply_timer_.stop();
-    fork_timer_.stop();
+    for (pbx_timer* timer : {&incomplete_timer_, &no_reply_timer_, &fork_timer_})
+        timer->stop_if_pending();
     remove();
 }
 
@@ -84,8 +85,8 @@ route_result call_attempt::replace_called_legs(Way place, const cause_ie& cause_
     }
 
     digits_ = digits::complete;
-    incomplete_timer_.stop();
-    no_reply_timer_.stop();
+    incomplete_timer_.stop_if_pending();
+    no_reply_timer_.stop_if_pending();
     wait_for_next_forks();
     for (pbx_connector_api* former : before)
         if (former->links().calling_leg() == &caller())
@@ -196,7 +197,7 @@ void call_attempt::collect_digits() {
             caller().xmit(sig_event_setup_ack{});
     } else {
         digits_ = digits::complete;
-        incomplete_timer_.stop();
+        incomplete_timer_.stop_if_pending();
         caller().release(result.cause);
     }
 }
@@ -249,10 +250,12 @@ uint32_t call_attempt::no_reply_time(const pbx_user& user) const {
     return seconds ? seconds * ticks_per_second : pbx_.settings().cfnr;
 }
 
-void call_attempt::called_leg_proceeds() {
+// Counts from the last progress of the phone that was the first to show any.
+void call_attempt::called_leg_proceeds(const pbx_connector_api& called_leg) {
     const pbx_user* user = callee();
-    if (!user || no_reply_timer_.running())
+    if (!user || (no_reply_timer_.is_pending() && first_to_proceed_ != called_leg.id()))
         return;
+    first_to_proceed_ = called_leg.id();
     if (const uint32_t ticks = no_reply_time(*user))
         no_reply_timer_.start(ticks);
 }
@@ -296,8 +299,8 @@ bool call_attempt::called_leg_failed(const pbx_connector_api& called_leg, cause_
         tarv_os::divert(*user, caller(), unanswered ? diversion_kind::cfnr : diversion_kind::cfb))
         return true;
 
-    no_reply_timer_.stop();
-    fork_timer_.stop();
+    no_reply_timer_.stop_if_pending();
+    fork_timer_.stop_if_pending();
     for (pbx_connector_api* other : caller().links().called_legs())
         unlink_and_release(*other);
     return false;

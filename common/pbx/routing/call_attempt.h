@@ -44,7 +44,7 @@ public:
     // ---- Events during the attempt
 
     bool take_digits(sig_event_info& info); // true: pass them on to the placed legs
-    void called_leg_proceeds();
+    void called_leg_proceeds(const pbx_connector_api& called_leg);
     // The endpoint of a called leg asks to divert the call.
     route_result deflect(pbx_connector_api& called_leg, const sig_party& target,
                          diversion_kind kind);
@@ -113,6 +113,7 @@ private:
     std::vector<delayed_fork> delayed_forks_; // the earliest first
     pbx_timer incomplete_timer_;
     pbx_timer no_reply_timer_;
+    uint32_t first_to_proceed_ = 0; // the leg for which no_reply_timer_ runs
     pbx_timer fork_timer_;
 };
 

@@ -304,7 +304,7 @@ bool call_attempt::ring_fork(pbx_fork& fork, routed_setup routed, uint32_t delay
 
 void call_attempt::wait_for_next_forks() {
     if (delayed_forks_.empty() || !leg())
-        fork_timer_.stop();
+        fork_timer_.stop_if_pending();
     else
         fork_timer_.start(delayed_forks_.front().delay * ticks_per_second);
 }

@@ -65,7 +65,7 @@ bool is_in_band(const event& e) {
 void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) {
     call_attempt* attempt = call_attempt::of(caller);
     if (attempt && e.is<sig_event_call_proc, sig_event_alert>())
-        attempt->called_leg_proceeds();
+        attempt->called_leg_proceeds(leg);
     if (caller.state().was_connected())
         return;
 

@@ -56,13 +56,6 @@ bool handle_park_notice(pbx_connector_api& leg) {
     return !peer || !leads_to_pbx(*peer);
 }
 
-// A holding party has not asked for a retrieval. The result answers the PBX, which ended the hold
-// of a former party, and the holding phone's stack would forget its own hold.
-bool answers_nobody(const pbx_connector_api& leg, const event& facility) {
-    const pbx_connector_api* peer = leg.links().peer();
-    return facility.is<fty_event_remote_retrieve_result>() && peer && peer->marks().asked_to_hold;
-}
-
 // False: the facility is for the peer.
 bool serve_request(pbx_connector_api& leg, const event& facility) {
     if (facility.is<fty_event_ct_identify>())
@@ -76,7 +69,7 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
     else if (facility.is<fty_event_cp_park_notify>() && leads_to_pbx(leg))
         return handle_park_notice(leg);
     else
-        return answers_nobody(leg, facility);
+        return false;
     return true;
 }
 

@@ -31,8 +31,11 @@ void party_found(pbx_connector_api& leg) {
 
 static void link_legs(pbx_connector_api& a, pbx_connector_api& b) {
     for (auto [leg, other] : {std::pair(&a, &b), std::pair(&b, &a)}) {
-        if (pbx_connector_api* former = leg->links().peer(); former && former != other)
+        if (pbx_connector_api* former = leg->links().peer(); former && former != other) {
             end_hold(*former);
+            if (leg->marks().last_request == hold_request::retrieve)
+                leg->marks().last_request = hold_request::none;
+        }
         leg->links().set_calling_leg(nullptr);
         leg->parties().remote = address_seen_by(*other, leg->user());
     }

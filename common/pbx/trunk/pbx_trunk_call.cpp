@@ -30,19 +30,17 @@ bool is_from_remote_private_network(const cause_ie& cause) { // Q.850, section 2
 
 pbx_trunk_call::pbx_trunk_call(pbx_trunk_user& trunk, int32_t line, bool outgoing)
     : trunk_(trunk), line_(line), outgoing_(outgoing),
-      hangup_timer_(trunk.user().pbx(), [this] { leg()->release(); }) {
-    hangup_timer_.make();
-}
+      hangup_timer_(trunk.user().pbx(), [this] { leg()->release(); }) {}
 
 void pbx_trunk_call::leg_ended(pbx_connector_api&) {
-    hangup_timer_.stop();
+    hangup_timer_.stop_receiving();
     trunk_.call_ended(line_);
 }
 
 // A call that needs this intercept to go on is released.
 void pbx_trunk_call::trunk_ends() {
     pbx_connector_api& left = *leg();
-    const bool disconnected = hangup_timer_.running();
+    const bool disconnected = hangup_timer_.is_pending();
     remove();
     leg_ended(left);
     if (left.setup().held || connect_faked_ || disconnected)

@@ -39,8 +39,10 @@ public:
           no_reply_(request.no_reply),
           // A caller without an address can't be called back.
           keeps_call_(request.retain_signalling || request.party_a == sig_party()),
-          awaits_activity_(request.no_reply), settled_(target.pbx(), [this] { report(); }),
-          expiry_(target.pbx(), [this] { target_.completions().remove(*this); }) {}
+          awaits_activity_(request.no_reply),
+          settled_(target.pbx(), [this] { report(); }, pbx_timer::creation::at_first_start),
+          expiry_(target.pbx(), [this] { target_.completions().remove(*this); },
+                  pbx_timer::creation::at_first_start) {}
 
     void accept(pbx_connector_api& caller) {
         use_call(caller);
@@ -94,8 +96,8 @@ public:
 
     void end() {
         ended_ = true;
-        settled_.stop();
-        expiry_.stop();
+        settled_.stop_receiving();
+        expiry_.stop_receiving();
         mobiles_.clear();
         if (phone_call* call = std::exchange(call_, nullptr)) {
             pbx_connector_api& leg = *call->leg();

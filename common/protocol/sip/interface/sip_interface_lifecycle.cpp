@@ -106,7 +106,6 @@ bool sip_interface_lifecycle::await_mapping() {
 
 void sip_interface_lifecycle::complete_start() {
     state_ = state_id::started;
-    timer_.stop();
     parts_.failover.start();
     take_proxy_address();
     parts_.proxy_check.start();

@@ -66,6 +66,7 @@ private:
     sip_transaction_user* user_ = nullptr;
     sip_destination server_;
     std::string server_name_; // which server_ points to
+    unsigned refused_intervals_ = 0; // in a row
     bool established_ = false;
     bool unsubscribed_ = false; // the SUBSCRIBE that ends it has been sent
 };
