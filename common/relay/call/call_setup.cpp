@@ -77,7 +77,7 @@ void accept_setup(relay_context& relay, gk_interface& from, serial* listener,
         return release_if_idle(call);
     }
     leg.create_facility_entity(*from.sig().get());
-    relay.self.send(listener, sig_event_accept{.accepting_call = leg.get_call()});
+    relay.self.send(listener, sig_event_accept{.taker = leg.get_call()});
 
     if (leg.media.moh && join_music(call))
         return;
@@ -105,7 +105,7 @@ void accept_register(relay_context& relay, gk_interface& from, serial* listener,
         return relay.calls.remove(call);
     }
     call.progress.dial();
-    relay.self.send(listener, sig_event_accept{.accepting_call = leg.get_call()});
+    relay.self.send(listener, sig_event_accept{.taker = leg.get_call()});
     const auto& completion = *found->as<fty_event_q950_cc_t_request>();
     route_setup(call, from,
                 {.bc = bearer_of_signalling,
