@@ -47,7 +47,7 @@ static void trace_display(trace_text& out, const octets& display) {
 // ---- Offers
 
 void sig_event_accept::trace(trace_text& out) const {
-    if (accepting_call)
+    if (taker)
         out.print("SIG_ACCEPT");
     else
         out.print("SIG_ACCEPT NULL, %s", cause.text());

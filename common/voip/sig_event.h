@@ -43,11 +43,11 @@ struct sig_event_listen_cancel_complete {
 // The call layer's answer to an offered call.
 struct sig_event_accept {
     static constexpr event_type type{0x503, "SIG_ACCEPT"};
-    call* accepting_call = nullptr; // null rejects the call
+    call* taker = nullptr; // the call object that accepts the call; null rejects it
     cause_ie cause;
     octets user_user;
     packet_list facilities;
-    bool connect = false; // without an accepting call: answer the call instead of releasing it
+    bool connect = false; // without a taker: answer the call instead of releasing it
     void trace(trace_text& out) const;
 };
 

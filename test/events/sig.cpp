@@ -117,7 +117,7 @@ static void report_mismatch(const script_fields& f) {
 
 static const script_form sig_accept([](sig_event_accept& e, script_fields& f) {
     if (const char* user = f.element().attribute("call-user"))
-        e.accepting_call = object_of_user<call>(user);
+        e.taker = object_of_user<call>(user);
 });
 
 static const script_form sig_setup([](sig_event_setup& e, script_fields& f) {

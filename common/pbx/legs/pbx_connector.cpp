@@ -31,7 +31,7 @@ pbx_connector* pbx_connector::create(pbx_api& pbx, shared_signaling on,
 }
 
 std::vector<event> pbx_connector::accept(serial& listener, const sig_event_setup& setup) {
-    pbx().own_serial().send(listener, sig_event_accept{.accepting_call = stack_.get_call()});
+    pbx().own_serial().send(listener, sig_event_accept{.taker = stack_.get_call()});
     return stack_.decode(setup.facilities);
 }
 

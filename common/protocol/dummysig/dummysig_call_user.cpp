@@ -156,7 +156,7 @@ void dummysig_call_user::on_accept(sig_event_accept& e) {
         return;
     dummysig_call* offered = offers_.front();
     offers_.pop_front();
-    dummysig_call_user* accepting = endpoint.find(e.accepting_call);
+    dummysig_call_user* accepting = endpoint.find(e.taker);
     if (offered && accepting)
         accepting->adopt(endpoint.untaken_calls.remove(*offered));
     else if (offered)

@@ -52,7 +52,7 @@ void dummyvoip_call_user::on_listen_cancel(sig_event_listen_cancel&) {
 }
 
 void dummyvoip_call_user::on_accept(sig_event_accept& e) {
-    line.accept(e.accepting_call);
+    line.accept(e.taker);
 }
 
 void dummyvoip_call_user::adopt(std::unique_ptr<dummyvoip_call_state> offered) {

@@ -362,9 +362,9 @@ TEST_F(internal_endpoint, clients_place_calls) {
     for (const char* too_early : {"x-alert", "x-close"})
         EXPECT_EQ(soap.number("SigSend", lib_string("<cr>2</cr><type>%s</type>", too_early)), 2);
     caller anna(*endpoint), ben(*endpoint);
-    second.send_event(sig_event_accept{.accepting_call = &anna.call});
+    second.send_event(sig_event_accept{.taker = &anna.call});
     EXPECT_EQ(anna.next_differs("<sig_accept_complete/>"), "");
-    first.send_event(sig_event_accept{.accepting_call = &ben.call});
+    first.send_event(sig_event_accept{.taker = &ben.call});
     EXPECT_EQ(ben.next_differs("<sig_rel/>"), "");
     anna.send_event("<sig_conn/>");
     EXPECT_EQ(soap.poll(), "<item><cr>2</cr><type>r-conn</type></item>");
@@ -402,7 +402,7 @@ TEST_F(internal_endpoint, unanswered_calls_can_be_closed) {
     EXPECT_EQ(listener->next_differs("<sig_listen_cancel_complete/>"), "");
     EXPECT_EQ(soap.poll(), lib_string(released, cancelled, "No cause"));
     caller late(*endpoint);
-    listener->send_event(sig_event_accept{.accepting_call = &late.call});
+    listener->send_event(sig_event_accept{.taker = &late.call});
     EXPECT_EQ(late.next_differs("<sig_rel/>"), "");
     EXPECT_TRUE(closed(cancelled));
 
@@ -425,7 +425,7 @@ TEST_F(internal_endpoint, events_wait_until_the_call_is_accepted) {
     dummysig_call& call = static_cast<sig*>(endpoint)->new_call();
     call.place({});
     call.send(sig_event_facility{});
-    listener.send_event(sig_event_accept{.accepting_call = &anna.call});
+    listener.send_event(sig_event_accept{.taker = &anna.call});
     EXPECT_EQ(anna.next_differs("<sig_accept_complete/>"), "");
     EXPECT_EQ(anna.next_differs("<sig_facility/>"), "");
 }
@@ -437,7 +437,7 @@ TEST_F(internal_endpoint, offered_calls_survive_the_end_of_their_client) {
     listener.send_event("<sig_listen/>");
     soap.ask("SigSend", "<type>x-setup</type>");
     soap.ask("End");
-    listener.send_event(sig_event_accept{.accepting_call = &anna.call});
+    listener.send_event(sig_event_accept{.taker = &anna.call});
     EXPECT_EQ(anna.next_differs("<sig_accept_complete/>"), "");
     EXPECT_EQ(anna.next_differs("<sig_rel cause='16'/>"), "");
 }

@@ -145,8 +145,8 @@ void fake_call::serial_event(serial*, event& e) {
         send_bound(sig_event_listen_cancel_complete{});
     } else if (const auto* accept = e.as<sig_event_accept>()) {
         signaling_->refusal = accept->cause;
-        if (accept->accepting_call)
-            signaling_->taker_ = signaling_->calls_.at(accept->accepting_call).second;
+        if (accept->taker)
+            signaling_->taker_ = signaling_->calls_.at(accept->taker).second;
         return;
     } else if (const auto* setup = e.as<sig_event_setup>()) {
         signaling_->untaken_.emplace(setup->reference, signaling_->calls_.at(this).second);

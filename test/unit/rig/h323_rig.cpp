@@ -43,7 +43,7 @@ app_call& h323_line::dial(sig_event_setup setup, with_channel channel) {
 
 app_call& h323_line::accept(with_channel channel) {
     app_call& made = new_call(channel);
-    listener.send(sig_event_accept{.accepting_call = made.its_call()});
+    listener.send(sig_event_accept{.taker = made.its_call()});
     return made;
 }
 

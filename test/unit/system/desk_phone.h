@@ -84,7 +84,7 @@ public:
     conversation& ring() {
         conversation& made = begin();
         --offers_;
-        listener_.send(sig_event_accept{.accepting_call = made.handle.get_call()});
+        listener_.send(sig_event_accept{.taker = made.handle.get_call()});
         made.handle.send(sig_event_alert{});
         made.rings = true;
         serial_queue_run();

@@ -90,7 +90,7 @@ void incoming_calls::offer(dectmaster_ep& at, serial* listener, sig_event_setup&
         refuse(cause_ie::of(cause_temporary_failure));
         return call.radio_event(nullptr, sig_event_rel{}); // which ends the call
     }
-    master_.self.send(*listener, sig_event_accept{.accepting_call = call.pbx().get_call()});
+    master_.self.send(*listener, sig_event_accept{.taker = call.pbx().get_call()});
     call.pbx().send(
         sig_event_call_proc{.media = {.command = channels_command::select, .channel = -1}});
     choose_ring(setup);

@@ -170,7 +170,7 @@ void offered_calls::connect(offered& call, dectmaster_call_if& to) {
     }
     leg->hold_facilities(std::move(call.kept));
     to.legs.select(*leg);
-    master_.self.send(call.listener, sig_event_accept{.accepting_call = leg->radio_call()});
+    master_.self.send(call.listener, sig_event_accept{.taker = leg->radio_call()});
 
     const dectmaster_ep* endpoint = master_.endpoints.find(call.ipei);
     const dectuser_if* user = endpoint ? endpoint->user() : nullptr;

@@ -40,7 +40,7 @@ void dectmaster_handover::start(const dectmaster_reg_if& from, const dectmaster_
     line("%s Setup %s(%a:%u)->%s(-)", ipei_, there.radio, there.addr, there.port, here.radio);
     there.handle.send(sig_event_bind{});
     here.handle.send(sig_event_bind{});
-    send(serial_ref(offered_by), sig_event_accept{.accepting_call = there.handle.get_call()});
+    send(serial_ref(offered_by), sig_event_accept{.taker = there.handle.get_call()});
     if (!can_go_on) {
         there.handle.send(sig_event_rel{.cause = cause_ie::of(cause_destination_out_of_order)});
         return end();

@@ -26,7 +26,7 @@ void dectmaster_sys_call::start(const dectmaster_reg& radio, serial* offered_by,
         handset_.create_facility_entity("SYS-FTY", trace);
         handset_.create_channel(channel_kind::audio, "SYS-CH");
     }
-    send(serial_ref(offered_by), sig_event_accept{.accepting_call = handset_.get_call()});
+    send(serial_ref(offered_by), sig_event_accept{.taker = handset_.get_call()});
     if (!handset_.get_call())
         return released(handset_, far_);
     handset_.send(

@@ -123,7 +123,7 @@ dectradio_dectcall::dectradio_dectcall(radio_context& radio, air_leg_owner& owne
     }
     if (!from_handset)
         return;
-    sig_event_accept answer{.accepting_call = air_.get_call()};
+    sig_event_accept answer{.taker = air_.get_call()};
     if (!media_.open(radio.users.settings())) {
         air_.close();
         state_ = released;

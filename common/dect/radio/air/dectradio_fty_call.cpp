@@ -46,11 +46,11 @@ void dectradio_fty_call::from_handset(event e) {
     if (packet_list* encoded = sig_facilities_of(e))
         facilities = air_.decode(std::exchange(*encoded, {}));
     if (e.is<sig_event_setup>()) {
-        sig_event_accept answer{.accepting_call = air_.get_call()};
-        if (!answer.accepting_call)
+        sig_event_accept answer{.taker = air_.get_call()};
+        if (!answer.taker)
             answer.cause = cause_ie::of(cause_no_circuit);
         send(serial_ref(radio_.air_listener), answer);
-        if (!answer.accepting_call)
+        if (!answer.taker)
             return ended();
     }
     const bool released = e.is<sig_event_rel>();

@@ -59,7 +59,7 @@ bool dectradio_handover_out::start(std::unique_ptr<facility_entity> entity, sig_
     }
     air_.use_facility_entity(std::move(entity));
     air_.send_to_channel(channel_event_init{});
-    send(serial_ref(radio_.air_listener), sig_event_accept{.accepting_call = air_.get_call()});
+    send(serial_ref(radio_.air_listener), sig_event_accept{.taker = air_.get_call()});
 
     if (!master_.create_call(registration_->master_signaling(), dect_call_options, "CALL-HO-OUT",
                              traced)) {

@@ -26,7 +26,7 @@ forked_call::forked_call(dectradio_reg_call& leg, const radio_context& radio,
 
 void forked_call::take_setup(sig_event_setup setup, dectradio_reg_if& registration) {
     if (call* listener = registration.listen_call())
-        send(*listener, sig_event_accept{.accepting_call = handle_.get_call()});
+        send(*listener, sig_event_accept{.taker = handle_.get_call()});
     setup.facilities =
         entity_ ? event_to_packet(entity_->decode_list(setup.facilities)) : packet_list();
     for (const auto& child : children_)

@@ -82,7 +82,7 @@ void h323_call_user::refuse_offers() {
 }
 
 void h323_call_user::on_accept(sig_event_accept& e) {
-    h323_call_user* accepting = alive_as<h323_call_user>(e.accepting_call);
+    h323_call_user* accepting = alive_as<h323_call_user>(e.taker);
     if (accepting && accepting->call_)
         accepting = nullptr;
     h323_call* offered = nullptr;

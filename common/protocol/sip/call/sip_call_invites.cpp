@@ -135,6 +135,7 @@ void sip_call_invites::send(sip_reinvite_reason reason, const sip_call_options& 
     auto& invite =
         sip_tac_invite::create(client, sip_next_sequence(), client.destination(), reason);
     sent_ = &invite;
+    has_crossed_ = false;
     invite.set_auth_data(call_.auth, sip_method::invite);
     invite.xmit_invite_request(call_.dialog, options);
 }

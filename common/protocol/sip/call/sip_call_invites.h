@@ -51,6 +51,9 @@ public:
     void cancel(unsigned code);
     void forget_sent(); // and stops the retry timer
     void leave_sent() { sent_ = nullptr; }
+    // A re-INVITE of the peer has crossed ours, and was rejected.
+    void note_crossing() { has_crossed_ = true; }
+    bool has_crossed() const { return has_crossed_; }
 
     // After a refusal, the same INVITE is sent again.
     void retry_after(uint32_t ticks) { retry_timer_.start(ticks); }
@@ -73,6 +76,7 @@ private:
     serial_ptr<sip_tas> update_, cancel_;
     serial_ptr<sip_tac_invite> sent_, earlier_;
     sys_timer retry_timer_;
+    bool has_crossed_ = false;
     text call_info_;
 };
 

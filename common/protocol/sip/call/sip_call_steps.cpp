@@ -82,7 +82,7 @@ void sip_handle_refused_update(sip_call& call) {
 void sip_continue_exchange(sip_call& call) {
     if (!call.client() || call.invites.any_open())
         return;
-    if (call.exchange.awaits_app())
+    if (call.exchange.is(sip_exchange::app_must_answer))
         call.answer_deadline.await(sip_answer_deadline::due::final);
     else if (call.exchange.is_one_of({sip_exchange::app_offered, sip_exchange::peer_must_offer}))
         sip_send_media(call); // an offer, or a request for one, that the INVITE didn't carry

@@ -101,7 +101,7 @@ void sip_call_user::send_first_offer() {
 }
 
 void sip_call_user::on_accept(sig_event_accept& accept) {
-    sip_call_user* taker = alive_as<sip_call_user>(accept.accepting_call);
+    sip_call_user* taker = alive_as<sip_call_user>(accept.taker);
     if (taker && taker->call_)
         taker = nullptr;
     sip_call* offered = nullptr;

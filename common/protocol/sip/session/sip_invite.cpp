@@ -25,7 +25,7 @@ private:
 
     bool is_of_time_before_retrieval(sip_call& call) const;
     void give_up_own_reinvite(sip_call& call);
-    void reject_crossed_reinvite(const sip_tac_invite& own);
+    void reject_crossed_reinvite(sip_call_invites& open);
     void refuse_for_now(sip_call& call);
     void overlap(sip_call& call);
     void answer_outgoing_call(sip_call& call);
@@ -78,7 +78,7 @@ void received_invite::invite_for_existing_call(sip_call& call) {
         give_up_own_reinvite(call);
 
     if (open.sent())
-        reject_crossed_reinvite(*open.sent());
+        reject_crossed_reinvite(open);
     else if (open.modifying() || open.update())
         refuse_for_now(call);
     else if (!open.opening())
@@ -101,8 +101,11 @@ bool received_invite::is_of_time_before_retrieval(sip_call& call) const {
     return is_due && sdp && !client_.port().reliable() && sip_sdp_text(sdp).limits_audio();
 }
 
-void received_invite::reject_crossed_reinvite(const sip_tac_invite& own) {
-    reject(own.cseq() != tas_.cseq() ? 491 : 482); // 482: our own INVITE has come back
+void received_invite::reject_crossed_reinvite(sip_call_invites& open) {
+    if (open.sent()->cseq() == tas_.cseq())
+        return reject(482); // our own INVITE has come back
+    open.note_crossing();
+    reject(491);
 }
 
 // Both sides got 491, and the peer retries first: its offer, or request for one, replaces ours.
@@ -182,7 +185,7 @@ void received_invite::answer_outgoing_call(sip_call& call) {
     if (const sip_client* old = call.client(); old != &client_) {
         client_.note("sip_client::invite_with_replaces() Change call's binding: %s.%u -> %s.%u",
                      old->name(), old->level(), client_.name(), client_.level());
-        client_.calls.take_over(call);
+        client_.calls.adopt(call);
     }
     call.route.follow(invite_, tas_);
     call.take_dialog(invite_);

@@ -247,15 +247,15 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
     sip_resume_after_invite(call, "recv_reject");
 }
 
-// Over TCP, only an offerless re-INVITE is retried: without a retry, neither side may learn the
-// other's media address. The side that began the dialog waits longer, so that they don't cross
-// again.
+// Over TCP, only an offerless re-INVITE that crossed one of the peer is retried: both were
+// rejected, so otherwise neither side would learn the other's new media address. The side that
+// began the dialog waits longer, so that the retries don't cross again.
 static bool repeat_after_glare(sip_call& call, sip_tac_invite& invite) {
     uint32_t ticks = glare_retry_ticks;
     if (invite.restart_count() >= max_glare_retries)
         return false;
     if (call.client()->port().reliable()) {
-        if (!call.exchange.is(sip_exchange::peer_must_offer))
+        if (!call.invites.has_crossed() || !call.exchange.is(sip_exchange::peer_must_offer))
             return false;
         invite.linger_for_restart();
         if (!call.dialog.is_begun_by_peer())

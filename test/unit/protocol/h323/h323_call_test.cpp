@@ -254,7 +254,7 @@ TEST_F(h323_trunk, the_first_listener_to_accept_gets_the_call) {
 
     EXPECT_EQ(to.accept(with_channel::no).received(), "SIG_ACCEPT_COMPLETE SIG_FACILITY");
     app_call& late = to.new_call(with_channel::no);
-    second.send(sig_event_accept{.accepting_call = late.its_call()});
+    second.send(sig_event_accept{.taker = late.its_call()});
     EXPECT_EQ(late.received(), "SIG_ACCEPT_COMPLETE SIG_REL");
     EXPECT_TRUE(late.last<sig_event_accept_complete>().cancelled);
 

@@ -164,7 +164,7 @@ public:
     app_call& accept() { return accept_at(listener); }
     app_call& accept_at(app_call& offered_to) {
         app_call& app = new_call();
-        offered_to.send(sig_event_accept{.accepting_call = app.its_call()});
+        offered_to.send(sig_event_accept{.taker = app.its_call()});
         return app;
     }
     app_call& dial(sig_event_setup setup = {.cgpn = party_number::from_text("200"),
