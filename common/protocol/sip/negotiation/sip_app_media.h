@@ -37,7 +37,6 @@ public:
 
     void begin_exchange() { last_.wanted_answer = channels_command::select; }
 
-    enum class result : uint8_t { nothing, processed, awaits_ports };
     // Takes the media of an event into the exchange (sip_app_media_in.cpp). Returns the type of the
     // event that must come first, or null.
     const event_type* take(event& e);
@@ -52,7 +51,6 @@ public:
     void treat_next_as_new() { last_.next_is_new = true; }
 
 private:
-    result take_channels(const private_event_media& given);
     const event_type* await_first_offer(const packet& request);
     void fill(call_media& media);
     call_media hand_out(channels_command command, const channels& record) const;
