@@ -283,11 +283,10 @@ void dummysig_call::offer_to(dummysig_call_user& listener, event setup) {
     listener.offer(*this, std::move(setup));
 }
 
-void dummysig_call::taken_by(dummysig_call_user& user) {
+void dummysig_call::accepted_by(dummysig_call_user& user) {
     user_ = &user;
     for (dummysig_call_user* listener : std::exchange(listeners_, {}))
         listener->withdraw(*this);
-    timer_.init(user, 0);
     for (event& e : std::exchange(waiting_, {}))
         send(std::move(e));
     if (state_ == state::idle)

@@ -34,7 +34,7 @@ public:
 
     void offer(dummysig_call& call, event setup);
     void withdraw(const dummysig_call& call); // the call is no longer on offer
-    void take(std::unique_ptr<dummysig_call> taken);
+    void adopt(std::unique_ptr<dummysig_call> taken);
     void release(const cause_ie& cause);
 
     serial* channel() const { return channel_.get(); }
@@ -87,7 +87,7 @@ public:
 
     void place(sig_event_setup setup);
     void offer_to(dummysig_call_user& listener, event setup);
-    void taken_by(dummysig_call_user& user);
+    void accepted_by(dummysig_call_user& user);
     void refused_by(dummysig_call_user& listener, const cause_ie& cause);
     bool is_offered() const { return !listeners_.empty(); }
 

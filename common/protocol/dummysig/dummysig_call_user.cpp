@@ -158,17 +158,17 @@ void dummysig_call_user::on_accept(sig_event_accept& e) {
     offers_.pop_front();
     dummysig_call_user* taker = endpoint.find(e.taker);
     if (offered && taker)
-        taker->take(endpoint.untaken_calls.remove(*offered));
+        taker->adopt(endpoint.untaken_calls.remove(*offered));
     else if (offered)
         offered->refused_by(*this, e.cause);
     else if (taker)
         taker->refuse_late_accept();
 }
 
-void dummysig_call_user::take(std::unique_ptr<dummysig_call> taken) {
+void dummysig_call_user::adopt(std::unique_ptr<dummysig_call> taken) {
     call_ = std::move(taken);
     send_bound(sig_event_accept_complete{});
-    call_->taken_by(*this);
+    call_->accepted_by(*this);
 }
 
 void dummysig_call_user::refuse_late_accept() {

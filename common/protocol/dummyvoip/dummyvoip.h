@@ -123,7 +123,7 @@ public:
     void on(sig_event_facility& e);
 
     void call_from_line(dummyvoip_call_state& transferred, const fty_event_ct_initiate& target);
-    void taken_by(dummyvoip_call_user& user);
+    void accepted_by(dummyvoip_call_user& user);
 
     void media_from_line(channels_command command, packet channels); // passed on to the call layer
     void release(const cause_ie& cause);
@@ -172,7 +172,7 @@ public:
                            uint32_t options) override;
     void serial_event(serial* sender, event& e) override;
 
-    void take(std::unique_ptr<dummyvoip_call_state> offered);
+    void adopt(std::unique_ptr<dummyvoip_call_state> offered);
     void release(const cause_ie& cause);
 
     dummyvoip_call_state* state() const { return state_.get(); }

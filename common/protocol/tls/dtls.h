@@ -130,7 +130,7 @@ private:
     void refuse(const char* why); // the handshake has failed
 
     // ---- Receiving (dtls_receive.cpp)
-    bool take_record(packet& datagram, const sender& from);
+    bool read_record(packet& datagram, const sender& from);
     void recv_change_cipher_spec(const packet& body);
     void recv_alert(const packet& body);
     void recv_application_data(packet data);

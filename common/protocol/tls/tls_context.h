@@ -49,7 +49,7 @@ public:
     void set_saved_session(const tls_saved_session& session);
     bool resume(); // false: the hellos don't name it
     bool is_resumed() const { return resumed_; }
-    void take_new_session(); // for a client: the server's new session
+    void adopt_new_session(); // for a client: the server's new session
     const octets& session_id() const { return session_id_; }
 
     // ---- Hellos. Readers return false, or the alert to send, on failure.
@@ -71,7 +71,7 @@ public:
 
     // ---- Keys
 
-    void take_pre_master_secret(const packet& decrypted);
+    void set_pre_master_secret(const packet& decrypted);
     bool derive_keys(); // false for a version with another key derivation
     tls_randoms randoms() const { return {client_hello.random, server_hello.random}; }
     std::unique_ptr<tls_session> create_session(tls_direction direction) const;

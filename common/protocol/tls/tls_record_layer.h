@@ -27,7 +27,7 @@ public:
     void use_certificate(const text& domain); // instead of the device's
     void start(tls_role role);                // waits for the peer's hello
     void send_client_hello();
-    bool takes_application_data() const { return application_data_allowed_; }
+    bool accepts_application_data() const { return application_data_allowed_; }
 
     void recv_record(packet record); // must be complete
     int buffered() const { return handshake_.length(); }

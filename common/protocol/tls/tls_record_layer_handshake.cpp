@@ -137,7 +137,7 @@ void tls_record_layer::recv_server_hello(const packet& body) {
         context_.derive_keys();
         awaited_ = awaited::change_cipher_spec;
     } else {
-        context_.take_new_session();
+        context_.adopt_new_session();
         awaited_ = awaited::certificate;
     }
 }

@@ -27,7 +27,7 @@ public:
     // decrypted, unless that is malformed. So a forged message fails no sooner than the client's
     // Finished, and a captured secret can't be decrypted by trial (RFC 4346, 7.4.7.1).
     void substitute_pre_master(const packet& ciphertext, const rsa_private_key& key);
-    void take_pre_master(const packet& decrypted, std::optional<uint16_t> version_in_front);
+    void set_pre_master(const packet& decrypted, std::optional<uint16_t> version_in_front);
     // False if the ciphertext is longer than that of a secret. To decrypt it would only keep the
     // processor busy.
     static bool may_be_secret(const packet& ciphertext, const rsa_private_key& key);

@@ -185,7 +185,7 @@ void tls_socket::handshake_done() {
 // ---- Sending
 
 void tls_socket::on_send(socket_event_send& e) {
-    if (!records_->takes_application_data())
+    if (!records_->accepts_application_data())
         return;
     send_pending_ = true;
     if (!is_reading())
@@ -220,16 +220,16 @@ void tls_socket::on_recv_result(socket_event_recv_result& e) {
     if (e.result == socket_event_recv_result::closed)
         tcp_closed_ = true;
     if (!e.data.empty() && state_ == state::reading_header)
-        take_header(e.data);
+        on_header(e.data);
     else if (!e.data.empty() && state_ == state::reading_body)
-        take_body(std::move(e.data));
+        on_body(std::move(e.data));
     if (tcp_closed_ && is_reading()) {
         state_ = state::peer_closed;
         to_tcp(socket_event_shutdown{});
     }
 }
 
-void tls_socket::take_header(const packet& header) {
+void tls_socket::on_header(const packet& header) {
     if (header.length() != std::ssize(header_))
         return records_->fail(tls_close_reason::connection);
     header.look_head(header_.data(), header_.size());
@@ -249,7 +249,7 @@ void tls_socket::take_header(const packet& header) {
     set_buffered_bytes(static_cast<size_t>(body_length_ + records_->buffered()));
 }
 
-void tls_socket::take_body(packet body) {
+void tls_socket::on_body(packet body) {
     if (body.length() != body_length_)
         return records_->fail(tls_close_reason::connection);
     body.put_head(header_);

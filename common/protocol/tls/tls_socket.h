@@ -77,8 +77,8 @@ private:
     static socket* start_server(serial* taker, const text& local_cert_name);
 
     void read_header();
-    void take_header(const packet& header);
-    void take_body(packet body);
+    void on_header(const packet& header);
+    void on_body(packet body);
     enum class delivery : uint8_t { next, last };
     void deliver(delivery which = delivery::next);
     void capture(way which, packet data);

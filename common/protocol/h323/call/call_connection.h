@@ -21,7 +21,7 @@ public:
     void end();   // also closes a connection that serves only this call
 
     // For outgoing calls.
-    void take(const call_route& route);
+    void use(const call_route& route);
     void redirect(const transport_address& to); // ignored once there is a connection
     bool connect_out(); // false if there is a connection already, or none can be made
 

@@ -43,7 +43,7 @@ bool call_recipient::answer(const h323_call_user& listener, h323_call_user* take
 
 void call_recipient::hand_over(h323_call_user& taker) {
     listeners_.clear();
-    taker.take(call_);
+    taker.adopt(call_);
     for (event& e : std::exchange(waiting_, {}))
         taker.send_bound(std::move(e));
     if (!call_.has_ended())

@@ -98,7 +98,7 @@ void h323_call_user::on_accept(sig_event_accept& e) {
 
 // ---- Calls
 
-void h323_call_user::take(h323_call& offered) {
+void h323_call_user::adopt(h323_call& offered) {
     call_ = &offered;
     offered.recipient().set_user(*this);
     signaling_.users().active().put_tail(*this);

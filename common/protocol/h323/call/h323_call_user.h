@@ -30,7 +30,7 @@ public:
     bool has_option(uint32_t option) const { return options_ & option; }
     h323_channel* channel() const { return channel_; }
     void add_offer(h323_call& offered, sig_event_setup setup);
-    void take(h323_call& offered);
+    void adopt(h323_call& offered);
     void close_channel();
     void release(sig_event_rel how);
     void report_error(uint32_t code, std::string_view message);

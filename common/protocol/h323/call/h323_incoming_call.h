@@ -20,7 +20,7 @@ private:
     verdict in_call_received(call_input& in);
     verdict in_incoming_admission(call_input& in);
 
-    h323_call_state take_setup(received_message& setup);
+    h323_call_state on_setup(received_message& setup);
     void identify_caller(const received_message& setup);
     void offer_setup(received_message& setup);
     h323_call_state answer(call_input& in);

@@ -49,7 +49,7 @@ void message_sender::add_facility(draft& message) const {
 void message_sender::add_indicators(draft& message) const {
     static constexpr uint8_t in_band_info[] = {0x82, 0x88};
     add_progress(message.q931, message.from.progress);
-    if (message.from.in_band_info && !tells_in_band_info(message.from.progress))
+    if (message.from.in_band_info && !announces_in_band_info(message.from.progress))
         message.q931.add(q931_ie::progress, in_band_info);
 }
 

@@ -86,7 +86,7 @@ void capability_exchange::read(bool fax_allowed) {
         if (fax && !fax_allowed)
             continue;
         entries[entry.number] = &entry;
-        peer_takes_dtmf_ |= entry.what == capability_kind::dtmf;
+        peer_accepts_dtmf_ |= entry.what == capability_kind::dtmf;
         if (fax)
             read_fax(entry);
         if (entry.media.coder == coder::switch_pcm) {

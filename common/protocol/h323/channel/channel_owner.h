@@ -20,7 +20,7 @@ struct h323_key_protection {
 // Media information received from the peer. The call owns it, as it may arrive before the channel
 // exists.
 struct h323_peer_media {
-    void note(const h323_media_message& received); // the channel calls this once it exists
+    void update(const h323_media_message& received); // the channel calls this once it exists
 
     call_media offer; // from its SETUP, until the channel takes it
     bool connected = false;

@@ -60,17 +60,17 @@ private:
     bool check_keys();
 
     packet_list own_proposal(const packet_list& of_user);
-    bool take_setup_offer();
+    bool adopt_setup_offer();
     h323_media_message answer_or_propose(const call_media& user);
     packet_list answer_proposal(const call_media& user);
-    call_media take_answer(packet_list elements);
-    call_media take_transit_answer(packet_list elements);
+    call_media on_answer(packet_list elements);
+    call_media on_transit_answer(packet_list elements);
 
     void send(uint8_t command, packet_list elements = {}, bool replaces_features = false);
     void propose(const packet_list& of_user, bool replaces_features = false);
     void forget_media();
     void efc_answer(h323_media_message& message);
-    void take_proposal(packet_list elements);
+    void on_proposal(packet_list elements);
     void pass_on(h323_media_message& message);
     h323_media_message transit_message(const call_media& user);
     void command_in_transit(const call_media& user);
@@ -84,9 +84,9 @@ private:
 
     channels peer_; // the peer's last proposal or answer
     packet_list peer_elements_;
-    bool peer_proposes_ = false;    // peer_ is a proposal
-    bool proposal_pending_ = false; // and it is unanswered
-    bool proposes_ = false;         // our last proposal has no answer yet
+    bool peer_proposes_ = false;        // peer_ is a proposal
+    bool proposal_pending_ = false;     // peer_ is a proposal that we haven't answered
+    bool own_proposal_pending_ = false; // the peer hasn't answered our last FACILITY with one
     bool setup_received_ = false;
     bool setup_unanswered_ = false;
     bool refused_ = false;       // fast start

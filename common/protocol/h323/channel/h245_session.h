@@ -39,14 +39,14 @@ public:
     void enter(phase next); // opening and opened also start their work
     bool go_up();           // call when the transport can; false: a restart came first
     void close_late(const channel_numbers& opened); // opened by an answer that came after a restart
-    void take_late_capabilities(const packet& descriptor);
+    void adopt_late_capabilities(const packet& descriptor);
 
     bool has_efc() const { return has_efc_; } // both sides support it
     void set_efc(bool on_both_sides) { has_efc_ = on_both_sides; }
 
     const capability_exchange& capabilities() const { return capabilities_; }
     void switch_coder(const coder_config& wanted); // between audio and fax
-    void tell_coder();                             // to the user of the media channel
+    void send_new_coder();                         // to the user of the media channel
 
     // ---- Messages
 

@@ -113,7 +113,7 @@ private:
     void unpause_ack(channel_event_unpause_ack& e);
     void unpause_start(channel_event_unpause_start& e);
     void unpause_done(channel_event_unpause_done& e);
-    void take_descriptor(const packet& descriptor);
+    void adopt_descriptor(const packet& descriptor);
     bool follow_other_leg(const call_media& user); // false: nothing to follow
     bool follow_answer(const call_media& user);    // likewise
     bool has_other_legs_media() const;

@@ -47,7 +47,7 @@ public:
 
     // ---- Settings
 
-    void note_dtmf_setting(const coder_config& settings);
+    void store_dtmf_setting(const coder_config& settings);
     void store_settings(const coder_config& settings);
     const coder_config& settings() const { return general_; }
     bool no_dtmf() const { return no_dtmf_; }
@@ -57,7 +57,7 @@ public:
 
     void set_signaling_addr(const ip_addr& addr);
     void fix_addr(const ip_addr& addr); // overrides the address that the RTP channel reports
-    void take_transport(const media_transport& reported);
+    void set_transport(const media_transport& reported);
 
     const ip_addr& signaling_addr() const { return signaling_addr_; }
     const media_transport& transport() const { return transport_; }
@@ -68,8 +68,8 @@ public:
     const channels& own() const { return own_; } // type none: no capabilities
     // Reads a descriptor of the call layer, without codecs that H.323 can't name.
     channels read(const packet& descriptor) const;
-    void take(const packet& descriptor) { own_ = read(descriptor); }
-    void take_exclusive(); // the one codec that the settings allow
+    void set_own(const packet& descriptor) { own_ = read(descriptor); }
+    void use_exclusive_coder(); // the one codec that the settings allow
     // Applies the settings and adds our addresses, keys and ICE data. Capabilities of the other
     // leg's peer stay as they are.
     void complete(peer_place peer);
@@ -86,7 +86,7 @@ public:
     coder_config running_settings(const media_selection& selected, bool peer_has_fax) const;
 
 private:
-    void take_address_of_own();
+    void use_address_of_own();
 
     medialib& engine_;
     media_mode mode_ = media_mode::none;

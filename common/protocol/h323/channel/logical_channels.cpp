@@ -20,7 +20,7 @@ void logical_channels::complete_capabilities(peer_place peer) {
 
 // ---- Channels opened or closed by others
 
-void logical_channels::note(const channel_numbers& opened) {
+void logical_channels::add(const channel_numbers& opened) {
     for (const uint16_t number : opened.xmit)
         sent_channels_[number] = false;
     for (const uint16_t number : opened.recv)
@@ -30,7 +30,7 @@ void logical_channels::note(const channel_numbers& opened) {
 void logical_channels::adopt(media_selection selection, const channel_numbers& opened) {
     clear();
     selected_ = std::move(selection);
-    note(opened);
+    add(opened);
     if (opened.xmit.empty())
         return;
     own_ = own_state::open;
@@ -175,7 +175,7 @@ void logical_channels::close_all() {
 }
 
 void logical_channels::close_first(const channel_numbers& stale) {
-    note(stale);
+    add(stale);
     for (auto& [number, closing] : sent_channels_)
         if (!std::exchange(closing, true))
             transport_.send_first(h245_close_channel{number});

@@ -47,7 +47,7 @@ public:
 
     // ---- Channels opened or closed by others
 
-    void note(const channel_numbers& opened);
+    void add(const channel_numbers& opened);
     void adopt(media_selection selection, const channel_numbers& opened); // for the audio channels
     void relayed_out(h245_tag message);
     void relayed_in(h245_tag message);
@@ -77,7 +77,7 @@ public:
 
     // ---- The peer's channel
 
-    bool takes_olc() const { return !peer_unanswered_; }
+    bool accepts_olc() const { return !peer_unanswered_; }
     // True if the message has a key.
     bool accept(const h245_open_channel& channel, const h245_media& media);
     void recv_clc(uint16_t number);

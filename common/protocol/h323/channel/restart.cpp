@@ -55,7 +55,7 @@ void h323_channel::local_restart() {
     local_.set_signaling_addr(local_.signaling_addr());
     local_.send_first(unpause_.has_lower_ref());
     if (local_.is_exclusive_relay())
-        local_.take_exclusive();
+        local_.use_exclusive_coder();
     other_items_ = {};
     restart_command_ = restart_command(!local_.own().coders.empty());
     if (restart_command_ != channels_command::proposal)

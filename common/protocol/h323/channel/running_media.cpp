@@ -50,7 +50,7 @@ void running_media::run(const media_selection& selected, const channels* peer,
     config.ice_controlling = answered;
     engine_.bearer().media_config(config);
 
-    session_.tell_coder();
+    session_.send_new_coder();
     if (!local_.is_relay())
         call_.deliver(sig_event_channels{shown, answered});
     if (ice_trace_) {

@@ -40,7 +40,7 @@ public:
     call_media selected(const channels* peer = nullptr) const; // the same result again
     void add_statistics(const channel_event_media_statistics& report);
 
-    void note_fast_start() { fast_start_used_ = true; }
+    void set_fast_start_used() { fast_start_used_ = true; }
     void pause() { fast_start_used_ = false; }
 
     channels_type descriptor_type() const; // for the call layer

@@ -57,11 +57,11 @@ void h323_channel::unpause_start(channel_event_unpause_start& e) {
 
 void h323_channel::unpause_done(channel_event_unpause_done& e) {
     if (!e.ref)
-        return take_descriptor(e.channels);
+        return adopt_descriptor(e.channels);
     if (local_.mode() != media_mode::start || e.ref != unpause_.ref)
         return;
     unpause_.done = true;
-    local_.take(e.channels);
+    local_.set_own(e.channels);
     queue items;
     if (e.faststart)
         items.put_tail(std::move(e.faststart));
@@ -70,17 +70,17 @@ void h323_channel::unpause_done(channel_event_unpause_done& e) {
 }
 
 // The call layer can provide media without an unpause.
-void h323_channel::take_descriptor(const packet& descriptor) {
+void h323_channel::adopt_descriptor(const packet& descriptor) {
     if (local_.is_local()) {
         if (state_ <= state::starting)
             return;
         media_initialized(); // another object takes over the running channel, so offer it again
         if (local_.own().coders.empty())
-            local_.take(descriptor);
+            local_.set_own(descriptor);
     } else if (local_.mode() != media_mode::none &&
                channels_packet_peek(descriptor).type == channels_type::local) {
         unpause_ = {};
-        local_.take(descriptor);
+        local_.set_own(descriptor);
         unpause_continue();
     }
 }
@@ -107,7 +107,7 @@ bool h323_channel::follow_other_leg(const call_media& user) {
     if (descriptor.coders.empty() || !(answers || user.command == proposal))
         return false;
     if (pauses || keeps_channels_for(descriptor)) {
-        local_.take(user.channels);
+        local_.set_own(user.channels);
         session_.media.complete_capabilities();
         if (!answers && !pauses)
             call_.deliver(sig_event_channels{std::move(current)});
@@ -161,7 +161,7 @@ void h323_channel::open_anew(const packet& offer) {
     local_.resume();
     session_.resume();
     unpause_.done = true;
-    local_.take(offer);
+    local_.set_own(offer);
     pause_progress();
 }
 

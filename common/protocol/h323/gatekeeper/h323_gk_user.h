@@ -42,7 +42,7 @@ private:
     void on_command(ras_event_non_standard_info& e);
     void on_vendor_data(ras_event_tarvelonics_data& e);
 
-    void take_over(h323_ras_client& client, const ras_event_registration_confirm& confirm);
+    void adopt_client(h323_ras_client& client, const ras_event_registration_confirm& confirm);
     void verify(h323_ras_client& client, const ras_event_registration_verify& how);
     h323_ras& gatekeeper() const; // there is one once a user has started
 

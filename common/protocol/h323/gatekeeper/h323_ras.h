@@ -78,7 +78,7 @@ private:
     user_questions questions_;
     std::deque<context_t> discoveries_; // the most recent ones, oldest first
     client_table clients_{*this};
-    replay_guard proofs_; // of registrations
+    replay_guard registration_proofs_, admission_proofs_;
     endpoint_calls calls_{provider_, clients_};
 };
 

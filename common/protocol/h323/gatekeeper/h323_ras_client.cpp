@@ -77,7 +77,7 @@ void h323_ras_client::identified(bool by_password, bool by_certificate) {
         login_.password = {};
 }
 
-void h323_ras_client::note_request(const ras_message& request) {
+void h323_ras_client::record_request(const ras_message& request) {
     if (!std::holds_alternative<ras::info_response>(request.body))
         last_request_ = request.number;
 }

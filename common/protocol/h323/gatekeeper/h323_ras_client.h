@@ -79,10 +79,10 @@ public:
     void identified(bool by_password, bool by_certificate);
     // For authenticated requests only. An endpoint numbers its requests in order; a response has
     // our number.
-    void note_request(const ras_message& request);
+    void record_request(const ras_message& request);
     bool is_new_message(const ras_message& message) const; // false for a replay
     void registered(client_confirm confirm);
-    void note_alive() { seen_alive_ = true; } // since it has registered
+    void set_seen_alive() { seen_alive_ = true; } // since it has registered
     bool seen_alive() const { return seen_alive_; }
     bool keep_alive(const std::string& product); // true: the product has changed
     void unregister();

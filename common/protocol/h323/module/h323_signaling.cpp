@@ -270,7 +270,7 @@ void h323_signaling::receive_ras(h323_socket& connection, const packet& message)
     if (ras_)
         ras_->receive(message, connection);
     else if (h323_ras* gatekeeper = provider_.gatekeeper();
-             gatekeeper && settings_.takes_shared_port())
+             gatekeeper && settings_.uses_shared_port())
         gatekeeper->receive(message,
                             {connection.peer(), connection.local_end(), connection.number()});
 }

@@ -11,8 +11,8 @@ class h323_shared_port {
 public:
     explicit h323_shared_port(h323& module);
 
-    void take();
-    void release();
+    void add_user();
+    void remove_user();
 
     void on_caller(socket_event_listen_result& e, serial* listener);
     void on_listen_cancelled(socket_event_listen_cancel_complete&, serial* listener);

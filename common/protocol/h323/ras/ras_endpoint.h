@@ -50,7 +50,7 @@ public:
     // too.
     bool trusts(const h323_socket& connection) const;
     // Also accepts a call from another address if it is newly signed with the password.
-    bool takes_call(const h323_socket& connection, const std::string& proof) const;
+    bool accepts_call(const h323_socket& connection, const std::string& proof) const;
     h235_credentials call_credentials() const;
     ras_link& link() { return link_; }
     vendor_channel* vendor() { return is_registered() ? &vendor_.channel() : nullptr; }
@@ -102,12 +102,14 @@ private:
     void on_answer(const ras_message& answer);
     void on_request(const ras_message& request, bool from_gatekeeper);
     bool is_new_message(const ras_message& request) const;
+    bool is_of_this_registration(const ras_message& request) const;
+    bool has_effect(const ras_message& request) const;
     bool may_run_command(const ras_message& request, bool from_gatekeeper);
     void on_gcf(const ras::gatekeeper_confirm& gcf);
     void on_rcf(const ras::registration_confirm& rcf);
     void on_rrj(const ras::registration_reject& rrj);
     void on_urq();
-    void take_registration(const ras::registration_confirm& rcf);
+    void on_registration_confirmed(const ras::registration_confirm& rcf);
     bool try_alternate(const std::optional<alternate_gatekeeper>& alternate);
 
     h323_signaling& owner_;

@@ -43,14 +43,14 @@ public:
     void forget_received();
 
     static packet with_identifier(std::u16string_view endpoint_id, packet data);
-    static std::optional<std::u16string> take_identifier(byte_reader& in);
+    static std::optional<std::u16string> read_identifier(byte_reader& in);
 
 private:
     struct fragment {
         uint16_t number;
         packet message;
     };
-    bool take_fragment(uint16_t number, byte_view data);
+    bool add_fragment(uint16_t number, byte_view data);
     bool enciphers() { return carrier_.cipher_key().size() >= 16; }
     std::vector<uint8_t> crypt(byte_view payload, uint16_t number, uint32_t random);
 

@@ -196,7 +196,7 @@ void sip_failover::on_up(ras_event_registration_up& up, const serial* sender) {
     if (!reg || !reg->registered())
         return;
     if (up_ && reg == active_) {
-        take_addresses(*reg);
+        use_addresses(*reg);
         if (std::exchange(diversion_, up.diversion) != up.diversion)
             sig_app_.send_bound(ras_event_registration_update{.info = diversion_});
     } else if (!up_ || reg == primary_.get()) {
@@ -210,10 +210,10 @@ void sip_failover::activate(sip_reg& reg) {
     diversion_ = reg.last_up().diversion;
     log("REGISTRATION-UP", reg.identity.local);
     sig_app_.send_bound(reg.last_up());
-    take_addresses(reg);
+    use_addresses(reg);
 }
 
-void sip_failover::take_addresses(const sip_reg& reg) {
+void sip_failover::use_addresses(const sip_reg& reg) {
     sig_app_.addresses.use_server(reg.server.addr());
     sig_app_.addresses.use_local(reg.identity.local.addr);
     parts_.nat_keepalive.enable(reg.nat_detected());

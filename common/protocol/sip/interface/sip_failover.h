@@ -65,7 +65,7 @@ private:
     bool must_move(const sip_reg& reg) const;
     bool calls_hold_secondary() const;
     void activate(sip_reg& reg);
-    void take_addresses(const sip_reg& reg);
+    void use_addresses(const sip_reg& reg);
     void pass_down(ras_event_registration_down& down);
     void fail_over(const sip_reg& failed);
     void log(const char* what, const sip_socket_addr& local, str::view reason = {});

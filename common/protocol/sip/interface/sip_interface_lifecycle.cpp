@@ -106,9 +106,8 @@ bool sip_interface_lifecycle::await_mapping() {
 
 void sip_interface_lifecycle::complete_start() {
     state_ = state_id::started;
-    timer_.stop();
     parts_.failover.start();
-    take_proxy_address();
+    use_proxy_address();
     parts_.proxy_check.start();
 }
 
@@ -142,13 +141,13 @@ void sip_interface_lifecycle::lookup_failed() {
 void sip_interface_lifecycle::use_addresses() {
     if (stopped())
         return;
-    take_proxy_address();
+    use_proxy_address();
     if (state_ != state_id::started || parts_.failover.servers_have_moved())
         sig_app_.send(sig_app_, ras_event_start{});
 }
 
 // An interface that registers gets the address from its registrations.
-void sip_interface_lifecycle::take_proxy_address() {
+void sip_interface_lifecycle::use_proxy_address() {
     const sip_host& proxy = parts_.hosts.proxies()[0];
     if (!sig_app_.config.registers() && proxy.addr_count())
         sig_app_.addresses.use_server(proxy.get_addr());

@@ -59,7 +59,7 @@ private:
     bool await_mapping();
     void ask_stun_server();
     void complete_start();
-    void take_proxy_address();
+    void use_proxy_address();
     void stop(stop_kind kind);
 
     sip_signaling& sig_app_;

@@ -46,7 +46,8 @@ static void on_transfer_progress(sip_call& call, const SIPMessage& notify,
 }
 
 // False if nothing here handles it.
-static bool take_notification(sip_client& client, const SIPMessage& notify, const ip_addr& sender) {
+static bool handle_notification(sip_client& client, const SIPMessage& notify,
+                                const ip_addr& sender) {
     using enum sip_event_package;
     const sip_event_package package = SIP_Event(notify).package;
     if (package == keep_alive)
@@ -87,7 +88,7 @@ void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
         if (SIP_Event(request).package != sip_event_package::keep_alive &&
             !admission.require_address_or_credentials(tas, request))
             return unregister_if_unused();
-        if (take_notification(*this, request, tas.source_addr()))
+        if (handle_notification(*this, request, tas.source_addr()))
             tas.xmit_response(200);
         else
             tas.xmit_reject(481);

@@ -70,17 +70,17 @@ static fty_event_cp_group_indication_on indication_of(const dialog_info& dialog,
     const int32_t type = dialog.state == dialog_info_state::early ? alerting_call : other_call;
     const int32_t state =
         state_trying + static_cast<int32_t>(dialog.state) + (dialog.recipient ? flag_inbound : 0);
-    const auto told_or = [](int32_t told, int32_t derived) {
-        return static_cast<uint32_t>(told >= 0 ? told : derived);
+    const auto given_or = [](int32_t given, int32_t derived) {
+        return static_cast<uint32_t>(given >= 0 ? given : derived);
     };
     return {.call_id = dialog.dialog_id,
-            .call_type = told_or(dialog.h450.call_type, type),
+            .call_type = given_or(dialog.h450.call_type, type),
             .member = std::move(member),
             .parked_calling = party_of_identity(dialog.remote_identity),
             .parked_to_alerting = party_of_identity(dialog.local_identity),
             .park_position = static_cast<uint32_t>(dialog.h450.park_position),
             .inbound_call = dialog.recipient,
-            .sig_call_state = told_or(dialog.h450.call_state, state),
+            .sig_call_state = given_or(dialog.h450.call_state, state),
             .to_retrieve_name = dialog.remote_display,
             .retrieve_name = dialog.local_display};
 }

@@ -87,7 +87,7 @@ sip_call* sip_find_replaced_call(const sip_port& port, const SIP_Replaces& repla
 }
 
 // With an ACK that has an answer, an attacker could divert the audio.
-bool sip_client::takes_ack(const sip_tas_invite& tas, const SIPMessage& ack) {
+bool sip_client::accepts_ack(const sip_tas_invite& tas, const SIPMessage& ack) {
     const sip_call* call = calls.find(ack);
     return !call || !awaits_answer_of_peer(*call) || admission.is_of_peer(tas.source_addr(), ack);
 }

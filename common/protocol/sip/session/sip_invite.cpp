@@ -185,7 +185,7 @@ void received_invite::answer_outgoing_call(sip_call& call) {
     if (const sip_client* old = call.client(); old != &client_) {
         client_.note("sip_client::invite_with_replaces() Change call's binding: %s.%u -> %s.%u",
                      old->name(), old->level(), client_.name(), client_.level());
-        client_.calls.take_over(call);
+        client_.calls.adopt(call);
     }
     call.route.follow(invite_, tas_);
     call.take_dialog(invite_);

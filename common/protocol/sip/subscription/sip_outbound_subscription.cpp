@@ -139,6 +139,7 @@ bool sip_outbound_subscription::recv_response(sip_tac& tac, SIPMessage& response
 
 bool sip_outbound_subscription::on_success(sip_tac& tac, const SIPMessage& response) {
     set_active(true);
+    refused_intervals_ = 0;
     if (call())
         join_call(tac, response);
 
@@ -157,9 +158,10 @@ bool sip_outbound_subscription::on_success(sip_tac& tac, const SIPMessage& respo
 
 bool sip_outbound_subscription::on_failure(unsigned code, const SIPMessage& response) {
     constexpr uint32_t least_minimum = 10, lost_dialog_delay = 10, trouble_delay = 60;
+    constexpr unsigned most_intervals = 5; // some servers accept none
 
     const uint32_t minimum = std::min(SIP_Min_Expires(response).value, sip_max_interval);
-    if (code == 423 && minimum > least_minimum && minimum != expires_) {
+    if (code == 423 && minimum > least_minimum && ++refused_intervals_ <= most_intervals) {
         expires_ = minimum;
         subscribe();
         return true;

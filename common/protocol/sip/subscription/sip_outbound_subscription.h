@@ -44,7 +44,7 @@ public:
     void start_timer(uint32_t ticks) { expiry_timer_.start(ticks); }
     void schedule_refresh(uint32_t granted_seconds);
 
-    void keep_summary(const text& told) { summary_ = told; } // of the messages in that mailbox
+    void keep_summary(const text& body) { summary_ = body; } // of the messages in that mailbox
     const text& last_summary() const { return summary_; }
 
     const sig_party served_user, message_centre;
@@ -65,7 +65,8 @@ private:
     serial_ptr<sip_tac> subscribe_;
     sip_transaction_user* user_ = nullptr;
     sip_destination server_;
-    std::string server_name_; // which server_ points to
+    std::string server_name_;        // which server_ points to
+    unsigned refused_intervals_ = 0; // in a row
     bool established_ = false;
     bool unsubscribed_ = false; // the SUBSCRIBE that ends it has been sent
 };

@@ -17,50 +17,48 @@ using transactions_by_memory = list<sip_transaction, detail::transaction_by_memo
 static constinit transactions_by_memory to_look_at;
 static constinit transactions_by_memory unanswered;
 
-void sip_message_memory::note_message(sip_transaction& of) {
+void sip_message_memory::record_message(sip_transaction& of) {
     of.transaction_by_memory::remove();
     to_look_at.put_tail(of);
 }
 
 // ---- Completed transactions
 
-// The response to a retransmission after its transaction has been freed.
-enum class retransmission_response : uint8_t {
-    another_answer,
-    the_same_again, // as a new request
-    its_code, // remembered by the port, so that no digit counts twice and no phone rings again
+// What a retransmission gets after its transaction has been freed.
+enum class freed_answer : uint8_t {
+    different,       // so the transaction must stay
+    served_again,    // the request is handled as a new one, with the same result
+    remembered_code, // by the port: otherwise a digit might count twice, or a phone ring again
 };
 
-static retransmission_response without_transaction(const sip_transaction& request) {
-    constexpr std::array<unsigned, 7> refused_again = {400, 401, 403, 404, 405, 407, 481};
-    constexpr sip_set<sip_method> answered_shortly = {sip_method::bye, sip_method::cancel,
-                                                      sip_method::info, sip_method::message};
+static freed_answer answer_after_freeing(const sip_transaction& request) {
+    constexpr sip_set<sip_method> plainly_confirmed = {sip_method::bye, sip_method::cancel,
+                                                       sip_method::info, sip_method::message};
     if (request.is_client() || !request.is_final() || !request.response())
-        return retransmission_response::another_answer;
+        return freed_answer::different;
     const unsigned code = request.response()->response_code();
-    if (request.method() == sip_method::options || std::ranges::count(refused_again, code))
-        return retransmission_response::the_same_again;
-    return code >= 400 || answered_shortly.has(request.method())
-               ? retransmission_response::its_code
-               : retransmission_response::another_answer;
+    if (request.method() == sip_method::options || sip_is_challenge(code)) // it needs a nonce
+        return freed_answer::served_again;
+    return code >= 400 || plainly_confirmed.has(request.method()) ? freed_answer::remembered_code
+                                                                  : freed_answer::different;
 }
 
-static bool is_over(const sip_transaction& transaction, retransmission_response answer) {
+static bool is_over(const sip_transaction& transaction, freed_answer answer) {
     switch (transaction.kind()) {
     case sip_transaction::kind_id::tac:
         return false; // it ends with its response
     case sip_transaction::kind_id::tac_invite:
         return static_cast<const sip_tac_invite&>(transaction).can_be_freed();
     case sip_transaction::kind_id::tas:
-        return answer != retransmission_response::another_answer;
+        return answer != freed_answer::different;
     case sip_transaction::kind_id::tas_invite:
         break;
     }
     const auto& invite = static_cast<const sip_tas_invite&>(transaction);
     // A call waits for the ACK of a re-INVITE that it has refused.
-    const bool awaited = invite.in_dialog && answer == retransmission_response::its_code;
-    return invite.has_its_ack() || (answer != retransmission_response::another_answer && !awaited &&
-                                    !invite.has_sent_provisional());
+    const bool awaited = invite.in_dialog && answer == freed_answer::remembered_code;
+    return invite.has_its_ack() ||
+           (answer != freed_answer::different && !awaited && !invite.has_sent_provisional());
 }
 
 // ---- Unanswered messages
@@ -108,9 +106,9 @@ void sip_message_memory::reduce_to(size_t limit) {
         return SIPMessage::allocations().alloc_size > limit ? all.get_head() : nullptr;
     };
     while (sip_transaction* const oldest = oldest_of(to_look_at)) {
-        const retransmission_response answer = without_transaction(*oldest);
+        const freed_answer answer = answer_after_freeing(*oldest);
         if (is_over(*oldest, answer)) {
-            if (answer == retransmission_response::its_code)
+            if (answer == freed_answer::remembered_code)
                 oldest->transport()->transactions().remember_answer(*oldest);
             oldest->abandon();
             continue;

@@ -11,7 +11,7 @@ class sip_transaction;
 // each message that it has sent or received, however many others there are.
 class sip_message_memory {
 public:
-    static void note_message(sip_transaction& of);
+    static void record_message(sip_transaction& of);
 
     // Frees memory until messages hold no more than the limit, in this order:
     //  1. Ends transactions that are complete: a retransmission is answered without them. All

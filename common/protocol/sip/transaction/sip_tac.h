@@ -98,6 +98,7 @@ private:
     void on_message(std::unique_ptr<SIPMessage>& response) override;
     void on_final_response(std::unique_ptr<SIPMessage>& response);
     void on_further_final_response(const SIPMessage& response);
+    bool can_time_out() const;
     void on_timer(context_t expired) override;
     void on_transport_error() override;
     void stop_timers() override;

@@ -119,9 +119,7 @@ void sip_tac_invite::build_ack(const sip_ack_request& ack) {
 void sip_tac_invite::prepare_restart() {
     ack_.reset();
     final_code_ = 0;
-    if (in_dialog_)
-        reinvite_timer_.start();
-    else // removes the tag of the response that refused it
+    if (!in_dialog_) // removes the tag of the response that refused it
         request_->replace_header(sip_header::to, SIP_To(*request_).address);
 }
 
@@ -183,10 +181,16 @@ void sip_tac_invite::shrink_to_fit() {
 
 // ---- Ending
 
+// A callee may ring for any time. A re-INVITE that was restarted has no timer X, so timer B limits
+// it even after a provisional response.
+bool sip_tac_invite::can_time_out() const {
+    return in_dialog_ ? waiting() : state_ == state_id::trying;
+}
+
 void sip_tac_invite::on_timer(context_t expired) {
     if (repeat_timer_.is(expired) && state_ == state_id::trying)
         repeat_request("timer_A");
-    else if (timeout_timer_.is(expired) && state_ == state_id::trying)
+    else if (timeout_timer_.is(expired) && can_time_out())
         time_out("timer_B");
     else if (reinvite_timer_.is(expired) && waiting())
         time_out("timer_X");

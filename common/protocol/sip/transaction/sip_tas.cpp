@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-void sip_server_transaction::take_request(std::unique_ptr<SIPMessage>& request) {
+void sip_server_transaction::adopt_request(std::unique_ptr<SIPMessage>& request) {
     request_ = std::move(request);
     const SIP_CSeq cseq(*request_);
     identify(cseq.method, cseq.number, request_->call_id(), request_->fingerprint());
@@ -26,7 +26,7 @@ sip_tas& sip_tas::create(sip_transaction_user& user, const ip_addr& reply_addr,
 
 void sip_tas::on_message(std::unique_ptr<SIPMessage>& request) {
     if (state_ == state_id::idle) {
-        take_request(request);
+        adopt_request(request);
         deliver();
     } else if (state_ == state_id::trying) {
         xmit_response(100);
@@ -154,7 +154,7 @@ void sip_tas_invite::on_invite(std::unique_ptr<SIPMessage>& invite) {
             xmit_response(100);
         return;
     }
-    take_request(invite);
+    adopt_request(invite);
     state_ = state_id::proceeding;
     trying_timer_.start();
     deliver();
@@ -166,7 +166,7 @@ void sip_tas_invite::deliver() {
 
 // Until the ACK comes, a retransmitted INVITE must find its transaction, even if the owner is gone.
 void sip_tas_invite::on_ack(SIPMessage& ack) {
-    if (!user().takes_ack(*this, ack))
+    if (!user().accepts_ack(*this, ack))
         return;
     if (is_final())
         remove_from_indexes();

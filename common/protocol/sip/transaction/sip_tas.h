@@ -25,7 +25,7 @@ protected:
         marked_via_and_routes,
     };
 
-    void take_request(std::unique_ptr<SIPMessage>& request);
+    void adopt_request(std::unique_ptr<SIPMessage>& request);
     std::unique_ptr<SIPMessage> new_response(unsigned code, size_t length, copying what,
                                              str::view phrase = {}) const;
 };

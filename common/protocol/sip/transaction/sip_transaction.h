@@ -182,7 +182,7 @@ private:
     class busy;
 
     static void enlist(std::unique_ptr<sip_transaction> made);
-    void note_count(const char* function) const;
+    void trace_count(const char* function) const;
     void lose_owner();
     bool needs_lost_owner() const;
     void end_in(sip_transaction_table& table);

@@ -52,7 +52,7 @@ void sip_transaction_table::index<Link>::put(sip_transaction& transaction) {
 }
 
 template <class Link>
-void sip_transaction_table::index<Link>::take(sip_transaction& transaction) {
+void sip_transaction_table::index<Link>::remove(sip_transaction& transaction) {
     if (!transaction.Link::in_list())
         return;
     const auto found = lists_.find(key::of(transaction, *this).hash());
@@ -84,9 +84,9 @@ void sip_transaction_table::put_in_indexes(sip_transaction& transaction) {
         by_request_.put(transaction);
 }
 
-void sip_transaction_table::take_from_indexes(sip_transaction& transaction) {
-    by_cseq_.take(transaction);
-    by_request_.take(transaction);
+void sip_transaction_table::remove_from_indexes(sip_transaction& transaction) {
+    by_cseq_.remove(transaction);
+    by_request_.remove(transaction);
 }
 
 void sip_transaction_table::add(std::unique_ptr<sip_transaction> transaction) {
@@ -97,7 +97,7 @@ void sip_transaction_table::add(std::unique_ptr<sip_transaction> transaction) {
 }
 
 std::unique_ptr<sip_transaction> sip_transaction_table::remove(sip_transaction& transaction) {
-    take_from_indexes(transaction);
+    remove_from_indexes(transaction);
     transaction.transaction_of_owner::remove();
     transaction.transaction_by_memory::remove();
     return (transaction.is_client() ? clients_ : servers_).remove(transaction);

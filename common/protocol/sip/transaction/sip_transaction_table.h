@@ -47,7 +47,7 @@ private:
     public:
         sip_transaction* find(const key& wanted) const; // the oldest
         void put(sip_transaction& transaction);
-        void take(sip_transaction& transaction); // nothing when it isn't here
+        void remove(sip_transaction& transaction); // nothing when it isn't here
 
     private:
         // By the hash of their keys; oldest first. No list in here is empty.
@@ -61,7 +61,7 @@ private:
     void add(std::unique_ptr<sip_transaction> transaction);
     std::unique_ptr<sip_transaction> remove(sip_transaction& transaction);
     void put_in_indexes(sip_transaction& transaction);
-    void take_from_indexes(sip_transaction& transaction);
+    void remove_from_indexes(sip_transaction& transaction);
 
     transaction_list clients_, servers_;
     by_cseq by_cseq_;       // clients, and servers of an INVITE

@@ -38,7 +38,7 @@ public:
     virtual void recv_notify(sip_tas&, SIPMessage&) {}
 
     // The first ACK of any final response. The owner may reject an ACK, which is then ignored.
-    virtual bool takes_ack(const sip_tas_invite&, const SIPMessage&) { return true; }
+    virtual bool accepts_ack(const sip_tas_invite&, const SIPMessage&) { return true; }
     virtual void recv_ack(sip_tas_invite&, SIPMessage&) {}
 
     // ---- Responses: only the first final one. The owner must send the ACK to that of an INVITE.

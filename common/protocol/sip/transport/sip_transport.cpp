@@ -106,7 +106,7 @@ void sip_transport::serial_event(serial* sender, event& e) {
     tsip_conn* connection = connections_->find(e.context(), sender);
     if (e.is<socket_event_shutdown, socket_event_listen_cancel_complete>())
         return on_socket_closed(sender, connection);
-    if (connection && connections_->take(e, *connection))
+    if (connection && connections_->handle_event(e, *connection))
         return;
     dispatch<&sip_transport::on_bind_result, &sip_transport::on_listen_result,
              &sip_transport::on_datagram>(*this, e, sender);

@@ -161,7 +161,10 @@ private:
     bool exceeds_memory_limit(const sip_new_request& request);
     void recv_stray_response(const SIPMessage& response, const sip_arrival& arrival);
     void recv_new_request(std::unique_ptr<SIPMessage> message, const sip_arrival& arrival);
-    void answer_stray_request(const sip_new_request& request, tsip_conn_ref connection);
+    unsigned refusal_code(const sip_new_request& request);
+    unsigned code_without_owner(sip_method method) const;
+    void answer_without_transaction(const sip_new_request& request, unsigned code,
+                                    tsip_conn_ref connection);
 
     sip_stack& stack_;
     const sip_transport_config config_;

@@ -36,7 +36,7 @@ tsip_conn* tsip_connections::find(context_t socket_context, const serial* sender
     return found && found->stream_socket == sender ? found : nullptr; // else an earlier socket
 }
 
-bool tsip_connections::take(event& e, tsip_conn& connection) {
+bool tsip_connections::handle_event(event& e, tsip_conn& connection) {
     return dispatch<&tsip_connections::on_accept_complete, &tsip_connections::on_connect_complete,
                     &tsip_connections::on_recv_result, &tsip_connections::on_send_result>(
         *this, e, connection);
@@ -71,11 +71,11 @@ void tsip_connections::accept(const socket_event_listen_result& offer,
     tsip_conn& connection =
         table_.add(tsip_direction::incoming, {offer.remote_addr, offer.remote_port});
     const uint32_t options = transport_.mutual_tls() ? uint32_t{socket_option::tls_mutual} : 0;
-    socket* taker = create_socket(connection, offered_by, options);
+    socket* accepting = create_socket(connection, offered_by, options);
     transport_.send(*offered_by.port_socket,
-                    socket_event_accept{.socket = taker, .local_cert_name = tls_name()});
+                    socket_event_accept{.socket = accepting, .local_cert_name = tls_name()});
     connection.state = conn_state::accepted;
-    if (!taker)
+    if (!accepting)
         return table_.erase(connection);
     unauthenticated_.add(connection);
 }

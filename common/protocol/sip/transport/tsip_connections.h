@@ -22,7 +22,7 @@ public:
     // The connection that an event belongs to; null for any other socket.
     tsip_conn* find(context_t socket_context, const serial* sender) const;
     void accept(const socket_event_listen_result& offer, const sip_port_socket& offered_by);
-    bool take(event& e, tsip_conn& connection); // false if the event is for another part
+    bool handle_event(event& e, tsip_conn& connection); // false if the event is for another part
     void on_closed(tsip_conn& connection);
 
     // ---- Messages

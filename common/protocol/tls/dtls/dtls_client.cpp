@@ -38,7 +38,7 @@ void dtls::read_server_flight(const sender& from) {
 
     if (!read_server_hello())
         return;
-    context_->take_new_session();
+    context_->adopt_new_session();
     if (!read_use_srtp_answer() || !read_certificate(1))
         return;
     if (certificate_requested) {

@@ -349,9 +349,10 @@ TEST_F(h323_gatekeeper, no_other_sender_can_act_for_a_registered_endpoint) {
 }
 
 TEST_F(h323_gatekeeper, the_other_party_cannot_place_calls_with_an_admission) {
-    phone.send(1, phone.rrq("anna"));
+    log_in(phone, "anna");
     const auto admit = [&](uint8_t call, uint16_t reference, bool answered) {
-        phone.send(2, ras::admission_request{{{u"00000001"}, reference, {}, {call}, answered}});
+        phone.send(3, ras::admission_request{{{u"00000001"}, reference, {}, {call}, answered}},
+                   signed_by(u"anna"));
         EXPECT_TRUE(wire().ends_with("ACF"));
     };
     admit(1, 10, true);

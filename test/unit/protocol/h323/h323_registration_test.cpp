@@ -538,6 +538,26 @@ TEST_F(h323_endpoint, ignores_commands_of_an_unknown_sender) {
     EXPECT_EQ(phone.received(), "RAS_REGISTRATION_UP");
 }
 
+// In a script, the clock stands still, so a signed message has the same bytes each time.
+TEST_F(h323_endpoint, the_same_message_ends_two_registrations_but_no_later_one) {
+    h323_line& phone = a.add_line(anna(anna_key));
+    const h235_credentials credentials{.key = octets(anna_key)};
+    const auto answer = [&](const ras_body& body) {
+        gatekeeper.send(gatekeeper.take().number, body, credentials);
+    };
+    for (const auto& [seconds_later, result] :
+         {std::pair(0, "RAS_REGISTRATION_DOWN"), {0, "RAS_REGISTRATION_DOWN"}, {5, ""}}) {
+        answer(ras::gatekeeper_confirm{.ras_address = gatekeeper.here, .wants_password = true});
+        the_kernel().date += seconds_later;
+        answer(ras::registration_confirm{.version = 4, .endpoint_id = {u"ep"}});
+        the_kernel().date -= seconds_later;
+        EXPECT_EQ(phone.received(), "RAS_REGISTRATION_UP");
+        gatekeeper.send(9, ras::unregistration_request{}, credentials);
+        EXPECT_EQ(phone.received(), result);
+        run_for(5 * ticks_per_second);
+    }
+}
+
 TEST_F(h323_endpoint, leaves_a_gatekeeper_without_tls) {
     h323_line& phone = a.create_line(anna());
     a.provider().tune(phone.sig(), {.allow_tls = true});

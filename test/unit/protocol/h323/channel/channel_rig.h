@@ -217,7 +217,7 @@ private:
         if (message.what == setup) {
             peer_media_.offer =
                 faststart_to_channels(message.media, {h235_key_, shared_secret()}, false);
-            peer_media_.note(message.media);
+            peer_media_.update(message.media);
             return deliver(heard_event{setup, peer_media_.offer});
         }
         call_media media = channel->message_received(std::move(message.media));

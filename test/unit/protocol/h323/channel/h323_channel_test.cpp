@@ -237,6 +237,28 @@ TEST(h323_channel, where_proposals_cross_the_answer_keeps_the_ice_credentials) {
     EXPECT_EQ(phone.rtp()->credentials_drawn, before + 1);
 }
 
+// The call layer answers the phone's proposal although its own is unanswered.
+TEST(h323_channel, where_proposals_cross_a_relay_answers_with_its_own_port) {
+    channel_rig rig;
+    leg &phone = rig.add(), &relay = rig.add();
+    const uint16_t usual[] = {coder::g711a, coder::t38udp};
+    const packet relayed = descriptor_of(channels_type::relay, {usual[0], usual[1]});
+    rig.connect(phone, relay, rig.own_media(), relayed);
+    relay.logic = [&](event& e) {
+        const auto* proposal = e.as<sig_event_channels>();
+        if (proposal && proposal->media.command == channels_command::proposal)
+            relay.order(leg::channels_facility, {relayed, channels_command::select});
+    };
+    relay.peer = nullptr; // its proposal is still on the way
+    relay.order(leg::channels_facility, {relayed, channels_command::proposal});
+    serial_queue_run();
+    relay.peer = &phone;
+    phone.tell(channel_event_init{{.coder = coder::t38udp}});
+    serial_queue_run();
+    EXPECT_EQ(phone.sends_to().ip, relay.host().addr());
+    EXPECT_EQ(phone.sends_to().port, relay.rtp()->own.t38_port);
+}
+
 TEST(h323_channel, an_answer_selects_video_and_collaboration_beside_the_audio) {
     channel_rig rig;
     leg &a = rig.add(), &b = rig.add();
