@@ -89,8 +89,8 @@ public:
     void dns_result(const dns_event_query_result& answer,
                     const sip_dns_query_context& query) override; // call/sip_call_setup.cpp
 
-    void set_call_id(const text& id);           // by which the endpoint finds it
-    void take_dialog(const SIPMessage& invite); // the dialog that the peer has opened
+    void set_call_id(const text& id);            // by which the endpoint finds it
+    void adopt_dialog(const SIPMessage& invite); // the dialog that the peer has opened
 
     // ---- State: call/sip_call_state.cpp
 
@@ -106,9 +106,9 @@ public:
     // ---- Events: call/sip_call_events.cpp
 
     void serial_event(serial* sender, event& e) override;
-    void process_app_event(event e);    // from the call layer
-    void process_net_event(event e);    // to the call layer
-    void give_facility(event facility); // to the call layer, in a SIG_FACILITY
+    void process_app_event(event e);      // from the call layer
+    void process_net_event(event e);      // to the call layer
+    void report_facility(event facility); // to the call layer, in a SIG_FACILITY
     // Queues the event for this call, as if it came from the call layer.
     void send_to_call_user(event e);
     void send_facility_to_call_user(event facility);
@@ -120,10 +120,10 @@ public:
     // ---- The session: call/sip_call_session.cpp
 
     sip_tac& send_update(const text& sdp = {}); // the calling code tracks its response
-    void verify_session();     // soon asks the peer whether it still has the session
-    void lose_session();       // after a missing refresh: SIG_DISC, and a BYE with that cause
-    void replace();            // by a new dialog with the same peer
-    void give_security_info(); // SIG_SECURITY_INFO
+    void verify_session();       // soon asks the peer whether it still has the session
+    void lose_session();         // after a missing refresh: SIG_DISC, and a BYE with that cause
+    void replace();              // by a new dialog with the same peer
+    void report_security_info(); // SIG_SECURITY_INFO
 
     trace_switch note; // with the provider's "/dbg-trace"
 
@@ -203,17 +203,17 @@ private:
 
     // call/sip_call_state.cpp, and recv_facility() in call/sip_call_facilities.cpp
     void process_event(sip_side from, event& e);
-    void take_stateless_event(const event& e);
+    void handle_stateless_event(const event& e);
     void step_from_app(event& e);
     void step_towards_app(event& e);
     void recv_facility(const std::vector<event>& facilities);
     void on_state_timer();
 
     // call/sip_call_events.cpp
-    void take_while_waiting(event e);
+    void handle_while_waiting(event e);
     void postpone(event e);
     void on_guard_timer();
-    void give_release(event release);
+    void report_release(event release);
     void notify_sig_app(event e);
     void offer_to_listeners(event setup);
     bool listener_answers(const sip_call_user& listener, sip_call_user* taker,
@@ -229,7 +229,7 @@ private:
     // call/sip_call_session.cpp
     void refresh_session(); // by UPDATE or re-INVITE
     void on_session_timer();
-    void take_security_info(const sig_event_security_info& info);
+    void on_security_info(const sig_event_security_info& info);
 
     sip_call_state state_ = sip_call_state::idle;
     bool was_connected_ = false;

@@ -29,7 +29,7 @@ public:
     sip_tas_invite* detach_opening() { return opening_.take(); }
     sip_tas_invite* take_modifying() { return modifying_.take(); }
     sip_tas* take_update() { return update_.take(); }
-    void take_ack(const sip_tas_invite& invite);
+    void on_ack(const sip_tas_invite& invite);
 
     // A CANCEL of the opening INVITE is answered when SIG_REL passes.
     void set_cancel(sip_tas& cancel) { cancel_ = &cancel; }
@@ -52,7 +52,7 @@ public:
     void forget_sent(); // and stops the retry timer
     void leave_sent() { sent_ = nullptr; }
     // A re-INVITE of the peer has crossed ours, and was rejected.
-    void note_crossing() { has_crossed_ = true; }
+    void set_crossed() { has_crossed_ = true; }
     bool has_crossed() const { return has_crossed_; }
 
     // After a refusal, the same INVITE is sent again.
@@ -65,7 +65,7 @@ public:
     void expect_next(); // another one is about to be sent
     // This INVITE has a 2xx: responses to the others can't end the call any more.
     void confirm(sip_tac_invite& answered);
-    bool take_rejection(const sip_tac_invite& rejected); // false: another INVITE is still open
+    bool on_rejection(const sip_tac_invite& rejected); // false: another INVITE is still open
     void cancel_earlier();
 
 private:

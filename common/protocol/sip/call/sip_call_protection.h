@@ -12,7 +12,7 @@ public:
     const char* type() const;             // "ST-secure", "ST-insecure" or null
     bool is_secure() const;               // it is "ST-secure"
     bool read(const SIPMessage& message); // true if the peer's type has changed
-    bool take_app_state(bool secure);     // the same for the call layer
+    bool update_app_state(bool secure);   // the same for the call layer
 
 private:
     const sip_call& call_;

@@ -40,7 +40,7 @@ public:
 
     bool turn_to_next_proxy();
     bool turn_to_fallback();
-    bool take_redirect(); // follows at most three
+    bool count_redirect(); // follows at most three
     bool is_redirected() const { return redirects_; }
 
     // Looks up the host of a redirect before the next INVITE. False if that isn't possible.
@@ -55,10 +55,10 @@ public:
     // Whether the peer may send from that address: it has done so before, or the dialog names the
     // address. Requests may come through any proxy of the dialog, or directly.
     bool comes_from(const ip_addr& source) const;
-    void heard_at(const ip_addr& source) { heard_at_ = source; }
+    void set_last_source(const ip_addr& source) { last_source_ = source; }
     // The result of a query. None while another is under way; unspecified if there is no address.
-    std::optional<sip_socket_addr> take_answer(const dns_event_query_result& answer,
-                                               const sip_dns_query_context& query);
+    std::optional<sip_socket_addr> on_lookup_result(const dns_event_query_result& answer,
+                                                    const sip_dns_query_context& query);
     void turn_to(const sip_socket_addr& found, const text& host);
 
     // ---- Our addresses
@@ -84,8 +84,8 @@ private:
     text awaited_aor_;        // of the endpoint whose host is being looked up
     uint16_t named_port_ = 0; // with the host that is being looked up
     text redirected_to_;      // host of a redirect, until the next INVITE is sent
-    std::optional<ip_addr> heard_at_;
-    std::vector<ip_addr> came_by_; // hosts that the peer's request came through
+    std::optional<ip_addr> last_source_;
+    std::vector<ip_addr> passed_hosts_; // hosts that the peer's request came through
 };
 
 } // namespace tarv_os

@@ -69,7 +69,7 @@ void sip_assume_answer(sip_call& call) {
     if (!call.exchange.is(sip_exchange::peer_must_answer))
         return;
     call.media.assume_current_coder();
-    call.app_media.give_channels();
+    call.app_media.report_channels();
 }
 
 // After an offerless INVITE, the 200 repeats the offer and the ACK has the answer.

@@ -33,11 +33,11 @@ public:
     void set_target(const text& uri) { dialog_.request_uri = uri; }
     void set_contact(const text& address) { dialog_.contact = address; }
 
-    void take_parties(const SIPMessage& request); // from the peer's request that begins the dialog
+    void read_parties(const SIPMessage& request); // from the peer's request that begins the dialog
     bool is_begun_by(const SIPMessage& request) const; // by this request, or a copy of it
     bool is_begun_by_peer() const { return begun_by_ != 0; }
-    sip_routing take_routes(const SIPMessage& message); // from the message that sets up the dialog
-    sip_route_set give_routes(); // to the subscription that a control call represents
+    sip_routing read_routes(const SIPMessage& message); // from the message that sets up the dialog
+    sip_route_set release_routes(); // to the subscription that a control call represents
     void reset(); // for a new INVITE, which must not refer to the dialog of the last one
     // False: the target hasn't changed.
     bool update_target(const SIPMessage& reinvite, uint16_t default_port);

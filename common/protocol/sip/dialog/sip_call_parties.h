@@ -41,7 +41,7 @@ public:
 
     const text& local_identity() const { return local_identity_; }
     void set_local_identity(const text& address) { local_identity_ = address; }
-    bool take_remote_identity(str::view address); // false: unchanged
+    bool update_remote_identity(str::view address); // false: unchanged
 
 private:
     sip_call_party& own_slot() { return outgoing_ ? calling_ : called_; }

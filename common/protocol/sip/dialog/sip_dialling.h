@@ -30,7 +30,7 @@ class sip_dialling {
 public:
     // ---- Outgoing calls
 
-    void take_complete(bool complete) { number_complete_ |= complete; }
+    void add_complete(bool complete) { number_complete_ |= complete; }
     bool number_complete() const { return number_complete_; } // or the peer is already proceeding
     // Tells in each INVITE whether the SIG_SETUP had the complete number.
     void announce_complete(bool complete) { announced_complete_ = complete; }

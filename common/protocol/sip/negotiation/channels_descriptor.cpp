@@ -79,11 +79,11 @@ void channels_descriptor::set_offer(const channels& offer, str::view description
                                    keeps_fax ? t38_coders : 0}))
             taken.push_back(entry);
     }
-    take_all_but_coders(offer, description);
+    copy_all_but_coders(offer, description);
     record.coders = std::move(taken);
     srtp_alternatives = alternatives;
     if (record.type != channels_type::local && channels_has_srtp_alternatives(record))
-        note_srtp_streams();
+        mark_srtp_streams();
     if (alternatives && record.type == channels_type::local && channels_has_srtp(record))
         add_srtp_alternatives();
 }
@@ -101,10 +101,10 @@ void channels_descriptor::add_srtp_alternatives() {
                 record.add_coder(entry);
         }
     }
-    note_srtp_streams();
+    mark_srtp_streams();
 }
 
-void channels_descriptor::note_srtp_streams() {
+void channels_descriptor::mark_srtp_streams() {
     for (const coder_entry& entry : record.coders)
         if (entry_is_srtp(entry))
             srtp_streams |= stream_bit(entry.number);
@@ -119,7 +119,7 @@ void channels_descriptor::set_answer(const channels& answer, str::view descripti
         streams.assign(entry, {audio_stream_coders, video_coders, t38_coders});
         taken.push_back(entry);
     }
-    take_all_but_coders(answer, description);
+    copy_all_but_coders(answer, description);
     record.coders = std::move(taken);
 }
 
@@ -131,7 +131,7 @@ static void copy_key_and_candidates(channels& to, const channels& from) {
     to.t38 = from.t38;
 }
 
-void channels_descriptor::take_all_but_coders(const channels& from, str::view description) {
+void channels_descriptor::copy_all_but_coders(const channels& from, str::view description) {
     if (!set_sdp(description))
         sdp = {};
     srtp_streams = 0;

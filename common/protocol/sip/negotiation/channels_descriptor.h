@@ -45,9 +45,9 @@ private:
     friend class sip_offer_answer; // sets the role
     enum class role : uint8_t { none, offer, answer };
 
-    void take_all_but_coders(const channels& from, str::view description);
+    void copy_all_but_coders(const channels& from, str::view description);
     void add_srtp_alternatives();
-    void note_srtp_streams();
+    void mark_srtp_streams();
 
     sip_side side_;
     role role_ = role::none;

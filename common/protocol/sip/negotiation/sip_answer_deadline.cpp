@@ -68,7 +68,7 @@ void sip_answer_deadline::on_timer() {
         call_.exchange.accept(sip_exchange_event::exchange_ends);
         if (!open.any_open() && call_.hold.clear_due_retrieval()) {
             // With the media from before the hold
-            call_.media.note_new_direction();
+            call_.media.renew_offer_direction();
             return open.send_again(sip_reinvite_reason::retrieve);
         }
     }

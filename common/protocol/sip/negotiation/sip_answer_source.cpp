@@ -20,7 +20,7 @@ static bool relay_can_answer(const sip_call& call) {
     if (!channel || call.app_media.type() != channels_type::relay)
         return false;
     return channels_first_coder(call.media.net().record) == sip_current_coder(call).coder ||
-           (channel->preferences.takes_fax() && !switches_to_fax(call));
+           (channel->preferences.accepts_fax() && !switches_to_fax(call));
 }
 
 static void answer_from_channel(sip_call& call) {
@@ -32,7 +32,7 @@ static void answer_from_channel(sip_call& call) {
 static void ask_call_layer(sip_call& call) {
     if (switches_to_fax(call) && !channels_has_audio(call.media.net().record))
         call.media.extend_peer_offer(sip_current_coder(call));
-    call.app_media.give_channels();
+    call.app_media.report_channels();
 }
 
 // Uses the call layer's last offer again as its answer.
@@ -47,7 +47,7 @@ void sip_get_answer_for_ack(sip_call& call) {
     if (ends_in_channel(call))
         return answer_from_channel(call);
     if (call.app_media.type() != channels_type::relay || call.app_media.last_offer().empty())
-        return call.app_media.give_channels();
+        return call.app_media.report_channels();
     call.exchange.accept(sip_exchange_event::offer_given);
     get_remote_answer(call);
 }
@@ -82,11 +82,11 @@ void sip_get_answer_for_update(sip_call& call, bool retrieves_call) {
 
 void sip_get_offer(sip_call& call) {
     sip_channel* channel = call.channel();
-    if (ends_in_channel(call) || (channel && channel->preferences.takes_fax() &&
+    if (ends_in_channel(call) || (channel && channel->preferences.accepts_fax() &&
                                   call.app_media.type() == channels_type::relay))
         channel->media.offer();
     else
-        call.app_media.give_channels();
+        call.app_media.report_channels();
 }
 
 } // namespace tarv_os

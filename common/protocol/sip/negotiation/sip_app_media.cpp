@@ -110,7 +110,7 @@ bool sip_app_media::complete(event& e) {
     return true;
 }
 
-void sip_app_media::give_channels() {
+void sip_app_media::report_channels() {
     call_.process_net_event(sig_event_channels{.media = {.command = channels_command::select}});
 }
 

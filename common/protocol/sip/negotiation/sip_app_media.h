@@ -39,13 +39,13 @@ public:
 
     // Takes the media of an event into the exchange (sip_app_media_in.cpp). Returns the type of the
     // event that must come first, or null.
-    const event_type* take(event& e);
+    const event_type* handle(event& e);
 
     // Adds the peer's channels to an event on its way to the call layer. False if the event needs
     // channels and there are none.
     bool complete(event& e);
     call_media channels_out(); // empty if the call layer is due none
-    void give_channels();      // SIG_CHANNELS, filled from channels_out() when it passes
+    void report_channels();    // SIG_CHANNELS, filled from channels_out() when it passes
 
     void offer_music(); // forgets both descriptions; the peer will only receive
     void treat_next_as_new() { last_.next_is_new = true; }

@@ -90,7 +90,7 @@ private:
     void withdraw_answer();
     void replace_answer();
     void end_exchange() { exchange_.accept(exchange_ends); }
-    void give_answer() { call_.app_media.give_channels(); }
+    void give_answer() { call_.app_media.report_channels(); }
     void give_known_offer();
     void give_known_answer();
     void begin_exchange();
@@ -106,7 +106,7 @@ private:
         return !channels_first_coder(new_.record) && new_.record.type == channels_type::remote;
     }
     void adopt_source();
-    void take_as_offer(channels_descriptor& into) const {
+    void write_offer(channels_descriptor& into) const {
         into.set_offer(new_.record, new_.sdp, call_.provider.settings.separate_encryption);
     }
 
@@ -232,7 +232,7 @@ bool received_channels::handle() {
     adopt_source();
     apply(offers_and_answers);
     if (new_.command == proposal) {
-        take_as_offer(last_.offer);
+        write_offer(last_.offer);
         last_.offer.next_version();
     }
     call_.agreement.settle();
@@ -265,11 +265,11 @@ bool received_channels::offer_is_on_its_way() const {
 void received_channels::return_request() {
     app_.clear();
     exchange_.accept(app_requests_offer);
-    call_.app_media.give_channels();
+    call_.app_media.report_channels();
 }
 
 void received_channels::replace_offer() {
-    take_as_offer(app_);
+    write_offer(app_);
     exchange_.accept(app_offers);
     app_.next_version();
 }
@@ -277,7 +277,7 @@ void received_channels::replace_offer() {
 void received_channels::give_peers_offer_again() {
     app_.clear();
     exchange_.accept(peer_offers);
-    call_.app_media.give_channels();
+    call_.app_media.report_channels();
 }
 
 void received_channels::postpone() {
@@ -396,12 +396,12 @@ void received_channels::give_known_offer() {
     channels_prefer_coder(net_.record, app_.record.coders.front());
     exchange_.accept(app_requests_offer);
     exchange_.accept(peer_offers_in_response);
-    call_.app_media.give_channels();
+    call_.app_media.report_channels();
 }
 
 void received_channels::give_known_answer() {
     channels_prefer_coder(net_.record, app_.record.coders.front());
-    exchange_.note_offer_of(sip_side::app);
+    exchange_.set_offerer(sip_side::app);
     if (!net_.empty())
         channel_.coders.run_audio(net_.record.coders.front());
     call_.process_net_event(sig_event_channels{
@@ -429,7 +429,7 @@ void received_channels::adopt_source() {
 }
 
 void received_channels::begin_exchange() {
-    take_as_offer(app_);
+    write_offer(app_);
     net_.clear();
     if (app_.empty()) {
         request_offer_from_peer();
@@ -444,7 +444,7 @@ void received_channels::begin_exchange() {
 }
 
 void received_channels::make_awaited_offer() {
-    take_as_offer(app_);
+    write_offer(app_);
     if (app_.empty()) { // the first INVITE will ask the peer for an offer
         if (call_.state() == sip_call_state::idle)
             exchange_.accept(invite_lacks_offer);
@@ -459,7 +459,7 @@ void received_channels::restart_answer() {
     sip_answer_deadline& deadline = call_.answer_deadline;
     const bool is_due = deadline.is_due();
     exchange_.accept(app_requests_offer);
-    call_.app_media.give_channels();
+    call_.app_media.report_channels();
     if (is_due)
         deadline.await(deadline.is_early() ? sip_answer_deadline::due::early
                                            : sip_answer_deadline::due::final);
@@ -470,7 +470,7 @@ void received_channels::answer_with_offer() {
     if (new_.empty())
         return;
     call_.note("sip_call::channels_in(0x%X) Offer/Offer collision ...", call_.call_number);
-    take_as_offer(app_);
+    write_offer(app_);
     app_.keep_srtp_variant(net_.record.key.suite && app_.record.key.suite);
     exchange_.accept(app_offers);
     call_.agreement.offers_collide();
@@ -495,7 +495,7 @@ void received_channels::answer() {
 
 // ---- Events with channels
 
-const event_type* sip_app_media::take(event& e) {
+const event_type* sip_app_media::handle(event& e) {
     const sip_channel* channel = call_.channel();
     private_event_media given;
     if (!channel || !channel->pause.unpausing()) {

@@ -51,7 +51,7 @@ public:
     const channels_descriptor& app() const { return descriptions_.app; }
     bool peer_insists_on_srtp() const; // it offers audio, but only with SRTP
 
-    void note_new_direction(); // the next offer repeats the last one with another direction
+    void renew_offer_direction(); // the next offer repeats the last one with another direction
 
     // Takes the codec for the offer or answer that the peer failed to give. False if none is due.
     bool assume_peer_coder(const coder_entry& coder);

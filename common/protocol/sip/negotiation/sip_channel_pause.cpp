@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-bool sip_channel_pause::take(event& e) {
+bool sip_channel_pause::handle(event& e) {
     return dispatch<&sip_channel_pause::on_pause, &sip_channel_pause::on_unpause,
                     &sip_channel_pause::on_ack, &sip_channel_pause::on_start,
                     &sip_channel_pause::on_done>(*this, e);
@@ -50,7 +50,7 @@ void sip_channel_pause::offer_music(sip_call& call) {
                                                       .command = channels_command::proposal});
 }
 
-void sip_channel_pause::note_music_to(const ip_addr& addr, uint16_t port) const {
+void sip_channel_pause::trace_music_to(const ip_addr& addr, uint16_t port) const {
     if (channel_.state() == sip_channel::state_id::paused && music_coder_)
         debug::printf("sip_channel::set_remote_recv_port(%s.%u) Start streaming [%u/%u] MOH to "
                       "%#a:%u ...",
@@ -144,7 +144,7 @@ channels_command sip_channel_pause::resolve(sip_call& call, const channels& thei
     if (!call.exchange.is(sip_exchange::app_must_offer) || !call.invites.any_open())
         return channels_command::request;
     // The peer waits for an offer, too, so ask the call layer for one.
-    call.app_media.give_channels();
+    call.app_media.report_channels();
     return channels_command::none;
 }
 
@@ -169,7 +169,7 @@ void sip_channel_pause::on_done(channel_event_unpause_done& e) {
         theirs.coders.size(), static_cast<unsigned>(theirs.type),
         ended.has_higher_ref() ? "true" : "false");
     if (std::exchange(holds_peer_, false))
-        own->hold.take_facility(fty_event_retrieve_notify{});
+        own->hold.on_facility(fty_event_retrieve_notify{});
     own->postponed_channels.drop(); // they belong to media that have ended
     own->app_media.treat_next_as_new();
 

@@ -298,8 +298,8 @@ sip_local_media::payload_types sip_local_media::payload_types_in(const channels&
             .red = agreed_payload_type(record, coder::red)};
 }
 
-void sip_local_media::take_payload_types(const channels& of_network, channels& of_app,
-                                         bool app_answers) {
+void sip_local_media::set_payload_types(const channels& of_network, channels& of_app,
+                                        bool app_answers) {
     if (!engine_.own.rtp_port)
         return;
     engine_.of_network = payload_types_in(of_network);

@@ -25,11 +25,11 @@ public:
     bool encrypted() const { return engine_.encrypted; }
     const media_transport& transport() const { return engine_.own; } // port 0 for none
     channels_type type() const { return offered_.type; }
-    bool peer_takes_digits() const { return engine_.of_network.dtmf; } // in RTP
+    bool peer_accepts_digits() const { return engine_.of_network.dtmf; } // in RTP
 
     // Takes the payload types of the selected codecs. If the call layer answers, its answer also
     // gets the peer's redundant audio (RFC 2198).
-    void take_payload_types(const channels& of_network, channels& of_app, bool app_answers);
+    void set_payload_types(const channels& of_network, channels& of_app, bool app_answers);
     const srtp_key& make_key(uint16_t suite); // stays the same while an incoming call rings
     void renew_key();
 

@@ -30,7 +30,7 @@ public:
 
 private:
     bool select_coders(sip_channel& channel); // false if there is none for audio
-    void take_coders(const channels_descriptor& offer, const channels_descriptor& answer);
+    void run_coders(const channels_descriptor& offer, const channels_descriptor& answer);
     bool leaves_caller_without_srtp() const;
     bool revert_fax_switch(const channels_descriptor& offer);
 

@@ -72,7 +72,7 @@ void sip_new_channels::apply_preferences() {
     if (!sip_apply_preferences(record, preferred,
                                {.network = of_peer_,
                                 .active_coder = channel_.coders.audio().coder,
-                                .local_fax = channel_.preferences.takes_fax(),
+                                .local_fax = channel_.preferences.accepts_fax(),
                                 .red = call_.provider.settings.red}))
         channel_.note("sip_channel::apply_preferences(%s.%u) Could not apply coder preferences!",
                       channel_.name(), channel_.level());

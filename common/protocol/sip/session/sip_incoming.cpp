@@ -12,10 +12,10 @@ bool awaits_answer_of_peer(const sip_call& call) {
     return call.exchange.is(sip_exchange::peer_must_answer);
 }
 
-void take_late_answer(sip_call& call, const char* sdp, sip_reinvite_reason reason) {
+void read_late_answer(sip_call& call, const char* sdp, sip_reinvite_reason reason) {
     call.sdp.read(sdp, sip_call_sdp::carrier::ack, reason);
     if (call.client() && call.exchange.is(sip_exchange::peer_answered))
-        call.app_media.give_channels();
+        call.app_media.report_channels();
 }
 
 bool is_rejected(const sip_tas_invite& acknowledged) {
@@ -24,7 +24,7 @@ bool is_rejected(const sip_tas_invite& acknowledged) {
 }
 
 void end_invite(sip_call& call, const sip_tas_invite& acknowledged) {
-    call.invites.take_ack(acknowledged);
+    call.invites.on_ack(acknowledged);
     // Overlap dialling leaves rejected INVITEs behind, whose ACKs may come late.
     if (!acknowledged.in_dialog && !is_rejected(acknowledged) &&
         call.state() == sip_call_state::connected)
@@ -107,7 +107,7 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
             return resume_after_ack(*this, *call);
         }
         call->protection.read(ack);
-        take_late_answer(*call, sdp,
+        read_late_answer(*call, sdp,
                          tas.in_dialog ? sip_reinvite_reason::modification
                                        : sip_reinvite_reason::call_setup);
         if (!call->client())
@@ -139,7 +139,7 @@ void sip_client::recv_prack(sip_tas& tas, SIPMessage& request) {
     }
     call->exchange.accept(sip_exchange_event::offer_sent);
     if (const char* sdp = sip_sdp_of(request); sdp && awaits_answer_of_peer(*call))
-        take_late_answer(*call, sdp, sip_reinvite_reason::call_setup);
+        read_late_answer(*call, sdp, sip_reinvite_reason::call_setup);
     tas.xmit_response(200, {.contact = call->dialog.contact()});
 }
 

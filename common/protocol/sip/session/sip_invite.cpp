@@ -29,7 +29,7 @@ private:
     void refuse_for_now(sip_call& call);
     void overlap(sip_call& call);
     void answer_outgoing_call(sip_call& call);
-    void give_connect(sip_call& call);
+    void report_connect(sip_call& call);
     void begin_transfer(sip_call& replaced);
     void pick_up(const SIP_Replaces& replaces);
 
@@ -70,7 +70,7 @@ void received_invite::invite_for_new_call(event extra_facility) {
 // ---- Existing calls
 
 void received_invite::invite_for_existing_call(sip_call& call) {
-    call.route.heard_at(tas_.source_addr());
+    call.route.set_last_source(tas_.source_addr());
     sip_call_invites& open = call.invites;
     if (is_of_time_before_retrieval(call))
         return reject(491);
@@ -104,7 +104,7 @@ bool received_invite::is_of_time_before_retrieval(sip_call& call) const {
 void received_invite::reject_crossed_reinvite(sip_call_invites& open) {
     if (open.sent()->cseq() == tas_.cseq())
         return reject(482); // our own INVITE has come back
-    open.note_crossing();
+    open.set_crossed();
     reject(491);
 }
 
@@ -138,14 +138,14 @@ void received_invite::overlap(sip_call& call) {
     if (sdp && call.media.net().sdp && call.media.net().sdp != sdp &&
         call.sdp.read(sdp, sip_call_sdp::carrier::request, sip_reinvite_reason::call_setup) ==
             sip_call_sdp::result::handled)
-        call.app_media.give_channels();
+        call.app_media.report_channels();
     if (!call.client())
         return;
 
     const party_number whole = SIP_URI(invite_.header(sip_header::to)).get_party().number;
     if (const std::string more = call.parties.dial_whole(whole); !more.empty())
         call.process_net_event(sig_event_info{.cdpn = party_number(party_number::unknown, more)});
-    call.dialog.take_parties(invite_);
+    call.dialog.read_parties(invite_);
     sip_init_contact(call);
     sip_init_identity(call); // otherwise the caller sees the first digit as the called number
 }
@@ -188,7 +188,7 @@ void received_invite::answer_outgoing_call(sip_call& call) {
         client_.calls.adopt(call);
     }
     call.route.follow(invite_, tas_);
-    call.take_dialog(invite_);
+    call.adopt_dialog(invite_);
     call.session_timer.read_replacing_invite(invite_);
 
     const char* sdp = sip_sdp_of(invite_);
@@ -199,12 +199,12 @@ void received_invite::answer_outgoing_call(sip_call& call) {
     }
     call.invites.accept(tas_, call.sdp.describe());
 
-    give_connect(call);
+    report_connect(call);
     if (event complete = call.postponed_facilities.take_complete())
         call.send_facility_to_call_user(std::move(complete));
 }
 
-void received_invite::give_connect(sip_call& call) {
+void received_invite::report_connect(sip_call& call) {
     sip_identity connected = sip_read_identity(invite_, sip_header::from);
     const bool asserted = invite_.has_header(sip_header::p_asserted_identity) ||
                           invite_.has_header(sip_header::p_preferred_identity);
@@ -222,7 +222,7 @@ void received_invite::begin_transfer(sip_call& replaced) {
     if (client_.calls.replacing() || (rival && rival->calls.replacing()))
         return reject(491);
     replaced.hold.peer_retrieves();
-    replaced.give_facility(fty_event_ct_identify{});
+    replaced.report_facility(fty_event_ct_identify{});
     replaced.transfer.await_replacement(client_);
     client_.calls.keep_replacing(tas_);
 }

@@ -209,7 +209,7 @@ static void describe_media(sip_call& call) {
     if (open.modifying())
         call.media.keep_requested_offer_plain();
     const text sdp = call.sdp.describe();
-    call.hold.note_hold_notice(sdp);
+    call.hold.set_hold_notice(sdp);
     if (open.opening()) {
         if (!describe_before_ack(call, sdp))
             return;

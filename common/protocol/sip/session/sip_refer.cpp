@@ -53,7 +53,7 @@ void begin_attended_transfer(const sip_client& client, sip_call& call, sip_call&
     for (sip_call* held : {&call, &replaced})
         if (held->hold.mode() == sdp::direction::recvonly)
             held->hold.peer_offers(sdp::direction::sendrecv);
-    replaced.give_facility(fty_event_ct_identify{});
+    replaced.report_facility(fty_event_ct_identify{});
 }
 
 void begin_blind_transfer(const sip_client& client, sip_call& call, const SIPMessage& refer) {
@@ -76,7 +76,7 @@ void begin_blind_transfer(const sip_client& client, sip_call& call, const SIPMes
     }
     call.transfer.peer_leaves(true);
     call.hold.peer_retrieves();
-    call.give_facility(std::move(initiate));
+    call.report_facility(std::move(initiate));
 }
 
 } // namespace
