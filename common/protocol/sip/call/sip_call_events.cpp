@@ -6,7 +6,8 @@
 
 namespace tarv_os {
 
-// A call sends this to itself after SIG_REL: it is unbound once the running handler has returned.
+// A call sends this event to itself after SIG_REL. It leaves its endpoint only then, because the
+// running handler may still need the endpoint.
 struct private_event_unbind {
     static constexpr event_type type{0x2102, "PRIVATE_UNBIND"};
 };
@@ -69,7 +70,7 @@ void sip_call::handle_while_waiting(event e) {
     }
 }
 
-// The awaited event hasn't come: the call goes on without media.
+// The awaited event hasn't come, so the call continues without media.
 void sip_call::on_guard_timer() {
     if (!queue_.awaited())
         return;
@@ -176,7 +177,7 @@ void sip_call::offer_to_listeners(event setup) {
     sig_app.send(stand_in, sig_event_accept{});
 }
 
-// False if the call was no longer on offer.
+// Returns false if another listener has decided on the call before.
 bool sip_call::listener_answers(const sip_call_user& listener, sip_call_user* taker,
                                 const sig_event_accept& answer) {
     if (!distribution_.remove(listener)) {

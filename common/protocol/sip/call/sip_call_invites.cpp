@@ -81,7 +81,7 @@ void sip_call_invites::end() {
         if (invite && !invite->is_final())
             invite->cancel();
         else if (invite && invite->state() == sip_transaction::state_id::terminated)
-            invite->abandon(); // over TCP nothing but its ACK would end it
+            invite->abandon(); // over TCP, only its ACK would end it otherwise
 }
 
 // ---- Received from the peer
@@ -213,7 +213,7 @@ void sip_call_invites::forget_sent() {
 
 void sip_call_invites::on_retry_timer() {
     sip_tac_invite* invite = sent_;
-    // Newer channels replace a refused offer, but a hold must be repeated first.
+    // Newer channels replace a refused offer. A hold or retrieval is repeated before they are sent.
     if (!call_.postponed_channels.empty() &&
         (!invite || invite->reason == sip_reinvite_reason::modification)) {
         sent_ = nullptr;
@@ -248,7 +248,7 @@ void sip_call_invites::confirm(sip_tac_invite& answered) {
     if (earlier_ == &answered) {
         std::swap(earlier_, sent_);
     } else if (sent_ && sent_ != &answered && sent_->reason == sip_reinvite_reason::call_setup) {
-        sent_->reason = sip_reinvite_reason::obsolete; // the answered INVITE was the first of three
+        sent_->reason = sip_reinvite_reason::obsolete; // of three INVITEs, the first was answered
         sent_ = &answered;
     }
     if (sip_tac_invite* other = earlier_.take())

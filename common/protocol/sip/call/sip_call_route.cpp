@@ -86,7 +86,8 @@ static std::string proxy_text(const sip_host& host) {
     return ip_addr_is_any(addr) ? "" : lib_string("%#a", addr);
 }
 
-// Each call begins with a random proxy among those whose address is known. Null if all have failed.
+// Each call begins with a random proxy, to spread the load. Proxies without a known address are
+// skipped. Returns null if all have failed.
 const sip_host* sip_call_route::next_usable_proxy(std::span<const sip_host* const> known) {
     for (; proxy_retries_ < known.size(); ++proxy_retries_) {
         const sip_host* host = known[(first_proxy_ + proxy_retries_) % known.size()];

@@ -17,7 +17,7 @@ sip_tac& sip_call::send_update(const text& sdp) {
     return update;
 }
 
-// An exchange that is under way refreshes the session just as well.
+// If an exchange is under way, its messages refresh the session, so nothing is sent.
 void sip_call::refresh_session() {
     if (!client_ || !was_connected_ || state_ == sip_call_state::disconnected)
         return;

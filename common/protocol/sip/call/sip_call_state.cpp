@@ -28,9 +28,10 @@ struct call_step {
     call_transition from_app, towards_app;
 };
 
-// Hold and retrieve change between the three `talking` states without this table. SIG_REL to the
-// call layer passes once, in any state: see report_release(). An outgoing call is still idle while
-// its SIG_SETUP waits for media, and can be released then.
+// Two things are not in this table: a hold or retrieval changes between the three `talking` states
+// (sip_call_hold), and the call layer gets one SIG_REL, in any state: see report_release(). SIG_REL
+// from the call layer is allowed in `idle`, because an outgoing call is idle while its SIG_SETUP
+// waits for media.
 constexpr call_step call_steps[] = {
     {&sig_event_setup::type, "OnSetup", {{idle}, waiting}, {{idle}}},
     {&sig_event_accept_complete::type, "OnAcceptComplete", {}, {{idle}, initiated}},
@@ -118,7 +119,7 @@ void sip_call::process_event(sip_side from, event& e) {
             sip_send_media(*this);
         return;
     }
-    // The state comes first: what follows may end the call before it returns.
+    // Changes the state first, because the following functions may end the call.
     if (transition.next)
         change_state(*transition.next);
     if (from_app)
@@ -142,7 +143,7 @@ void sip_call::step_from_app(event& e) {
     if (e.is<sig_event_setup_ack, sig_event_conn_ack>())
         return;
     if (pending_setup_)
-        return; // given up; the end of the lookup brings SIG_REL
+        return; // the call layer gets SIG_REL when the lookup ends
     if (!client_)
         return report_release(sig_event_rel{
             .cause = disconnect_cause_ ? cause_ie::of(disconnect_cause_) : cause_ie()});
@@ -154,7 +155,8 @@ void sip_call::step_from_app(event& e) {
             return;
         dialling.add_complete(info->sending_complete);
     }
-    // The release after tones or an announcement may come from the timer, with this cause.
+    // If the call layer doesn't release the call after tones or an announcement, on_state_timer()
+    // does so with this cause.
     if (const auto* disc = e.as<sig_event_disc>())
         announced_cause_ = disc->cause;
     if (e.is<sig_event_call_proc, sig_event_alert, sig_event_conn>())

@@ -16,7 +16,8 @@ uint32_t stream_bit(uint16_t number) {
     return 1u << number % 32;
 }
 
-// Numbers the streams: each kind of media gets one, counted from 1 in order of appearance.
+// Numbers the streams of a description. Each kind of media has one stream. They are counted from 1,
+// in order of appearance.
 class stream_numbering {
 public:
     explicit stream_numbering(const channels& record) : record_(record) {}
@@ -48,7 +49,8 @@ private:
     uint16_t last_ = 0;
 };
 
-// The record's entries with static payload types (RFC 3551), marked as SRTP if all of them are.
+// The record's entries with their static payload types (RFC 3551). If the whole record has SRTP,
+// each entry is marked as SRTP.
 std::vector<coder_entry> entries_for_sdp(const channels& record) {
     const bool all_srtp = record.key.suite && !channels_has_srtp_alternatives(record);
     std::vector<coder_entry> entries = record.coders;

@@ -14,7 +14,8 @@ static bool switches_to_fax(const sip_call& call) {
            sip_current_coder(call).coder != coder::t38udp;
 }
 
-// A relay can answer without the other leg if its codec stays or if it can convert to the new one.
+// A relay can answer without the other leg if the codec stays the same, or if the relay can convert
+// the new one.
 static bool relay_can_answer(const sip_call& call) {
     const sip_channel* channel = call.channel();
     if (!channel || call.app_media.type() != channels_type::relay)
@@ -52,7 +53,7 @@ void sip_get_answer_for_ack(sip_call& call) {
     get_remote_answer(call);
 }
 
-// False if a relay has to answer.
+// Returns false if the channel of a relay has to answer.
 static bool get_answer_without_relay(sip_call& call) {
     if (ends_in_channel(call))
         answer_from_channel(call);

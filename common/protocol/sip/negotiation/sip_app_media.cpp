@@ -14,7 +14,8 @@ static const char* role_name(const channels_descriptor& side) {
     return side.offers() ? "offer" : side.answers() ? "answer" : "null";
 }
 
-// Phones that offer audio twice, with and without SRTP, may close one of the streams: drops that.
+// Drops an audio stream that the peer has closed, if another one is open. Phones offer audio twice,
+// with and without SRTP, and later close one of the streams.
 static channels without_closed_audio(channels record) {
     const auto is_audio = [](const coder_entry& entry) {
         return coder_among(audio_coders, entry.coder) || entry.coder == coder::dtmf;

@@ -1,4 +1,4 @@
-// Takes SDP from the network into the exchange of a call.
+// Handles SDP from the peer.
 #include "common/protocol/sip/negotiation/sip_call_sdp.h"
 
 #include "common/protocol/sip/call/sip_call.h"
@@ -14,7 +14,7 @@ using sdp::direction;
 
 namespace {
 
-// Runs one description through the steps of the exchange.
+// Handles one description: an offer or an answer.
 class received_sdp {
 public:
     using carrier = sip_call_sdp::carrier;
@@ -34,10 +34,10 @@ private:
     bool decode(const char* description);
     bool is_request_for_renegotiation() const;
 
-    // Both may return a result before the exchange is looked at.
+    // They return a result if the description needs no exchange.
     std::optional<result> check_offer();
     std::optional<result> check_answer();
-    bool is_protected() const; // as both sides have agreed
+    bool is_protected() const; // true if both sides have agreed on SRTP
     void answer_closed_fax();
     void answer_inactive();
     result answer_as_before();
@@ -51,7 +51,7 @@ private:
     void store_offer();
     void store_answer(sip_exchange_event which = peer_answers);
     void store_session();
-    void adopt_variants(); // for an answer that needs no exchange
+    void adopt_variants(); // our next SDP then uses the same names as the peer
 
     sip_call& call_;
     sip_offer_answer& exchange_;
@@ -257,7 +257,7 @@ received_sdp::result received_sdp::handle_request() {
     return result::handled;
 }
 
-// A running exchange accepts an offer only in place of one that the call layer has not answered.
+// During an exchange, the peer may only replace an offer that the call layer has not answered yet.
 received_sdp::result received_sdp::replace_offer() {
     const bool news = has_moved() || !same_candidates(record_.audio, net_.record.audio);
     if (!exchange_.accept(peer_offers))
@@ -287,7 +287,7 @@ void received_sdp::handle_response() {
     store_session();
 }
 
-// The peer's address or key differs from what the other leg knows.
+// True if the other leg doesn't know the peer's current address and key.
 bool received_sdp::has_moved() const {
     const channels& before = net_.record;
     if (record_.coders.empty() || before.coders.empty())
@@ -296,7 +296,8 @@ bool received_sdp::has_moved() const {
            record_.key != before.key || record_.audio.fingerprint != before.audio.fingerprint;
 }
 
-// An answer outside of an exchange: from another fork, or after a change of only the direction.
+// An answer outside an exchange comes from another phone that also rang, or follows a re-INVITE
+// that changed only the direction.
 void received_sdp::handle_late_answer() {
     const bool tell_other_side = call_.app_media.type() == channels_type::remote && has_moved();
     if (reason_ == sip_reinvite_reason::retrieve ||

@@ -16,7 +16,7 @@ sip_channel::sip_channel(sip_call_user& owner, const char* name, bool traced)
     note("sip_channel::sip_channel(%s.%u) ...", this->name(), level());
 }
 
-// The call layer may close it while its media run.
+// The call layer may close the channel while its media run.
 sip_channel::~sip_channel() {
     close_requested_ = false;
     pause.cancel();
@@ -155,7 +155,8 @@ void sip_channel::ph_dtmf(ph_event_dtmf& e) {
         sip_send_digit(*own, e.digit);
 }
 
-// A peer may send each digit both in RTP and by INFO; the way that comes first counts.
+// A peer may send each digit twice, in RTP and by INFO. After the first digit, only the way that it
+// came by is used.
 void sip_channel::on_digit_start(ph_event_dtmf_near_start& e) {
     if (!owner.digits.by_rtp())
         return;

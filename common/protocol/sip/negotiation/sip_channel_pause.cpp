@@ -58,7 +58,7 @@ void sip_channel_pause::trace_music_to(const ip_addr& addr, uint16_t port) const
                       channel_coder_to_media_coder(music_coder_), addr, port);
 }
 
-// The call layer moves the call to other media, so all earlier descriptions are void.
+// The call layer moves the call to other media, so no earlier description counts.
 static void end_exchange(sip_call& call) {
     using enum sip_exchange_event;
     sip_offer_answer& exchange = call.exchange;
@@ -124,7 +124,8 @@ void sip_channel_pause::on_start(channel_event_unpause_start& e) {
     channel_.send_bound(std::move(done));
 }
 
-// The command for the other side's channels; none if the other side must act.
+// The command with which the call receives the other channel's description. None if the other
+// channel must act.
 channels_command sip_channel_pause::resolve(sip_call& call, const channels& theirs,
                                             const unpause& ended) const {
     const bool ends_here = theirs.type == channels_type::local;
@@ -148,7 +149,7 @@ channels_command sip_channel_pause::resolve(sip_call& call, const channels& thei
     return channels_command::none;
 }
 
-// An event with reference 0 answers no unpause: another object hands over its channels.
+// An event with reference 0 isn't the answer to an unpause: another object hands over its media.
 void sip_channel_pause::on_done(channel_event_unpause_done& e) {
     if (e.ref != own_.ref || channel_.close_requested())
         return;

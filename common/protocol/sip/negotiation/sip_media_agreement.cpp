@@ -112,7 +112,7 @@ void sip_media_agreement::run_coders(const channels_descriptor& offer,
     if (!std::exchange(collision_, false))
         return;
     answer_has_crossed_ = true;
-    if (call_.app_media.had_sdp()) { // an offer is no answer, so neither SDP text can be passed on
+    if (call_.app_media.had_sdp()) { // the text of an offer can't be sent as an answer
         call_.note("sip_call::channels_updated(0x%X) Stop SDP transit on Offer/Offer collision.",
                    number);
         app.sdp = net.sdp = {};
@@ -121,7 +121,8 @@ void sip_media_agreement::run_coders(const channels_descriptor& offer,
         call_.app_media.report_channels();
 }
 
-// A plain answer to a caller who insists on SRTP would be sent in the clear, or not be heard.
+// True if the caller accepts only SRTP and the answer has none. One side would then send
+// unencrypted audio, or hear nothing.
 bool sip_media_agreement::leaves_caller_without_srtp() const {
     const bool is_answered = call_.was_connected() && !sip_is_unanswered(call_.invites.opening());
     if (is_answered || !call_.media.peer_insists_on_srtp())

@@ -96,7 +96,8 @@ void call_services::run(event facility) {
 
 // ---- Transfer
 
-// Completes an answer that is still due. False while the transfer has to wait.
+// Ends an exchange that waits for the call layer's answer. Returns false if the transfer must wait
+// for something else.
 bool call_services::prepare_transfer() {
     call_.answer_deadline.answer_now();
     if (call_.invites.any_open())
@@ -178,7 +179,7 @@ void call_services::on_ct_initiate_result(fty_event_ct_initiate_result& result) 
          .body = SIP_Body::of(sip_content_type::message_sipfrag, transfer_outcome(result))});
 }
 
-// The call has a new identity by now: notifies the peer (RFC 4916).
+// Another party has joined the call: sends its identity to the peer (RFC 4916).
 void call_services::on_ct_complete(fty_event_ct_complete& complete) {
     if (must_wait()) {
         call_.postponed_facilities.add(std::move(complete));
@@ -195,7 +196,8 @@ void call_services::on_ct_complete(fty_event_ct_complete& complete) {
         call_.send_update();
         return;
     }
-    // The answer to a re-INVITE may move the media. Only a channel here can ignore that.
+    // The peer may change its media in the answer to a re-INVITE. Only media that end or are
+    // relayed here can ignore that.
     const sip_channel* channel = call_.channel();
     if ((call_.app_media.ends_here() && !call_.media.app().empty()) ||
         (call_.app_media.type() == channels_type::relay && channel &&
@@ -215,7 +217,7 @@ void call_services::on_reroute(fty_event_diversion_callreroute& reroute) {
                                 : sip_is_sip_uri(target.name) ? target.name.utf8()
                                                               : name_at(domain, target.name);
     call_.invites.detach_opening()->xmit_redirect(302, contact);
-    call_.reroute(); // no BYE, even if the facility came with a release
+    call_.reroute(); // no BYE follows, even if the facility came in a SIG_REL
     call_.process_net_event(sig_event_rel{.cause = cause_ie::of(cause_normal)});
 }
 
@@ -259,9 +261,9 @@ void call_services::hold_or_retrieve(const event& facility) {
                                                                         : retrieve_notify);
 }
 
-// Media that end elsewhere may have moved during the hold, so the call layer must make a new offer.
-// It gets the result of the retrieval at once, since it may hold back the offer until then, and
-// again with the answer.
+// Media that end elsewhere may have changed during the hold, so the call layer must make a new
+// offer. Some call layers wait for the result of the retrieval before they make it, so they get the
+// result now, and again after the peer's answer.
 void call_services::retrieve_with_new_offer(const event& retrieve) {
     call_.hold.on_facility(retrieve);
     call_.exchange.accept(sip_exchange_event::app_will_offer);

@@ -42,8 +42,8 @@ static void on_refer_rejected(sip_call& call, const SIPMessage& response) {
                   static_cast<uint16_t>(SIP_Reason(response).get_sip_cause()));
 }
 
-// A park server names the place where the call can be picked up. All others send a NOTIFY at once
-// (RFC 3515, section 2.4.4).
+// A park server names the place where the call can be picked up. Any other peer sends a NOTIFY at
+// once (RFC 3515, section 2.4.4).
 static void on_refer_accepted(sip_call& call, const SIPMessage& response) {
     const SIP_URI contact(SIP_Contact(response).address);
     if (contact.orbit.empty())

@@ -93,7 +93,8 @@ void received_info::on_dtmf_relay() {
     client_.note("sip_client::recv_info(%s.%u) DTMF: %c/%u", client_.name(), client_.level(), digit,
                  str::to_unsigned(lines.value("Duration="), 10));
     report_digit(digit);
-    // Sends ours by INFO, too, and ignores the peer's digits in RTP, which would be duplicates.
+    // From now on we also send digits by INFO, and ignore the peer's digits in RTP: they would be
+    // duplicates.
     call_.call_user()->digits.only_by_info();
     answer(200, call_.dialog.contact());
 }

@@ -89,8 +89,9 @@ void received_invite::invite_for_existing_call(sip_call& call) {
         overlap(call);
 }
 
-// A held phone may refresh its session with its last SDP just before we retrieve it. An answer to
-// that would leave it on hold. True over UDP only, where every phone retries after the 491.
+// True if the call is being retrieved and the peer's SDP still describes the hold. A held phone may
+// refresh its session just then, and an answer to that would leave it on hold. Over TCP,
+// devices of this vendor don't retry after a 491, so their SDP is accepted.
 bool received_invite::is_of_time_before_retrieval(sip_call& call) const {
     using enum sip_reinvite_reason;
     sip_call_invites& open = call.invites;
@@ -108,16 +109,17 @@ void received_invite::reject_crossed_reinvite(sip_call_invites& open) {
     reject(491);
 }
 
-// Both sides got 491, and the peer retries first: its offer, or request for one, replaces ours.
+// Both re-INVITEs got 491, and the peer retries first: its offer, or its request for one, replaces
+// ours.
 void received_invite::give_up_own_reinvite(sip_call& call) {
     call.invites.forget_sent();
     if (sip_sdp_of(invite_) || call.exchange.is(sip_exchange::peer_must_offer))
         call.exchange.accept(sip_exchange_event::peer_wins_glare);
 }
 
-// The peer retries after a 491. Its new INVITE shows that it got the final response to the last
-// one, so only the ACK was lost. Unless that had to bring an answer, the last INVITE ends here, and
-// the retry succeeds.
+// An earlier INVITE of the peer is still open. If it has a final response, the peer must have got
+// it and only the ACK was lost. The earlier INVITE then ends here, unless the ACK had to bring an
+// answer, and the peer's next attempt succeeds.
 void received_invite::refuse_for_now(sip_call& call) {
     reject(491);
     const sip_call_invites& open = call.invites;
@@ -177,7 +179,8 @@ void received_invite::invite_with_replaces() {
         reject(481);
 }
 
-// A call that still rings elsewhere goes on in this dialog, as if its INVITE had been answered.
+// Our call still rings at another phone. It continues in this dialog, as if its INVITE had been
+// answered.
 void received_invite::answer_outgoing_call(sip_call& call) {
     call.invites.cancel(200);
     call.requests.take(sip_purpose::cancel);
@@ -227,7 +230,8 @@ void received_invite::begin_transfer(sip_call& replaced) {
     client_.calls.keep_replacing(tas_);
 }
 
-// Dialog notifications to phones have the call layer's identifiers as Call-IDs.
+// The Call-ID in Replaces may be the call layer's identifier of a call: phones get these
+// identifiers in dialog notifications.
 void received_invite::pick_up(const SIP_Replaces& replaces) {
     if (!client_.registered()) {
         debug::printf("SIP: Cannot find referenced transfer call call-id=%s from-tag=%s to-tag=%s",
@@ -243,8 +247,8 @@ void received_invite::pick_up(const SIP_Replaces& replaces) {
 
 void sip_client::recv_invite(sip_tas_invite& tas, SIPMessage& invite) {
     note_function("recv_invite");
-    // The network may deliver a copy after the ACK. The peer would take a response to it for
-    // another callee's, and end the call.
+    // The network may deliver a second copy of the INVITE after the ACK. A response to the copy
+    // would look like that of another callee, and the peer would end the call.
     if (const sip_call* call = calls.find(invite); call && call->dialog.is_begun_by(invite))
         return tas.abandon();
     if (!admission.admit(tas, invite, "recv_invite"))

@@ -78,7 +78,7 @@ void session_modification::update_call_type() {
 
 // ---- The peer's offer
 
-// The peer's offer replaces one of ours that hasn't been sent yet.
+// The peer's offer replaces an offer of the call layer that hasn't been sent yet.
 session_modification::result session_modification::read_offer() {
     if (call_.exchange.accept(sip_exchange_event::peer_offers_first)) {
         call_.invites.forget_sent();

@@ -42,7 +42,7 @@ static void read_provisional_traits(sip_call& call, const SIPMessage& response) 
     call.reliability.read_response(response);
 }
 
-// False if there is no SDP to use. Without a common codec the call is released.
+// Returns false without usable SDP. If there is no common codec, the call has been released.
 static bool read_early_media(sip_call& call, const SIPMessage& response) {
     const char* sdp = sip_sdp_of(response);
     if (!sdp || call.sig_app.has(sip_option::no_early_media))
@@ -232,7 +232,7 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
     else if (call->exchange.is(sip_exchange::peer_answered))
         call->app_media.report_channels();
 
-    const bool answers_update = call->invites.update(); // one that has crossed this response
+    const bool answers_update = call->invites.update(); // the answer is due in its response instead
     if (current && call->exchange.is(sip_exchange::app_must_answer) && !answers_update)
         return call->answer_deadline.await(sip_answer_deadline::due::final);
     if (current && call->exchange.is(sip_exchange::app_answered)) {

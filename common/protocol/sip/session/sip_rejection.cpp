@@ -174,7 +174,7 @@ static void offer_audio_alone(sip_call& call) {
     call.media.abandon_exchange();
 }
 
-// True when the offer will be made again.
+// Returns true if the offer will be made again, without SRTP.
 static bool offer_plain_media(sip_call& call, unsigned code) {
     if (!call.exchange.is(sip_exchange::peer_must_answer) ||
         coder_bit(channels_first_coder(call.media.app().record)) & t38_coders ||
@@ -232,7 +232,7 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
     case sip_reinvite_reason::retrieve:
         if (offer_plain_media(call, response.response_code()))
             return call.hold.retrieve_with_offer();
-        // No error here, or the call layer would stay on hold.
+        // Reports success, because the call layer would otherwise remain on hold.
         call.report_facility(fty_event_remote_retrieve_result{});
         break;
     case sip_reinvite_reason::hold_notify:
@@ -265,7 +265,7 @@ static bool repeat_after_glare(sip_call& call, sip_tac_invite& invite) {
     return true;
 }
 
-// True when the same transaction goes on, at once or after a while.
+// Returns true if the same INVITE is sent again, now or later.
 static bool repeat_invite(sip_call& call, sip_tac_invite& invite, const SIPMessage& response) {
     const unsigned code = response.response_code(), restarts = invite.restart_count();
     if (code == 491)
@@ -301,7 +301,7 @@ void sip_client::recv_reject(sip_tac_invite& tac, SIPMessage& response) {
 
 // ---- No response at all
 
-// True when a new INVITE has gone to another address.
+// Returns true if a new INVITE was sent to another address.
 static bool on_setup_timeout(sip_call& call, const sip_tac_invite& invite) {
     if (invite.error_code() != sip_connect_failed)
         call.invites.cancel(408);
@@ -337,7 +337,6 @@ static void on_invite_timeout(sip_call& call, const sip_tac_invite& invite) {
     sip_resume_after_invite(call, "recv_timeout");
 }
 
-// Pointers to the transaction become null automatically when it ends.
 void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request, bool) {
     note("sip_client::recv_timeout(%s.%u) transport_error=%u ...", name(), level(),
          transaction.error_code());

@@ -30,7 +30,7 @@ uint8_t hops_left(const SIPMessage& invite) {
     return static_cast<uint8_t>(std::clamp(forwards, 1u, 256u) - 1);
 }
 
-// The response code for a refusal, or 0 if the processing power was reserved.
+// Reserves processing power for the call. Returns 0, or the response code of a refusal.
 unsigned admit_call(const SIPMessage& invite, int mips) {
     if (!meets_requirements(invite))
         return 420;
