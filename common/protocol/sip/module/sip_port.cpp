@@ -146,7 +146,8 @@ bool sip_port::is_follow_up(const SIPMessage& request) const {
     return !sip_get_tag(request.header(sip_header::to)).empty() && find_client_by_dialog(request);
 }
 
-// A script may play the same call twice, to the byte, or a transfer that has failed.
+// Scripts may play the same call twice, byte for byte, or repeat a REFER whose transfer has failed.
+// These requests aren't retransmissions.
 bool sip_port::is_of_earlier_call(const sip_transaction& request) const {
     if (request.kind() != sip_transaction::kind_id::tas || !request.is_final())
         return false;
