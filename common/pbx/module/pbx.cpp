@@ -51,7 +51,7 @@ bool pbx::configure(bool is_new, arguments args) {
     options_.read(args);
     if (is_new) {
         kernel::mode("PBX0", "started");
-        settings_.is_dyn_instance = instances_.note_start(instance_name(), positions);
+        settings_.is_dyn_instance = instances_.store_start_line(instance_name(), positions);
     }
     pbx_settings wanted = options_.settings();
     const bool to_run = wanted.mode != pbx_mode::off;
