@@ -32,9 +32,8 @@ constexpr char broadcast[] = "RADIO-BC:";
 std::string dect_device_id(); // "product-serial", in their short forms
 packet dect_alias(std::string_view role, std::string_view name);
 
-// The first alias of a request, at most 127 characters; then the name after the role in such a
-// text, or null if it has another role.
-std::string dect_alias_text(const packet& aliases);
+std::string dect_alias_text(const packet& aliases); // the first alias, at most 127 characters
+// The name that follows the role in an alias, or null if the alias has another role.
 enum class role_case : uint8_t { exact, ignored };
 text dect_name_in_role(std::string_view alias, std::string_view role, role_case letters);
 text dect_broadcast_name(const packet& aliases); // of a radio that registers for broadcast calls
@@ -69,8 +68,8 @@ const char* dect_reason_text(uint16_t reason); // "Reason unknown." for any othe
 
 // ---- Configurations of signalings: callers add their own options
 
-// Lets others register. The full address mask keeps it from taking calls on a port shared with the
-// PBX.
+// For a gatekeeper at which others register. Its full address mask keeps it from accepting calls on
+// a port that it shares with the PBX.
 signaling_config dect_registrar(const char* name, serial& user, uint16_t port);
 
 // Address and credentials for registering at another master.

@@ -30,7 +30,7 @@ public:
 
 private:
     enum class sync : uint8_t { lost, primary, alternate };
-    const char* take_state(uint16_t state);
+    const char* update_state(uint16_t state);
     radio_status status() const;
 
     radio_parts& parts_;

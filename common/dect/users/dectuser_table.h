@@ -61,7 +61,7 @@ public:
     std::set<std::string> take_refused();
 
     // An entry that is no user of this system. An empty name: it has gone.
-    void note_foreign_entry(const guid& id, std::string_view long_name);
+    void remember_foreign_entry(const guid& id, std::string_view long_name);
 
 private:
     struct refused_keys {

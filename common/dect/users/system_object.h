@@ -28,7 +28,7 @@ public:
     void set_short_busy_tone(bool on);
 
     void write();        // does nothing on a standby master
-    void tell_changes(); // reports what was read since the last call
+    void report_changes(); // reports what was read since the last call
 
 private:
     // Values of the entry that don't belong to this system. Each write must keep them.
@@ -45,7 +45,7 @@ private:
     void remove();
     void read_value(const std::string& value);
     void read_settings(const std::string& value);
-    void take_sys_id(const text& id);
+    void adopt_sys_id(const text& id);
     bool apply_protocol();
 
     users_context& database_;

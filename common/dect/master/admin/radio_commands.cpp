@@ -95,8 +95,8 @@ void master_commands::remove_radio(arguments words) {
         const std::string id = radio->id();
         master_.radios.set_id(*radio, other->id());
         master_.radios.set_id(*other, id);
-        master_.radios.tell_airsync(*radio, moved(*radio));
-        master_.radios.tell_airsync(*other, moved(*other));
+        master_.radios.notify_airsync(*radio, moved(*radio));
+        master_.radios.notify_airsync(*other, moved(*other));
     }
     if (!radio->registered()) {
         master_.radios.remove(*radio);

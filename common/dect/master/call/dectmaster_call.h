@@ -66,7 +66,7 @@ private:
 
     // ---- dectmaster_call_radio.cpp: events of the legs
     void offer_event(leg& from, event& e);
-    void take_leg(leg& chosen, event answer);
+    void select_leg(leg& chosen, event answer);
     void on_offer_released(sig_event_rel& rel, leg& from);
     void selected_event(leg& from, event& e);
     void on_setup(sig_event_setup& setup, leg& from);

@@ -101,7 +101,7 @@ void incoming_calls::ring_handset(dectmaster_call& call, dectmaster_ep& endpoint
                                   const sig_event_setup& setup) {
     bool taken = false;
     master_.radios.monitors().notify([&](dectmaster_radios_monitor& monitor) {
-        taken = taken || monitor.take_pbx_call(endpoint, call, setup);
+        taken = taken || monitor.accept_pbx_call(endpoint, call, setup);
     });
     if (taken)
         return;

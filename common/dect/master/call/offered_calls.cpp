@@ -109,7 +109,7 @@ void offered_calls::serve(offered& call, dectmaster_ep& endpoint) {
 dectmaster_call_if* offered_calls::taken_by_monitor(const offered& call, dectmaster_ep& endpoint) {
     dectmaster_call_if* taken = nullptr;
     master_.radios.monitors().notify([&](dectmaster_radios_monitor& monitor) {
-        taken = taken ? taken : monitor.take_radio_call(endpoint, call.setup);
+        taken = taken ? taken : monitor.accept_radio_call(endpoint, call.setup);
     });
     return taken;
 }

@@ -43,7 +43,7 @@ struct master_neighbours {
     serial_ptr<voip_provider> radios;
     serial_ptr<voip_provider> trunks; // towards the PBX; same as `radios` if there is no other
     serial_ptr<signaling> test_calls;
-    serial_ptr<serial> sockets; // tells our address towards a peer
+    serial_ptr<serial> sockets; // reports our address towards a peer
     serial_ptr<serial> airsync; // synchronises the radios' air interface
 };
 

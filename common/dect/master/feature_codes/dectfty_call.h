@@ -50,7 +50,7 @@ private:
                           const std::optional<std::string>& argument) override;
 
     bool is_alone(const leg* but) const; // has no PBX side and no leg except `but`
-    void take_leg(leg& chosen, bool has_media);
+    void select_leg(leg& chosen, bool has_media);
     void release_offered(const cause_ie& cause);
     void ask_for_media();
     void add_answer(event& e, call_media crossed_offers::*side);

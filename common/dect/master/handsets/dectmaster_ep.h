@@ -105,7 +105,7 @@ private:
     void offer_registration_up(const ras_event_registration_up& up);
 
     // ---- trunks/ep_trunk_mode.cpp
-    bool take_trunk(); // the next trunk in use; false if there is none
+    bool adopt_trunk(); // the next trunk in use; false if there is none
     void registered_over_trunk();
 
     master_context& master_;

@@ -52,7 +52,7 @@ private:
     bool remove(const std::string& ipei, context_t radio); // true if it was there
     void confirm(const std::string& ipei, const dectmaster_reg& radio, bool roaming);
     void register_over_trunk(dectmaster_ep& endpoint, repeated again);
-    void take_features(dectmaster_ep& endpoint, const handset_location& where);
+    void store_features(dectmaster_ep& endpoint, const handset_location& where);
     void move_calls(dectmaster_ep& endpoint, context_t radio);
     // True if the handset was at the radio or moving there, and isn't moving elsewhere.
     bool leave(dectmaster_ep& endpoint, context_t radio);

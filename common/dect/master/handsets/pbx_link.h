@@ -42,7 +42,7 @@ public:
     // Handles an event after close(). True if it was the last one.
     bool closing_event(serial* sender, event& e);
 
-    // The setup of a dummy call tells an H.323 gatekeeper what the endpoint is.
+    // The setup of a dummy call describes the endpoint to an H.323 gatekeeper.
     const serial* add_dummy_call();
     void dummy_call_ended(const serial* call);
     const std::vector<std::unique_ptr<dectmaster_gk_dummy_call>>& dummy_calls() const {

@@ -30,12 +30,12 @@ public:
     virtual void radio_removed(const dectmaster_reg&) {}
 
     // Takes a call from a radio: returns the master call for the radio's leg. Null: not taken.
-    virtual dectmaster_call_if* take_radio_call(dectmaster_ep&, const sig_event_setup&) {
+    virtual dectmaster_call_if* accept_radio_call(dectmaster_ep&, const sig_event_setup&) {
         return nullptr;
     }
     // Takes a call from the PBX. True if the observer has selected a leg of its own in that call,
     // which then represents all radios.
-    virtual bool take_pbx_call(dectmaster_ep&, dectmaster_call_if&, const sig_event_setup&) {
+    virtual bool accept_pbx_call(dectmaster_ep&, dectmaster_call_if&, const sig_event_setup&) {
         return false;
     }
 

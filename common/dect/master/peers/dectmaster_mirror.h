@@ -76,7 +76,7 @@ private:
     mirror_message info(mirror_command command) const;
     void send_info();
     void on_message(ras_event_tarvelonics_data& e);
-    void take(const mirror_message& told, registration* from);
+    void handle(const mirror_message& received, registration* from);
 
     // ---- Activation
     void try_to_activate();

@@ -42,7 +42,7 @@ public:
 
     std::vector<standby_radio> radio_list() const;
     // For a standby or mirror. Does nothing while this master acts.
-    void take_radio(const standby_radio& message);
+    void on_listed_radio(const standby_radio& message);
 
     std::string document() const; // "standbys", for the mobility master
     void closed(serial* object);  // the object has sent SERIAL_CLOSE

@@ -45,7 +45,7 @@ private:
     void admit_radio(const ras_event_registration& e, const radio_alias& alias);
     void remove_unconfigured(const std::string& name);
     bool make_room_for_unconfigured();
-    dectmaster_reg& take_record(const ras_event_registration& e, const radio_alias& alias);
+    dectmaster_reg& find_or_add_record(const ras_event_registration& e, const radio_alias& alias);
 
     void on_unconfigured_discovery(ras_event_discovery& e);
     void on_unconfigured_registration(ras_event_registration& e);

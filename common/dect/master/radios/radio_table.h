@@ -58,7 +58,7 @@ public:
     void admit(dectmaster_reg& radio, dectmaster_reg::registration from);
     void leave(dectmaster_reg& radio);
 
-    void take_region_code(); // gives all configured radios the master's region code
+    void update_region_codes(); // gives all configured radios the master's region code
     void clear_statistics(); // of registered radios
 
     // ---- Messages. An unconfigured radio only gets its configuration.
@@ -73,7 +73,7 @@ public:
     void configure(dectmaster_reg& radio, radio_setup setup);
     // Notifies the module that synchronises the radios, except for dynamic ones. Fills in name and
     // address.
-    void tell_airsync(const dectmaster_reg& radio, sig_event_airsync_data what);
+    void notify_airsync(const dectmaster_reg& radio, sig_event_airsync_data what);
 
     // ---- Observers, which may also take calls
 

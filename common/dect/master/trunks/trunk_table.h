@@ -59,7 +59,7 @@ public:
     bool may_switch_back() const;
     void switch_to_primary();
     void apply_states();                             // the master has started or stopped acting
-    void send_status(const dectmaster_ep& to) const; // tells the PBX whether it is in use
+    void send_status(const dectmaster_ep& to) const; // reports to the PBX whether it is in use
 
     void answer_received(const signaling* from);                      // after a status inquiry
     void call_released(const signaling* over, const cause_ie& cause); // may count as an answer, too
@@ -74,7 +74,7 @@ private:
     void use_redundant();
     bool any_healthy(bool primary) const;
     void clear_alarm(const running_trunk& trunk);
-    void tell_observers();
+    void notify_observers();
 
     master_context& master_;
     lines lines_;

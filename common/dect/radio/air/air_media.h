@@ -20,7 +20,7 @@ public:
 
     bool has(const serial* channel) const;
     // Handles an event from one of its channels. Returns what the master leg must get.
-    event take(serial* channel, event e);
+    event relay(serial* channel, event e);
 
     void to_handset(event e) { air_.send_to_channel(std::move(e)); }
     void to_master_side(event e) { master_.send(std::move(e)); }

@@ -20,7 +20,7 @@ refuse_handover(radio_context& radio, dectradio_reg_if& registration, std::strin
     constexpr uint8_t invalid_call_reference = 81;
     auto leg = std::make_unique<dectradio_handover_in>(radio, registration, nullptr, ipei,
                                                        std::move(entity), setup.addr);
-    leg->take_setup(std::move(setup));
+    leg->handle_setup(std::move(setup));
     leg->send(sig_event_rel{.cause = cause_ie::of(invalid_call_reference)});
     return leg;
 }

@@ -6,7 +6,7 @@ static std::string_view keys_of(const sig_event_info& info) {
     return byte_view(info.keypad).characters();
 }
 
-bool handset_keypad::take(sig_event_info& info) {
+bool handset_keypad::handle(sig_event_info& info) {
     constexpr char ignored[] = {0x14, '\xc0'};
     const std::string_view keys = keys_of(info);
     if (keys.empty())

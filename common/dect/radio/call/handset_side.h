@@ -40,7 +40,8 @@ public:
     void show_event(const radio_master_leg* leg, event& e, std::vector<event>& facilities);
     void show_signal(const radio_master_leg* leg, uint8_t signal); // from the network
     void show_sent(const radio_master_leg* leg, const event& e, const event& facility = {});
-    void tell(const radio_master_leg& leg, const event& facility); // requested by the handset
+    void update_display(const radio_master_leg& leg,
+                        const event& facility); // requested by the handset
     void show_keys(const radio_master_leg* leg, std::string_view keys);
     void show_state(const radio_master_leg* leg); // also makes it the current call
     void show_notice(const radio_master_leg& leg);

@@ -18,7 +18,7 @@ public:
     bool collect(std::string_view keys); // number of a transfer; false if none is expected
 
     bool is_open() const { return state_ != state::idle; }
-    bool awaits_digit() { return digit_timer_.running(); } // scripts see this question
+    bool awaits_digit() { return digit_timer_.running(); } // scripts see each of these queries
     void close();                                          // the handset isn't notified
     void end_recall(); // the next digit belongs to the call, not to the R key
     void number_time_over();

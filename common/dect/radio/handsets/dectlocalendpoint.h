@@ -17,8 +17,8 @@ public:
 
     // Takes the master's data and records the changes. An anonymous handset has the system's
     // authentication code.
-    void take(const handset_entry& told, context_t registration, std::string_view system_ac);
-    void take_system_code(std::string_view code); // for an anonymous handset
+    void update(const handset_entry& received, context_t registration, std::string_view system_ac);
+    void set_system_code(std::string_view code); // for an anonymous handset
 
     bool is_anonymous() const { return anonymous_; }
     bool is_user_assigned() const { return user_assigned_; }
@@ -30,7 +30,7 @@ public:
 
     // Features that the handset has reported. Missing ones keep their values.
     const handset_features& features() const { return features_; }
-    void take_features(const handset_features& told);
+    void update_features(const handset_features& received);
     void set_display_size(uint8_t lines, uint8_t columns);
     displaying_handset display() const;
 

@@ -30,7 +30,7 @@ public:
     }
 
     // Handles a message from the master of that registration.
-    void take(const users_message& message, context_t registration);
+    void handle(const users_message& message, context_t registration);
 
     // The air side has agreed on a subscription with a handset, or that registration serves it now.
     // Notifies the masters.
@@ -68,11 +68,11 @@ private:
 
     packet show_endpoints() const;
     packet tunnel_test(arguments words) const;
-    void take(const users_handsets& told, context_t registration);
-    void take(const users_sys_config& told, context_t registration);
-    void take(const users_text& told, context_t registration);
-    void take(const users_subscription&, context_t) {} // these two are for masters
-    void take(const users_request&, context_t) {}
+    void handle(const users_handsets& received, context_t registration);
+    void handle(const users_sys_config& received, context_t registration);
+    void handle(const users_text& received, context_t registration);
+    void handle(const users_subscription&, context_t) {} // these two are for masters
+    void handle(const users_request&, context_t) {}
 
     config_bool trace_{this, "trace"};
     local_settings settings_{*this};

@@ -40,7 +40,7 @@ public:
     virtual bool has_media() const = 0;    // master legs can exchange media with the handset
 
     // Towards the handset. An event that doesn't fit the state is dropped.
-    virtual void take_setup(sig_event_setup setup) = 0; // the handset's setup
+    virtual void handle_setup(sig_event_setup setup) = 0; // the handset's setup
     virtual void to_air(event e, std::vector<event> facilities = {}) = 0;
     virtual void show(std::string_view display) = 0; // does nothing for an empty text
     virtual void play(uint8_t signal) = 0;

@@ -98,7 +98,7 @@ public:
     virtual void send_master_facility(event facility) = 0;
 
     // Handles the master's setup for this leg. With keep::yes the setup waits for replay_kept();
-    // until then the master only learns that the call was accepted.
+    // until then the master only receives a confirmation that the call was accepted.
     enum class keep : uint8_t { no, yes };
     virtual void deliver(sig_event_setup setup, keep for_later) = 0;
     virtual void replay_kept() = 0;

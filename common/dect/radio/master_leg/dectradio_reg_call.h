@@ -21,7 +21,7 @@ namespace tarv_os {
 class dectradio_reg_call : public serial {
 public:
     // Accepts the master's setup for this leg, which then gets it like any other event.
-    void take_setup(sig_event_setup setup);
+    void handle_setup(sig_event_setup setup);
 
 protected:
     struct config {

@@ -29,8 +29,8 @@ public:
     void unit_leg_ended();
     void release_when_ended(const cause_ie& cause); // cause of SIG_REL to the radio call
 
-    void tell_unit(event facility); // does nothing outside a conference
-    void take_media(event e);       // from the party's call or its channel, during the conference
+    void send_to_unit(event facility); // does nothing outside a conference
+    void relay_media(event e); // from the party's call or its channel, during the conference
 
 private:
     dectradio_mastercall& leg_;

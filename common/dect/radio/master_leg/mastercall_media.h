@@ -25,8 +25,8 @@ public:
     void local_retrieve() override;
 
     void init(coder_config config);
-    void take_description(event& signal); // media description from the master
-    void take_facility(const event& facility);
+    void keep_description(event& signal); // media description from the master
+    void on_facility(const event& facility);
     void from_channel(event e);
 
 private:

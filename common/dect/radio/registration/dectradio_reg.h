@@ -47,7 +47,7 @@ public:
     uint16_t port() const { return port_; }
     bool usable() const { return link_.up() || settings().mirror; } // a standby isn't
     const master_profile& profile() const { return profile_; }
-    void take(const radio_info& told); // settings from the master
+    void apply(const radio_info& received); // settings from the master
     void all_users_told() { users_complete_ = true; }
     bool users_complete() const { return users_complete_; }
 

@@ -31,7 +31,7 @@ public:
     void send(packet message);                        // now, or after came_up()
     void send(dect_message message) { send(write_dect_message(std::move(message))); }
 
-    void tell(event e); // RAS_START and the like
+    void send_event(event e); // RAS_START and the like
     void tune(const signaling_tuning& how) const;
     void close(); // after RAS_UNREGISTER_CONFIRM
 

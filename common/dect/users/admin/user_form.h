@@ -25,12 +25,12 @@ public:
 private:
     enum class field : uint8_t;
 
-    void take(field which, const std::optional<std::string>& value);
-    void take_user_field(field which, const std::optional<std::string>& value);
-    void take_handset_field(field which, const std::optional<std::string>& value);
-    void take_ipei(const std::string& value);
-    void take_cki(const std::string& value);
-    void take_code(const std::string& value);
+    void read_field(field which, const std::optional<std::string>& value);
+    void read_user_field(field which, const std::optional<std::string>& value);
+    void read_handset_field(field which, const std::optional<std::string>& value);
+    void read_ipei(const std::string& value);
+    void read_cki(const std::string& value);
+    void read_code(const std::string& value);
     void end_handset();
     void finish_handset();
     void fail(const char* error) { error_ = error_ ? error_ : error; } // keeps the first error

@@ -46,8 +46,8 @@ public:
 
     // ---- Requests
 
-    // They only count while handsets subscribe with their own codes. A new one opens the system.
-    // They end automatically, and then the handset is no longer subscribing.
+    // Requests only count while handsets subscribe with their own codes. A new request lets
+    // handsets subscribe. It ends automatically, and then its handset is no longer subscribing.
     void subscription_request(std::string_view ipei) override;
     void expect_key(std::string_view ipei);
     void end_request(std::string_view ipei) override;
@@ -55,9 +55,9 @@ public:
     // ---- Reports from radios
     // With `login`, subscriptions that nobody has requested count, too.
     void update_subscription(const users_subscription& agreed, context_t radio) override {
-        take(agreed, radio, 0);
+        on_subscription(agreed, radio, 0);
     }
-    void add_anonymous(const handset_entry& told, context_t radio);
+    void add_anonymous(const handset_entry& received, context_t radio);
 
 private:
     using request_ptr = std::unique_ptr<dectusers_subscription_request>;
@@ -69,7 +69,7 @@ private:
     void close_all();
 
     // `time` 0: now.
-    void take(const users_subscription& agreed, context_t radio, uint64_t time);
+    void on_subscription(const users_subscription& agreed, context_t radio, uint64_t time);
     bool is_wanted(dectendpoint& handset, const users_subscription& agreed);
     void try_again(dectusers_delayed_anon_creator& creator);
 

@@ -69,7 +69,7 @@ private:
     std::unique_ptr<dectendpoint> take(dectendpoint& handset); // from its owner
     void assign(dectendpoint& handset, dectuser& user);
     void unassign(dectendpoint& handset, std::string_view code);
-    directory_link::ended note_release(const dectendpoint& handset);
+    directory_link::ended remember_release(const dectendpoint& handset);
     void release_handset(dectuser& user);
     void drop(dectendpoint& handset);
     dectendpoint& add(std::unique_ptr<dectendpoint> anonymous);

@@ -51,7 +51,7 @@ private:
     bool next_news();
     bool send_next_handsets();
     void wake();
-    void tell(context_t radio, const packet& message);
+    void deliver(context_t radio, const packet& message);
 
     users_context& database_;
     agents agents_;
