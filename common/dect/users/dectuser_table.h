@@ -28,7 +28,7 @@ public:
     // Lookups return null if there is none.
     dectuser* find(const guid& id) const;
     dectuser* find_cn(std::string_view long_name) const;
-    dectuser* find_number(std::string_view digits) const; // exactly that one
+    dectuser* find_number(std::string_view digits) const; // the user with exactly this number
     dectuser* find_h323(std::u16string_view name) const;
 
     // Users whose number begins with the digits, in the order of numbers, at most `most`.

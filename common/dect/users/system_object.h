@@ -17,7 +17,8 @@ public:
     bool is(const ldap_entry& entry) const; // a deleted entry may have lost its name
     void follow(const ldap_entry& entry);
 
-    // The settings in use. Those for radios also say whether handsets may subscribe at all.
+    // The settings in use. The settings for radios also contain whether
+    // handsets may subscribe at all.
     const system_settings& settings() const { return settings_; }
     system_settings settings_for_radios() const;
 

@@ -64,7 +64,7 @@ struct moving_handset : dect_office {
         return now;
     }
 
-    // Its audio passes through the radio that has the call.
+    // The handset's audio passes through the radio that has the call.
     void talks_from_elsewhere(fake_call& anna) {
         EXPECT_EQ(voice_of(anna).to.addr, media_addr);
         EXPECT_EQ(forwarder.active(), "FWD-SLAVE-HO-IN");
@@ -193,8 +193,8 @@ TEST(dect_system, a_radio_serves_again_a_minute_after_a_power_failure) {
     rig.bob_hangs_up({anna, bob});
 }
 
-// Its handsets move to another radio, before or after the master notices the failure. When it comes
-// back, it still knows them.
+// The handsets of the failed radio move to another one, before or after the master notices the
+// failure. When the radio comes back, it still knows them.
 TEST(dect_system, a_radio_takes_no_handsets_back_after_a_network_failure) {
     constexpr uint32_t until_missed = 200 * ticks_per_second;
     for (const bool missed : {false, true}) {

@@ -85,7 +85,7 @@ static sig_event_airsync_data moved(const dectmaster_reg& radio) {
     return {.data = packet("<airsync><move/></airsync>"), .parameters = radio.id()};
 }
 
-// With "/new" another radio replaces it: the two swap their ids.
+// With "/new" another radio replaces the removed one: the two swap their ids.
 void master_commands::remove_radio(arguments words) {
     dectmaster_reg* radio = master_.radios.find(str::args_value(words, "/del"));
     if (!radio)

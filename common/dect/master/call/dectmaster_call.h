@@ -90,7 +90,7 @@ private:
     bool ended_ = false;
     octets pbx_display_; // held until a leg is selected
     size_t trunk_retries_ = 0;
-    bool moves_on_ = false; // to another trunk once this one has released
+    bool moves_on_ = false; // the call moves to another trunk after the release
 
     master_call_media media_;
     handset_dialling dialling_{master_, *this, pbx_};

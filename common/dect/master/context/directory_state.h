@@ -11,7 +11,7 @@ public:
     void changed(const vars_notify& notice) { read(notice.record); }
 
     const text& status() const { return status_; } // "Up"; none: never reported
-    bool usable() const { return usable_; }        // it is up, or there is nothing to replicate
+    bool usable() const { return usable_; }        // the replication is up, or there is none
     bool up() const { return status_ == "Up"; }
 
 private:

@@ -61,7 +61,7 @@ private:
     bool rings_ = false;                    // the handset rings and hasn't answered
     bool unconfirmed_ = false; // the selected leg has sent no media yet, and may be dropped
     packet_list held_facilities_from_pbx_; // until a leg is selected
-    octets display_;                       // likewise
+    octets display_;                       // held until a leg is selected
 };
 
 } // namespace tarv_os

@@ -23,7 +23,7 @@ private:
     struct side {
         call_handle handle;
         std::string radio;
-        ip_addr addr; // of its media
+        ip_addr addr; // address of the radio's media
         uint16_t port = 0;
 
         void read_address(const packet& channels);

@@ -246,7 +246,7 @@ void dectmaster_mirror::on_message(ras_event_tarvelonics_data& e) {
     if (const auto* received = dect_message_as<mirror_message>(message))
         return handle(*received, from);
     if (state_ == mirror_state::active)
-        return; // the active mirror's own data count
+        return; // the active mirror keeps its own data
     if (const auto* users = dect_message_as<users_message>(message))
         master_.users.radio_message(*users, 0);
     else if (const auto* radio = dect_message_as<standby_radio>(message))

@@ -25,7 +25,7 @@ struct dectmaster_mirror_registration {
     std::string name;
     text device_name;
     text version;
-    std::optional<anonymous_transfer> transfer; // none before its first message
+    std::optional<anonymous_transfer> transfer; // none before the first message of the other mirror
 };
 
 // Sends SERIAL_CLOSE to the master when the stack and the directory have released its objects.
@@ -97,7 +97,7 @@ private:
     void close_when_released();
 
     master_context& master_;
-    std::string name_; // of the gatekeeper
+    std::string name_; // name of the gatekeeper
     serial_ref gatekeeper_;
     serial_ptr<signaling> server_;
     master_registration client_;

@@ -59,7 +59,7 @@ private:
     master_registration registration_;
     callback_timer transfer_timer_;
     bool transferring_ = false;
-    std::string last_sent_; // IPEI
+    std::string last_sent_; // IPEI of the last handset sent
     ip_addr registered_at_;
     state state_ = state::idle;
     text error_;

@@ -51,7 +51,7 @@ void standby_link::on_down(ras_event_registration_down& e) {
 
 void standby_link::on_message(ras_event_tarvelonics_data& data) {
     if (master_.role.acting())
-        return; // an acting master's own data count
+        return; // an acting master keeps its own data
     const std::optional<dect_message> received =
         data.cmd ? std::nullopt : read_dect_message(data.data);
     if (const auto* radio = dect_message_as<standby_radio>(received))

@@ -56,7 +56,7 @@ public:
     context_t handle() const override { return handle_; }
     signaling* stack() const override { return stack_; }
     const registration& last_registration() const { return registration_; }
-    uint32_t uptime() const; // of the registration
+    uint32_t uptime() const; // duration of the registration
 
     void configuration_sent() { configured_ = true; }
     bool waits_for_configuration() const {

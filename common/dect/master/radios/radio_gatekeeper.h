@@ -30,7 +30,7 @@ public:
 
     void gatekeeper_event(event& e);
     void unconfigured_event(event& e);
-    void message(ras_event_tarvelonics_data& data); // of a registered radio
+    void message(ras_event_tarvelonics_data& data); // handles a message of a registered radio
     void send_unconfigured(ras_event_tarvelonics_data message);
 
 private:

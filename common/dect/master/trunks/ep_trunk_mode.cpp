@@ -66,7 +66,7 @@ void master_endpoints::trunk_event(dectmaster_ep& trunk, event& e) {
         facility_received(trunk, *facility);
 }
 
-// For the handset whose number is called, else for the trunk itself.
+// The facility is for the handset whose number is called, else for the trunk itself.
 void master_endpoints::facility_received(dectmaster_ep& trunk, const sig_event_facility& e) {
     dectmaster_ep* const to = e.cdpn.digit_count() ? find_number(e.cdpn.digits()) : &trunk;
     if (!to)

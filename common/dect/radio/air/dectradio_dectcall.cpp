@@ -91,8 +91,8 @@ private:
     incoming_handovers handovers_;
     air_state state_ = init;
     bool was_connected_ = false;
-    bool ended_ = false; // its call has been notified
-    cause_ie cause_;     // of the handset's release
+    bool ended_ = false; // the radio call knows that the leg has ended
+    cause_ie cause_;     // cause of the handset's release
 };
 
 dectradio_dectcall::dectradio_dectcall(radio_context& radio, air_leg_owner& owner,

@@ -79,7 +79,7 @@ void dectradio_master_bc_reg::serial_event(serial* sender, event& e) {
 }
 
 void dectradio_master_bc_reg::on_up(ras_event_registration_up& e, serial*) {
-    if (state_ == state::started) // otherwise it comes late: the stack was asked to stop
+    if (state_ == state::started) // otherwise the stack was asked to stop in the meantime
         above_.came_up(e);
 }
 

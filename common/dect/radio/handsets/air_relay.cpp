@@ -131,7 +131,8 @@ void air_relay::handset_changed(dectlocalendpoint& handset, uint16_t changes) {
 
 bool air_relay::handset_removed(dectlocalendpoint& handset, removal how) {
     parts_.calls.stop_anonymous_retry(handset.ipei);
-    const auto use = located_.extract(handset.ipei); // released at the end of the function
+    // Keeps the registration until the end of this function.
+    const auto use = located_.extract(handset.ipei);
     leave_registration(handset.get_reg_ref());
     if (how == removal::announced || !parts_.radio.air_listener)
         return false;

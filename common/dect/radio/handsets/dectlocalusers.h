@@ -23,7 +23,8 @@ public:
 
     // ---- For the radio
     void add_monitor(local_users_monitor& monitor) { monitors_.add(monitor); }
-    text admin_password() const { return admin_password_; } // of the device; none: not set
+    // Password of the device; none if not set.
+    text admin_password() const { return admin_password_; }
     const text& oem_list() const { return settings_.oem_list(); }
     void write_settings_form(xml_io& form, xml_io::index element) const {
         settings_.write_form(form, element);

@@ -17,7 +17,7 @@ namespace tarv_os {
 class local_users_monitor : public observer {
 public:
     virtual void admin_password_changed() {}
-    virtual void system_arguments_changed() {} // the settings
+    virtual void system_arguments_changed() {} // the settings of the system have changed
 
     virtual void handset_added(dectlocalendpoint&) {}
     virtual void handset_changed(dectlocalendpoint&, uint16_t /*handset_change*/) {}

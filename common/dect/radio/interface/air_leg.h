@@ -47,7 +47,7 @@ public:
     virtual void inband_digits(sig_event_info digits) = 0;
     virtual void send_facility(event facility) = 0;
 
-    virtual void to_media(event e) = 0; // from a master leg's channel
+    virtual void to_media(event e) = 0; // handles an event from a master leg's channel
     virtual void pause_media() = 0;
     virtual void unpause_media() = 0;
     virtual packet channels() const = 0; // what the handset can receive; null before media are up

@@ -25,7 +25,7 @@ public:
 
 protected:
     struct config {
-        const char* name = ""; // of the serial
+        const char* name = ""; // name of the serial
         const char* log_name = "RADIOCALL";
         dectradio_reg_if& registration;
         std::unique_ptr<facility_entity> entity; // has decoded the setup; null: create one
@@ -49,8 +49,8 @@ protected:
     void send_to_channel(event e);
     bool has_channel() const;
 
-    // Called when the call has ended, here and at the radios below. A leg that was busy then calls
-    // it again later.
+    // Called when the call has ended, here and at the radios below. A leg that is busy at that time
+    // must call it again later.
     void end_check() {
         if (call_.has_ended() && !busy())
             ended();

@@ -21,7 +21,8 @@ public:
     ~leg_conference();
 
     bool is_on() const { return on_; }
-    const dectradio_confcall* unit_leg() const { return unit_.get(); } // until that has ended
+    // Null when the leg to the unit has ended.
+    const dectradio_confcall* unit_leg() const { return unit_.get(); }
 
     void open(const party_number& unit);
     void close();

@@ -34,7 +34,7 @@ private:
 
     dectradio_mastercall& leg_;
     master_leg_owner& owner_;
-    leg_conference& conference_; // handles the party's media while it is on
+    leg_conference& conference_; // handles the party's media during a conference
     const radio_context& radio_;
     leg_hold hold_;
     packet channels_;

@@ -128,7 +128,7 @@ void user_form::read_handset_field(field which, const std::optional<std::string>
     if (which == field::gw_ipei)
         return read_ipei(given);
     if (has_handset_)
-        return; // a user has only one
+        return; // a user has only one handset
     if (which == field::gw_end)
         end_handset();
     else if (which == field::gw_ac)

@@ -16,7 +16,7 @@ public:
     submitted_user user;
 
     const char* error() const { return error_; } // the first error in the fields, or null
-    // Also checks the form against the user that it changes, which is null for a new one.
+    // Also checks the form against the user that it changes; null for a new user.
     const char* error_for(const dectuser* submitted) const;
     // The reply's element "user" shows the submitted values.
     xml_body_node write_xml(xml_body_node page) const;

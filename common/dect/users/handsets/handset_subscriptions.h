@@ -41,7 +41,7 @@ class handset_subscriptions final : public dect_subscriptions {
 public:
     explicit handset_subscriptions(users_context& database);
 
-    bool allowed() const;               // the directory can store them, or isn't needed
+    bool allowed() const; // true if the directory can store subscriptions, or isn't needed
     dect_ac_mode mode_in_force() const; // as sent to radios
 
     // ---- Requests
@@ -53,7 +53,7 @@ public:
     void end_request(std::string_view ipei) override;
 
     // ---- Reports from radios
-    // With `login`, subscriptions that nobody has requested count, too.
+    // A subscription with `login` counts even if nobody has requested it.
     void update_subscription(const users_subscription& agreed, context_t radio) override {
         on_subscription(agreed, radio, 0);
     }

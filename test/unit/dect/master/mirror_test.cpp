@@ -17,7 +17,7 @@ TEST(mirror_decision, leaves_one_active) {
     } rows[] = {
         {{active, 2000, "1"}, {active, 1000, "2"}, step::none},
         {{active, 1000, "2"}, {active, 2000, "1"}, step::deactivate},
-        {{active, 1000, "2"}, {active, 1000, "1"}, step::deactivate}, // so does the other mirror
+        {{active, 1000, "2"}, {active, 1000, "1"}, step::deactivate}, // the other one, too
         {{active, 1000, "1"}, {inactive, 2000, "2"}, step::try_to_activate},
         {{inactive, 0, "2"}, {active, 1000, "1"}, step::deactivate},
         {{inactive, 1000, "1"}, {inactive, 0, "2"}, step::try_to_activate},
@@ -152,7 +152,7 @@ TEST(dectmaster_mirror, the_other_mirror_takes_over_all_handsets_and_radios) {
     EXPECT_EQ(count_anonymous(rig), 25u);
 }
 
-// Otherwise the other mirror could never copy it again after a restart.
+// Otherwise the other mirror could never copy the directory again after a restart.
 TEST(dectmaster_mirror, its_directory_uses_the_new_password) {
     mirror_rig rig;
     rig.set_password("first");

@@ -53,8 +53,8 @@ private:
 struct dect_test_radio {
     dect_stack* stack = nullptr;
     std::string gatekeeper;
-    context_t reference = 0; // 0: it was refused
-    uint16_t reason = 0;     // why
+    context_t reference = 0; // 0 if the registration was refused
+    uint16_t reason = 0;     // of the refusal
 
     void send(dect_message message) const;
     void send_text(std::string_view xml) const;
