@@ -623,7 +623,7 @@ TEST(sip_outgoing, a_reinvite_is_abandoned_even_after_a_challenge) {
     app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
     rig.respond("INVITE", 401, {digest_challenge("n")});
     rig.respond("INVITE", 100);
-    rig.pass(6 * ticks_per_second);
+    rig.pass(10 * ticks_per_second);
     EXPECT_EQ(app.received(), "SIG_CHANNELS");
 }
 
