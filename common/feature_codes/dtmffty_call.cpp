@@ -66,12 +66,12 @@ void dtmffty_call::send_request(feature_request request) {
 }
 
 feature_request::answer_handler feature_request::on_results(
-    std::function<void(dtmffty_call& request, const std::vector<event>& results)> take) {
-    return [take = std::move(take)](dtmffty_call& request, const event& answer) {
+    std::function<void(dtmffty_call& request, const std::vector<event>& results)> handle) {
+    return [handle = std::move(handle)](dtmffty_call& request, const event& answer) {
         const auto* conn = answer.as<sig_event_conn>();
         if (!conn)
             return;
-        take(request, request.decode_network_facility(conn->facilities));
+        handle(request, request.decode_network_facility(conn->facilities));
         request.to_network(sig_event_rel{});
     };
 }
@@ -185,7 +185,7 @@ void dtmffty_call::incoming_call(sig_event_setup setup) {
             remote_controlled |= control->control == remote_control::connect;
         }
     }
-    if (picked_up && take_pickup(setup, facilities))
+    if (picked_up && complete_pickup(setup, facilities))
         return;
     channel_ = setup.media.channel;
     if (!transferred && forward_or_refuse(setup, remote_controlled))
@@ -198,7 +198,8 @@ void dtmffty_call::incoming_call(sig_event_setup setup) {
 }
 
 // The call that the user picks up replaces the one on which the code was dialled.
-bool dtmffty_call::take_pickup(const sig_event_setup& setup, const std::vector<event>& facilities) {
+bool dtmffty_call::complete_pickup(const sig_event_setup& setup,
+                                   const std::vector<event>& facilities) {
     const list<dtmffty_call>& calls = endpoint_->user().calls;
     const auto request = std::ranges::find_if(calls, [](const dtmffty_call& call) {
         return call.state_ == purpose::pickup && call.partner_;

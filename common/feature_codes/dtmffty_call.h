@@ -90,7 +90,7 @@ private:
     void waiting_tone(bool on); // on the user's other calls
     void on_connected();
     void stop_no_reply();
-    bool take_pickup(const sig_event_setup& setup, const std::vector<event>& facilities);
+    bool complete_pickup(const sig_event_setup& setup, const std::vector<event>& facilities);
     bool forward_or_refuse(const sig_event_setup& setup, bool remote_controlled);
 
     // ---- dtmffty_call_user.cpp; true means that the event has been handled
@@ -141,8 +141,8 @@ struct feature_request {
     answer_handler on_answer{}; // for each event of the network
 
     // A handler for a request that ends with its results.
-    static answer_handler
-    on_results(std::function<void(dtmffty_call& request, const std::vector<event>& results)> take);
+    static answer_handler on_results(
+        std::function<void(dtmffty_call& request, const std::vector<event>& results)> handle);
 };
 
 } // namespace tarv_os

@@ -14,7 +14,7 @@ class srtp_session;
 
 // The state of the peer's current source (RFC 3550, section 6.4.1).
 struct rtp_source {
-    bool heard = false;
+    bool is_active = false;
     uint32_t highest_sequence = 0; // with the number of cycles in the high half
     uint32_t last_timestamp = 0;
     uint32_t last_arrival = 0;
@@ -46,7 +46,7 @@ private:
     void count(uint16_t sequence);
     void measure_jitter(uint32_t timestamp);
     void on_digit(const packet& payload, uint32_t timestamp);
-    void note_loss(uint32_t count);
+    void count_loss(uint32_t count);
     void judge_loss();
 
     rtp_stream_user& user_;

@@ -133,8 +133,8 @@ static const char* client_command(pbx_api& pbx, soap_http_session& session,
         return admin_reply::parameters_missing;
 
     for (pbx_registration* registration : user->registrations().all()) {
-        if (registration->origin() != registration_origin::endpoint || // can't answer
-            (addr && str::to_ip(addr).address != registration->endpoint().addr))
+        const bool can_answer = registration->origin() == registration_origin::endpoint;
+        if (!can_answer || (addr && str::to_ip(addr).address != registration->endpoint().addr))
             continue;
         registration->await_answer(session);
         registration->send(ras_event_non_standard_info{.context = registration->reference(),

@@ -68,11 +68,11 @@ private:
             return evaluate();
         case state::welcome:
         case state::room_number:
-            return take_room_number();
+            return read_room_number();
         case state::welcome_room:
         case state::welcome_any_room:
         case state::pin:
-            return take_pin();
+            return read_pin();
         case state::to_operator:
         case state::welcomed:
         case state::pin_wrong:
@@ -129,13 +129,13 @@ private:
         if (!complete_ && (too_few || (has_operator && desk.starts_with(digits_))))
             return caller().wait(digit_ticks);
         if (!too_few)
-            return take_room_number();
+            return read_room_number();
         if (!digits_.empty() || config().announcement_url.empty())
             return caller().clear(cause_invalid_number);
         welcome_to(state::welcome, "welcome");
     }
 
-    void take_room_number() {
+    void read_room_number() {
         const std::optional<uint32_t> number = typed_room_number();
         if (!number)
             return;
@@ -153,7 +153,7 @@ private:
         }
     }
 
-    void take_pin() {
+    void read_pin() {
         const std::string pin = caller().room_pin();
         if (pin.empty())
             trace("no pin configured.");

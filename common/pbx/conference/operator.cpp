@@ -50,7 +50,7 @@ private:
     struct step {
         state at;
         question asks;
-        void (self::*takes_digits)() = nullptr;
+        void (self::*on_digits)() = nullptr;
         std::optional<state> next = {}; // without an answer; none: the call ends
     };
 
@@ -58,20 +58,20 @@ private:
         using enum state;
         static const step steps[] = {
             {start, {}, nullptr, welcome},
-            {welcome, {"operator_welcome"}, &self::take_pin, pin},
-            {pin, {"operator_input_pin", answer_ticks, 3}, &self::take_pin, pin_missing},
+            {welcome, {"operator_welcome"}, &self::read_pin, pin},
+            {pin, {"operator_input_pin", answer_ticks, 3}, &self::read_pin, pin_missing},
             {pin_missing, {}},
             {pin_wrong, {"operator_pin_wrong"}},
             {admitted, {}, nullptr, room_number},
-            {room_number, {"operator_input_room_number", answer_ticks}, &self::take_number},
-            {number_used, {"operator_room_number_used"}, &self::take_number, room_number},
+            {room_number, {"operator_input_room_number", answer_ticks}, &self::read_room_number},
+            {number_used, {"operator_room_number_used"}, &self::read_room_number, room_number},
             {channels,
              {"operator_input_room_number_of_channels", answer_ticks, 3},
-             &self::take_channels},
-            {room_pin, {"operator_input_room_pin", answer_ticks}, &self::take_room_pin, no_input},
+             &self::read_channels},
+            {room_pin, {"operator_input_room_pin", answer_ticks}, &self::read_room_pin, no_input},
             {room_pin_again,
              {"operator_input_room_pin_repeat", answer_ticks},
-             &self::take_room_pin_again,
+             &self::compare_room_pin,
              no_input},
             {pins_differ, {"operator_room_pin_repeat_wrong"}, nullptr, room_pin},
             {no_input, {"operator_no_input"}},
@@ -100,8 +100,8 @@ private:
     void on_play() override { complete_ = false; }
 
     void on_digits() override {
-        if (const auto take = step_of(state_).takes_digits)
-            (this->*take)();
+        if (const auto handler = step_of(state_).on_digits)
+            (this->*handler)();
     }
 
     void next_step() override {
@@ -118,21 +118,21 @@ private:
         caller().clear(state_ == state::pin_wrong ? cause_call_rejected : cause_normal);
     }
 
-    void take_pin() {
+    void read_pin() {
         if (config().operator_pin.empty())
             return;
         if (const std::optional<bool> correct = check_pin(config().operator_pin))
             enter(*correct ? state::admitted : state::pin_wrong);
     }
 
-    void take_number() {
+    void read_room_number() {
         if (const std::optional<uint32_t> number = typed_room_number()) {
             number_ = *number;
             enter(caller().is_room_number_free(number_) ? state::channels : state::number_used);
         }
     }
 
-    void take_channels() {
+    void read_channels() {
         channels_ = 0;
         if (!complete_)
             return caller().wait(digit_ticks);
@@ -144,7 +144,7 @@ private:
         caller().wait(1); // then ask again
     }
 
-    void take_room_pin() {
+    void read_room_pin() {
         pin_.clear();
         if (digits_.size() >= conference_pin_length) {
             pin_ = digits_.substr(0, conference_pin_length);
@@ -156,7 +156,7 @@ private:
         }
     }
 
-    void take_room_pin_again() {
+    void compare_room_pin() {
         if (digits_.size() < conference_pin_length) {
             if (complete_)
                 enter(state::room_pin_again);

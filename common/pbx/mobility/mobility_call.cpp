@@ -32,8 +32,8 @@ pbx_mobility_local& pbx_mobility_call::make_line() {
 
 // ---- The mobile calls in
 
-route_result pbx_mobility_call::take_mobile(pbx_connector_api& leg, sig_event_setup setup,
-                                            party_number preset) {
+route_result pbx_mobility_call::accept_mobile(pbx_connector_api& leg, sig_event_setup setup,
+                                              party_number preset) {
     preset_number_ = std::move(preset);
     called_in_ = true;
     phone_.follow(&leg);

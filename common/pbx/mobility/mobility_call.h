@@ -42,7 +42,7 @@ public:
     route_result ring(pbx_connector_api& caller, const sig_event_setup& setup,
                       const pbx_mobility_api::ringing& how, mobile_ringing_time time);
     pbx_connector_api* call_back(sig_event_setup setup); // placed when the mobile has answered
-    route_result take_mobile(pbx_connector_api& leg, sig_event_setup setup, party_number preset);
+    route_result accept_mobile(pbx_connector_api& leg, sig_event_setup setup, party_number preset);
 
     // ---- During the call
 

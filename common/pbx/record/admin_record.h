@@ -48,10 +48,10 @@ struct access_list {
 
 class access_lists {
 public:
-    access_list open;          // "access"
-    access_list with_password; // "access-pwd"
+    access_list open;          // <access>: for all phones
+    access_list with_password; // <access-pwd>: for phones that authenticate
 
-    bool admits(const ip_addr& addr, bool authenticated) const; // all while both lists are empty
+    bool admits(const ip_addr& addr, bool authenticated) const; // all if both lists are empty
     bool operator==(const access_lists&) const = default;
 };
 

@@ -28,9 +28,12 @@ call_attempt& call_attempt::begin(pbx_connector_api& leg, routed_setup routed,
 
 call_attempt::call_attempt(pbx_connector_api& leg, routed_setup routed, calling_party shown)
     : pbx_(leg.pbx()), caller_(&leg), routed_(std::move(routed)), calling_party_(shown),
-      incomplete_timer_(pbx_, [this] { on_incomplete(); }, at_first_start),
-      no_reply_timer_(pbx_, [this] { on_no_reply(); }, at_first_start),
-      fork_timer_(pbx_, [this] { ring_next_forks(); }, at_first_start) {}
+      incomplete_timer_(
+          pbx_, [this] { on_incomplete(); }, at_first_start),
+      no_reply_timer_(
+          pbx_, [this] { on_no_reply(); }, at_first_start),
+      fork_timer_(
+          pbx_, [this] { ring_next_forks(); }, at_first_start) {}
 
 void call_attempt::end() {
     for (pbx_timer* timer : {&incomplete_timer_, &no_reply_timer_, &fork_timer_})
@@ -65,7 +68,7 @@ route_result call_attempt::replace_called_legs(Way place, const cause_ie& cause_
     const user_ref called = std::exchange(called_, {});
     const user_ref picked_from = std::exchange(picked_from_, {});
     auto forks = std::exchange(delayed_forks_, {});
-    const bool met_busy = std::exchange(met_busy_, false);
+    const bool found_busy = std::exchange(found_busy_, false);
 
     placing_ = placing::under_way;
     route_result result = place();
@@ -80,7 +83,7 @@ route_result call_attempt::replace_called_legs(Way place, const cause_ie& cause_
         called_ = called;
         picked_from_ = picked_from;
         delayed_forks_ = std::move(forks);
-        met_busy_ = met_busy;
+        found_busy_ = found_busy;
         return result;
     }
 
@@ -202,7 +205,7 @@ void call_attempt::collect_digits() {
     }
 }
 
-bool call_attempt::take_digits(sig_event_info& info) {
+bool call_attempt::add_digits(sig_event_info& info) {
     if (digits_ == digits::complete)
         return false;
     for (party_number* number : {&caller().parties().remote.number, &routed_.setup.cdpn, &dialled_})
@@ -269,7 +272,7 @@ void call_attempt::on_no_reply() {
 // ---- Failure
 
 bool call_attempt::called_leg_failed(const pbx_connector_api& called_leg, cause_ie& cause) {
-    met_busy_ |= cause.is(cause_user_busy);
+    found_busy_ |= cause.is(cause_user_busy);
     if (placing_ != placing::no) {
         placing_ = placing::has_lost_a_leg;
         return true;
@@ -283,7 +286,7 @@ bool call_attempt::called_leg_failed(const pbx_connector_api& called_leg, cause_
         own_phone && cause.is(cause_user_busy) && user->settings().busy_out == 0u;
 
     if (!busy_for_all) {
-        while (!met_busy_ && !declined && !delayed_forks_.empty() && !still_rings(caller()))
+        while (!found_busy_ && !declined && !delayed_forks_.empty() && !still_rings(caller()))
             ring_next_forks();
         if (still_rings(caller()) || !leg())
             return true;
@@ -291,11 +294,11 @@ bool call_attempt::called_leg_failed(const pbx_connector_api& called_leg, cause_
     // The user who picked the call up doesn't answer: call the original one again.
     if (pbx_user* before = std::exchange(picked_from_, {}); before && call(*before))
         return true;
-    if (met_busy_ && !cause.is(cause_user_busy)) // a received busy cause keeps its location
+    if (found_busy_ && !cause.is(cause_user_busy)) // a received busy cause keeps its location
         cause = cause_ie::of(cause_user_busy);
     const bool unanswered = cause.is(cause_no_user_responding) || cause.is(cause_no_answer) ||
                             cause.is(cause_subscriber_absent);
-    if (user && (met_busy_ || declined || unanswered) &&
+    if (user && (found_busy_ || declined || unanswered) &&
         tarv_os::divert(*user, caller(), unanswered ? diversion_kind::cfnr : diversion_kind::cfb))
         return true;
 

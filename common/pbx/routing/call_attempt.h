@@ -43,7 +43,7 @@ public:
 
     // ---- Events during the attempt
 
-    bool take_digits(sig_event_info& info); // true: pass them on to the placed legs
+    bool add_digits(sig_event_info& info); // true: pass them on to the placed legs
     void called_leg_proceeds(const pbx_connector_api& called_leg);
     // The endpoint of a called leg asks to divert the call.
     route_result deflect(pbx_connector_api& called_leg, const sig_party& target,
@@ -109,7 +109,7 @@ private:
     // The user whose call was picked up, and whose no-reply rule still applies.
     user_ref picked_from_;
     placing placing_ = placing::no;
-    bool met_busy_ = false;
+    bool found_busy_ = false;
     std::vector<delayed_fork> delayed_forks_; // the earliest first
     pbx_timer incomplete_timer_;
     pbx_timer no_reply_timer_;

@@ -177,7 +177,7 @@ bool ras_endpoint::is_new_message(const ras_message& request) const {
                replay_guard::shown::first;
 }
 
-// The gatekeeper sent the message in this registration, by its own clock.
+// By the gatekeeper's clock, the message was sent after the registration was confirmed.
 bool ras_endpoint::is_of_this_registration(const ras_message& request) const {
     constexpr uint32_t longest_registration = 1800;
     return request.tokens.time - confirmed_at_ <= longest_registration;
