@@ -15,8 +15,7 @@ public:
     // they first start.
     enum class creation : bool { with_owner, at_first_start };
 
-    pbx_timer(pbx_api& pbx, std::function<void()> expired,
-              creation created = creation::with_owner);
+    pbx_timer(pbx_api& pbx, std::function<void()> expired, creation created = creation::with_owner);
 
     // A script that has named the timer checks each of these calls.
     void start(uint32_t ticks); // restarts a running timer

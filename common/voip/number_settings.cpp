@@ -172,7 +172,7 @@ size_t e164_country_code_length(std::string_view digits) {
     static constexpr const char* lengths[10] = {
         nullptr,      nullptr,      "2333333233", "2222232332", "2232222222",
         "3222222223", "2222222333", nullptr,      "3223232333", "2222223323",
-    }; // by the first digit, then by the second
+    }; // rows by the first digit, columns by the second
     size_t length = 0;
     if (digits.starts_with('1') || digits.starts_with('7'))
         length = 1;

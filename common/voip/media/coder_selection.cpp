@@ -21,8 +21,8 @@ coder_entry own_entry(uint16_t coder, const coder_config& settings, const media_
             .flags = sc_flag(settings)};
 }
 
-// Moves entries of an offer to the selection, step by step in our order of preference. An entry
-// that was taken stays in the offer as coder::undefined.
+// Moves entries of an offer to the selection, step by step in our order of preference. A moved
+// entry stays in the offer as coder::undefined.
 class coder_selection {
 public:
     coder_selection(channels& offer, const media_address& here) : offer_(offer), here_(here) {}

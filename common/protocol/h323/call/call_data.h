@@ -40,7 +40,7 @@ struct call_data {
     sig_event_rel release;                        // goes to the call layer at the end
 };
 
-// The fields that messages can take from any call layer event.
+// Values of a call layer event that messages can contain. All types of events have the same ones.
 struct call_contents {
     static call_contents of(const event& e);
 
@@ -61,7 +61,8 @@ struct call_contents {
 
 constexpr int32_t q931_facility_key = 0; // sort key of packets that hold a Facility element
 
-// Whether it contains description 1 (not end-to-end ISDN) or 8 (in-band information).
+// Whether one of the progress indicators has description 1 (not end-to-end ISDN) or 8 (in-band
+// information).
 bool announces_in_band_info(const packet& progress);
 
 } // namespace tarv_os

@@ -199,7 +199,8 @@ h323_call_state h323_call::fail(uint8_t cause) {
     return end_at_once();
 }
 
-// A call that is still being offered has no user yet: the taker gets the release when it accepts.
+// A call that is still being offered has no user yet. The user that accepts it later gets the
+// release then.
 h323_call_state h323_call::end_at_once() {
     channel_.close();
     admission_.disengage_if_admitted();

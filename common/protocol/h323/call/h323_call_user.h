@@ -65,7 +65,7 @@ private:
 
     h323_signaling& signaling_;
     const uint32_t options_;
-    const uint32_t generation_; // of the signaling at creation
+    const uint32_t generation_; // of the signaling, when this was created
     bool listening_ = false;
     std::deque<serial_ptr<h323_call>> offers_; // each needs a SIG_ACCEPT, even if the call is gone
 

@@ -137,7 +137,7 @@ h323_call::verdict h323_outgoing_call::in_connecting(call_input& in) {
 
 // ---- Answers of the peer
 
-// An unreadable answer ends the call. If the connection stays open, the peer must be told.
+// An unreadable answer ends the call. If the connection stays open, the peer must be notified.
 h323_call_state h323_outgoing_call::on_answer(call_input& in) {
     if (!decode(in))
         return connection().outlasts_call() ? release_by_itself() : end_media();

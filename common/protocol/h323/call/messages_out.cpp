@@ -39,7 +39,7 @@ message_sender::draft message_sender::begin(q931_type type, const event& e) cons
     return {q931_writer(type, call_.reference()), call_contents::of(e)};
 }
 
-// A call that tunnels QSIG carries its Facility elements there.
+// A call that tunnels QSIG sends its Facility elements in the QSIG message.
 void message_sender::add_facility(draft& message) const {
     if (call_.settings().has(voip_option::send_facilities) &&
         !call_.has_option(call_option::annex_m1))
@@ -332,7 +332,7 @@ void message_sender::release_complete(const event& e) {
     add_facility(message);
     message.q931.add(q931_ie::display, from.display);
     add_release_element(message);
-    if (!send(std::move(message))) // the peer must be told of the end all the same
+    if (!send(std::move(message))) // too long, but the peer must be notified
         release_complete(cause);
 }
 

@@ -16,7 +16,7 @@ public:
     void send_tcs(const channels& own, bool h235_media);
     void send_empty_tcs() { transport_.send(count({})); }
     void send_empty_tcs_first() { transport_.send_first(count({})); }
-    packet pass_on(packet set); // takes a set of the other leg's peer; returns the one to send
+    packet pass_on(packet set); // returns a set of the other leg's peer as it must be sent to ours
     void acknowledged(int sets = 1) { tcs_ack_ = std::max(tcs_ack_ - sets, 0); }
     int unacknowledged() const { return tcs_ack_; }
 

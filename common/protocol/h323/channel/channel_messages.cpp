@@ -85,8 +85,8 @@ call_media h323_channel::message_received(h323_media_message message) {
             fast_connect_.drop_late_answer(message);
         }
     }
-    // After a FACILITY the call layer already has the proposal, and would offer it to the other leg
-    // twice.
+    // After a FACILITY, the call layer has already received the proposal as an event of its own,
+    // and would offer it to the other leg twice.
     if (session_.uses_efc() && fast_connect_.has_proposal() && sends_setup_ &&
         message.in != h323_media_message::carrier::facility)
         result = fast_connect_.proposal();

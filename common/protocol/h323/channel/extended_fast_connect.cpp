@@ -142,7 +142,7 @@ h323_media_message fast_connect::next_message(const call_media& user) {
     return message;
 }
 
-// Without extended fast connect, the peer can only be sent an answer.
+// A peer without extended fast connect can be sent only answers, no proposals.
 h323_media_message fast_connect::transit_message(const call_media& user) {
     if (user.channels)
         local_.set_own(user.channels);

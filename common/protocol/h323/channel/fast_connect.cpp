@@ -11,14 +11,15 @@ fast_start_rules fast_connect::rules() const {
             .trace = trace_};
 }
 
-// The caller announces extended fast connect with its fast start. The called side needs no fast
-// start to take part.
+// The caller must offer fast start to use extended fast connect. The called side can use it
+// without.
 bool fast_connect::efc_allowed() const {
     const h323_media_settings settings = call_.media_settings();
     return (settings.fast_start || setup_received_) && settings.tunneling && !settings.no_efc;
 }
 
-// Settles how the media of a proposal and its answer are encrypted. False: the call ends.
+// Selects the keys that encrypt the media of a proposal and its answer. False if H.235 requires
+// keys that don't match; the call then ends.
 bool fast_connect::check_keys() {
     if (h235_key_ && local_.own().key.suite != peer_.key.suite) {
         call_.media_alarm(0x60005, "SRTP Key Mismatch");
@@ -117,7 +118,7 @@ call_media fast_connect::on_answer(packet_list elements) {
     return selected;
 }
 
-// Even without elements the other leg needs a descriptor: its type tells the media mode.
+// Even without elements, the other leg needs a descriptor, whose type is its media mode.
 call_media fast_connect::on_transit_answer(packet_list elements) {
     const channels_type type = running_.descriptor_type();
     if (elements.empty())
@@ -163,7 +164,7 @@ void fast_connect::drop_late_answer(h323_media_message& message) {
 
 // ---- The peer's SETUP
 
-// False if the offer has been taken already.
+// False if there is no new offer.
 bool fast_connect::adopt_setup_offer() {
     h323_peer_media* peer = call_.peer_media();
     if (!peer || !peer->offer.channels)

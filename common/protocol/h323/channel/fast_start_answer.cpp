@@ -21,8 +21,8 @@ const coder_entry* entry_for(const channels& descriptor, uint16_t number) {
     return found == descriptor.coders.end() ? nullptr : &*found;
 }
 
-// Uses the peer's packet times, up to a limit. If it names only one direction, that counts for
-// both.
+// Uses the peer's packet times, up to a limit. If the peer names only one of the two, it counts for
+// both directions.
 void adopt_packet_times(media_stream& stream, const coder_entry& peer) {
     constexpr uint16_t longest = 80;
     stream.xmit = std::min(peer.xmit ? peer.xmit : peer.recv, longest);
@@ -37,7 +37,7 @@ media_stream stream_to(const coder_entry& peer, uint16_t own_payload_type) {
             .recv_type = dynamic_payload_type(own_payload_type)};
 }
 
-// The part of the selection that doesn't depend on codecs.
+// Values of the selection that are the same for all codecs.
 media_selection common_ground(const channels& peer, const channels& own) {
     media_selection selection{.peer_id = peer.id};
     if (own.key.suite && peer.key.suite) {

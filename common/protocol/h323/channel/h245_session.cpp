@@ -102,7 +102,7 @@ void h245_session::open_channel() {
 void h245_session::switch_coder(const coder_config& wanted) {
     const bool changes = is_fax(wanted.coder) != is_fax(media.selected().audio.coder);
     if (changes && is_fax(wanted.coder) && !capabilities_.peer_fax())
-        send_running_settings(); // tells that there is no T.38
+        send_running_settings(); // reports that the peer has no T.38
     else if (changes && transport.send(h245_mode_request{1, wanted.coder}))
         media.change_coder(wanted.coder);
     if (wanted.fax && capabilities_.own_sent() && !fax_withdrawn_ && local_.add_fax())

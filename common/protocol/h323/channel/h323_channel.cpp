@@ -51,7 +51,7 @@ void h323_channel::h245_start(const packet& descriptor, const ip_addr& local_add
     sends_setup_ = own == side::sends_setup;
     local_.set_signaling_addr(local_addr);
 
-    // The channel may have been joined with another one before.
+    // Media that another channel has described before the call started.
     const channels& known = local_.own();
     if (!descriptor && !local_.is_paused() &&
         (!known.coders.empty() || (local_.is_transit() && known.type != channels_type::none)))

@@ -185,7 +185,7 @@ media_config local_media::engine_config(const media_selection& selected,
     return config;
 }
 
-// H.245 doesn't tell the two rates of G.723.1 apart.
+// H.245 has the same name for both rates of G.723.1, so the settings decide.
 coder_config local_media::running_settings(const media_selection& selected,
                                            bool peer_has_fax) const {
     const media_stream& audio = selected.audio;

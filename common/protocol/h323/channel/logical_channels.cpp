@@ -37,7 +37,7 @@ void logical_channels::adopt(media_selection selection, const channel_numbers& o
     own_number_ = opened.xmit.front();
 }
 
-// `senders` are the channels that the sender of the message transmits on.
+// `senders` are the channels on which the sender of the message transmits media.
 static void follow_relayed(h245_tag message, std::map<uint16_t, bool>& senders,
                            std::map<uint16_t, bool>& receivers) {
     switch (message.kind) {
@@ -214,7 +214,7 @@ bool logical_channels::recv_olc_reject(uint16_t number) {
 }
 
 bool logical_channels::recv_clc_ack(uint16_t number) {
-    // The channel may have been opened again since it was closed.
+    // If the channel has been opened again since, this acknowledges the earlier one.
     if (const auto known = sent_channels_.find(number);
         known != sent_channels_.end() && known->second)
         sent_channels_.erase(known);

@@ -59,7 +59,7 @@ void running_media::run(const media_selection& selected, const channels* peer,
     }
 }
 
-// Shows the DTLS fingerprints if the peer's descriptor is given.
+// Reports DTLS fingerprints only if `peer` is given.
 void running_media::report(const media_selection& selected, const channels* peer,
                            const char* security) {
     static constexpr enum_words<media_mode> modes{"-",       "LOCAL", "REMOTE",

@@ -5,9 +5,9 @@
 
 namespace tarv_os {
 
-// A SETUP with the call identifier may be attributed to the client, and the other end of the call
-// knows the identifier, too. So no slot may wait for a SETUP that the client will never send:
-// neither after an admission to answer, nor a second one after a repeated request.
+// The other party of a call knows its identifier, too, and could place a call in the client's name
+// while a slot awaits a SETUP. So an admission to answer a call awaits none, and the slot of a
+// repeated request replaces the first.
 bool admission_ring::add(const ras::call_names& call, context_t client, bool replayed) {
     constexpr size_t capacity = 32;
     constexpr uint32_t one_second = 8000;

@@ -20,7 +20,7 @@ public:
     bool serves(std::u16string_view wanted) const; // "id" or "anything@id", for either identifier
     list<h323_ras_client>& clients() { return clients_; }
 
-    // `refusal` has the answers of the users that refused before.
+    // `refusal` combines the answers of the users that have already refused.
     void offer_discovery(h323_ras_client& client, uint16_t number, client_refusal refusal = {});
     void offer_registration(h323_ras_client& client, uint16_t number, client_refusal refusal = {});
     void report_unregistration(const h323_ras_client& client, context_t reference);

@@ -107,7 +107,7 @@ void h323_ras::on(const ras::admission_request& arq, const received& in) {
     if (!client)
         return;
     const std::string proof = in.message.proof(client->login().password);
-    const bool replayed = !proof.empty() && admission_proofs_.note(proof, in.path.remote.ip) !=
+    const bool replayed = !proof.empty() && admission_proofs_.record(proof, in.path.remote.ip) !=
                                                 replay_guard::shown::first;
     if (!client->identity.signaling)
         client->send(in.message.number,
@@ -141,8 +141,8 @@ uint64_t h323_ras::add_user(h323_gk_user& user) {
     return last_place_;
 }
 
-h323_gk_user* h323_ras::choose_user(std::u16string_view wanted, uint64_t behind) const {
-    for (auto at = users_.upper_bound(behind); at != users_.end(); ++at)
+h323_gk_user* h323_ras::choose_user(std::u16string_view wanted, uint64_t after) const {
+    for (auto at = users_.upper_bound(after); at != users_.end(); ++at)
         if (h323_gk_user* user = at->second; user && (wanted.empty() || user->serves(wanted)))
             return user;
     return nullptr;

@@ -40,7 +40,8 @@ static bool names_device(std::string_view certified, std::string_view alias) {
     return str::equal_nocase(mac, alias);
 }
 
-// Users take the first H.323 name as the one that logs in.
+// Gatekeeper users log the endpoint in under its first H.323 name, so the certificate must contain
+// that name.
 static bool certifies_first_name(const text& certified, const packet& aliases) {
     for (const alias_entry& alias : alias_list_entries(aliases)) {
         if (alias.type != alias_type::h323)
@@ -174,7 +175,7 @@ std::optional<replay_guard::shown> h323_ras::proof_of(const h323_ras_client& cli
                                            : std::nullopt;
     const std::string proof = in.message.proof(password);
     return proof.empty() ? std::nullopt
-                         : std::optional(registration_proofs_.note(proof, in.path.remote.ip));
+                         : std::optional(registration_proofs_.record(proof, in.path.remote.ip));
 }
 
 void h323_ras::check_and_offer(h323_ras_client& client, bool feature_missing, const received& in) {

@@ -167,7 +167,7 @@ void h323_signaling::on_unregister(ras_event_unregister& e, serial*) {
         finish_unregister();
 }
 
-// Closes one socket after another, and is called again when each has closed.
+// Closes the next open socket. Called again when that has closed.
 void h323_signaling::finish_unregister() {
     if (close_pending_)
         return continue_close();

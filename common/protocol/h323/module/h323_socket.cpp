@@ -65,7 +65,8 @@ void h323_socket::add_if_idle() {
     update_buffered_bytes();
 }
 
-// Counts the whole message: all but its last byte may be in memory.
+// Counts the message that is being received with its full length, since all but its last byte may
+// be in memory.
 void h323_socket::update_buffered_bytes() {
     set_buffered_bytes(static_cast<size_t>(body_length_) + unread_.bytes());
 }

@@ -59,10 +59,10 @@ void h323_shared_port::on_caller(socket_event_listen_result& e, serial* listener
         return;
     const uint32_t options =
         is_tls(*which) ? socket_option::tls_mutual | socket_option::tls_connect_untrusted : 0;
-    h323_signaling* taker = signaling_for(e.remote_addr, module_.started());
-    module_.send(listener, socket_event_accept{taker ? taker->connections().accept(
-                                                           module_.sockets(*which), e, options)
-                                                     : nullptr});
+    h323_signaling* target = signaling_for(e.remote_addr, module_.started());
+    module_.send(listener, socket_event_accept{target ? target->connections().accept(
+                                                            module_.sockets(*which), e, options)
+                                                      : nullptr});
 }
 
 } // namespace tarv_os

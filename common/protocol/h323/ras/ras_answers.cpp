@@ -173,11 +173,11 @@ void ras_endpoint::on_rrj(const ras::registration_reject& rrj) {
 bool ras_endpoint::is_new_message(const ras_message& request) const {
     const byte_view key = owner_.key().view();
     return key.empty() ||
-           owner_.provider().gatekeeper_proofs.note(request.proof(key), link_.gatekeeper().ip) ==
+           owner_.provider().gatekeeper_proofs.record(request.proof(key), link_.gatekeeper().ip) ==
                replay_guard::shown::first;
 }
 
-// The gatekeeper sent the message in this registration, by its own clock.
+// By the gatekeeper's clock, the message was sent after the registration was confirmed.
 bool ras_endpoint::is_of_this_registration(const ras_message& request) const {
     constexpr uint32_t longest_registration = 1800;
     return request.tokens.time - confirmed_at_ <= longest_registration;

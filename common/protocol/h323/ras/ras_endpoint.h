@@ -23,8 +23,8 @@ public:
     void resume(); // after stop()
     void report_again();
 
-    // Permanently. True: finish_unregister() of the signaling follows when the gatekeeper has
-    // answered.
+    // Ends the registration for good. True: the signaling's finish_unregister() is called when the
+    // gatekeeper has answered.
     bool unregister(std::string_view reason);
     bool is_leaving() const { return leaving_ && state_ == state::unregistering; }
     void device_stops();
@@ -44,7 +44,7 @@ public:
                state_ != state::stopped;
     }
     bool is_pregranted() const { return pregranted_; } // its calls need no admission
-    transport_address call_destination() const;        // for those calls
+    transport_address call_destination() const; // destination of calls that need no admission
     // Whether calls on this connection are trusted. A gatekeeper of the same vendor routes all
     // calls, so they must come from it. Without a password, hosts near the gatekeeper are trusted,
     // too.
@@ -79,7 +79,7 @@ private:
         stopping,
         stopped,
     };
-    // Of RAS_REGISTRATION_DOWN.
+    // Values of RAS_REGISTRATION_DOWN.
     enum down_reason : uint16_t { no_answer = 1, by_gatekeeper, by_us, rejected = 256 };
 
     // ras_endpoint.cpp

@@ -58,7 +58,7 @@ private:
     p_timer& timer_;
     std::deque<fragment> unsent_; // the first one has been sent, but not acknowledged
     std::optional<uint16_t> last_received_;
-    packet reassembly_; // none between blocks
+    packet reassembly_; // empty between blocks
 };
 
 } // namespace tarv_os

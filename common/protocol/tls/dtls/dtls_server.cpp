@@ -111,7 +111,7 @@ void dtls::expect_client_finished() {
     state_ = state::server_finishing;
     context_->derive_keys();
     advance(context_->certificate_requested() ? 3 : 1);
-    process_change_cipher_spec(); // it may be there already
+    process_change_cipher_spec(); // the ChangeCipherSpec may have arrived already
 }
 
 // ---- RSA results
