@@ -57,6 +57,7 @@ struct sip_call_setup {
 
     // For peers that expect the two tags of a Replaces the other way round. False if the to-tag
     // doesn't come first.
+    bool swap_replaces_tags();
 };
 
 // A call is linked with a call object (sip_call_user), which the call layer holds, and bound to an
@@ -97,7 +98,9 @@ public:
     sip_call_state state() const { return state_; }
     void change_state(sip_call_state next);
     bool was_connected() const { return was_connected_; }
-    bool announces_call_waiting() const { return announces_call_waiting_; } // in its 180
+    bool announces_call_waiting() const {
+        return announces_call_waiting_;
+    } // its 180 has an Alert-Info for that
     // The call was redirected, so its release sends no BYE.
     void reroute() { rerouted_ = true; }
     bool is_rerouted() const { return rerouted_; }
@@ -122,8 +125,8 @@ public:
 
     sip_tac& send_update(const text& sdp = {}); // the caller must keep track of the response
     void verify_session();       // soon asks the peer whether it still has the session
-    void lose_session();         // after a missing refresh: SIG_DISC, and a BYE with that cause
-    void replace();              // by a new dialog with the same peer
+    void lose_session();         // ends the call after a missing refresh
+    void replace();              // opens a new dialog with the same peer
     void report_security_info(); // SIG_SECURITY_INFO
 
     trace_switch note; // with the provider's "/dbg-trace"
@@ -131,7 +134,7 @@ public:
     // ---- Parts. Scripts see the order in which they request timers, so keep it.
 
 private:
-    sip_descriptions descriptions_; // for the parts that negotiate
+    sip_descriptions descriptions_; // shared by the classes in negotiation/
     sip_app_queue queue_{*this, guard_timer_id};
 
 public:
@@ -147,7 +150,7 @@ public:
 
     sip_provider& provider;
     sip_signaling& sig_app;
-    const uint32_t call_number; // in traces, and its SDP session id
+    const uint32_t call_number; // identifies the call in traces, and is its SDP session id
     const bool outgoing;
     // Requests up to this number belonged to an earlier call, or have taken effect.
     uint64_t newest_finished_request = sip_transaction::newest();
@@ -157,7 +160,7 @@ public:
     sip_call_parties parties{outgoing};
     sip_call_setup setup;
     sip_dialling dialling;
-    sip_reliability reliability; // of provisional responses
+    sip_reliability reliability; // numbers provisional responses for PRACK
 
 private:
     p_timer state_timer_{*this, state_timer_id};
@@ -166,13 +169,13 @@ public:
     sip_session_timer session_timer;
     sip_call_invites invites{*this, retry_timer_id};
     sip_open_requests requests; // all other unanswered requests
-    sip_auth_data auth;         // for its requests
+    sip_auth_data auth;         // signs its requests
     sip_call_route route{*this};
     sip_call_transfer transfer{*this, transfer_timer_id};
     sip_call_protection protection{*this};
     sip_postponed_facilities postponed_facilities;
     sip_allowed_events peer_allows;
-    sip_call_service service; // of a control call
+    sip_call_service service; // what a control call is for
 
 private:
     friend class sip_client_calls; // binds and unbinds it
@@ -228,23 +231,23 @@ private:
     void begin_dialog(sip_client& client, const event& e);
 
     // call/sip_call_session.cpp
-    void refresh_session(); // by UPDATE or re-INVITE
+    void refresh_session(); // sends an UPDATE or a re-INVITE
     void on_session_timer();
     void on_security_info(const sig_event_security_info& info);
 
     sip_call_state state_ = sip_call_state::idle;
     bool was_connected_ = false;
     bool is_control_ = false;
-    bool released_ = false; // its SIG_REL has passed
+    bool released_ = false; // the call layer has got SIG_REL
     bool rerouted_ = false;
     bool announces_call_waiting_ = false;
     uint8_t disconnect_cause_ = 0;
     bool deleting_ = false;
-    cause_ie announced_cause_; // of the call layer's SIG_DISC
+    cause_ie announced_cause_; // the cause in the call layer's SIG_DISC
     sip_client* client_ = nullptr;
     sip_call_user* call_user_ = nullptr;
     sip_subscription* subscription_ = nullptr;
-    text_index<sip_call>::entry by_id_; // at the port of its endpoint
+    text_index<sip_call>::entry by_id_; // in the index of its endpoint's port
 
     sip_call_distribution distribution_;
     std::unique_ptr<pending_setup> pending_setup_;

@@ -115,7 +115,7 @@ void sip_call::process_net_event(event e) {
     } else if (e.is<sig_event_rel>()) {
         report_release(std::move(e));
     } else {
-        process_event(sip_side::network, e);
+        process_event(sip_side::peer, e);
     }
 }
 

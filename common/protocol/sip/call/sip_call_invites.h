@@ -42,14 +42,16 @@ public:
 
     // ---- Sent to the peer
 
-    sip_tac_invite* sent() const { return sent_; }              // null for none
-    void set_call_info(const text& info) { call_info_ = info; } // for a call manager
+    sip_tac_invite* sent() const { return sent_; } // null for none
+    void set_call_info(const text& info) {
+        call_info_ = info;
+    } // a call manager wants it in our INVITEs
     void send_new();
     void send_again(sip_reinvite_reason reason); // a re-INVITE
     void send_ack(sip_tac_invite& invite, const text& sdp = {});
     void send_prack(uint32_t invite_cseq);
     void cancel(unsigned code);
-    void forget_sent(); // and stops the retry timer
+    void forget_sent(); // also stops the retry timer
     void leave_sent() { sent_ = nullptr; }
     // A re-INVITE of the peer has crossed ours, and was rejected.
     void set_crossed() { has_crossed_ = true; }

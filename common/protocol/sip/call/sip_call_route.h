@@ -27,7 +27,7 @@ public:
     explicit sip_call_route(sip_call& call);
 
     sip_route_kind kind() const { return kind_; }
-    void set_kind(sip_route_kind kind) { kind_ = kind; } // of an incoming call
+    void set_kind(sip_route_kind kind) { kind_ = kind; } // for an incoming call
 
     // ---- The endpoint of an outgoing call
 
@@ -38,8 +38,8 @@ public:
 
     // ---- Alternatives after a refusal. False if there is none.
 
-    bool turn_to_next_proxy();
-    bool turn_to_fallback();
+    bool switch_to_next_proxy();
+    bool switch_to_fallback();
     bool count_redirect(); // counts them; false after three
     bool is_redirected() const { return redirects_; }
 
@@ -60,11 +60,11 @@ public:
     // another query has to follow.
     std::optional<sip_socket_addr> on_lookup_result(const dns_event_query_result& answer,
                                                     const sip_dns_query_context& query);
-    void turn_to(const sip_socket_addr& found, const text& host);
+    void switch_to(const sip_socket_addr& found, const text& host);
 
     // ---- Our addresses
 
-    ip_addr local_addr(); // of the endpoint, or of the interface if the endpoint has none yet
+    ip_addr local_addr(); // our address that faces the endpoint
     ip_addr local_media_addr();
 
 private:
@@ -73,8 +73,8 @@ private:
     sip_client& make_direct_endpoint(const text& aor, sip_socket_addr to, const text& host);
     const sip_host* next_usable_proxy(std::span<const sip_host* const> known);
     bool is_gruu(str::view uri) const;
-    void aim(str::view first_hop, const sip_transaction& came_by);
-    void aim_at(str::view uri);
+    void send_to_first_hop(str::view first_hop, const sip_transaction& came_by);
+    void send_to_uri(str::view uri);
     bool look_up(const sip_target_uri& target);
 
     sip_call& call_;
@@ -82,8 +82,8 @@ private:
     const unsigned first_proxy_;
     unsigned proxy_retries_ = 0; // the proxy in use comes so many places after the first
     unsigned redirects_ = 0;
-    text awaited_aor_;        // of the endpoint whose host is being looked up
-    uint16_t named_port_ = 0; // of the host that is being looked up
+    text awaited_aor_;        // belongs to the endpoint whose host is being looked up
+    uint16_t named_port_ = 0; // the port for the host that is being looked up
     text redirected_to_;      // host of a redirect, until the next INVITE is sent
     std::optional<ip_addr> last_source_;
     std::vector<ip_addr> passed_hosts_; // hosts that the peer's request came through

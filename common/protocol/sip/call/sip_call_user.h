@@ -45,14 +45,14 @@ public:
     trace_switch note; // with the provider's "/dbg-trace"
     sip_signaling& sig_app;
     sip_dtmf_transport digits;
-    const bool sends_rtp_dtmf; // from the call flags
+    const bool sends_rtp_dtmf; // set by a call flag
 
 private:
     friend class sip_call;
 
     struct offer {
         serial_ptr<sip_call> call;
-        event setup; // until it has been sent
+        event setup; // empty when it has been sent
     };
 
     static void describe(const void* object, packet& into);

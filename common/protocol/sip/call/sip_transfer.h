@@ -44,7 +44,7 @@ public:
     uint32_t identify(); // returns a new identity, for the other call to refer to this one
     // Finds the call with that identity, and removes the identity from it. Null if there is none.
     static sip_call* claim(uint32_t identity, const sip_port& port);
-    void link(sip_call& partner); // both ways, in place of any earlier partners
+    void link(sip_call& partner); // each call becomes the only partner of the other
     void unlink();
     sip_call* partner() const;
 

@@ -11,8 +11,8 @@ struct sip_dialog_key;
 enum class sip_routing : uint8_t {
     unknown, // the message names no target, so the old one stays
     direct,
-    loose,  // via the first route
-    strict, // via the first route, which also becomes the target (RFC 2543)
+    loose,  // requests go to the first route
+    strict, // the first route also becomes the target (RFC 2543)
 };
 
 class sip_call_dialog {
@@ -34,11 +34,11 @@ public:
     void set_contact(const text& address) { dialog_.contact = address; }
 
     void read_parties(const SIPMessage& request);      // the peer's request begins the dialog
-    bool is_begun_by(const SIPMessage& request) const; // by this request, or a copy of it
+    bool is_begun_by(const SIPMessage& request) const; // true also for a copy of the request
     bool is_begun_by_peer() const { return begun_by_ != 0; }
     sip_routing read_routes(const SIPMessage& message); // the message sets up the dialog
     sip_route_set release_routes(); // moves them to the subscription of a control call
-    void reset(); // for a new INVITE, which must not refer to the dialog of the last one
+    void reset();                   // a new INVITE must not refer to the dialog of the last one
     // Returns false if the target hasn't changed.
     bool update_target(const SIPMessage& reinvite, uint16_t default_port);
 

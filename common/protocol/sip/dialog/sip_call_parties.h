@@ -21,13 +21,15 @@ public:
     explicit sip_call_parties(bool outgoing) : outgoing_(outgoing) {}
 
     const sip_call_party& calling() const { return calling_; }
-    const sip_call_party& called() const { return called_; } // later the connected party
+    const sip_call_party& called() const {
+        return called_;
+    } // the connected party, once the call is answered
     const sip_call_party& own() const { return outgoing_ ? calling_ : called_; } // our side
 
     void begin(sip_call_party calling, sip_call_party called);
     void replace_own(sip_call_party by) { own_slot() = std::move(by); }
     void name_own(ucs2_text name) { own_slot().name = std::move(name); }
-    void add_uri_scheme(str::view scheme); // to ids that are mail addresses
+    void add_uri_scheme(str::view scheme); // changes only ids that are mail addresses
 
     // ---- The called number
 

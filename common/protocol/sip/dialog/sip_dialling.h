@@ -31,7 +31,7 @@ public:
     // ---- Outgoing calls
 
     void add_complete(bool complete) { number_complete_ |= complete; }
-    bool number_complete() const { return number_complete_; } // or the peer is already proceeding
+    bool number_complete() const { return number_complete_; } // or the peer needs no more digits
     // Each INVITE says whether the SIG_SETUP had the complete number.
     void announce_complete(bool complete) { announced_complete_ = complete; }
     bool announced_complete() const { return announced_complete_; }
@@ -44,8 +44,8 @@ public:
     void proceed() { proceeds_ = true; }
     bool proceeds() const { return proceeds_; }
 
-    sip_digit_queue overlap{31}; // for the peer's key-press subscription
-    sip_digit_queue dtmf{255};   // for INFOs
+    sip_digit_queue overlap{31}; // sent in NOTIFYs to a peer that has subscribed to key presses
+    sip_digit_queue dtmf{255};   // sent in INFOs
 
 private:
     bool number_complete_ = false;

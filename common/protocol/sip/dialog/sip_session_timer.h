@@ -16,7 +16,7 @@ public:
     sip_session_timer(serial& owner, context_t context, uint32_t interval);
 
     uint32_t interval() const { return interval_; }         // 0: the session needs no refresh
-    bool refreshes_here() const { return refreshes_here_; } // else the peer does
+    bool refreshes_here() const { return refreshes_here_; } // false if the peer does
 
     // These read the peer's messages.
     void read_invite(const SIPMessage& invite, bool peer_can_refresh); // a call begins

@@ -69,7 +69,7 @@ std::vector<coder_entry> entries_for_sdp(const channels& record) {
 void channels_descriptor::set_offer(const channels& offer, str::view description,
                                     bool alternatives) {
     const bool keeps_fax =
-        side_ == sip_side::network || coder_among(t38_coders, channels_first_coder(offer));
+        side_ == sip_side::peer || coder_among(t38_coders, channels_first_coder(offer));
     stream_numbering streams(offer);
     std::vector<coder_entry> taken;
     for (coder_entry entry : entries_for_sdp(offer)) {

@@ -13,9 +13,9 @@ public:
     sip_answer_deadline(sip_call& call, context_t timer);
 
     enum class due : uint8_t {
-        early,     // in a 183 or a PRACK
-        final,     // in the response or the ACK that the peer waits for
-        retrieval, // the offer that ends a hold
+        early,     // the answer goes out in a 183 or a PRACK
+        final,     // the peer waits for the response or the ACK with it
+        retrieval, // the call layer must make the offer that ends a hold
     };
     void await(due when);
     bool is_due() { return timer_.running(); }

@@ -10,7 +10,7 @@ static bool ends_in_channel(const sip_call& call) {
 }
 
 static bool switches_to_fax(const sip_call& call) {
-    return channels_first_coder(call.media.net().record) == coder::t38udp &&
+    return channels_first_coder(call.media.peer().record) == coder::t38udp &&
            sip_current_coder(call).coder != coder::t38udp;
 }
 
@@ -20,7 +20,7 @@ static bool relay_can_answer(const sip_call& call) {
     const sip_channel* channel = call.channel();
     if (!channel || call.app_media.type() != channels_type::relay)
         return false;
-    return channels_first_coder(call.media.net().record) == sip_current_coder(call).coder ||
+    return channels_first_coder(call.media.peer().record) == sip_current_coder(call).coder ||
            (channel->preferences.accepts_fax() && !switches_to_fax(call));
 }
 
@@ -31,7 +31,7 @@ static void answer_from_channel(sip_call& call) {
 
 // If the peer offers only T.38, adds the current codec, in case the other leg has no T.38.
 static void ask_call_layer(sip_call& call) {
-    if (switches_to_fax(call) && !channels_has_audio(call.media.net().record))
+    if (switches_to_fax(call) && !channels_has_audio(call.media.peer().record))
         call.media.extend_peer_offer(sip_current_coder(call));
     call.app_media.report_channels();
 }
@@ -77,7 +77,7 @@ void sip_get_answer_for_update(sip_call& call, bool retrieves_call) {
         return;
     call.exchange.accept(sip_exchange_event::offer_given);
     call.send_to_call_user(sig_event_channels{
-        .media = {.channels = call.media.net().record.encode_as(channels_type::relay),
+        .media = {.channels = call.media.peer().record.encode_as(channels_type::relay),
                   .command = channels_command::select}});
 }
 

@@ -18,8 +18,9 @@ class received_channels {
 public:
     received_channels(sip_call& call, sip_descriptions& descriptions, sip_app_channels& last,
                       const private_event_media& given)
-        : call_(call), exchange_(call.exchange), channel_(*call.channel()), net_(descriptions.net),
-          app_(descriptions.app), last_(last), given_(given), new_(call, net_.record, given) {}
+        : call_(call), exchange_(call.exchange), channel_(*call.channel()),
+          peer_(descriptions.peer), app_(descriptions.app), last_(last), given_(given),
+          new_(call, peer_.record, given) {}
 
     // False if the local ports aren't open yet. The channels come again when they are.
     bool handle();
@@ -113,7 +114,7 @@ private:
     sip_call& call_;
     sip_offer_answer& exchange_;
     sip_channel& channel_;
-    channels_descriptor &net_, &app_;
+    channels_descriptor &peer_, &app_;
     sip_app_channels& last_;
     const private_event_media& given_;
     sip_new_channels new_;
@@ -129,10 +130,10 @@ private:
 //
 //     {COMMANDS, STATES, CONDITION, ACTION, THEN}
 //
-// In each table, only the first row counts whose command, state (sip_offer_answer.h) and condition
-// fit. After its action the channels are "handled", or "go on" to the next table, as they do if no
-// row fits. For example, if the call layer sends an answer that nobody waits for, the peer is asked
-// for an offer:
+// In each table, the first row that fits the command, the state (sip_offer_answer.h) and the
+// condition is applied, and no other. After its action the channels are either "handled", or "go
+// on" to the next table. They also go on if no row fits. For example, if the call layer sends an
+// answer although no offer is open, the peer is asked for an offer:
 //
 //     {{select}, {idle}, always, &self::turn_into_request, go_on},
 //
@@ -140,8 +141,9 @@ private:
 
 // An INVITE or UPDATE is open, so the peer can't get a new offer now.
 const received_channels::rule received_channels::during_transaction[] = {
-    // The peer has requested an offer, too.
+    // The peer has requested an offer, too, so the call layer gets its request back.
     {{request}, {app_offered}, always, &self::return_request, handled},
+    // The earlier offer hasn't been sent yet.
     {any, {app_offered}, &self::media_end_elsewhere, &self::replace_offer, handled},
     // The peer's INVITE was answered early, in a 183. Now another party may answer its offer again,
     // or make an offer itself, which goes out in an UPDATE.
@@ -250,11 +252,11 @@ bool received_channels::transaction_is_open() const {
 }
 
 bool received_channels::peer_awaits_final_answer() const {
-    return call_.invites.opening() && net_.offers() && !net_.empty();
+    return call_.invites.opening() && peer_.offers() && !peer_.empty();
 }
 
 bool received_channels::peer_has_early_answer() const {
-    return call_.invites.opening() && net_.offers() && call_.state() < sip_call_state::connected;
+    return call_.invites.opening() && peer_.offers() && call_.state() < sip_call_state::connected;
 }
 
 bool received_channels::offer_is_on_its_way() const {
@@ -308,7 +310,7 @@ void received_channels::offer_placeholder() {
                            .rate = narrowband_rate,
                            .addr = loopback,
                            .port = usual_rtp_port}};
-    new_.record.key = net_.record.key;
+    new_.record.key = peer_.record.key;
     new_.command = proposal;
 }
 
@@ -371,7 +373,7 @@ void received_channels::offer_silence_to_app() {
 }
 
 void received_channels::forget_descriptions() {
-    net_.clear();
+    peer_.clear();
     app_.clear();
     last_.offer.clear();
 }
@@ -393,19 +395,19 @@ void received_channels::replace_answer() {
 }
 
 void received_channels::give_known_offer() {
-    channels_prefer_coder(net_.record, app_.record.coders.front());
+    channels_prefer_coder(peer_.record, app_.record.coders.front());
     exchange_.accept(app_requests_offer);
     exchange_.accept(peer_offers_in_response);
     call_.app_media.report_channels();
 }
 
 void received_channels::give_known_answer() {
-    channels_prefer_coder(net_.record, app_.record.coders.front());
+    channels_prefer_coder(peer_.record, app_.record.coders.front());
     exchange_.set_offerer(sip_side::app);
-    if (!net_.empty())
-        channel_.coders.run_audio(net_.record.coders.front());
+    if (!peer_.empty())
+        channel_.coders.run_audio(peer_.record.coders.front());
     call_.process_net_event(sig_event_channels{
-        .media = {.channels = net_.record.encode_as(last_.type), .command = select}});
+        .media = {.channels = peer_.record.encode_as(last_.type), .command = select}});
 }
 
 // ---- Offer and answer
@@ -430,7 +432,7 @@ void received_channels::adopt_source() {
 
 void received_channels::begin_exchange() {
     write_offer(app_);
-    net_.clear();
+    peer_.clear();
     if (app_.empty()) {
         request_offer_from_peer();
         app_.clear();
@@ -471,7 +473,7 @@ void received_channels::answer_with_offer() {
         return;
     call_.note("sip_call::channels_in(0x%X) Offer/Offer collision ...", call_.call_number);
     write_offer(app_);
-    app_.keep_srtp_variant(net_.record.key.suite && app_.record.key.suite);
+    app_.keep_srtp_variant(peer_.record.key.suite && app_.record.key.suite);
     exchange_.accept(app_offers);
     call_.agreement.offers_collide();
 }
@@ -479,9 +481,9 @@ void received_channels::answer_with_offer() {
 void received_channels::answer() {
     call_.postponed_channels.drop_if_answered(new_.record);
     const srtp_key key_before = app_.record.key;
-    app_.record = sip_shape_answer(new_.record, net_);
+    app_.record = sip_shape_answer(new_.record, peer_);
     // H.323 phones send their key only once.
-    if (!app_.record.key.suite && key_before.suite == net_.record.key.suite && !app_.empty() &&
+    if (!app_.record.key.suite && key_before.suite == peer_.record.key.suite && !app_.empty() &&
         call_.agreement.is_agreed_address(app_.record.coders.front()))
         app_.record.key = key_before;
     if (!new_.sdp.empty() && !app_.set_sdp(new_.sdp))

@@ -25,17 +25,18 @@ private:
 
 // The descriptions of both sides of a call. Only the negotiating classes change them.
 struct sip_descriptions {
-    channels_descriptor net{sip_side::network};
-    channels_descriptor net_before{sip_side::network}; // from before the latest offer
+    channels_descriptor peer{sip_side::peer};
+    channels_descriptor peer_before{
+        sip_side::peer}; // the peer's description before its latest offer
     channels_descriptor app{sip_side::app};
     sip_dtls_roles dtls_roles;
-    sip_session_streams streams;        // from the peer's latest description
+    sip_session_streams streams;        // the streams in the peer's latest description
     sip_session_streams streams_before; // restored if that is refused
     bool message_session = false;       // instant messages in place of media
     channels agreed;                    // the peer's key and codecs when both sides last agreed
 
     void clear() {
-        net.clear();
+        peer.clear();
         app.clear();
     }
 };
@@ -48,7 +49,7 @@ public:
     sip_call_media(sip_call& call, sip_descriptions& descriptions)
         : call_(call), descriptions_(descriptions) {}
 
-    const channels_descriptor& net() const { return descriptions_.net; }
+    const channels_descriptor& peer() const { return descriptions_.peer; }
     const channels_descriptor& app() const { return descriptions_.app; }
     bool peer_insists_on_srtp() const; // it offers audio, but only with SRTP
 

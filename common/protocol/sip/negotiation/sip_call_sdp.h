@@ -22,7 +22,7 @@ public:
     // writes a new text with the current direction, for holds and for answers that are made here.
     text describe() const;
     text describe_current_direction() const;
-    text describe_for(sip_reinvite_reason reason) const; // for our INVITE
+    text describe_for(sip_reinvite_reason reason) const; // the SDP for an INVITE that we send
     // Inactive audio, for an offerless INVITE while the call layer wants an offer from the peer.
     text describe_inactive() const;
 

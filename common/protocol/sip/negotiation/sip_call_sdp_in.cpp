@@ -25,7 +25,7 @@ public:
     received_sdp(sip_call& call, sip_descriptions& descriptions, carrier came_in,
                  sip_reinvite_reason reason)
         : call_(call), exchange_(call.exchange), descriptions_(descriptions),
-          net_(descriptions.net), app_(descriptions.app), carrier_(came_in), reason_(reason) {}
+          peer_(descriptions.peer), app_(descriptions.app), carrier_(came_in), reason_(reason) {}
 
     result handle(const char* description);
 
@@ -56,13 +56,13 @@ private:
     sip_call& call_;
     sip_offer_answer& exchange_;
     sip_descriptions& descriptions_;
-    channels_descriptor &net_, &app_;
+    channels_descriptor &peer_, &app_;
     const carrier carrier_;
     const sip_reinvite_reason reason_;
 
     std::string text_;
     channels record_;
-    std::optional<sdp::session> session_; // none without a description
+    std::optional<sdp::session> session_; // empty if the message has no SDP
     direction direction_ = direction::sendrecv;
     enum class news : uint8_t { none, direction, media } news_ = news::media;
 };
@@ -79,7 +79,7 @@ bool received_sdp::decode(const char* description) {
                                modifies() ? directions::followed : directions::ignored);
     const uint64_t id = session_->id, version = session_->version;
     call_.note("sip_call::decode_session_description(0x%X) id=%llu,%llu version=%llu,%llu",
-               call_.call_number, id, net_.id, version, net_.version);
+               call_.call_number, id, peer_.id, version, peer_.version);
 
     if (modifies())
         direction_ = session_->audio_direction();
@@ -87,7 +87,7 @@ bool received_sdp::decode(const char* description) {
     if (direction_ == direction::sendonly && call_.provider.settings.take_sendonly_as_inactive &&
         !same_vendor)
         direction_ = direction::inactive;
-    if (!net_.empty() && id == net_.id && version <= net_.version &&
+    if (!peer_.empty() && id == peer_.id && version <= peer_.version &&
         !is_request_for_renegotiation())
         news_ = news::none;
     if (channels_first_coder(record_) == coder::text_msg)
@@ -100,10 +100,10 @@ bool received_sdp::is_request_for_renegotiation() const {
         return true;
     const coder_entry &first = record_.coders.front(), &active = call_.channel()->coders.audio();
     if (!active.coder || !coders_match(active.coder, first.coder) ||
-        !entries_share_address(first, active) || record_.key != net_.record.key ||
-        !same_candidates(record_.audio, net_.record.audio))
+        !entries_share_address(first, active) || record_.key != peer_.record.key ||
+        !same_candidates(record_.audio, peer_.record.audio))
         return true;
-    const coder_entry* added = channels_find_new_stream(record_, net_.record);
+    const coder_entry* added = channels_find_new_stream(record_, peer_.record);
     if (added)
         call_.note("sip_call::is_request_for_renegotiation(0x%X) New media types added (%s) ...",
                    call_.call_number, coder_text(added->coder));
@@ -150,7 +150,7 @@ std::optional<received_sdp::result> received_sdp::check_offer() {
 }
 
 void received_sdp::answer_closed_fax() {
-    exchange_.set_offerer(sip_side::network);
+    exchange_.set_offerer(sip_side::peer);
     if (channels_keep_compatible(app_.record, coder::t38udp))
         return;
     app_.clear();
@@ -158,7 +158,7 @@ void received_sdp::answer_closed_fax() {
 }
 
 bool received_sdp::is_protected() const {
-    const channels &ours = app_.record, &theirs = net_.record;
+    const channels &ours = app_.record, &theirs = peer_.record;
     return (ours.key.suite && theirs.key.suite) ||
            (channels_has_fingerprint(ours) && channels_has_fingerprint(theirs));
 }
@@ -167,7 +167,7 @@ bool received_sdp::is_protected() const {
 void received_sdp::answer_inactive() {
     const bool srtp = channels_has_srtp(record_) && (is_protected() || !session_->mixed_profiles);
     adopt_variants();
-    exchange_.set_offerer(sip_side::network);
+    exchange_.set_offerer(sip_side::peer);
     app_.keep_srtp_variant(srtp);
     channels_prefer_coder(app_.record, record_.coders.front());
     if (!srtp && std::exchange(app_.record.key.suite, srtp_suite::none))
@@ -188,7 +188,7 @@ received_sdp::result received_sdp::answer_as_before() {
         if (!channels_has_fingerprint(record_))
             app_.record.audio.fingerprint = app_.record.video.fingerprint = {};
         adopt_variants();
-        exchange_.set_offerer(sip_side::network);
+        exchange_.set_offerer(sip_side::peer);
     }
     return result::no_change;
 }
@@ -207,38 +207,38 @@ void received_sdp::follow_direction() {
     }
     call_.hold.peer_offers(direction_);
     app_.next_version();
-    if (!session_ || net_.empty() || !channels_equal(record_, descriptions_.agreed))
+    if (!session_ || peer_.empty() || !channels_equal(record_, descriptions_.agreed))
         return;
     news_ = std::min(news_, news::direction);
-    if (net_.version != static_cast<uint64_t>(session_->version)) {
-        net_.version = session_->version;
+    if (peer_.version != static_cast<uint64_t>(session_->version)) {
+        peer_.version = session_->version;
         app_.next_version();
     }
 }
 
 void received_sdp::adopt_variants() {
-    net_.srtp_streams = session_->srtp_streams;
-    net_.variants = session_->variants;
-    descriptions_.dtls_roles.keep(net_.variants);
+    peer_.srtp_streams = session_->srtp_streams;
+    peer_.variants = session_->variants;
+    descriptions_.dtls_roles.keep(peer_.variants);
 }
 
 void received_sdp::store_session() {
-    net_.id = session_->id;
-    net_.version = session_->version;
-    net_.variants = session_->variants;
+    peer_.id = session_->id;
+    peer_.version = session_->version;
+    peer_.variants = session_->variants;
 }
 
 void received_sdp::store_offer() {
-    net_.set_offer(record_, text_, session_->mixed_profiles);
-    net_.srtp_streams = session_->srtp_streams;
-    net_.has_added_audio = false;
+    peer_.set_offer(record_, text_, session_->mixed_profiles);
+    peer_.srtp_streams = session_->srtp_streams;
+    peer_.has_added_audio = false;
     store_session();
 }
 
 void received_sdp::store_answer(sip_exchange_event which) {
-    net_.set_answer(record_, text_);
-    net_.srtp_alternatives = session_->mixed_profiles;
-    net_.srtp_streams = session_->srtp_streams;
+    peer_.set_answer(record_, text_);
+    peer_.srtp_alternatives = session_->mixed_profiles;
+    peer_.srtp_streams = session_->srtp_streams;
     store_session();
     exchange_.accept(which);
 }
@@ -250,7 +250,7 @@ received_sdp::result received_sdp::handle_request() {
         return result::handled;
     if (news_ != news::media)
         return answer_as_before();
-    descriptions_.net_before.copy_from(net_);
+    descriptions_.peer_before.copy_from(peer_);
     exchange_.accept(peer_offers);
     store_offer();
     app_.clear();
@@ -259,7 +259,7 @@ received_sdp::result received_sdp::handle_request() {
 
 // During an exchange, the peer may only replace an offer that the call layer has not answered yet.
 received_sdp::result received_sdp::replace_offer() {
-    const bool news = has_moved() || !same_candidates(record_.audio, net_.record.audio);
+    const bool news = has_moved() || !same_candidates(record_.audio, peer_.record.audio);
     if (!exchange_.accept(peer_offers))
         return result::rejected;
     store_offer();
@@ -275,7 +275,7 @@ void received_sdp::handle_response() {
     if (exchange_.is_one_of({peer_must_answer, peer_answered})) {
         store_answer();
     } else if (exchange_.is(peer_must_offer)) {
-        descriptions_.net_before.copy_from(net_);
+        descriptions_.peer_before.copy_from(peer_);
         store_offer();
         exchange_.accept(peer_offers_in_response);
     } else if (!exchange_.is_idle()) {
@@ -289,7 +289,7 @@ void received_sdp::handle_response() {
 
 // True if the other leg doesn't know the peer's current address and key.
 bool received_sdp::has_moved() const {
-    const channels& before = net_.record;
+    const channels& before = peer_.record;
     if (record_.coders.empty() || before.coders.empty())
         return false;
     return !entries_share_address(record_.coders.front(), before.coders.front()) ||
@@ -307,9 +307,9 @@ void received_sdp::handle_late_answer() {
         if (call_.app_media.type() != channels_type::relay || !record_.key.suite ||
             !call_.channel())
             return;
-        net_.record.key = descriptions_.agreed.key = record_.key;
+        peer_.record.key = descriptions_.agreed.key = record_.key;
         call_.channel()->media.activate();
-    } else if (!modifies() && net_.answers()) {
+    } else if (!modifies() && peer_.answers()) {
         store_answer(another_fork_answers);
     }
 }
@@ -333,11 +333,11 @@ received_sdp::result received_sdp::handle(const char* description) {
         store_answer();
     }
 
-    if (!net_.empty())
+    if (!peer_.empty())
         call_.agreement.settle();
-    if (call_.channel() && !net_.empty())
-        call_.channel()->pause.trace_music_to(net_.record.coders.front().addr,
-                                              net_.record.coders.front().port);
+    if (call_.channel() && !peer_.empty())
+        call_.channel()->pause.trace_music_to(peer_.record.coders.front().addr,
+                                              peer_.record.coders.front().port);
     return result::handled;
 }
 
@@ -353,7 +353,7 @@ sip_call_sdp::result sip_call_sdp::read(const char* description, carrier came_in
     (refused ? descriptions_.streams : descriptions_.streams_before) = std::move(before);
     if (outcome == result::no_change && came_in == carrier::request &&
         reason == sip_reinvite_reason::modification)
-        descriptions_.net.set_sdp(description);
+        descriptions_.peer.set_sdp(description);
     return outcome;
 }
 

@@ -118,8 +118,8 @@ void sip_channel_pause::on_start(channel_event_unpause_start& e) {
     sip_call* own = channel_.call();
     own_.gave_offer = own && own->exchange.accept(sip_exchange_event::offer_given);
     if (own_.gave_offer) {
-        done.channels = own->media.net().record.encode_as(channels_type::remote);
-        done.faststart = own->media.net().get_sdp();
+        done.channels = own->media.peer().record.encode_as(channels_type::remote);
+        done.faststart = own->media.peer().get_sdp();
     }
     channel_.send_bound(std::move(done));
 }

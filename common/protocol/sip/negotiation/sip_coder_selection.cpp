@@ -39,7 +39,7 @@ private:
     const channels_descriptor& offer_;
     const channels& answer_;
     const sip_coder_order order_;
-    std::vector<coder_entry> chosen_; // for the current stream
+    std::vector<coder_entry> chosen_; // the codecs of the current stream
 };
 
 bool offer_selection::other_profile(const coder_entry& offered, const coder_entry& answered) const {

@@ -25,8 +25,7 @@ sip_call* sip_find_replaced_call(const sip_port& port, const SIP_Replaces& repla
 void sip_recv_reinvite(sip_client& client, sip_call& call, sip_tas_invite& tas,
                        const SIPMessage& invite);
 
-// Ends an INVITE whose ACK was lost. The peer has sent a later request, so it has the final
-// response.
+// Ends an INVITE whose ACK hasn't come, as if it had.
 void sip_end_unacknowledged_invite(sip_client& client, sip_call& call, sip_tas_invite& answered);
 
 // Facilities for the parties that have transferred or diverted the call, from its INVITE.

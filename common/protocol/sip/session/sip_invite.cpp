@@ -23,7 +23,7 @@ private:
     void invite_with_replaces();
     bool may_replace(const sip_call& call) const;
 
-    bool is_of_time_before_retrieval(sip_call& call) const;
+    bool repeats_former_hold(sip_call& call) const;
     void give_up_own_reinvite(sip_call& call);
     void reject_crossed_reinvite(sip_call_invites& open);
     void refuse_for_now(sip_call& call);
@@ -72,7 +72,7 @@ void received_invite::invite_for_new_call(event extra_facility) {
 void received_invite::invite_for_existing_call(sip_call& call) {
     call.route.set_last_source(tas_.source_addr());
     sip_call_invites& open = call.invites;
-    if (is_of_time_before_retrieval(call))
+    if (repeats_former_hold(call))
         return reject(491);
     if (open.sent() && open.awaits_retry())
         give_up_own_reinvite(call);
@@ -90,9 +90,9 @@ void received_invite::invite_for_existing_call(sip_call& call) {
 }
 
 // True if the call is being retrieved and the peer's SDP still describes the hold. A held phone may
-// refresh its session just then, and an answer to that would leave it on hold. Over TCP,
-// devices of this vendor don't retry after a 491, so their SDP is accepted.
-bool received_invite::is_of_time_before_retrieval(sip_call& call) const {
+// refresh its session just then, and an answer to that would leave it on hold. Over TCP, devices of
+// this vendor don't retry after a 491, so their SDP is accepted.
+bool received_invite::repeats_former_hold(sip_call& call) const {
     using enum sip_reinvite_reason;
     sip_call_invites& open = call.invites;
     const sip_tac_invite* refused = open.awaits_retry() ? open.sent() : nullptr;
@@ -137,7 +137,7 @@ void received_invite::overlap(sip_call& call) {
     call.invites.set_opening(tas_);
 
     const char* sdp = sip_sdp_of(invite_);
-    if (sdp && call.media.net().sdp && call.media.net().sdp != sdp &&
+    if (sdp && call.media.peer().sdp && call.media.peer().sdp != sdp &&
         call.sdp.read(sdp, sip_call_sdp::carrier::request, sip_reinvite_reason::call_setup) ==
             sip_call_sdp::result::handled)
         call.app_media.report_channels();

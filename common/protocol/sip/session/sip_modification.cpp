@@ -18,7 +18,7 @@ public:
     session_modification(sip_client& client, sip_call& call, const SIPMessage& request,
                          const char* handler)
         : client_(client), call_(call), request_(request), handler_(handler),
-          sdp_(sip_sdp_of(request)), version_before_(call.media.net().version),
+          sdp_(sip_sdp_of(request)), version_before_(call.media.peer().version),
           was_suspended_(call.state() == sip_call_state::suspended) {}
 
     void by_reinvite(sip_tas_invite& tas);
@@ -35,7 +35,7 @@ private:
     bool is_acceptable(result outcome) const;
 
     bool has_new_offer() const { return call_.exchange.is(sip_exchange::peer_offered); }
-    bool has_new_version() const { return call_.media.net().version != version_before_; }
+    bool has_new_version() const { return call_.media.peer().version != version_before_; }
     bool has_retrieved() const {
         return was_suspended_ && call_.state() == sip_call_state::connected;
     }

@@ -55,7 +55,7 @@ static std::optional<uint16_t> port_in_context(std::string_view context) {
 }
 
 // False while the address is being looked up.
-static bool turn_towards(sip_call& call, const SIP_URI& target) {
+static bool redirect_to(sip_call& call, const SIP_URI& target) {
     sip_client& client = *call.client();
     sip_socket_addr to{target.get_host_addr(), target.get_port(call.provider.default_port())};
     text host_name;
@@ -97,7 +97,7 @@ static bool follow_redirect(sip_call& call, const SIPMessage& response) {
         client.calls.unbind(call);
     } else {
         call.dialog.set_target(sip_get_uri_with_params(contact.address));
-        const bool ready = turn_towards(call, target);
+        const bool ready = redirect_to(call, target);
         client.note("sip_client::recv_reject(%s.%u) redirected to %s ...", client.name(),
                     client.level(), call.dialog.target());
         if (ready)
@@ -154,7 +154,7 @@ static void on_setup_rejected(sip_call& call, const SIPMessage& response) {
         sip_init_to(call);
         return call.invites.send_new();
     }
-    if (code == 503 && call.route.turn_to_next_proxy())
+    if (code == 503 && call.route.switch_to_next_proxy())
         return call.invites.send_new();
     call.client()->calls.unbind(call, why_rejected(response));
 }
@@ -305,7 +305,7 @@ void sip_client::recv_reject(sip_tac_invite& tac, SIPMessage& response) {
 static bool on_setup_timeout(sip_call& call, const sip_tac_invite& invite) {
     if (invite.error_code() != sip_connect_failed)
         call.invites.cancel(408);
-    if (!call.route.turn_to_next_proxy() && !call.route.turn_to_fallback()) {
+    if (!call.route.switch_to_next_proxy() && !call.route.switch_to_fallback()) {
         call.client()->calls.unbind(call, {.cause = cause_ie::of(cause_channel_unavailable)});
         return false;
     }
