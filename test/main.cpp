@@ -41,7 +41,7 @@ static bool would_overwrite_script(const char* report, const std::vector<const c
 
 int main(int argc, char** argv) {
     puts("Module Test");
-    fflush(stdout); // ahead of anything written to stderr
+    fflush(stdout); // must appear before anything written to stderr
     const std::vector<std::string_view> arguments(argv, argv + argc);
     const char* report = "out.xml";
     for (int i = 1; i < argc; ++i)
@@ -55,10 +55,13 @@ int main(int argc, char** argv) {
     auto script = std::ranges::find(arguments, "-in");
     while (script != arguments.end() && ++script != arguments.end() && !script->starts_with('-'))
         scripts.push_back(script->data());
-    if (scripts.empty())
-        fputs("Nothing to run. Scripts stand behind -in:\n"
+    if (scripts.empty()) {
+        fputs("Nothing to run. Name the scripts after -in:\n"
               "    module_test [-out REPORT] [-debug] -in SCRIPT ...\n",
               stderr);
+        if (std::ranges::find(arguments, "-in") != arguments.end())
+            return 1; // a shell variable with the names may have been empty
+    }
     for (int i = 1; i < argc && !scripts.empty(); ++i)
         if (!arguments[i].starts_with('-') && arguments[i - 1] != "-out" &&
             std::ranges::find(scripts, argv[i]) == scripts.end())

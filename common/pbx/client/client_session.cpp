@@ -19,7 +19,7 @@
 
 namespace tarv_os {
 
-// Destroyed in reverse order: calls first, settings last.
+// Destroyed in reverse order, which scripts see: calls first, settings last.
 struct pbx_client_session::parts {
     explicit parts(pbx_client_session& session)
         : settings(session), searches(session), endpoints(session), chats(session),
@@ -128,7 +128,7 @@ void pbx_client_session::describe(const void* session, packet& into) {
 
 // ---- Login
 
-packet pbx_client_session::ask_for_login() {
+packet pbx_client_session::request_login() {
     state_ = state::wait_login;
     poll_.start();
     return packet(
@@ -222,7 +222,7 @@ packet pbx_client_session::run(const pbx_client_request& request) {
     if (request.is("message", "password-update"))
         return change_password(request);
     for (const pbx_client_method* method : pbx_client_method::named(request["message"]))
-        if (method->given.fit(request) &&
+        if (method->given.match(request) &&
             replies_.accepts(request, method->given.signed_words(request))) {
             method->run(*this, request);
             return replies_.make("ok");
@@ -230,10 +230,10 @@ packet pbx_client_session::run(const pbx_client_request& request) {
     return {};
 }
 
-// The new password arrives encrypted, padded with zeros to a fixed length that hides its own.
+// The new password arrives encrypted. Zeros pad it to a fixed length, which hides how long it is.
 packet pbx_client_session::change_password(const pbx_client_request& request) {
     constexpr client_arguments given("encrypted");
-    if (!given.fit(request) || !replies_.accepts(request, given.signed_words(request)))
+    if (!given.match(request) || !replies_.accepts(request, given.signed_words(request)))
         return {};
     std::array<uint8_t, 24> enciphered{};
     size_t end = 0;

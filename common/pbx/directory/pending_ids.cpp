@@ -18,7 +18,7 @@ std::string digits_of(const user_record& record) {
     return std::string(address.number.digits());
 }
 
-// Empty for a user without a number.
+// Key of the number, which is unique only within its node. Empty for a user without a number.
 std::string pending_ids::number_in_node(const user_record& record) const {
     const std::string digits = digits_of(record);
     const std::string& node = record.node.empty() ? pbx_.numbers().local().name() : record.node;
@@ -47,33 +47,34 @@ void pending_ids::assign(const std::string& entry, const user_record* record) {
         file(email, settings.has_domain ? std::string(settings.without_system_name(each)) : each);
 }
 
-bool pending_ids::is_others(kind which, std::string_view id, const std::string& own) const {
+bool pending_ids::belongs_to_other(kind which, std::string_view id, const std::string& own) const {
     const auto [first, last] = by_id_[which].equal_range(id);
     return std::any_of(first, last, [&](const auto& filed) {
-        return filed.second != own && (which != number || filed.first == id); // node case matters
+        return filed.second != own &&
+               (which != number || filed.first == id); // the names of nodes are case-sensitive
     });
 }
 
-// The PBX's own domain may follow a name.
-bool pending_ids::leads_to_others(kind which, std::string_view id, const std::string& own) const {
-    return is_others(which, id, own) ||
-           is_others(which, pbx_.settings().without_system_name(id), own);
+// Ignores the PBX's own domain, which may follow a name.
+bool pending_ids::finds_other(kind which, std::string_view id, const std::string& own) const {
+    return belongs_to_other(which, id, own) ||
+           belongs_to_other(which, pbx_.settings().without_system_name(id), own);
 }
 
 bool pending_ids::have_number_of(const user_record& record, const std::string& own) const {
-    return is_others(number, number_in_node(record), own);
+    return belongs_to_other(number, number_in_node(record), own);
 }
 
 bool pending_ids::have_name(std::string_view name, const std::string& own) const {
-    return leads_to_others(kind::name, name, own);
+    return finds_other(kind::name, name, own);
 }
 
 bool pending_ids::have_device(std::string_view hw, const std::string& own) const {
-    return is_others(device, hw, own);
+    return belongs_to_other(device, hw, own);
 }
 
 bool pending_ids::have_email(std::string_view address, const std::string& own) const {
-    return leads_to_others(email, address, own);
+    return finds_other(email, address, own);
 }
 
 } // namespace tarv_os

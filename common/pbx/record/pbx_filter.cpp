@@ -19,16 +19,17 @@ bool filter_table::is_on(const destination& each) const {
     return each.condition.name.empty() || each.condition.holds(value_of_(each.condition.name));
 }
 
-// ---- Judging
+// ---- Whether numbers may be called
 
 bool filter_table::allows(std::string_view filter, const party_number& number) const {
     visits seen;
-    return number.length() <= 1 || judge(filter, number.digits(), seen) != verdict::barred;
+    return number.length() <= 1 || evaluate(filter, number.digits(), seen) != verdict::barred;
 }
 
-// A filter reached again at the same digit is either a loop, or has matched nothing before.
-filter_table::verdict filter_table::judge(std::string_view name, std::string_view digits,
-                                          visits& seen) const {
+// Skips a filter that was already tried at the same digit: it has matched nothing there, or leads
+// back to itself.
+filter_table::verdict filter_table::evaluate(std::string_view name, std::string_view digits,
+                                             visits& seen) const {
     const pbx_filter* filter = filters_.find(name);
     if (!filter || std::ranges::count(seen, std::pair{filter, digits.size()}))
         return verdict::no_match;
@@ -41,7 +42,7 @@ filter_table::verdict filter_table::judge(std::string_view name, std::string_vie
             return verdict::allowed;
         if (each.next == "nok")
             return verdict::barred;
-        const verdict further = judge(each.next, digits.substr(each.pattern.size()), seen);
+        const verdict further = evaluate(each.next, digits.substr(each.pattern.size()), seen);
         if (further != verdict::no_match)
             return further;
     }
@@ -84,8 +85,8 @@ void filter_table::add_destinations(filter_record& to, const filter_record& from
         add_destination(to.destinations, added);
 }
 
-// The order doesn't depend on the present state of conditions, and no destination is dropped
-// because of one that may be off.
+// Ignores whether conditions hold at present: the order must stay right when they change, and a
+// destination must not be dropped because of one that may be off.
 void filter_table::add_destination(std::vector<destination>& to, const destination& added) {
     const size_t length = added.pattern.size();
     const auto covers = [&](const destination& each) {

@@ -89,15 +89,15 @@ void tftp_get::on_datagram(socket_event_recvfrom_result& e) {
     if (opcode == tftp_opcode::error)
         return fail(503);
     if (reads_ && opcode == tftp_opcode::data && message->number == uint16_t(block_ + 1))
-        return take_block(*message);
+        return accept_block(*message);
     if (!reads_ && opcode == tftp_opcode::ack)
-        take_ack(message->number);
+        on_ack(message->number);
     post_receive();
 }
 
 // ---- Reading
 
-void tftp_get::take_block(tftp_message& block) {
+void tftp_get::accept_block(tftp_message& block) {
     block_ = block.number;
     const bool last = block.data.length() < tftp_block_size;
     if (last)
@@ -126,7 +126,7 @@ void tftp_get::recv_next() {
 
 // ---- Writing
 
-void tftp_get::take_ack(uint16_t number) {
+void tftp_get::on_ack(uint16_t number) {
     if (waits_for_user_) // no block is in flight
         return;
     if (number != block_)
@@ -144,7 +144,6 @@ void tftp_get::take_ack(uint16_t number) {
         send_block();
     if (arrived < tftp_block_size) {
         awaited_ = awaited::nothing;
-        timer_.stop();
         status(true, 200, 0);
     }
 }
@@ -152,7 +151,10 @@ void tftp_get::take_ack(uint16_t number) {
 void tftp_get::send_block() {
     send_to_server(
         tftp_message{tftp_opcode::data, block_, unsent_.copy_head(tftp_block_size)}.write());
-    timer_.start(tftp_repeat_ticks);
+    if (unsent_.length() >= tftp_block_size)
+        timer_.start(tftp_repeat_ticks);
+    else
+        timer_.stop();
     waits_for_user_ = false;
     awaited_ = awaited::ack;
 }

@@ -66,7 +66,7 @@ private:
 
     // ---- dectmaster_call_radio.cpp: events of the legs
     void offer_event(leg& from, event& e);
-    void take_leg(leg& chosen, event answer);
+    void select_leg(leg& chosen, event answer);
     void on_offer_released(sig_event_rel& rel, leg& from);
     void selected_event(leg& from, event& e);
     void on_setup(sig_event_setup& setup, leg& from);
@@ -80,7 +80,6 @@ private:
     void on_disc(sig_event_disc& disc, leg& from);
     void on_rel(sig_event_rel& rel, leg& from);
     bool leg_clears(cause_ie& cause, leg& from, const char* step);
-    void stop_response_timer();
 
     master_context& master_;
     const uint64_t number_; // the lower half is shown to users
@@ -91,12 +90,11 @@ private:
     bool ended_ = false;
     octets pbx_display_; // held until a leg is selected
     size_t trunk_retries_ = 0;
-    bool moves_on_ = false; // to another trunk once this one has released
+    bool moves_on_ = false; // the call moves to another trunk after the release
 
     master_call_media media_;
     handset_dialling dialling_{master_, *this, pbx_};
-    bool awaits_response_ = false;
-    callback_timer response_timer_{*this, [this] { no_response(); }};
+    callback_timer response_timer_; // for a call of the PBX that no radio delivers
 };
 
 } // namespace tarv_os

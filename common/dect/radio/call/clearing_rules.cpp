@@ -37,12 +37,15 @@ uint32_t release_delay(const sig_event_disc& disc, const clearing_situation& sit
     return situation.handset_was_connected ? busy_tone_time(situation) : 1500;
 }
 
-std::optional<uint8_t> signal_after(const sig_event_rel& rel, heard_signal heard,
+bool is_end_signal(uint8_t signal) {
+    return signal == busy || signal == failed;
+}
+
+std::optional<uint8_t> signal_after(const sig_event_rel& rel, present_signal present,
                                     const clearing_situation& situation) {
-    const bool hears_the_end = heard.signal == busy || heard.signal == failed;
-    if (!hears_the_end || heard.timed)
+    if (!is_end_signal(present.signal) || present.timed)
         return tone_for(rel.cause);
-    if (heard.signal == busy && !situation.master_was_connected)
+    if (present.signal == busy && !situation.master_was_connected)
         return failed;
     return {};
 }

@@ -19,7 +19,7 @@ void dectradio_call::from_air(event e, std::vector<event> facilities) {
             parts_->waiting.announce_soon();
         const bool answers = e.is<sig_event_alert, sig_event_conn>();
         if (answers)
-            parts_->calls.take_postponed();
+            parts_->calls.deliver_postponed();
         // A master may have replaced the offered call by an outgoing one, which takes no answer.
         const radio_master_leg* const active = parts_->legs.active();
         if (!answers || !active || active->direction() == call_direction::to_handset)
@@ -46,7 +46,7 @@ void dectradio_call::on_setup(sig_event_setup& setup, std::vector<event>& facili
 }
 
 void dectradio_call::on_info(sig_event_info& info) {
-    const bool is_dialled = parts_->keypad.take(info);
+    const bool is_dialled = parts_->keypad.handle(info);
     if (is_dialled)
         parts_->signals.digit_dialled();
     if (is_dialled && parts_->legs.active())
@@ -57,8 +57,8 @@ void dectradio_call::on_info(sig_event_info& info) {
 
 void dectradio_call::on_disc(const sig_event_disc& disc) {
     parts_->menu.close();
-    parts_->anonymous.stop();
     const bool calls_go_on = parts_->transfers.hang_up(disc);
+    parts_->anonymous.stop();
     if (radio_master_leg* const unit = parts_->legs.conference())
         parts_->calls.release(*unit, cause_ie::of(cause_normal));
 
@@ -77,7 +77,7 @@ void dectradio_call::on_rel(const sig_event_rel& rel) {
     parts_->handset.end();
     parts_->clearing.stop();
     parts_->menu.close();
-    parts_->anonymous.stop();
+    parts_->anonymous.give_up();
     for (radio_master_leg* const leg : legs.from_newest(leg_place::held))
         parts_->calls.release(*leg, rel.cause);
     if (radio_master_leg* const unit = legs.conference())
@@ -89,7 +89,7 @@ void dectradio_call::on_rel(const sig_event_rel& rel) {
     for (radio_master_leg* const leg : legs.all(leg_place::transferred))
         if (leg->state() == master_leg_state::disc_in) // its release was left to the handset
             parts_->calls.release(*leg, normal);
-    parts_->calls.take_postponed();
+    parts_->calls.deliver_postponed();
     end_check();
 }
 
@@ -98,7 +98,7 @@ void dectradio_call::on_rel(const sig_event_rel& rel) {
 void dectradio_call::from_master(radio_master_leg& leg, event e, std::vector<event> facilities) {
     if (!parts_->legs.has(&leg))
         return;
-    parts_->requests.take(leg, facilities);
+    parts_->requests.handle(leg, facilities);
     bool for_handset =
         parts_->legs.has(&leg, leg_place::active) || parts_->legs.has(&leg, leg_place::conference);
     if (auto* const disc = e.as<sig_event_disc>())
@@ -148,7 +148,7 @@ void dectradio_call::follow_conn(radio_master_leg& leg, sig_event_conn& conn) {
         parts_->conference.connected(leg, conn);
         parts_->signals.refresh();
     } else if (parts_->legs.has(&leg, leg_place::active)) {
-        parts_->menu.close();
+        parts_->menu.end_recall();
         parts_->signals.refresh();
     } else if (!parts_->legs.conference() && leg.step() == transfer_step::none) {
         leg.remote_hold();

@@ -25,7 +25,7 @@ void leg_transfers::join(radio_master_leg& leg, radio_master_leg& with) {
 
 bool leg_transfers::deflect(radio_master_leg& leg, const sig_party& to) {
     const event initiate = fty_event_ct_initiate{.rerouting = to.number, .name = to.name};
-    parts_.handset.tell(leg, initiate);
+    parts_.handset.update_display(leg, initiate);
     if (!leg.transfer().deflect(initiate.clone()))
         return false;
     parts_.legs.move(leg, leg_place::transferred);
@@ -40,8 +40,8 @@ void leg_transfers::confirm_alerting(const radio_master_leg& leg) {
 }
 
 void leg_transfers::alerting_was_confirmed() {
-    if (!parts_.handset || parts_.legs.any({leg_place::active, leg_place::held}) ||
-        parts_.menu.is_open() || parts_.clearing.is_running())
+    if (parts_.legs.any({leg_place::active, leg_place::held}) || parts_.menu.awaits_digit() ||
+        parts_.clearing.is_running() || parts_.menu.is_open() || !parts_.handset)
         return;
     event rel = sig_event_rel{.cause = cause_ie::of(cause_normal)};
     std::vector<event> none;
@@ -179,12 +179,12 @@ void leg_transfers::finished(radio_master_leg& leg, radio_master_leg* partner, u
     else if (partner_is_transferred)
         parts_.calls.release(*partner);
     if (!parts_.legs.has(&leg, leg_place::released))
-        take_back(leg);
+        put_back(leg);
     if (error != no_sound)
         parts_.signals.refuse();
 }
 
-void leg_transfers::take_back(radio_master_leg& leg) {
+void leg_transfers::put_back(radio_master_leg& leg) {
     if (leg.state() == master_leg_state::waiting) {
         parts_.legs.move(leg, leg_place::waiting);
         parts_.waiting.announce_if_oldest(leg);

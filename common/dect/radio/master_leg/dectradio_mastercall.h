@@ -52,7 +52,7 @@ protected:
     struct role {
         const char* serial = "DECTRADIO-MASTERCALL";
         const char* log = "RADIOCALL-MASTER";
-        bool looks_up_names = true; // of the remote party
+        bool looks_up_names = true; // looks up the name of the remote party
     };
     dectradio_mastercall(radio_context& radio, master_leg_owner& owner,
                          dectradio_reg_if& registration, call_direction direction, unsigned number,
@@ -60,7 +60,7 @@ protected:
 
     void on_channel_event(event e) override { media_.from_channel(std::move(e)); }
     void on_channel_closed() override {}
-    void ended() override; // the radio call removes it
+    void ended() override; // the radio call then removes this leg
 
     virtual void pass_to_owner(event e, std::vector<event> facilities);
     static void describe(const void* object, packet& into); // for memory dumps
@@ -105,11 +105,12 @@ private:
     bool keeps_setup_ = false;
     std::optional<kept_setup> kept_;
 
+    // Before the transfer's timer: scripts see in which order timers are created.
+    callback_timer waiting_timer_{*this, [this] { waited_too_long(); }};
     leg_transfer transfer_;
     leg_conference conference_;
     mastercall_media media_;
     remote_party remote_;
-    callback_timer waiting_timer_{*this, [this] { waited_too_long(); }};
 };
 
 std::unique_ptr<radio_master_leg> make_mastercall(radio_context& radio, master_leg_owner& owner,

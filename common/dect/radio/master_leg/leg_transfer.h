@@ -30,7 +30,7 @@ public:
     enum class progress : uint8_t { proceeds, alerts, connects };
     void call_progresses(progress to);
     void call_ends();
-    void take_facility(event& facility);
+    void on_facility(event& facility);
 
 private:
     void on_identify(fty_event_ct_identify&);
@@ -40,6 +40,7 @@ private:
 
     void enter(transfer_step step) { step_ = step; }
     dectradio_mastercall* leave(); // returns the partner, or null
+    dectradio_mastercall* stop();  // also stops the timer
     void time_out();
 
     bool be_target(dectradio_mastercall& transferred);

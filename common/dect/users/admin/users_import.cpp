@@ -11,7 +11,7 @@ namespace tarv_os {
 
 // ---- Uploads
 
-module_event_upload_result users_import::take(const module_event_upload& piece) {
+module_event_upload_result users_import::on_upload(const module_event_upload& piece) {
     constexpr size_t longest = 0x20000;
     const auto kind = static_cast<file_kind>(piece.kind);
     if (kind != file_kind::users && kind != file_kind::handsets)
@@ -236,8 +236,8 @@ packet users_import::commit_handsets(const users_page_request& request) {
     if (handsets_.empty())
         return refusal(request, "No handsets to import.");
     while (!handsets_.empty()) {
-        const auto next = handsets_.extract(handsets_.begin());
-        count(database_.handsets.add_anonymous(next.key()));
+        const auto last = handsets_.extract(std::prev(handsets_.end()));
+        count(database_.handsets.add_anonymous(last.key()));
     }
     users_page page("import", request.rights);
     if (failed_)

@@ -56,7 +56,7 @@ void sip_client_calls::bind_control(sip_call& call) {
     enlist(call, "bind_control_call");
 }
 
-void sip_client_calls::take_over(sip_call& call) {
+void sip_client_calls::adopt(sip_call& call) {
     sip_client* before = call.client_;
     if (before == &client_)
         return;

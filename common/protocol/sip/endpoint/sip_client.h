@@ -111,12 +111,12 @@ private:
 
     void recv_register(sip_tas& tas, SIPMessage& request) override; // endpoint/register
 
-    void recv_invite(sip_tas_invite& tas, SIPMessage& invite) override;        // session/invite
-    bool takes_ack(const sip_tas_invite& tas, const SIPMessage& ack) override; // session/incoming
-    void recv_ack(sip_tas_invite& tas, SIPMessage& ack) override;              // session/incoming
-    void recv_prack(sip_tas& tas, SIPMessage& request) override;               // session/incoming
-    void recv_cancel(sip_tas& tas, SIPMessage& request) override;              // session/incoming
-    void recv_bye(sip_tas& tas, SIPMessage& request) override;                 // session/incoming
+    void recv_invite(sip_tas_invite& tas, SIPMessage& invite) override;          // session/invite
+    bool accepts_ack(const sip_tas_invite& tas, const SIPMessage& ack) override; // session/incoming
+    void recv_ack(sip_tas_invite& tas, SIPMessage& ack) override;                // session/incoming
+    void recv_prack(sip_tas& tas, SIPMessage& request) override;                 // session/incoming
+    void recv_cancel(sip_tas& tas, SIPMessage& request) override;                // session/incoming
+    void recv_bye(sip_tas& tas, SIPMessage& request) override;                   // session/incoming
     void recv_update(sip_tas& tas, SIPMessage& request) override; // session/modification
     void recv_refer(sip_tas& tas, SIPMessage& request) override;  // session/refer
     void recv_info(sip_tas& tas, SIPMessage& request) override;   // session/info

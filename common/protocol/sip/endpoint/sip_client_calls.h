@@ -29,7 +29,7 @@ public:
 
     void bind(sip_call& call);
     void bind_control(sip_call& call);
-    void take_over(sip_call& call); // an outgoing call of another endpoint
+    void adopt(sip_call& call); // an outgoing call of another endpoint
     // The call layer gets SIG_REL. Then the endpoint ends if it is unused.
     void unbind(sip_call& call, const sip_release& why = {});
     void unbind_all();

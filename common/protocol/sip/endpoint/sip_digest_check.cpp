@@ -60,19 +60,19 @@ sip_digest_check sip_check_digest(const sip_client& client, const sip_credential
         .password = is_signed_with(client.registration.password(), shown, method),
         .own_nonce = own_nonce,
     };
-    const auto tell = [&](const char* part, bool holds) {
+    const auto trace_check = [&](const char* part, bool holds) {
         client.note("sip_client::%s(%s.%u) Check %s %u", operation, client.name(), client.level(),
                     part, holds);
     };
-    tell("realm:   ", check.realm);
-    tell("username:", check.user);
-    tell("nonce:   ", check.nonce);
-    tell("password:", check.password);
+    trace_check("realm:   ", check.realm);
+    trace_check("username:", check.user);
+    trace_check("nonce:   ", check.nonce);
+    trace_check("password:", check.password);
     if (common_nonce && check.lets_register()) {
         if (provider.proofs.is_of_another(shown.response, source))
             check.ask_for_own_nonce();
         else
-            provider.proofs.note(shown.response, source);
+            provider.proofs.record(shown.response, source);
     }
     return check;
 }

@@ -64,7 +64,7 @@ void sip_registration::recv_register(sip_tas& tas, const SIPMessage& request) {
         client_.note("sip_client::recv_register() %#a is blocked", tas.source_addr());
         return tas.discard();
     }
-    take_binding(tas, contact, interval);
+    set_binding(tas, contact, interval);
     if (client_.registered())
         refresh(tas);
     else
@@ -146,8 +146,8 @@ bool sip_registration::may_change(sip_tas& tas) const {
 
 // ---- The binding
 
-void sip_registration::take_binding(const sip_tas& tas, const SIP_Contact& contact,
-                                    uint32_t interval) {
+void sip_registration::set_binding(const sip_tas& tas, const SIP_Contact& contact,
+                                   uint32_t interval) {
     const SIPMessage& request = *tas.request();
     const text contact_before = contact_, gruu_before = gruu_;
     if (contact.address.empty() || contact.address == every_contact)
@@ -155,7 +155,7 @@ void sip_registration::take_binding(const sip_tas& tas, const SIP_Contact& conta
                               tas.source_addr(), tas.source_port());
     else
         contact_ = sip_get_uri_with_params(contact.address);
-    take_gruu(request, contact);
+    read_gruu(request, contact);
     client_.peer.read_register(request);
     interval_ = interval;
     if (contact_ != contact_before || gruu_ != gruu_before)
@@ -163,7 +163,7 @@ void sip_registration::take_binding(const sip_tas& tas, const SIP_Contact& conta
 }
 
 // RFC 5627, and the form of its tenth draft.
-void sip_registration::take_gruu(const SIPMessage& request, const SIP_Contact& contact) {
+void sip_registration::read_gruu(const SIPMessage& request, const SIP_Contact& contact) {
     constexpr size_t instance_limit = 255;
     const SIP_Supported supported(request);
     gruu_style_ = supported.has_tag(sip_option_tag::gruu)      ? gruu_style::standard
@@ -211,7 +211,7 @@ void sip_registration::refresh(sip_tas& tas) {
 
 // ---- A new registration
 
-void sip_registration::take_product(const SIP_User_Agent& agent) {
+void sip_registration::read_product(const SIP_User_Agent& agent) {
     if (!agent.products.empty()) {
         product_ = agent.products.front().name;
         version_ = agent.products.front().version;
@@ -231,7 +231,7 @@ static bool means_any_registrar(sip_provider& provider, std::string_view domain)
 }
 
 void sip_registration::begin(sip_tas& tas) {
-    take_product(SIP_User_Agent(*tas.request()));
+    read_product(SIP_User_Agent(*tas.request()));
     aliases_ = sip_aliases_of_user(registering_user(*tas.request()));
     client_.set_state(sip_client::state_id::registering);
     pending_ = &tas;
@@ -310,21 +310,21 @@ std::string sip_registration::build_contact(size_t room, const octets& own_data)
     if (!own_data.empty() && own_data.size() <= own_data_limit)
         own += ";tarv-param=\"" + base64_encode({own_data.data(), own_data.size()}) + '"';
 
-    std::string before, behind;
+    std::string before, after;
     for (const sip_client* other :
          client_.port().endpoints.bindings_of(client_.aor, room / shortest_entry)) {
         if (other == &client_)
             continue;
         const sip_registration& binding = other->registration;
         const std::string entry = binding.binding_entry(binding.seconds_left(), gruu_style_);
-        if (before.size() + own.size() + behind.size() + separator.size() + entry.size() > room)
+        if (before.size() + own.size() + after.size() + separator.size() + entry.size() > room)
             break;
         if (other->rank < client_.rank)
             before.append(entry).append(separator);
         else
-            behind.append(separator).append(entry);
+            after.append(separator).append(entry);
     }
-    return before + own + behind;
+    return before + own + after;
 }
 
 std::string sip_registration::binding_entry(uint32_t seconds, gruu_style style) const {

@@ -57,8 +57,8 @@ private:
     bool check_request(sip_tas& tas, const SIPMessage& request) const;
     bool is_refresh(const sip_tas& tas, const SIP_Contact& contact, uint32_t interval) const;
     bool may_change(sip_tas& tas) const;
-    void take_binding(const sip_tas& tas, const SIP_Contact& contact, uint32_t interval);
-    void take_gruu(const SIPMessage& request, const SIP_Contact& contact);
+    void set_binding(const sip_tas& tas, const SIP_Contact& contact, uint32_t interval);
+    void read_gruu(const SIPMessage& request, const SIP_Contact& contact);
     void remove(sip_tas& tas, bool all_bindings);
     void refresh(sip_tas& tas);
     void begin(sip_tas& tas);
@@ -87,7 +87,7 @@ private:
     void log(std::string event, const sip_socket_addr& addr, str::view reason = {},
              str::view domain = {}) const;
 
-    void take_product(const SIP_User_Agent& agent);
+    void read_product(const SIP_User_Agent& agent);
 
     sip_client& client_;
     context_t handle_ = 0;

@@ -84,7 +84,7 @@ std::string_view sip_parameter_list::read_parameters(std::string_view text, size
 
 // ---- Building
 
-std::string sip_text_budget::take(str::view text) {
+std::string sip_text_budget::fit(str::view text) {
     if (text.empty())
         return {};
     std::string kept(text.substr(0, left_));

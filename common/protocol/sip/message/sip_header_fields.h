@@ -45,7 +45,7 @@ std::string sip_join_lines(const SIPMessage& message, sip_header row,
 // Limits the total length of the texts in a header. Each text counts one extra character.
 class sip_text_budget {
 public:
-    std::string take(str::view text); // cut to the remaining length
+    std::string fit(str::view text); // cut to the remaining length
 
 private:
     size_t left_ = sip_header_limit;

@@ -74,7 +74,7 @@ SIP_Session_Expires::SIP_Session_Expires(const SIPMessage& message) {
 }
 
 SIP_Session_Expires::SIP_Session_Expires(uint32_t seconds, str::view refreshing_side)
-    : interval(seconds), refresher(sip_text_budget().take(refreshing_side)) {}
+    : interval(seconds), refresher(sip_text_budget().fit(refreshing_side)) {}
 
 std::string SIP_Session_Expires::encode() const {
     return sip_header_writer(std::to_string(interval)).optional(";refresher=", refresher).done();
@@ -90,9 +90,9 @@ SIP_Replaces::SIP_Replaces(str::view text) {
 
 SIP_Replaces::SIP_Replaces(str::view id, str::view to, str::view from) {
     sip_text_budget budget;
-    call_id = budget.take(id);
-    to_tag = budget.take(to);
-    from_tag = budget.take(from);
+    call_id = budget.fit(id);
+    to_tag = budget.fit(to);
+    from_tag = budget.fit(from);
 }
 
 std::string SIP_Replaces::encode() const {
@@ -107,9 +107,9 @@ SIP_Target_Dialog::SIP_Target_Dialog(const SIPMessage& message) {
 
 SIP_Target_Dialog::SIP_Target_Dialog(str::view id, str::view local, str::view remote) {
     sip_text_budget budget;
-    call_id = budget.take(id);
-    local_tag = budget.take(local);
-    remote_tag = budget.take(remote);
+    call_id = budget.fit(id);
+    local_tag = budget.fit(local);
+    remote_tag = budget.fit(remote);
 }
 
 std::string SIP_Target_Dialog::encode() const {

@@ -18,7 +18,7 @@ SIP_Event::SIP_Event(const SIPMessage& message) {
 }
 
 SIP_Event::SIP_Event(sip_event_package event_package, str::view event_id)
-    : package(event_package), id(sip_text_budget().take(event_id)) {}
+    : package(event_package), id(sip_text_budget().fit(event_id)) {}
 
 std::string SIP_Event::encode() const {
     return sip_header_writer(sip_event_package_name(package)).optional(";id=", id).done();
@@ -45,9 +45,9 @@ SIP_Subscription_State::SIP_Subscription_State(const SIPMessage& message) {
 SIP_Subscription_State::SIP_Subscription_State(str::view state_text, str::view reason_text,
                                                str::view expires_text) {
     sip_text_budget budget;
-    state = budget.take(state_text);
-    reason = budget.take(reason_text);
-    expires = budget.take(expires_text);
+    state = budget.fit(state_text);
+    reason = budget.fit(reason_text);
+    expires = budget.fit(expires_text);
 }
 
 std::string SIP_Subscription_State::encode() const {
@@ -62,8 +62,8 @@ SIP_Refer_To::SIP_Refer_To(const SIPMessage& message)
 
 SIP_Refer_To::SIP_Refer_To(str::view target, str::view replaced_dialog) {
     sip_text_budget budget;
-    address = budget.take(target);
-    replaces = budget.take(replaced_dialog);
+    address = budget.fit(target);
+    replaces = budget.fit(replaced_dialog);
 }
 
 std::string SIP_Refer_To::encode() const {
@@ -79,8 +79,8 @@ SIP_Referred_By::SIP_Referred_By(const SIPMessage& message) {
 
 SIP_Referred_By::SIP_Referred_By(str::view referrer, str::view content_id) {
     sip_text_budget budget;
-    address = budget.take(referrer);
-    cid = budget.take(content_id);
+    address = budget.fit(referrer);
+    cid = budget.fit(content_id);
 }
 
 std::string SIP_Referred_By::encode() const {

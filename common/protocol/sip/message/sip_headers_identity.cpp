@@ -39,7 +39,7 @@ SIP_Diversion::SIP_Diversion(const SIPMessage& message, size_t n) {
 }
 
 SIP_Diversion::SIP_Diversion(str::view diverting, sip_diversion_reason why)
-    : address(sip_text_budget().take(diverting)), reason(why) {}
+    : address(sip_text_budget().fit(diverting)), reason(why) {}
 
 std::string SIP_Diversion::encode() const {
     return sip_header_writer(address).add(";reason=").add(sip_diversion_reason_name(reason)).done();
@@ -64,7 +64,7 @@ SIP_History_Info::SIP_History_Info(const SIPMessage& message) {
 SIP_History_Info::SIP_History_Info(str::view address, unsigned reason, str::view index) {
     sip_text_budget budget;
     entries.push_back(
-        {.address = budget.take(address), .index = budget.take(index), .reason = reason});
+        {.address = budget.fit(address), .index = budget.fit(index), .reason = reason});
 }
 
 static const char* history_cause(unsigned redirect_reason) {
@@ -99,7 +99,7 @@ SIP_Private_Alias::SIP_Private_Alias(const SIPMessage& message, size_t n) {
 }
 
 SIP_Private_Alias::SIP_Private_Alias(alias_form form, str::view value)
-    : type(form), text(sip_text_budget().take(value)) {
+    : type(form), text(sip_text_budget().fit(value)) {
     length = static_cast<uint32_t>(text.size());
 }
 

@@ -47,10 +47,10 @@ SIP_Via::SIP_Via(const SIPMessage& message, size_t n) : text(sip_read_header(mes
 
 SIP_Via::SIP_Via(const sip_via_values& values) : alias(values.alias) {
     sip_text_budget budget;
-    transport = budget.take(values.transport);
-    host = budget.take(values.host);
-    port = budget.take(std::to_string(values.port));
-    branch = budget.take(values.branch);
+    transport = budget.fit(values.transport);
+    host = budget.fit(values.host);
+    port = budget.fit(std::to_string(values.port));
+    branch = budget.fit(values.branch);
     protocol = "SIP/2.0/" + transport;
 }
 
@@ -81,12 +81,12 @@ SIP_Contact::SIP_Contact(str::view contact_address, const sip_contact_values& va
     sip_text_budget budget;
     const auto add = [&](const char* name, str::view value) {
         if (!value.empty())
-            parameters.push_back({name, budget.take(value)});
+            parameters.push_back({name, budget.fit(value)});
     };
     const auto add_quoted = [&](const char* name, str::view value) {
         add(name, sip_header_writer().optional_quoted("", value).done());
     };
-    address = budget.take(contact_address);
+    address = budget.fit(contact_address);
     add("tag", values.tag);
     add("transport", values.transport);
     add("methods", values.methods);

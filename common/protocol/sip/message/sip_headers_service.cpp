@@ -36,7 +36,7 @@ SIP_Reason::SIP_Reason(str::view text) {
 }
 
 SIP_Reason::SIP_Reason(sip_reason_protocol cause_protocol, uint32_t value, str::view parameter)
-    : protocol(cause_protocol), cause(value), extra(sip_text_budget().take(parameter)) {}
+    : protocol(cause_protocol), cause(value), extra(sip_text_budget().fit(parameter)) {}
 
 std::string SIP_Reason::encode() const {
     sip_header_writer out(lib_string("%s;cause=%u", sip_reason_protocol_name(protocol), cause));
@@ -143,7 +143,7 @@ SIP_Confidential_Access_Level::SIP_Confidential_Access_Level(uint32_t own_level,
                                                              level_mode reflected_mode,
                                                              str::view parameter)
     : level(own_level), mode(own_mode), ref(reflected_level), rmode(reflected_mode),
-      extra(sip_text_budget().take(parameter)) {}
+      extra(sip_text_budget().fit(parameter)) {}
 
 std::string SIP_Confidential_Access_Level::encode() const {
     sip_header_writer out(lib_string("%u;mode=%s;ref=%u;rmode=%s", level, access_mode_name(mode),

@@ -14,10 +14,10 @@ struct uri_halves {
     uri_halves(std::string_view text, char separator)
         : before(text.substr(0, text.find(separator))) {
         if (before.size() < text.size())
-            behind = text.substr(before.size() + 1);
+            after = text.substr(before.size() + 1);
     }
 
-    std::string_view before, behind;
+    std::string_view before, after;
 };
 
 } // namespace
@@ -60,13 +60,13 @@ bool SIP_URI::read(std::string_view text) {
 
     const uri_halves at_headers(rest, '?');
     const uri_halves at_host(at_headers.before, '@');
-    if (is_sip() && !at_host.behind.empty()) { // both may have some: sip:12;isub=3@host;lr
+    if (is_sip() && !at_host.after.empty()) { // both may have some: sip:12;isub=3@host;lr
         read_user(read_parameters(at_host.before));
-        read_host(read_parameters(at_host.behind));
+        read_host(read_parameters(at_host.after));
     } else {
         read_address(read_parameters(at_headers.before));
     }
-    for (const std::string_view header : sip_tokens(at_headers.behind, "&"))
+    for (const std::string_view header : sip_tokens(at_headers.after, "&"))
         read_header(header);
     if (str::equal_nocase(display_name, "Anonymous")) {
         anonymous = true;
@@ -77,7 +77,7 @@ bool SIP_URI::read(std::string_view text) {
 
 std::string_view SIP_URI::read_parameters(std::string_view part) {
     const uri_halves halves(part, ';');
-    for (const std::string_view parameter : sip_tokens(halves.behind, ";"))
+    for (const std::string_view parameter : sip_tokens(halves.after, ";"))
         read_parameter(parameter);
     return halves.before;
 }
@@ -108,7 +108,7 @@ void SIP_URI::read_address(std::string_view address) {
     if (str::contains(address, "@")) {
         const uri_halves halves(address, '@');
         read_user(halves.before);
-        read_host(halves.behind);
+        read_host(halves.after);
     } else if (scheme != sip_scheme::tel && !is_phone() && phone_context.empty()) {
         read_host(address);
     } else {
@@ -121,7 +121,7 @@ void SIP_URI::read_user(std::string_view part) {
     anonymous = str::equal_nocase(halves.before, "anonymous");
     if (!anonymous)
         user = sip_unescape(halves.before);
-    password = halves.behind;
+    password = halves.after;
 }
 
 void SIP_URI::read_host(std::string_view part) {
@@ -175,7 +175,7 @@ uint16_t SIP_URI::get_port(uint16_t default_port) const {
 void SIP_Tel_URI::parse(str::view text) {
     const std::string copy = str::copy(up_to_zero(text), sip_header_limit);
     *this = {};
-    std::string_view rest = uri_halves(copy, ':').behind;
+    std::string_view rest = uri_halves(copy, ':').after;
     number = sip_next_token(rest, ";").value_or("");
     for (const std::string_view parameter : sip_tokens(rest, ";"))
         sip_read_field(parameter, {{"ext=", ext},
@@ -208,7 +208,7 @@ bool sip_is_sip_uri_utf8(str::view text) {
 }
 
 bool sip_has_domain_part(str::view text) {
-    const std::string_view domain = uri_halves(text, '@').behind;
+    const std::string_view domain = uri_halves(text, '@').after;
     return str::contains(domain, ".") && domain.find_first_of(",;@") == domain.npos;
 }
 

@@ -7,17 +7,17 @@ namespace tarv_os {
 
 namespace {
 
-// The next step after an answer.
+// Decides what follows after a DNS answer.
 struct name_lookup_step {
     using outcome = std::optional<sip_socket_addr>;
     static constexpr sip_socket_addr failed{};
 
-    outcome take(const dns_event_query_result& answer) {
+    outcome after(const dns_event_query_result& answer) {
         if (next.qtype != dns_type::srv)
-            return answer.result == dns_result::success ? take_address(answer) : failed;
+            return answer.result == dns_result::success ? on_addresses(answer) : failed;
         switch (answer.result) {
         case dns_result::success:
-            return take_servers(answer);
+            return on_servers(answer);
         case dns_result::nxdomain:
         case dns_result::server_failure:
         case dns_result::refused:
@@ -31,13 +31,14 @@ struct name_lookup_step {
         return failed;
     }
 
-    // Returns an uptime. A lookup for a single call isn't repeated.
+    // Uptime at which the cache entry expires. Interfaces repeat their lookups, but a lookup for a
+    // call isn't repeated.
     static uint32_t end_of(const dns_event_query_result& answer) {
         const uint32_t ttl = answer.answer_rrs.empty() ? 0 : dns_rr_get_ttl(answer.answer_rrs[0]);
         return kernel::get_uptime() + std::min(ttl, sip_max_interval) + 1;
     }
 
-    outcome take_address(const dns_event_query_result& answer) const {
+    outcome on_addresses(const dns_event_query_result& answer) const {
         const uint16_t port = next.port ? next.port : provider.default_port();
         for (const packet& record : answer.answer_rrs) {
             if (const ip_addr addr = dns_rr_get_a(record); !ip_addr_is_any(addr)) {
@@ -48,7 +49,7 @@ struct name_lookup_step {
         return failed;
     }
 
-    outcome take_servers(const dns_event_query_result& answer) {
+    outcome on_servers(const dns_event_query_result& answer) {
         const std::vector<sip_srv_target> servers =
             sip_srv_order(answer, next.name, {}, end_of(answer)).targets;
         if (servers.empty())
@@ -96,7 +97,7 @@ std::optional<sip_socket_addr> sip_continue_lookup(sip_provider& provider,
                                                    const dns_event_query_result& answer,
                                                    const sip_dns_query_context& query,
                                                    const sip_lookup_rules& rules) {
-    return name_lookup_step{provider, rules, query}.take(answer);
+    return name_lookup_step{provider, rules, query}.after(answer);
 }
 
 } // namespace tarv_os

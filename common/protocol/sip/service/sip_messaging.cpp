@@ -106,7 +106,7 @@ public:
 
     void run() {
         if (sip_call* call = client_.calls.find(request_))
-            give_to(*call);
+            pass_to(*call);
         else if (!message_.words.empty())
             return offer_as_call();
         tas_.xmit_response(200);
@@ -115,13 +115,13 @@ public:
 private:
     uint16_t kind() const { return static_cast<uint16_t>(message_.kind); }
 
-    void give_to(sip_call& call) const {
-        call.give_facility(fty_event_im_message{.sender = sender_.user,
-                                                .subject = message_.subject,
-                                                .participants = message_.participants,
-                                                .message = message_.words,
-                                                .typing = message_.composing,
-                                                .kind = kind()});
+    void pass_to(sip_call& call) const {
+        call.report_facility(fty_event_im_message{.sender = sender_.user,
+                                                  .subject = message_.subject,
+                                                  .participants = message_.participants,
+                                                  .message = message_.words,
+                                                  .typing = message_.composing,
+                                                  .kind = kind()});
     }
 
     void offer_as_call() {
@@ -157,7 +157,7 @@ private:
     const SIP_URI sender_;
 };
 
-void take_message(sip_client& client, sip_tas& tas, const SIPMessage& request) {
+void handle_message(sip_client& client, sip_tas& tas, const SIPMessage& request) {
     if (request.get_body().empty())
         tas.xmit_response(200);
     else if (std::optional<instant_message> message = read_instant_message(request))
@@ -172,7 +172,7 @@ void sip_client::recv_message(sip_tas& tas, SIPMessage& request) {
     note_function("recv_message");
     if (!admission.admit(tas, request, "recv_message"))
         return;
-    take_message(*this, tas, request);
+    handle_message(*this, tas, request);
     unregister_if_unused();
 }
 

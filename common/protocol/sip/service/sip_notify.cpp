@@ -40,13 +40,14 @@ static void on_transfer_progress(sip_call& call, const SIPMessage& notify,
         call.process_net_event(sig_event_disc{});
     } else {
         debug::printf("SIP: Blind call transfer failed with %u!", code);
-        call.give_facility(
+        call.report_facility(
             fty_event_ct_initiate_result{.error = transfer_failure_cause(notify, fragment)});
     }
 }
 
 // False if nothing here handles it.
-static bool take_notification(sip_client& client, const SIPMessage& notify, const ip_addr& sender) {
+static bool handle_notification(sip_client& client, const SIPMessage& notify,
+                                const ip_addr& sender) {
     using enum sip_event_package;
     const sip_event_package package = SIP_Event(notify).package;
     if (package == keep_alive)
@@ -63,7 +64,7 @@ static bool take_notification(sip_client& client, const SIPMessage& notify, cons
     if (package == talk || package == conference) {
         if (sip_bypasses_server(*client.sig_app, client.remote().addr))
             return false; // a caller could listen to the room
-        call->give_facility(fty_event_tarvelonics_remote_control{
+        call->report_facility(fty_event_tarvelonics_remote_control{
             .control = package == talk ? remote_control::connect : remote_control::three_party_on});
         return true;
     }
@@ -87,7 +88,7 @@ void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
         if (SIP_Event(request).package != sip_event_package::keep_alive &&
             !admission.require_address_or_credentials(tas, request))
             return unregister_if_unused();
-        if (take_notification(*this, request, tas.source_addr()))
+        if (handle_notification(*this, request, tas.source_addr()))
             tas.xmit_response(200);
         else
             tas.xmit_reject(481);

@@ -63,7 +63,7 @@ static sip_call* call_named_by(const sip_signaling& sig_app, const remotecc_dial
     return nullptr;
 }
 
-static void take_remote_control(sip_client& client, const SIPMessage& refer) {
+static void run_remote_control(sip_client& client, const SIPMessage& refer) {
     constexpr size_t name_limit = 256;
     cisco_remotecc_request request;
     request.decode(refer.get_body_part(sip_content_type::cisco_remotecc_request));
@@ -73,7 +73,7 @@ static void take_remote_control(sip_client& client, const SIPMessage& refer) {
     if (!facility)
         return;
     if (call)
-        return call->give_facility(std::move(facility));
+        return call->report_facility(std::move(facility));
 
     sip_control_offer offer{
         .route = sig_app.registrations.up() ? sip_route_kind::registrar
@@ -91,7 +91,7 @@ void sip_client::recv_cisco_remotecc(sip_tas& tas, SIPMessage& request) {
     } else if (sip_bypasses_server(*sig_app, tas.source_addr())) {
         tas.xmit_reject(403);
     } else if (admission.require_credentials(tas, request)) {
-        take_remote_control(*this, request);
+        run_remote_control(*this, request);
         tas.xmit_response(200);
     }
     unregister_if_unused();

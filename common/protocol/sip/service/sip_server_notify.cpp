@@ -54,7 +54,7 @@ static void recv_presence(sip_signaling& sig_app, const sip_outbound_subscriptio
     } else if (content.type == sip_content_type::multipart_related && subscription->eventlist &&
                content.has_param("boundary")) {
         for (auto& state : document.decode_list(body, content.get_param("boundary")))
-            call.give_facility(std::move(state));
+            call.report_facility(std::move(state));
     }
 }
 
@@ -70,17 +70,17 @@ static fty_event_cp_group_indication_on indication_of(const dialog_info& dialog,
     const int32_t type = dialog.state == dialog_info_state::early ? alerting_call : other_call;
     const int32_t state =
         state_trying + static_cast<int32_t>(dialog.state) + (dialog.recipient ? flag_inbound : 0);
-    const auto told_or = [](int32_t told, int32_t derived) {
-        return static_cast<uint32_t>(told >= 0 ? told : derived);
+    const auto given_or = [](int32_t given, int32_t derived) {
+        return static_cast<uint32_t>(given >= 0 ? given : derived);
     };
     return {.call_id = dialog.dialog_id,
-            .call_type = told_or(dialog.h450.call_type, type),
+            .call_type = given_or(dialog.h450.call_type, type),
             .member = std::move(member),
             .parked_calling = party_of_identity(dialog.remote_identity),
             .parked_to_alerting = party_of_identity(dialog.local_identity),
             .park_position = static_cast<uint32_t>(dialog.h450.park_position),
             .inbound_call = dialog.recipient,
-            .sig_call_state = told_or(dialog.h450.call_state, state),
+            .sig_call_state = given_or(dialog.h450.call_state, state),
             .to_retrieve_name = dialog.remote_display,
             .retrieve_name = dialog.local_display};
 }
@@ -102,7 +102,7 @@ static void recv_dialog_info(sip_signaling& sig_app, const sip_outbound_subscrip
                                                              .member = watched.get_party(),
                                                              .full = dialog.full};
     if (subscription.call())
-        return subscription.call()->give_facility(std::move(facility));
+        return subscription.call()->report_facility(std::move(facility));
     sip_control_offer offer{.sending_complete = false,
                             .fty_type = fty_event_cp_group_indication_on::type.number};
     offer.facilities.push_back(std::move(facility));
@@ -120,7 +120,7 @@ static void recv_remotecc_response(sip_signaling& sig_app, const SIPMessage& not
         return;
     sip_call* const call = sig_app.provider.find_call(str::to_unsigned(notify.call_id(), 16));
     if (call && &call->sig_app == &sig_app && call->client() && !call->is_control())
-        call->give_facility(
+        call->report_facility(
             fty_event_cisco_remotecc_response{.value = cisco_remotecc_response_code(body)});
 }
 
@@ -152,7 +152,7 @@ static std::optional<unsigned> deliver_notification(sip_signaling& sig_app,
     } else {
         if (!subscription || !subscription->call())
             return SIP_Subscription_State(notify).is_terminated() ? 200 : 489;
-        subscription->call()->give_facility(fty_event_notify{
+        subscription->call()->report_facility(fty_event_notify{
             .package = notify.header(sip_header::content_type), .body = notify.get_body()});
     }
     return std::nullopt;

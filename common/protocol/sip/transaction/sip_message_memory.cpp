@@ -13,54 +13,54 @@ namespace tarv_os {
 
 using transactions_by_memory = list<sip_transaction, detail::transaction_by_memory>;
 
-// Oldest first.
+// Transactions in the order of their last message, the oldest first.
 static constinit transactions_by_memory to_look_at;
 static constinit transactions_by_memory unanswered;
 
-void sip_message_memory::note_message(sip_transaction& of) {
+void sip_message_memory::record_message(sip_transaction& of) {
     of.transaction_by_memory::remove();
     to_look_at.put_tail(of);
 }
 
 // ---- Completed transactions
 
-// The response to a retransmission after its transaction has been freed.
-enum class retransmission_response : uint8_t {
-    another_answer,
-    the_same_again, // as a new request
-    its_code, // remembered by the port, so that no digit counts twice and no phone rings again
+// What a retransmitted request would get if its transaction had been freed.
+enum class freed_answer : uint8_t {
+    different, // so the transaction must not be freed
+    // The request is handled as a new one, with the same result.
+    served_again,
+    // The port sends the same code again, so that no digit counts twice and no phone rings twice.
+    remembered_code,
 };
 
-static retransmission_response without_transaction(const sip_transaction& request) {
-    constexpr std::array<unsigned, 7> refused_again = {400, 401, 403, 404, 405, 407, 481};
-    constexpr sip_set<sip_method> answered_shortly = {sip_method::bye, sip_method::cancel,
-                                                      sip_method::info, sip_method::message};
+static freed_answer answer_after_freeing(const sip_transaction& request) {
+    constexpr sip_set<sip_method> plainly_confirmed = {sip_method::bye, sip_method::cancel,
+                                                       sip_method::info, sip_method::message};
     if (request.is_client() || !request.is_final() || !request.response())
-        return retransmission_response::another_answer;
+        return freed_answer::different;
     const unsigned code = request.response()->response_code();
-    if (request.method() == sip_method::options || std::ranges::count(refused_again, code))
-        return retransmission_response::the_same_again;
-    return code >= 400 || answered_shortly.has(request.method())
-               ? retransmission_response::its_code
-               : retransmission_response::another_answer;
+    if (request.method() == sip_method::options || sip_is_challenge(code))
+        return freed_answer::served_again;
+    return code >= 400 || plainly_confirmed.has(request.method()) ? freed_answer::remembered_code
+                                                                  : freed_answer::different;
 }
 
-static bool is_over(const sip_transaction& transaction, retransmission_response answer) {
+static bool is_over(const sip_transaction& transaction, freed_answer answer) {
     switch (transaction.kind()) {
     case sip_transaction::kind_id::tac:
-        return false; // it ends with its response
+        return false; // a client transaction ends with its response
     case sip_transaction::kind_id::tac_invite:
         return static_cast<const sip_tac_invite&>(transaction).can_be_freed();
     case sip_transaction::kind_id::tas:
-        return answer != retransmission_response::another_answer;
+        return answer != freed_answer::different;
     case sip_transaction::kind_id::tas_invite:
         break;
     }
     const auto& invite = static_cast<const sip_tas_invite&>(transaction);
-    // A call waits for the ACK of a re-INVITE that it has refused.
-    const bool awaited = invite.in_dialog && answer == retransmission_response::its_code;
-    return invite.has_its_ack() || (answer != retransmission_response::another_answer && !awaited &&
-                                    !invite.has_sent_provisional());
+    // The call waits for the ACK of a re-INVITE that it has rejected.
+    const bool awaited = invite.in_dialog && answer == freed_answer::remembered_code;
+    return invite.has_its_ack() ||
+           (answer != freed_answer::different && !awaited && !invite.has_sent_provisional());
 }
 
 // ---- Unanswered messages
@@ -72,17 +72,18 @@ static bool is_lamp(const sip_transaction& request) {
            std::ranges::count(lamps, SIP_Event(*request.request()).package);
 }
 
-// True after three attempts without an answer: one or two datagrams may get lost.
+// True if three attempts got no answer. One or two datagrams may simply get lost.
 static bool is_unanswered_after_retries(const sip_transaction& request) {
     return request.is_client() && request.state() == sip_transaction::state_id::trying &&
            static_cast<const sip_client_transaction&>(request).was_sent_three_times();
 }
 
-// Otherwise each lamp's NOTIFY to an unreachable phone would be retransmitted for half a minute.
+// A NOTIFY that only updates lamps or presence isn't worth half a minute of retransmissions to a
+// phone that can't be reached.
 static bool is_unanswered_lamp(const sip_transaction& request) {
     if (!is_lamp(request))
         return false;
-    const sip_transaction* const first = request.user().oldest_request(); // none without an owner
+    const sip_transaction* const first = request.user().oldest_request(); // null without an owner
     return is_unanswered_after_retries(request) || (first && is_unanswered_after_retries(*first));
 }
 
@@ -94,8 +95,8 @@ static bool is_unacknowledged_rejection(const sip_transaction& request) {
     return invite.was_answered_three_times() && !invite.in_dialog;
 }
 
-// Reports a NOTIFY over UDP to its owner as timed out, so that an unregistered subscriber loses its
-// subscription. Over TCP there may have been no time for an answer.
+// Over UDP, the owner of an unanswered NOTIFY is notified of a timeout, and ends the subscription
+// if the subscriber isn't registered. Over TCP the peer may not have had time for an answer.
 static void give_up(sip_transaction& unanswered) {
     if (unanswered.is_client() && !unanswered.transport()->reliable())
         unanswered.transport_error(sip_no_transport_error);
@@ -108,9 +109,9 @@ void sip_message_memory::reduce_to(size_t limit) {
         return SIPMessage::allocations().alloc_size > limit ? all.get_head() : nullptr;
     };
     while (sip_transaction* const oldest = oldest_of(to_look_at)) {
-        const retransmission_response answer = without_transaction(*oldest);
+        const freed_answer answer = answer_after_freeing(*oldest);
         if (is_over(*oldest, answer)) {
-            if (answer == retransmission_response::its_code)
+            if (answer == freed_answer::remembered_code)
                 oldest->transport()->transactions().remember_answer(*oldest);
             oldest->abandon();
             continue;
@@ -118,7 +119,7 @@ void sip_message_memory::reduce_to(size_t limit) {
         oldest->shrink_to_fit();
         if (is_unacknowledged_rejection(*oldest))
             unanswered.put_tail(*oldest);
-        else if (is_unanswered_lamp(*oldest)) // its oldest request ends last: the phone may return
+        else if (is_unanswered_lamp(*oldest)) // frees the phone's oldest request last
             oldest == oldest->user().oldest_request() ? unanswered.put_tail(*oldest)
                                                       : unanswered.put_head(*oldest);
     }

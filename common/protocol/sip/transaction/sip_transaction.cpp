@@ -22,8 +22,8 @@ void sip_transaction_timer::start() {
 
 // ---- Life
 
-// Keeps the transaction and its messages alive while a handler runs. After the outermost one, the
-// transaction may be gone.
+// Keeps the transaction and its messages alive while a handler runs. The transaction may be deleted
+// when the outermost handler returns.
 class sip_transaction::busy {
 public:
     explicit busy(sip_transaction& transaction) : transaction_(transaction) {
@@ -33,7 +33,7 @@ public:
     busy& operator=(const busy&) = delete;
 
     ~busy() {
-        // Not earlier: a handler may still answer after it has deleted the owner.
+        // Only now, because a handler may still answer after deleting the owner.
         if (transaction_.handlers_running_ == 1 && transaction_.needs_lost_owner())
             transaction_.abandon();
         if (--transaction_.handlers_running_)
@@ -63,17 +63,17 @@ sip_transaction::sip_transaction(kind_id kind, sip_transaction_user& user,
       remote_name_(to.name), source_{.connection = to.connection, .port = to.alt_port} {
     trace = transport_->stack().traces.debug;
     ++live_;
-    note_count("sip_transaction");
+    trace_count("sip_transaction");
 }
 
 sip_transaction::~sip_transaction() {
     request_.reset();
     response_.reset();
     --live_;
-    note_count("~sip_transaction");
+    trace_count("~sip_transaction");
 }
 
-void sip_transaction::note_count(const char* function) const {
+void sip_transaction::trace_count(const char* function) const {
     const auto kind_name = std::string_view(name()).substr(std::string_view("SIP_").size());
     trace("sip_transaction::%s(%s) [%u] msg-allocs=%u ...", function, kind_name, live_,
           SIPMessage::allocations().messages);
@@ -87,7 +87,7 @@ void sip_transaction::enlist(std::unique_ptr<sip_transaction> made) {
 void sip_transaction::identify(sip_method method, uint32_t cseq, std::string_view call_id,
                                size_t fingerprint) {
     sip_transaction_table& table = transport_->transactions();
-    table.take_from_indexes(*this);
+    table.remove_from_indexes(*this);
     method_ = method;
     cseq_ = cseq;
     call_id_ = call_id;
@@ -97,7 +97,7 @@ void sip_transaction::identify(sip_method method, uint32_t cseq, std::string_vie
 }
 
 void sip_transaction::remove_from_indexes() {
-    transport_->transactions().take_from_indexes(*this);
+    transport_->transactions().remove_from_indexes(*this);
 }
 
 void sip_transaction::destroy() {
@@ -126,11 +126,10 @@ void sip_transaction::lose_owner() {
     user_ = &sip_default_user;
     cancel();
     if (!ended())
-        sip_message_memory::note_message(*this); // this may have completed it
+        sip_message_memory::record_message(*this); // it may be complete now
 }
 
-// No timer would ever end it: it waits for a request, a final response or an ACK from an owner that
-// is gone.
+// True if no timer would ever end this transaction: it waits for an owner that is gone.
 bool sip_transaction::needs_lost_owner() const {
     if (ended() || user_ != &sip_default_user)
         return false;
@@ -158,7 +157,7 @@ void sip_transaction::receive(std::unique_ptr<SIPMessage> message, const sip_sou
     source_.multicast |= was_multicast;
     on_message(message);
     if (!ended())
-        sip_message_memory::note_message(*this);
+        sip_message_memory::record_message(*this);
 }
 
 void sip_transaction::deliver_again() {
@@ -215,7 +214,7 @@ void sip_transaction::add_product(SIPMessage& message, sip_header row) const {
 
 bool sip_transaction::xmit(SIPMessage& message) {
     if (!ended())
-        sip_message_memory::note_message(*this);
+        sip_message_memory::record_message(*this);
     if (!transport_ || !remote_port_ || ip_addr_is_any(remote_addr_)) {
         debug::printf(
             "sip_transaction::xmit() transport=0x%X remote_recv_addr=%a remote_recv_port=%u",
@@ -227,8 +226,8 @@ bool sip_transaction::xmit(SIPMessage& message) {
         if (!auth_text_.empty())
             message.set_auth_header(auth_row_, auth_text_);
     }
-    // A response goes back on the connection of its request (RFC 3261, section 18.2.2). The one
-    // that the owner knows may be dead, and the reason why the peer has opened another.
+    // A response uses the connection of its request (RFC 3261, section 18.2.2). The owner's
+    // connection may be dead: perhaps that is why the peer has opened a new one.
     if (reliable_ && (message.is_request() || !transport_->connections().is_up(source_.connection)))
         if (const tsip_conn_ref of_owner = user_->get_connection())
             source_.connection = of_owner;

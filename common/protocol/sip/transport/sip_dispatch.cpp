@@ -23,8 +23,8 @@ static void hand_over(sip_transaction& transaction, std::unique_ptr<SIPMessage> 
                                              .multicast = arrival.multicast()});
 }
 
-// During an overload, drops UDP requests that begin something: the sender retransmits them.
-// Requests for existing calls, subscriptions or registrations may use as much memory again.
+// During an overload, UDP requests that begin something are dropped, because the sender retransmits
+// them. All others are served until messages hold twice the memory limit.
 bool sip_transport::is_dropped_in_overload(const SIPMessage& request) const {
     constexpr sip_set<sip_method> endings = {sip_method::ack, sip_method::bye, sip_method::cancel};
     if (!stack_.overloaded || reliable() || endings.has(SIP_CSeq(request).method))
@@ -97,13 +97,15 @@ static bool can_be_answered(const SIPMessage& request) {
                                [&](sip_header row) { return request.has_header(row); });
 }
 
-// Credentials cover the method of the first line, so CSeq must agree (RFC 3261, section 8.1.1.5).
+// Credentials are computed with the method in the first line, so a different method in CSeq is
+// refused (RFC 3261, section 8.1.1.5).
 static bool agrees_with_first_line(const sip_new_request& request) {
     return SIP_Request_Method(request.message).method == request.method;
 }
 
-// Nothing is retransmitted over TCP, so only new calls are refused: they hold memory longest, while
-// a BYE, a response or an ACK frees some. Unregistered senders can't use the last quarter.
+// During an overload only new calls are refused: they hold memory longest. Other requests are
+// served over TCP, where nothing is retransmitted. Unregistered senders can't use the last quarter
+// of the memory.
 bool sip_transport::exceeds_memory_limit(const sip_new_request& request) {
     if (!sip_get_tag(request.message.header(sip_header::to)).empty())
         return false;
@@ -113,14 +115,40 @@ bool sip_transport::exceeds_memory_limit(const sip_new_request& request) {
             is_from_unregistered(request));
 }
 
-// The address in the sender's Via. For a host name, the source address is used if the ports agree.
+// The code of a refusal that doesn't depend on the owner of the request; 0 if there is none.
+unsigned sip_transport::refusal_code(const sip_new_request& request) {
+    if (request.method == sip_method::none)
+        return 405;
+    if (!agrees_with_first_line(request))
+        return 400;
+    if (exceeds_memory_limit(request))
+        return 503;
+    return transactions_->remembered_code(request.message);
+}
+
+// The code that answers a request without an owner; 0 for no answer.
+unsigned sip_transport::code_without_owner(sip_method method) const {
+    if (method == sip_method::service)
+        return 405;
+    if (method != sip_method::options)
+        return 481;
+    return stack_.transport_settings().answer_all_options ? 200 : 0;
+}
+
+void sip_transport::answer_without_transaction(const sip_new_request& request, unsigned code,
+                                               tsip_conn_ref connection) {
+    if (code && !request.multicast)
+        xmit_response(request.message, code, {connection, request.reply.addr, request.reply.port});
+}
+
+// The address in the Via header. If that is a host name, the source address if the ports agree.
 static sip_socket_addr sent_by(const SIPMessage& request, const sip_socket_addr& source) {
     const SIP_Via via(request);
     const sip_socket_addr named{str::to_ip(via.host).address, via.port_or(sip_default_port())};
     return ip_addr_is_any(named.addr) && named.port == source.port ? source : named;
 }
 
-// Adds the To tag to the request: all responses copy its To.
+// Adds our To tag to the request, because all responses copy the To header from there.
 static sip_transaction& open_transaction(sip_transaction_user& owner,
                                          const sip_new_request& request) {
     const auto& [addr, port] = request.reply;
@@ -155,9 +183,8 @@ void sip_transport::recv_new_request(std::unique_ptr<SIPMessage> message,
                                   .behind_nat = behind_nat,
                                   .multicast = arrival.multicast(),
                                   .cert_name = arrival.cert_name};
-    if (method == sip_method::none || !agrees_with_first_line(request) ||
-        exceeds_memory_limit(request) || transactions_->remembered_code(*message))
-        return answer_stray_request(request, arrival.connection);
+    if (const unsigned code = refusal_code(request))
+        return answer_without_transaction(request, code, arrival.connection);
     if (behind_nat)
         note("sip_transport::recv_sip_msg() Probably a client behind NAT: %#a:%u <-> %#a:%u",
              claimed.addr, claimed.port, arrival.source.addr, arrival.source.port);
@@ -166,29 +193,9 @@ void sip_transport::recv_new_request(std::unique_ptr<SIPMessage> message,
 
     sip_transaction_user* owner = find_owner(request);
     if (!owner)
-        return answer_stray_request(request, arrival.connection);
+        return answer_without_transaction(request, code_without_owner(method), arrival.connection);
     sip_transaction& opened = open_transaction(*owner, request);
     hand_over(opened, std::move(message), arrival);
-}
-
-void sip_transport::answer_stray_request(const sip_new_request& request, tsip_conn_ref connection) {
-    if (request.multicast)
-        return;
-    const auto answer = [&](unsigned code) {
-        xmit_response(request.message, code, {connection, request.reply.addr, request.reply.port});
-    };
-    if (request.method == sip_method::none || request.method == sip_method::service)
-        answer(405);
-    else if (!agrees_with_first_line(request))
-        answer(400);
-    else if (exceeds_memory_limit(request))
-        answer(503);
-    else if (const unsigned code = transactions_->remembered_code(request.message))
-        answer(code);
-    else if (request.method != sip_method::options)
-        answer(481);
-    else if (stack_.transport_settings().answer_all_options)
-        answer(200);
 }
 
 } // namespace tarv_os

@@ -115,10 +115,16 @@ TEST_F(sip_gateway_service, a_subscription_is_retried_when_the_server_allows_it)
     EXPECT_EQ(app.received(), "");
 }
 
-TEST_F(sip_gateway_service, a_subscription_takes_the_interval_that_the_server_names) {
-    ask(fty_event_presence_subscribe{});
+TEST_F(sip_gateway_service, a_subscription_adopts_five_intervals_that_the_server_requires) {
+    app_call& app = ask(fty_event_presence_subscribe{});
+    for (const char* interval : {"600", "600", "7200", "600", "7200"}) {
+        EXPECT_EQ(sent(), "SUBSCRIBE");
+        respond("SUBSCRIBE", 423, {lib_string("Min-Expires: %s\r\n", interval)});
+        EXPECT_EQ(last("SUBSCRIBE").header("Expires"), interval);
+    }
+    sent();
     respond("SUBSCRIBE", 423, {"Min-Expires: 600\r\n"});
-    EXPECT_EQ(last("SUBSCRIBE").header("Expires"), "600");
+    EXPECT_EQ(sent() + app.received(), "SIG_REL");
 }
 
 TEST_F(sip_gateway_service, a_refused_subscription_releases_its_call) {
@@ -129,8 +135,7 @@ TEST_F(sip_gateway_service, a_refused_subscription_releases_its_call) {
     } cases[] = {{403, "", 0},
                  {489, "", 29},
                  {489, "Reason: Q.850;cause=21\r\n", 21},
-                 {423, "Min-Expires: 10\r\n", 0},
-                 {423, "Min-Expires: 3600\r\n", 0}}; // no more than requested
+                 {423, "Min-Expires: 10\r\n", 0}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.headers);
         app_call& app = ask(fty_event_dialog_info_subscribe{});

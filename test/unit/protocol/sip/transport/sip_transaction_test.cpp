@@ -161,6 +161,14 @@ TEST(sip_transactions, invite_client_schedules) {
              s.answer(180, "7 INVITE");
          },
          "0: INVITE ringing 150: late end"},
+        {"nor one that was restarted", udp,
+         [](scene& s) {
+             sip_tac_invite& invite = s.send_invite("<sip:b@h>;tag=2");
+             s.answer(491, "7 INVITE");
+             invite.restart(8);
+             s.answer(100, "8 INVITE");
+         },
+         "0: INVITE INVITE reject ringing 500: late end"},
         {"a repeated 200 gets the ACK again", udp,
          [](scene& s) {
              s.acknowledge_all();
