@@ -118,7 +118,7 @@ void relay_media_relay::on_rtp_event(side& of, event& e) {
 
 // ---- Video
 
-bool relay_media_relay::setup_may_go() {
+bool relay_media_relay::may_send_setup() {
     setup_waits_ = video_ && !(sides_[0].rtp_port && sides_[1].rtp_port);
     return !setup_waits_;
 }
@@ -134,7 +134,8 @@ void relay_media_relay::configure_rtp(const side& of) {
                                      .recv_type = of.local_type}});
 }
 
-// Stores the address at which the sender receives video, and gives the receiver our port instead.
+// Replaces the address at which the sender receives video by our own port. Forwards the video
+// there.
 void relay_media_relay::adjust(const relay_connector& from, call_media& media) {
     side &sender = sides_[!from.is_incoming()], &receiver = sides_[from.is_incoming()];
     const bool selects = media.command == channels_command::select;

@@ -10,9 +10,9 @@ class ethernet_cable {
 public:
     ethernet_cable(wired_port& one, wired_port& other) : ends_{&one, &other} { put_back(); }
     ethernet_cable(const ethernet_cable&) = delete;
-    ~ethernet_cable() { cut(); } // the devices still send their last messages
+    ~ethernet_cable() { cut(); } // the devices may still send messages after this
 
-    std::function<datagram_fate()> fate; // of each frame; by default all arrive
+    std::function<datagram_fate()> fate; // what happens to each frame; by default it arrives
 
     void pull() {
         cut();
