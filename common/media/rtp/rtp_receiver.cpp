@@ -69,7 +69,7 @@ void rtp_receiver::count(uint16_t sequence) {
     if (step > 0) {
         source.highest_sequence += step;
         lost_ += step - 1;
-        return count_loss(step - 1);
+        return note_loss(step - 1);
     }
     if (!repeated) { // it was only late, and counted as lost
         lost_ -= lost_ > 0;
@@ -87,7 +87,7 @@ void rtp_receiver::measure_jitter(uint32_t timestamp) {
     const int64_t deviation =
         std::abs(int64_t{static_cast<int32_t>((now - arrival) - (timestamp - sent))});
     if (deviation > too_late)
-        count_loss(1);
+        note_loss(1);
     source.jitter += static_cast<int32_t>((deviation - source.jitter) >> 4);
 }
 
@@ -110,7 +110,7 @@ void rtp_receiver::on_digit(const packet& payload, uint32_t timestamp) {
 
 // ---- Audible loss
 
-void rtp_receiver::count_loss(uint32_t count) {
+void rtp_receiver::note_loss(uint32_t count) {
     constexpr uint32_t sequence_restart = 3000; // such a jump is no loss (RFC 3550, section A.1)
     if (!count || count >= sequence_restart || user_.has_alarmed())
         return;

@@ -46,7 +46,7 @@ private:
     void count(uint16_t sequence);
     void measure_jitter(uint32_t timestamp);
     void on_digit(const packet& payload, uint32_t timestamp);
-    void count_loss(uint32_t count);
+    void note_loss(uint32_t count);
     void check_loss();
 
     rtp_stream_user& user_;

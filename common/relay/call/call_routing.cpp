@@ -271,7 +271,7 @@ static void send_dtmf(relay_connector& leg, char digit) {
 }
 
 void send_held_setup(relay_entity& call) {
-    if (!call.attempt.held_setup || (call.media_relay && !call.media_relay->may_send_setup()))
+    if (!call.attempt.held_setup || (call.media_relay && !call.media_relay->setup_may_go()))
         return;
     sig_event_setup setup = *std::exchange(call.attempt.held_setup, std::nullopt);
     relay_connector& leg = call.outgoing;

@@ -118,7 +118,7 @@ void relay_media_relay::on_rtp_event(side& of, event& e) {
 
 // ---- Video
 
-bool relay_media_relay::may_send_setup() {
+bool relay_media_relay::setup_may_go() {
     setup_waits_ = video_ && !(sides_[0].rtp_port && sides_[1].rtp_port);
     return !setup_waits_;
 }

@@ -21,7 +21,7 @@ public:
     void detach();
 
     bool relays_video() const { return video_; }
-    bool may_send_setup(); // if false, calls send_held_setup() when the ports are known
+    bool setup_may_go(); // if false, calls send_held_setup() when the ports are known
     serial* channel_for(const relay_connector& leg) const {
         return sides_[!leg.is_incoming()].audio;
     }
