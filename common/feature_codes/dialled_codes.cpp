@@ -18,7 +18,7 @@ static party_number number_parameter(const feature_match& code, size_t n) {
     return {party_number::unknown, code.parameter(n).substr(0, max_digits)};
 }
 
-// The key chooses an entry of the list: 0 to 9, * and # stand for the first twelve.
+// Returns the list entry that the key selects: 0 to 9, then * and #. Other keys select the first.
 static std::string chosen_entry(const std::string& list, char key) {
     const size_t place = std::string_view("0123456789*#").find(key);
     const size_t index = place == std::string_view::npos ? 0 : place;
@@ -170,7 +170,7 @@ bool dtmffty_ep::execute(dtmffty_call& call, const party_number& dialled) {
     }
     call.to_user(sig_event_setup_ack{.media = {.command = channels_command::select}});
     run_code(*this, call, *code);
-    return code->which != feature::mwi0; // then the call continues to the mailbox
+    return code->which != feature::mwi0; // that code is also the number of the mailbox, so call it
 }
 
 } // namespace tarv_os

@@ -30,7 +30,7 @@ void dtmffty_call::end() {
     else if (asking && state_ == purpose::being_parked)
         asking->disconnect_user(cause_ie::of(cause_normal), feature_signal::confirm, display_);
     else if (asking && asking->state_ == purpose::interception)
-        asking->end(); // it only waited to report the result to this call
+        asking->end(); // that call only waited to report a result to this one
 
     list_element::remove();
     if (dtmffty_ep* const owner = std::exchange(endpoint_, nullptr))
@@ -197,7 +197,8 @@ void dtmffty_call::incoming_call(sig_event_setup setup) {
         no_reply_.start(no_reply_time);
 }
 
-// The call that the user picks up replaces the one on which the code was dialled.
+// Connects the user to the call to be picked up, which replaces the call on which the user dialled
+// the code. Returns false if the user hasn't requested a pickup.
 bool dtmffty_call::complete_pickup(const sig_event_setup& setup,
                                    const std::vector<event>& facilities) {
     const list<dtmffty_call>& calls = endpoint_->user().calls;
@@ -220,7 +221,7 @@ bool dtmffty_call::complete_pickup(const sig_event_setup& setup,
     return true;
 }
 
-// True if the call is forwarded or refused.
+// Returns true if the call was forwarded or refused.
 bool dtmffty_call::forward_or_refuse(const sig_event_setup& setup, bool remote_controlled) {
     constexpr uint8_t plan_bits = 0x0f, private_plan = 9;
     dtmffty_ep& features = *endpoint_;

@@ -1,6 +1,6 @@
 // A call of a user who may dial feature codes. All signalling between the user and the network
-// passes through it. The engine also opens such calls of its own, each to carry one request to the
-// network.
+// passes through it. For a request to the network, such as a call forwarding, a call of the same
+// class is opened without the user.
 #pragma once
 
 #include "common/feature_codes/feature_call_sides.h"
@@ -15,18 +15,17 @@ namespace tarv_os {
 class dtmffty_ep;
 struct feature_request;
 
-// Created with `new`, and owns itself until end(). That may be called at any time, also from within
-// the operations below. The call then sends nothing more, and is deleted when the handler has
-// returned.
+// Create it with `new`: the call owns itself until end(), which may be called at any time. After
+// that it sends nothing more, and it is deleted when the current event has been handled.
 class dtmffty_call : public list_element, public serial, public feature_call_sides {
 public:
     enum class purpose : uint8_t {
         ordinary,
-        holding_digits, // digits that may become a code
+        holding_digits, // the digits dialled may become a code, so the network doesn't get them yet
         being_parked,
         recall,
         service_uri,
-        // Requests of the engine.
+        // Calls for a request to the network.
         query,
         forwarding_change,
         pickup,
@@ -38,7 +37,8 @@ public:
     void end();
 
     purpose state() const { return state_; }
-    dtmffty_ep* endpoint() const { return endpoint_; } // null when that is gone, and after end()
+    // Returns null after end(), or if the endpoint was deleted.
+    dtmffty_ep* endpoint() const { return endpoint_; }
     void endpoint_gone() { endpoint_ = nullptr; }
 
     void user_event(event e); // from the user
@@ -49,20 +49,21 @@ public:
     const party_number& dialled() const { return dialled_; }
     bool is_call_of_user() const { return channel_ && progress_ != progress::released; }
     void park(dtmffty_call& asking, event request);
-    // Calls the service in `made`, whose network side this call then gets.
+    // Calls a service URI in the new call `made`, and connects this call's user to it.
     void call_service(dtmffty_call& made, const std::string& uri);
 
     // ---- Calls that the engine makes
     void send_request(feature_request request);
     void intercept(dtmffty_call& asking, const party_number& own,
                    const std::optional<std::string>& argument);
-    // Calls the user, and then the target. `network_info` is set if the network has asked for it.
+    // Calls the user back, and then the target. `network_info` is set if the network has requested
+    // this.
     void recall(const party_number& target, const std::optional<text>& network_info = {});
 
-    // Links a user's call with the request that it has started, in both directions.
+    // For a user's call, the request that it has started; for a request, that user's call.
     dtmffty_call* partner() const { return partner_; }
     void confirm_to_partner();
-    void release_after(uint32_t ticks); // both sides, unless it is called again
+    void release_after(uint32_t ticks); // releases both sides; a further call restarts the time
 
 protected:
     const call_media& offer() const { return offer_; }
@@ -87,7 +88,7 @@ private:
     void trace_request(const char* label) const;
     void link(dtmffty_call& other);
     void unlink();
-    void waiting_tone(bool on); // on the user's other calls
+    void waiting_tone(bool on); // switches the call-waiting tone on the user's other calls
     void on_connected();
     void stop_no_reply();
     bool complete_pickup(const sig_event_setup& setup, const std::vector<event>& facilities);
@@ -114,33 +115,33 @@ private:
     purpose state_ = purpose::ordinary;
     progress progress_ = progress::none;
     serial_ptr<dtmffty_call> partner_;
-    std::function<void(dtmffty_call&, const event&)> on_answer_; // answers to a request
-    party_number dialled_;                                       // in a recall: its target
-    octets display_; // the network's last text, for the end of a parked call
+    std::function<void(dtmffty_call&, const event&)> on_answer_; // handles the answers to a request
+    party_number dialled_; // in a recall, the party to be called
+    octets display_;       // last text from the network; a parked call shows it again when it ends
     text completion_info_;
-    call_media offer_; // the user's, for a recall or a code that makes a call
+    call_media offer_; // the user's media, offered in a recall or in a call to a service
     int16_t channel_ = 0;
-    bool awaits_reply_ = false; // if the user doesn't answer in time, the call is forwarded
+    bool awaits_reply_ = false; // if nobody answers, the call is forwarded when no_reply_ expires
     bool connected_ = false;
-    bool waiting_ = false;     // the user's other calls play its call-waiting tone
-    bool result_sent_ = false; // the user has received SIG_DISC for the request
+    bool waiting_ = false;     // the user's other calls play a tone for this one
+    bool result_sent_ = false; // the user has received the result of the request
     p_timer hotline_{*this, hotline_timer};
     p_timer no_reply_{*this, no_reply_timer};
     p_timer guard_{*this, guard_timer};
 };
 
-// A request to the network, sent in a call of the engine.
+// A request to the network, which gets a call of its own.
 struct feature_request {
     using answer_handler = std::function<void(dtmffty_call& request, const event& answer)>;
 
-    const char* label = ""; // names it in traces
+    const char* label = ""; // for traces
     dtmffty_call::purpose why = dtmffty_call::purpose::query;
-    dtmffty_call* asking = nullptr; // the call on which the user has dialled the code for it
+    dtmffty_call* asking = nullptr; // the call on which the user dialled the code
     sig_event_setup setup;
     std::vector<event> facilities;
-    answer_handler on_answer{}; // for each event of the network
+    answer_handler on_answer{}; // called for each event from the network
 
-    // A handler for a request that ends with its results.
+    // Returns a handler that passes on the results in SIG_CONN and then ends the request.
     static answer_handler on_results(
         std::function<void(dtmffty_call& request, const std::vector<event>& results)> handle);
 };

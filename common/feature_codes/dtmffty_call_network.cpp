@@ -34,7 +34,7 @@ void dtmffty_call::peer_event(event e) {
         to_user(std::move(e));
 }
 
-// `e` is SIG_DISC or SIG_REL.
+// Handles SIG_DISC and SIG_REL.
 void dtmffty_call::network_clears(const event& e) {
     const auto* disc = e.as<sig_event_disc>();
     connected_ = false;
@@ -73,7 +73,8 @@ bool dtmffty_call::peer_event_in_call(event& e) {
         network_clears(e);
         if (!rel->display.empty())
             features.show_diversion_message(byte_view(rel->display).characters());
-        if (state_ != purpose::service_uri) { // the user hears why, and may ask for completion
+        // The user hears the reason, and may request a callback.
+        if (state_ != purpose::service_uri) {
             to_user(sig_event_disc{.cause = rel->cause});
             return true;
         }
@@ -86,7 +87,7 @@ bool dtmffty_call::peer_event_in_call(event& e) {
     return false;
 }
 
-// The user continues dialling, whatever happens on the network's side.
+// While the user dials what may be a code, most events from the network are dropped.
 bool dtmffty_call::peer_event_while_holding(event& e) {
     if (auto* ack = e.as<sig_event_setup_ack>())
         endpoint_->mark_dial_tone(*ack);
@@ -97,7 +98,8 @@ bool dtmffty_call::peer_event_while_holding(event& e) {
     return !e.is<sig_event_channels, sig_event_setup_ack, sig_event_conn>();
 }
 
-// Without an error the release follows, and with it the confirmation.
+// A successful park needs no handling here: the network then releases the call, and end() confirms
+// it to the user.
 static bool is_park_refusal(const event& facility) {
     const auto* result = facility.as<fty_event_cp_park_result>();
     return result && result->error;
@@ -131,7 +133,8 @@ static feature_signal signal_of_tone(const text& name) {
     return off;
 }
 
-// True if the facility contains tones or texts for the user. Otherwise converts its facilities.
+// Plays the tones and shows the texts that the facility contains, and returns true. If it contains
+// none, converts it for the user's side.
 bool dtmffty_call::remote_control_facility(sig_event_facility& facility) {
     constexpr size_t max_text = 127;
     const std::vector<event> facilities = decode_network_facility(facility.facilities);

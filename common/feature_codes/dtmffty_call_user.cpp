@@ -35,7 +35,7 @@ bool dtmffty_call::user_event_in_call(event& e) {
     } else if (const auto* info = e.as<sig_event_info>()) {
         user_info(*info);
     } else if (e.is<sig_event_conn>()) {
-        if (awaits_reply_) // scripts see each stop, and the timer doesn't run in most calls
+        if (awaits_reply_) // stop it only if it runs: scripts see each stop
             stop_no_reply();
         on_connected();
     } else if (const auto* disc = e.as<sig_event_disc>()) {
@@ -49,13 +49,14 @@ bool dtmffty_call::user_event_in_call(event& e) {
 // ---- Dialling
 
 static uint32_t hotline_ticks(const text& delay) {
-    constexpr uint32_t usual = 4, longest = 10; // seconds
-    const uint32_t seconds = delay ? std::min(str::to_unsigned(delay), longest) : usual;
+    constexpr uint32_t default_seconds = 4, max_seconds = 10;
+    const uint32_t seconds =
+        delay ? std::min(str::to_unsigned(delay), max_seconds) : default_seconds;
     return std::max(seconds * ticks_per_second, 1u);
 }
 
-// The setup goes to the network even if its digits are held back, so that the user hears the dial
-// tone. True if a call to a service has replaced this one.
+// The setup is sent to the network even if the digits may be a code and are held back, so that the
+// user hears the dial tone. Returns true if a call to a service has replaced this one.
 bool dtmffty_call::user_dials(sig_event_setup& setup) {
     dtmffty_ep& features = *endpoint_;
     const feature_settings& settings = features.user().settings;
@@ -149,7 +150,7 @@ void dtmffty_call::pass_held_digits(size_t held_before) {
 // ---- Clearing, and the recall
 
 void dtmffty_call::user_clears(const cause_ie& cause, event& e) {
-    awaits_reply_ = false; // the timer ends with the call
+    awaits_reply_ = false; // the call ends, and the timer with it
     user_forwarding& forwards = endpoint_->forwarding();
     if (endpoint_->user().forwards_locally && !connected_) {
         const bool busy = cause.is(cause_user_busy) || cause.is(cause_call_rejected) ||

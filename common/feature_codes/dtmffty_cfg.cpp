@@ -72,10 +72,10 @@ bool is_off_for_good(std::string_view code) {
     return code.starts_with('!');
 }
 
-// Removes a parameter from the digits, and its description from the code. None if the digits end
-// within the parameter.
+// Returns the next parameter from the digits, and removes it there and in the code. Returns none if
+// the digits end within the parameter.
 std::optional<std::string_view> take_parameter(std::string_view& code, std::string_view& digits) {
-    size_t length = digits.size(); // at the end of the code, it takes all digits
+    size_t length = digits.size(); // a parameter at the end of the code gets all remaining digits
     if (code.starts_with('(')) {
         length = str::to_decimal(code.substr(1)).value_or(0);
         code.remove_prefix(std::min(code.find(')'), code.size() - 1) + 1);
@@ -138,7 +138,7 @@ std::optional<feature_match> dtmffty_cfg::match(std::string_view digits) const {
         const std::string& code = codes_[i];
         if (which == feature::cc || code == code_off || is_off_for_good(code) ||
             std::ranges::count(code, '$') > max_code_parameters)
-            continue; // cc is a key that is pressed during a call
+            continue; // cc is a key pressed during a call, not a code
         if (auto found = match_code(which, code, digits))
             return found;
     }

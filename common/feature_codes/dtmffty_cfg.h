@@ -1,8 +1,8 @@
 // The codes that people dial to switch features, such as *21*NUMBER#.
 //
-// The engine has three classes, from which a module derives its own: this table, one dtmffty_ep for
-// each user, and one dtmffty_call for each call of the user. An endpoint owns the features that
-// have a state: forwarding, message waiting and call completion.
+// A module that supports codes derives its own classes from three: this table of codes, dtmffty_ep
+// for each user, and dtmffty_call for each call of a user. The dtmffty_ep owns the features with a
+// state: forwarding, message waiting and call completion.
 #pragma once
 
 #include "common/lib/command_line.h"
@@ -15,7 +15,7 @@ namespace tarv_os {
 
 struct config_lines;
 
-// In the order in which their codes are tried. A name that ends in 0 switches the feature off.
+// Codes are tried in this order. A name that ends in 0 switches a feature off.
 enum class feature : uint8_t {
     // clang-format off
     cfu, cfu0, cfnr, cfnr0, cfb, cfb0, pin, lock, lock0, dnd, dnd0, dnd_int, dnd_int0, dnd_ext,
@@ -27,14 +27,15 @@ constexpr size_t feature_count = enum_size<feature>();
 
 struct feature_match {
     feature which = feature::cfu;
-    bool incomplete = false;             // the digits are only the beginning of its code
-    std::vector<std::string> parameters; // those that are complete
+    bool incomplete = false;             // more digits are needed to complete the code
+    std::vector<std::string> parameters; // only complete ones
 
     std::string parameter(size_t n) const { return n < parameters.size() ? parameters[n] : ""; }
 };
 
-// In a code, "$" is a parameter that ends at the next character of the code, and "$(2)" one of two
-// characters. The code "." is off until the next configuration, one that begins with "!" for good.
+// In a code, "$" stands for a parameter that ends before the next character of the code, and "$(2)"
+// for a parameter of two characters. A feature with the code "." is disabled until it is configured
+// again, and one whose code begins with "!" permanently.
 class dtmffty_cfg {
 public:
     dtmffty_cfg();
@@ -45,16 +46,16 @@ public:
     void configure(configured when, arguments args);
     void disable_all(); // except logout
 
-    // The first feature whose code the digits complete, or still could.
+    // Returns the first feature whose code matches the digits, or may match with more digits.
     std::optional<feature_match> match(std::string_view digits) const;
     const std::string& code(feature which) const { return codes_[static_cast<size_t>(which)]; }
 
-    void form_option(arguments field, config_lines& lines) const; // its name, and its value
+    void form_option(arguments field, config_lines& lines) const; // `field`: name and value
     packet write_xml() const;
 
-    // Modes 1 and 3 ask mwi_interrogate() for waiting messages, 2 and 4 the user's own number, 5
-    // and 6 nobody. Modes 1, 2 and 5 store mwi_notify() with the count, the others the user's own
-    // number.
+    // In modes 1 and 3, the number mwi_interrogate() is asked for waiting messages; in modes 2 and
+    // 4 the user's own number; in modes 5 and 6 none. Modes 1, 2 and 5 store the number
+    // mwi_notify() with the count of messages, and modes 3, 4 and 6 the user's own number.
     virtual unsigned mwi_mode() const { return 0; }
     virtual std::string mwi_interrogate() const { return {}; }
     virtual std::string mwi_notify() const { return {}; }
@@ -63,14 +64,14 @@ public:
     virtual std::string service_uris() const { return {}; } // comma-separated lists
     virtual std::string softkeys() const { return {}; }
     virtual bool logout_pin() const { return true; }
-    virtual serial& owner() = 0; // the calls belong to its module
+    virtual serial& owner() = 0; // its module owns the calls
 
 protected:
     ~dtmffty_cfg() = default;
 
 private:
     std::array<std::string, feature_count> codes_;
-    std::string letters_; // given in the configuration
+    std::string letters_; // from the configuration; they enable some features
 };
 
 } // namespace tarv_os

@@ -13,7 +13,8 @@ dtmffty_ep::dtmffty_ep(dtmffty_cfg& cfg, forwards where, facility_encoding how)
 dtmffty_ep::~dtmffty_ep() {
     const auto left = user_.present_calls();
     user_.calls.clear();
-    for (dtmffty_call* call : left) // list cleared first: the end of one call affects others
+    // The list is already empty, because the end of a call affects the others in it.
+    for (dtmffty_call* call : left)
         call->endpoint_gone();
     for (dtmffty_call* call : left) {
         call->to_network(sig_event_rel{});
@@ -36,7 +37,7 @@ void dtmffty_ep::registered(const ras_event_registration_up& up) {
         forwarding_.cf_interrogate();
     messages_.interrogate_mwi();
     forwarding_.sync_forwarding();
-    if (does_not_disturb())
+    if (dnd_is_on())
         indicate(indication::do_not_disturb, 0);
     registration_text(up.diversion);
 }
@@ -64,7 +65,7 @@ void dtmffty_ep::show_diversion_message(std::string_view message) {
 
 // ---- Permitted numbers and tones
 
-bool dtmffty_ep::does_not_disturb() {
+bool dtmffty_ep::dnd_is_on() {
     return has_feature("dnd-int") || has_feature("dnd-ext");
 }
 
@@ -83,7 +84,7 @@ bool dtmffty_ep::dial_allowed(const party_number& dialled) {
 }
 
 void dtmffty_ep::mark_dial_tone(sig_event_setup_ack& ack) {
-    if (forwarding_.marks_dial_tone() || status_shown_ || does_not_disturb())
+    if (forwarding_.marks_dial_tone() || status_shown_ || dnd_is_on())
         ack.signal = {static_cast<uint8_t>(feature_signal::special_dial)};
 }
 

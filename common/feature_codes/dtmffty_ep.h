@@ -11,7 +11,8 @@ namespace tarv_os {
 struct fty_event_tarvelonics_message;
 struct ras_event_registration_up;
 
-// The configuration must outlive it. Its calls own themselves, and are released with it.
+// The configuration must outlive the endpoint. Calls own themselves; the endpoint's destructor
+// releases them.
 class dtmffty_ep : public feature_phone {
 public:
     enum class forwards : uint8_t { in_network, locally };
@@ -45,7 +46,8 @@ public:
 
     // ---- dialled_codes.cpp
 
-    // True if the number is, or may become, a code.
+    // Runs the code that was dialled. Returns true if the number is a code, or the beginning of
+    // one.
     bool execute(dtmffty_call& call, const party_number& dialled);
 
     // ---- local_features.cpp
@@ -55,8 +57,8 @@ public:
     void write_xml(xml_io& xml, xml_io::index parent);
 
 private:
-    bool does_not_disturb();
-    bool on_signal(dtmffty_call& call, const event& e); // false for an unknown event
+    bool dnd_is_on();
+    bool on_signal(dtmffty_call& call, const event& e); // returns false for an unknown event
     bool show_message(const fty_event_tarvelonics_message& message);
     void on_remote_control(dtmffty_call& call, const fty_event_cisco_remotecc_request& request);
 

@@ -1,5 +1,5 @@
-// The two sides of a call with feature codes, the user's and the network's, as a module supplies
-// them.
+// The interface to the two sides of a call with feature codes: the user's and the network's. The
+// module that supports the codes implements it.
 #pragma once
 
 #include "common/os/retire.h"
@@ -11,7 +11,7 @@ namespace tarv_os {
 
 class dtmffty_call;
 
-// The values of Q.931's signal element, and the system's own from 11 to 13.
+// Values of the signal element of Q.931. 11 to 13 are our own.
 enum class feature_signal : uint8_t {
     dial = 0,
     ringback = 1,
@@ -28,7 +28,7 @@ enum class feature_signal : uint8_t {
 
 class feature_call_sides : public retirable {
 public:
-    // convert: facilities are converted between the sides' encodings
+    // Whether both sides encode facilities in the same way, or the call must convert them.
     enum class facility_encoding : uint8_t { pass, convert };
 
     // A call that has ended sends nothing more.
@@ -36,8 +36,9 @@ public:
     void to_user(event e);
     void play(feature_signal signal);
     void disconnect_user(cause_ie cause, feature_signal signal, octets display = {});
-    void send_result(bool done);             // of the user's request; also ends the user's side
-    void reroute(const std::string& number); // the network calls this number instead; ignores ""
+    void send_result(bool done); // result of the user's request; also disconnects the user
+    // Asks the network to call this number instead; ignores "".
+    void reroute(const std::string& number);
 
     virtual std::vector<event> decode_network_facility(const packet_list& packets) = 0;
     virtual packet_list encode_network_facility(const std::vector<event>& facilities) = 0;
@@ -46,24 +47,24 @@ protected:
     explicit feature_call_sides(facility_encoding how)
         : converts_(how == facility_encoding::convert) {}
 
-    // Prepares the network's side for the setup, which is sent next. Adds `request` unless the
-    // setup has facilities.
+    // Opens the network's side. The setup is sent afterwards; `request` is added to it if it has no
+    // facilities.
     virtual void network_setup(sig_event_setup& setup, const std::vector<event>& request) = 0;
     virtual void user_setup(sig_event_setup setup, const std::vector<event>& facilities) = 0;
-    virtual void send_network(event e) = 0; // dropped if there is no such side
+    virtual void send_network(event e) = 0; // drops the event if the side doesn't exist
     virtual void send_user(event e) = 0;
 
     virtual std::vector<event> decode_user_facility(const packet_list& packets) = 0;
     virtual packet_list encode_user_facility(const std::vector<event>& facilities) = 0;
-    void convert_for_network(event& e); // its facilities
+    void convert_for_network(event& e); // converts the event's facilities
     void convert_for_user(event& e);
 
-    virtual void join(dtmffty_call& other) = 0; // the two exchange their network sides
-    virtual void swap_sides() {}                // the user has answered a recall, and now calls
-    virtual void ended() {}                     // releases what the derived class holds
+    virtual void join(dtmffty_call& other) = 0; // exchanges the network sides of both calls
+    virtual void swap_sides() {} // the user has answered a recall, and becomes the caller
+    virtual void ended() {}      // called at the end, to release resources
 
-    // Switches interception on with `argument`, or off without one. Returns the cause of a failure,
-    // or none if the result will come as an event to this call.
+    // Switches interception on if there is an `argument`, otherwise off. Returns the cause of a
+    // failure. If it returns none, the result follows as an event to this call.
     virtual cause_ie interception(const party_number& /*own*/,
                                   const std::optional<std::string>& /*argument*/) {
         return {};

@@ -11,8 +11,8 @@ void feature_completion::cc_request(dtmffty_call& failed, on reason) {
     cc_cancel();
     const bool no_reply = reason == on::no_reply;
     const party_number target = failed.dialled();
-    // A network that can't forward can't complete calls either, so the target's presence is
-    // watched.
+    // A network without call forwarding has no call completion either. There we watch the target's
+    // presence.
     event asked = fty_event_presence_subscribe{};
     if (!user_.forwards_locally)
         asked = fty_event_cc_request{no_reply, user_.own, {target}, std::nullopt, true};
@@ -40,16 +40,17 @@ bool feature_completion::cc_cancel() {
     return cancelled;
 }
 
-// True if the target's presence shows that it is free. Only one of the contacts is the phone, so
-// "free" alone proves little: a target that didn't answer must first have been on the phone.
-static bool seen_free(const std::vector<event>& facilities, bool still_rings,
-                      bool& awaits_activity) {
+// Returns true if the notifications show that the target is free. A target that didn't answer must
+// first have been on the phone: its other contacts may be "free" all the time.
+static bool target_is_free(const std::vector<event>& facilities, bool still_rings,
+                           bool& awaits_activity) {
     const auto talks = [](const event& e) {
         const auto* seen = e.as<fty_event_presence_notify>();
         return seen && seen->activity == presence::on_the_phone;
     };
     if (std::ranges::any_of(facilities, talks)) {
-        awaits_activity &= still_rings; // while it rings, that is the user's own call
+        // While it still rings, this reports only the user's own call.
+        awaits_activity &= still_rings;
         return false;
     }
     return !awaits_activity &&
@@ -70,7 +71,7 @@ void feature_completion::on_answer(dtmffty_call& request, const event& answer,
     const std::vector<event> facilities = request.decode_network_facility(facility->facilities);
     const bool is_free =
         user_.forwards_locally
-            ? seen_free(facilities, request.partner(), awaits_activity)
+            ? target_is_free(facilities, request.partner(), awaits_activity)
             : std::ranges::any_of(facilities, &event::is<fty_event_cc_exec_possible>);
     if (!is_free)
         return;

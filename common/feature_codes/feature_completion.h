@@ -12,15 +12,16 @@ public:
     enum class on : uint8_t { busy, no_reply };
     void cc_request(dtmffty_call& failed, on reason);
     bool cc_cancel();     // false: nothing was requested
-    void cc_exec_check(); // recalls the user when both are free
-    void cc_exec_remote(const party_number& target, const text& info); // the network asks for it
+    void cc_exec_check(); // calls the user back if both parties are free
+    // A callback requested by the network.
+    void cc_exec_remote(const party_number& target, const text& info);
 
 private:
     void on_answer(dtmffty_call& request, const event& answer, const party_number& target,
                    bool& awaits_activity);
 
     const feature_user& user_;
-    party_number free_target_; // free, but the user isn't yet
+    party_number free_target_; // is free again, but the user is still busy
 };
 
 } // namespace tarv_os

@@ -1,4 +1,5 @@
-// Provided by a module for each user of feature codes: the phone, its display and its stored state.
+// The phone of a user of feature codes: its display, and its stored settings. The module that
+// supports the codes implements it.
 #pragma once
 
 #include "common/feature_codes/feature_state.h"
@@ -13,7 +14,7 @@ enum class indication : uint8_t { status = 3, diversion_message, forwarding, do_
 
 class feature_phone : public feature_state {
 public:
-    virtual dtmffty_call& create_call() = 0; // for a request or a recall
+    virtual dtmffty_call& create_call() = 0; // for a request to the network, or a recall
 
     virtual bool check_pin(std::string_view digits) = 0;
     virtual void set_pin(std::string_view digits) = 0;
@@ -24,9 +25,9 @@ public:
     virtual void clear_indication(indication where) = 0;
     virtual void remote_control(dtmffty_call&, const fty_event_cisco_remotecc_request&) {}
 
-    virtual void forwarding_on() {} // one of the three forwardings was switched
+    virtual void forwarding_on() {} // called when one of the three forwardings is switched on
     virtual void forwarding_off() {}
-    virtual void check_interception() {} // each time the forwardings have been read
+    virtual void check_interception() {} // called each time the forwardings have been read
 
 protected:
     ~feature_phone() = default;

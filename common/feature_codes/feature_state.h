@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Each operation reads the stored text again: others may have changed it.
+// Each function reads the stored text again, because others may have changed it.
 class feature_state {
 public:
     virtual std::string read_state() = 0; // at most 255 characters
@@ -14,7 +14,7 @@ public:
 
     std::optional<std::string> get_feature(std::string_view name); // empty without a value
     bool has_feature(std::string_view name) { return get_feature(name).has_value(); }
-    // False if the text has no room left; then nothing changes.
+    // Returns false and changes nothing if the stored text would become too long.
     bool set_feature(std::string_view name, std::optional<std::string_view> value = {});
     void remove_feature(std::string_view name);
 

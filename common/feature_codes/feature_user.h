@@ -1,4 +1,4 @@
-// A user of feature codes, as the user's features see it.
+// What the features of a user know about the user.
 #pragma once
 
 #include "common/feature_codes/dtmffty_call.h"
@@ -18,15 +18,15 @@ struct feature_settings {
 struct feature_user {
     dtmffty_cfg& cfg;
     feature_phone& phone;
-    const bool forwards_locally; // since the network can't
+    const bool forwards_locally; // the network can't: we ask it to reroute each call
     const feature_call_sides::facility_encoding encoding;
     feature_settings settings{};
-    sig_party own{};                                 // as registered
-    list<dtmffty_call> calls = list<dtmffty_call>(); // the calls own themselves
+    sig_party own{};                                 // number and name, as registered
+    list<dtmffty_call> calls = list<dtmffty_call>(); // doesn't own them
 
     std::vector<serial_ptr<dtmffty_call>> present_calls() const; // for loops in which calls may end
-    sig_event_setup own_setup() const; // for requests that the network answers itself
-    // True if the network controls the user's tones and texts.
+    sig_event_setup own_setup() const; // for requests, which are addressed to the user's own number
+    // Whether the network sends tones and texts for the user.
     bool remote_controlled() const {
         return encoding == feature_call_sides::facility_encoding::convert && cfg.remotecc();
     }

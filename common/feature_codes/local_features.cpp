@@ -1,4 +1,4 @@
-// The features that the endpoint keeps itself, changed by codes and by the form.
+// Features stored by the endpoint itself, not by the network. Codes and the form change them.
 #include "common/feature_codes/dtmffty_ep.h"
 #include "common/lib/str.h"
 

@@ -12,7 +12,7 @@ public:
     void load_mwi();
     void interrogate_mwi(); // asks the message centre
     void mwi_set(uint8_t count);
-    void update(uint8_t count); // stores nothing if it is unchanged
+    void update(uint8_t count); // does nothing if the count is unchanged
     void mwi_acknowledge(uint8_t changes);
     bool any() const { return count_; }
 

@@ -136,7 +136,7 @@ void user_forwarding::cf_interrogate() {
          .facilities = std::move(questions),
          .on_answer = feature_request::on_results(
              [this](dtmffty_call& request, const std::vector<event>& results) {
-                 on_ = {}; // the results name all active forwardings
+                 on_ = {}; // the results include all active forwardings
                  group_not_forwarded_ |= static_cast<bool>(user_.settings.group);
                  cf_results(request, results, {});
              })});

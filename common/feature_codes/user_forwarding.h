@@ -10,8 +10,8 @@ enum class forwarding : uint8_t { unconditional, busy, no_reply }; // as H.450.3
 constexpr forwarding all_forwardings[] = {forwarding::unconditional, forwarding::busy,
                                           forwarding::no_reply};
 
-// Either the network stores the targets, and each change is a request to it, or the phone does, and
-// asks the network to reroute each call.
+// Either the network stores the forwarding targets and forwards the calls, or the targets are
+// stored here, and the network is asked to reroute each call.
 class user_forwarding {
 public:
     explicit user_forwarding(const feature_user& user) : user_(user) {}
@@ -24,13 +24,14 @@ public:
     void sync_forwarding();                               // reads the stored targets
     bool set(forwarding when, const std::string& number); // false: refused
     void end(forwarding when);
-    void end_all(); // after the stored targets were deleted
+    void end_all(); // called after the stored targets were deleted
 
     // ---- By the network; `asking` is notified of the result
     void cf_interrogate();
     void cf_activate(dtmffty_call& asking, forwarding when, const std::string& number);
     void cf_deactivate(dtmffty_call& asking, forwarding when);
-    void forward_group(dtmffty_call& asking, bool on); // calls for the user's group to the user
+    // Forwards the calls for the user's group to the user.
+    void forward_group(dtmffty_call& asking, bool on);
 
     void write_xml(xml_io& xml, xml_io::index element) const;
 
@@ -44,7 +45,8 @@ private:
 
     const feature_user& user_;
     std::array<bool, std::size(all_forwardings)> on_{};
-    bool group_not_forwarded_ = false; // the user's group should be forwarded, but isn't
+    // The user has a group whose calls aren't forwarded to the user.
+    bool group_not_forwarded_ = false;
 };
 
 } // namespace tarv_os

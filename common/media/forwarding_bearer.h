@@ -1,4 +1,4 @@
-// The other party of a loan of a media channel.
+// The other side of a loan of a media channel.
 #pragma once
 
 #include "common/media/media_channel.h"
@@ -27,7 +27,8 @@ public:
     void inactive() override { send_to_peer(channel_event_media_inactive{}); }
     void recording(bool on) override { send_to_peer(channel_event_recording{.on = on}); }
 
-    // Without a peer, the owner's user immediately gets the result that it waits for.
+    // Without a peer, the media is dropped, and the owner's user immediately gets the result event
+    // that it waits for.
     void ph_send(packet data, uint32_t timestamp, uint32_t payload_type) override;
     void ph_fax_send(uint16_t control, packet data) override;
     void rtp_dtmf(char digit) override;

@@ -40,7 +40,8 @@ public:
             newest = nullptr;
     }
 
-    bool configure(arguments args) { // false if open sockets keep their old options
+    // Returns false if the options of sockets have changed: open sockets keep the old ones.
+    bool configure(arguments args) {
         const uint32_t before = services_.socket_options;
         parse(args);
         trace = trace_;
@@ -77,7 +78,7 @@ private:
         const arguments words = cut.words;
         const std::string_view command = words.empty() ? "" : words[0];
         if (command == "form" && mod_form(*this, requester, instance_name(), words.subspan(1)))
-            return; // which answers when the options are stored
+            return; // the answer follows when the options are stored
         send(requester,
              module_event_cmd_result{.data = command == "xml-info" ? xml_info(words) : packet()});
     }

@@ -27,14 +27,14 @@ public:
     explicit media_user(serial& owner) : owner_(owner) {}
 
     serial& media_owner() const { return owner_; } // sender of all its events
-    std::string media_owner_name() const;          // with its level and module, for dumps
+    std::string media_owner_name() const;          // with level and module, for dumps
 
     virtual void initialized(const media_transport&) {}
     virtual void ph_recv(packet, uint32_t /*timestamp*/, uint32_t /*payload_type*/) {}
     virtual void ph_fax_recv(uint16_t /*control*/, packet) {}
     virtual void source_changed() {}
     virtual void media_error(uint32_t /*code*/, const char* /*text*/, const char* /*source*/) {}
-    virtual text get_stun_server() { return {}; } // none: that of the media module
+    virtual text get_stun_server() { return {}; } // none: the media module's setting is used
 
 protected:
     ~media_user() = default;
@@ -96,16 +96,16 @@ enum class media_failure : uint8_t { none, no_budget, no_path, no_t38, no_keys }
 // Parameters of a new RTP channel.
 struct rtp_channel_config {
     serial* user = nullptr; // receives failures, statistics and digits
-    uint32_t flags = 0;     // as in a channels descriptor
+    uint32_t flags = 0;     // flags of `channels`
     bool t38_trace = false;
     bool ice_trace = false;
     bool dtls_trace = false;
     srtp_key key;
-    int mips = 0; // processing power reserved for it, which it releases
+    int mips = 0; // processing power reserved for the channel, which releases it at the end
     ip_addr addr;
     text capture_directory;
     guid capture_id{};
-    bool t38 = false; // it needs a socket for fax
+    bool t38 = false; // open a socket for fax
 };
 
 // Services that all RTP channels use.
@@ -151,7 +151,7 @@ enum : uint8_t {
 constexpr bool is_audio(uint8_t type) {
     return type & 0x10;
 }
-constexpr uint8_t static_payload_type(uint8_t audio_type) { // 0 also means none
+constexpr uint8_t static_payload_type(uint8_t audio_type) { // 0 if there is none
     constexpr uint8_t types[] = {8, 0, 18, 4, 0, 0, 9, 0};
     return types[audio_type & 7];
 }

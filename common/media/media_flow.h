@@ -20,7 +20,7 @@ struct media_port {
     friend bool operator==(const media_port&, const media_port&) = default;
 };
 
-// How a datagram arrived.
+// The socket and the addresses of a received datagram.
 struct media_arrival {
     socket& via;
     media_flow flow;

@@ -35,7 +35,8 @@ medialib::~medialib() {
         current_->reports_to = nullptr;
     if (waiting_)
         waiting_->close();
-    if (owned_ && !close_pending_ && serial_is_alive(&owner)) // the borrower then closes it
+    // The borrower then returns the channel, which closes.
+    if (owned_ && !close_pending_ && serial_is_alive(&owner))
         peer_.send_to_peer(channel_event_media_unbind{});
 }
 
@@ -63,7 +64,7 @@ void medialib::add(media_channel& made) {
     }
     owned_ = &made;
     owned_->reports_to = this;
-    if (!current_) // there may be a borrowed one
+    if (!current_) // a borrowed channel stays in use
         current_ = owned_;
 }
 
@@ -134,7 +135,7 @@ void medialib::media_bind_complete(media_channel* borrowed) {
         current_->t38_pass_through(*pass_through);
 }
 
-// An owner asks for its lent channel back. Without any channel there is nothing to return.
+// The peer `from` ends the loan of its channel, or of ours.
 void medialib::media_unbind(serial& from) {
     if (!close_pending_ && owned_)
         peer_.send_to_peer(channel_event_media_unbind{});

@@ -18,9 +18,9 @@ class medialib : public media_user {
 public:
     explicit medialib(serial& owner) : media_user(owner), peer_(owner) {}
     medialib(const medialib&) = delete;
-    virtual ~medialib(); // media_close() must have completed
+    virtual ~medialib(); // only after media_close() has completed
 
-    std::string media_state() const; // for the owner's line in dumps
+    std::string media_state() const; // for dumps
     serial* media_peer() const { return peer_.get(); }
 
     // Creates a channel, unless there is one that isn't being closed.
@@ -28,51 +28,52 @@ public:
     void media_initialized(); // offers the channel
     // Completes our descriptor with an SRTP key and ICE credentials before it is sent to the peer.
     void media_local_config(channels& own, uint16_t tag, uint16_t suite);
-    void media_recording(bool on); // also for later channels
+    void media_recording(bool on); // also applies to later channels
 
-    // Our own or a borrowed channel, or the peer.
+    // Returns the channel in use, our own or a borrowed one. If there is none, returns an object
+    // that forwards all operations to the peer.
     media_bearer& bearer();
     void media_sendrecv() { bearer().sendrecv(); }
     void media_recvonly() { bearer().recvonly(); }
     void media_sendonly() { bearer().sendonly(); }
     void media_inactive() { bearer().inactive(); }
 
-    // Returns false if media_closed() follows. A new channel prevents that.
+    // Returns false if the channel can't close yet. Then media_closed() is called later, unless a
+    // new channel was created meanwhile.
     bool media_close();
-    void media_bind_cancel(); // the offer was rejected, or nobody can answer it any more
+    void media_bind_cancel(); // the offer was rejected, or can't be answered any more
 
     // Returns false for any other event.
     bool lending_event(serial& sender, event& e);
     bool control_event(event& e); // recording and direction
 
 protected:
-    virtual void bind_request(serial& from); // CHANNEL_MEDIA_INITIALIZED; rejects it by default
-    void accept(serial& from);               // accepts it instead
+    virtual void bind_request(serial& from); // `from` offers its channel; rejects it by default
+    void accept(serial& from);               // borrows the channel offered by `from`
     virtual void media_closed() {}           // may delete this object
-    // Whether T.38 passes through a borrowed channel; none: no change.
+    // Whether a borrowed channel passes T.38 through undecoded. None leaves that unchanged.
     virtual std::optional<bool> get_record() { return {}; }
 
     media_channel* current_channel() const { return current_; }
     bool owns_channel() const { return owned_; }
-    bool has_loan() const { return current_ != owned_; } // it has borrowed or lent a channel
-    void set_peer(serial* peer) { peer_.set(peer); }     // gets the media while it has no channel
-    // Takes over a channel without transport. Offers it even to a peer, which offers its own in
-    // return.
+    bool has_loan() const { return current_ != owned_; } // a channel is borrowed or lent
+    void set_peer(serial* peer) { peer_.set(peer); } // receives the media while there is no channel
+    // Uses a channel between two objects of this device, and offers it to the other side.
     void offer_local(media_channel& made);
 
 private:
     void add(media_channel& made);
     void media_bind(serial& binder);
-    void media_bind_complete(media_channel* borrowed); // null: the peer keeps its channel
+    void media_bind_complete(media_channel* borrowed); // null if the peer keeps its channel
     void media_unbind(serial& from);
     void media_unbind_complete();
     void end_close();
 
-    forwarding_bearer peer_;           // has borrowed our channel, or lent us the current one
+    forwarding_bearer peer_; // the object that has borrowed our channel, or lent us its own
     media_channel* current_ = nullptr; // null while our own is lent
     media_channel* owned_ = nullptr;
-    media_channel* waiting_ = nullptr; // replaces the one that is being closed
-    bool offered_ = false;             // no answer to CHANNEL_MEDIA_INITIALIZED yet
+    media_channel* waiting_ = nullptr; // new channel, used when the old one has closed
+    bool offered_ = false;             // CHANNEL_MEDIA_INITIALIZED was sent and not yet answered
     bool close_pending_ = false;
     bool recording_ = true;
 };

@@ -28,7 +28,7 @@ constexpr uint16_t attr_candidate_identifier = 0x8054;
 constexpr uint16_t attr_implementation_version = 0x8070;
 
 constexpr size_t header_size = 20;
-constexpr size_t integrity_size = 4 + sha1::size; // including the attribute header
+constexpr size_t integrity_size = 4 + sha1::size; // attribute header and signature
 constexpr size_t fingerprint_size = 4 + 4;
 
 size_t padded(size_t length) {
@@ -55,16 +55,18 @@ std::array<uint8_t, 20> integrity_of(byte_view front, const text& password) {
     return hmac_sha1(with_length(front, integrity_size), password);
 }
 
-// Pads the message to whole digest blocks, and counts the fingerprint in the header.
+// This flavour pads the message to whole digest blocks, and the length in the header includes the
+// fingerprint attribute.
 std::array<uint8_t, 20> microsoft_integrity_of(byte_view front, const text& password) {
     std::vector<uint8_t> message = with_length(front, integrity_size + fingerprint_size);
     message.resize(rounded_up(message.size(), sha1::block_size));
     return hmac_sha1(message, password);
 }
 
-constexpr size_t longest_microsoft_front = 256; // longer messages can't have this signature
+constexpr size_t longest_microsoft_front = 256; // these implementations don't sign longer messages
 
-// Encodes or decodes an address with the transaction id, so that routers don't translate it.
+// Encodes or decodes an address by XOR with the transaction id. Otherwise some NATs would translate
+// the address inside the message.
 void apply_cookie(std::span<uint8_t> address_value, const stun_transaction& transaction) {
     for (size_t i = 0; i < 2; ++i)
         address_value[2 + i] ^= transaction[i];
@@ -89,7 +91,7 @@ public:
 
     void add_username(const text& first, const text& second, stun_flavour flavour) {
         std::string name = lib_string("%s:%s", first, second);
-        if (flavour == stun_flavour::microsoft) // its length includes the padding
+        if (flavour == stun_flavour::microsoft) // this flavour includes the padding in the length
             name.resize(padded(name.size()));
         add(attr_username, name);
     }
@@ -190,10 +192,10 @@ packet stun_error_response(const stun_transaction& transaction, uint16_t error) 
 
 namespace {
 
-// The start of both messages and attributes. Zeros if the message is truncated.
+// The first four octets of a message or an attribute. All zero if the message is truncated.
 struct type_and_length {
     uint16_t type = 0;
-    uint16_t length = 0; // of what follows the header
+    uint16_t length = 0; // without the header
 
     explicit type_and_length(byte_view bytes) {
         byte_reader in(bytes);
@@ -208,8 +210,8 @@ type_and_length head_of(const packet& message) {
     return type_and_length(bytes);
 }
 
-// Iterates over the attributes of a message. After the signature only the fingerprint is read:
-// anybody could have added the others.
+// Iterates over the attributes of a message. Attributes after the signature are skipped, because
+// they aren't authenticated; only the fingerprint is read there.
 class stun_reader {
 public:
     explicit stun_reader(const packet& message) : bytes_(message.str()), left_(bytes_) {
@@ -218,7 +220,7 @@ public:
                     left_.left().size() == length;
     }
 
-    // Whether the message has that type, and all attributes read so far are complete.
+    // Returns true if the message has that type and isn't truncated so far.
     bool is(uint16_t type) const { return complete_ && type_ == type; }
     const stun_transaction& transaction() const { return transaction_; }
 
@@ -238,7 +240,7 @@ public:
     bool number(uint32_t& out) const { return value_.size() == 4 && byte_reader(value_).u32(out); }
     bool number(uint64_t& out) const { return value_.size() == 8 && byte_reader(value_).u64(out); }
 
-    // These check the current attribute, which must be of that kind.
+    // These check the value of the current attribute, which must be a signature or a fingerprint.
     bool integrity_holds(const text& password, stun_flavour flavour) const {
         return same_secret(value_, integrity_of(front_, password)) ||
                (flavour == stun_flavour::microsoft && front_.size() <= longest_microsoft_front &&
@@ -266,7 +268,7 @@ private:
     uint16_t type_ = 0;
     stun_transaction transaction_{};
 
-    byte_view front_; // all before the attribute
+    byte_view front_; // the message before the current attribute
     uint16_t attribute_ = 0;
     byte_view value_;
     bool is_signed_ = false;
@@ -277,7 +279,7 @@ bool names_user(std::string_view name, const stun_credentials& user, stun_flavou
     return name == expected || (flavour == stun_flavour::microsoft && up_to_zero(name) == expected);
 }
 
-// Returns the error to answer with, or 0.
+// Reads and checks a request. Returns the error code for the response, or 0.
 uint16_t read_check(stun_reader& message, const stun_credentials& credentials, stun_flavour flavour,
                     stun_check& check) {
     bool user_known = false;
@@ -410,7 +412,7 @@ std::optional<stun_mapping> stun_parse_success(const packet& message,
             return in.fingerprint_holds() ? if_complete(mapping) : std::nullopt;
         }
     }
-    if (password || !in.is(binding_response)) // a peer with a password adds a fingerprint
+    if (password || !in.is(binding_response)) // only responses to ICE checks have a fingerprint
         return {};
     return if_complete(mapping);
 }

@@ -9,19 +9,19 @@
 
 namespace tarv_os {
 
-using stun_transaction = std::array<uint8_t, 16>; // the magic cookie, then the id
+using stun_transaction = std::array<uint8_t, 16>; // magic cookie and transaction id
 constexpr std::array<uint8_t, 4> stun_magic_cookie = {0x21, 0x12, 0xa4, 0x42};
-stun_transaction stun_transaction_init(); // a new one
+stun_transaction stun_transaction_init(); // for a new request
 
-// The second flavour pads the message before signing it. Readers of that flavour accept the
-// standard one too.
+// `microsoft` signs the padded message. A reader of that flavour also accepts the standard
+// signature.
 enum class stun_flavour : uint8_t { standard, microsoft };
 
 // Error codes in the format of messages: class and number.
 constexpr uint16_t stun_bad_request = 0x400;
 constexpr uint16_t stun_unauthorized = 0x401;
 constexpr uint16_t stun_role_conflict = 0x457;
-const char* stun_error_name(uint16_t error); // "" for other codes
+const char* stun_error_name(uint16_t error); // "" for unknown codes
 
 // The user fragments of both sides, and the password of the side that receives the request.
 struct stun_credentials {
@@ -35,8 +35,8 @@ struct stun_check {
     uint32_t priority = 0;
     bool controlling = false; // the sender's role
     uint64_t tie_breaker = 0;
-    bool use_candidate = false; // sent instead of the role
-    text candidate_identifier;  // of up to three characters, or none
+    bool use_candidate = false; // sent instead of the role attribute
+    text candidate_identifier;  // up to three characters, or none
     uint32_t implementation_version = 0;
 };
 
@@ -49,10 +49,11 @@ struct stun_mapping {
 
 // ---- Building
 
-packet stun_binding_request(const stun_transaction& transaction); // outside of ICE
+packet stun_binding_request(const stun_transaction& transaction); // without ICE attributes
 packet stun_check_request(const stun_transaction& transaction, const stun_credentials& credentials,
                           const stun_check& check, stun_flavour flavour = stun_flavour::standard);
-// Signed if `credentials` has a password. Has a USERNAME if both fragments are set.
+// The response is signed if `credentials` has a password, and has a USERNAME if it has both
+// fragments.
 packet stun_success_response(const stun_transaction& transaction, const stun_mapping& mapping,
                              const stun_credentials& credentials = {},
                              stun_flavour flavour = stun_flavour::standard);
@@ -65,16 +66,16 @@ bool stun_is_request(const packet& message);
 const char* stun_message_kind_name(const packet& message); // for traces
 
 struct stun_request {
-    uint16_t error = 0; // to answer; the check is empty then
+    uint16_t error = 0; // error code for the response, or 0; after an error, the check is empty
     stun_transaction transaction{};
     stun_check check;
 };
 stun_request stun_parse_request(const packet& message, const stun_credentials& credentials,
                                 stun_flavour flavour = stun_flavour::standard);
 
-// Returns none unless the message is a response to that transaction. With a password, the signature
-// of a response is checked. A response without a signature is accepted, because its transaction id
-// can't be guessed.
+// Returns none if the message isn't a success response to that transaction. If there is a password,
+// a signature must match it. A response without a signature is accepted: nobody else can guess the
+// transaction id.
 std::optional<stun_mapping> stun_parse_success(const packet& message,
                                                const stun_transaction& transaction,
                                                const text& password = {},

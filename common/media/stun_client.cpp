@@ -47,11 +47,11 @@ void stun_event_discovery_result::trace(trace_text& out) const {
 
 // The tests of a discovery. Their numbers appear in traces.
 enum class stun_test : uint8_t {
-    mapping = 1,    // which address does the server see?
-    firewall,       // without NAT: does an answer from elsewhere get through?
-    cone,           // the same behind NAT
-    second_mapping, // does the server's other address see the same one?
-    port_filter,    // does an answer from another port get through?
+    mapping = 1,    // which source address does the server see?
+    firewall,       // no NAT found: do responses from another address arrive?
+    cone,           // NAT found: do responses from another address arrive?
+    second_mapping, // does the server's other address see the same source address?
+    port_filter,    // do responses from another port arrive?
 };
 
 static stun_change change_asked_by(stun_test test) {
@@ -89,7 +89,7 @@ public:
     const context_t number;
     const serial_ref requester;
     const place server;
-    place mapped; // these three are results of the first test
+    place mapped; // this and the next two members are results of the first test
     place changed;
     bool translated = true;
 
@@ -99,12 +99,13 @@ public:
     p_timer timer;
 };
 
-// The user of the client's socket. It ends with that socket, which may be after the client.
+// Owns the socket for the client. The socket takes time to close, so this object may outlive the
+// client.
 class stun_shadow final : public serial {
 public:
     MEM_CLASS(stun_shadow, "stun_shadow")
 
-    // Null if the provider has no socket.
+    // Returns null if the provider can't create a socket.
     static stun_shadow* create(stun_client& client, socket_provider& provider) {
         std::unique_ptr<stun_shadow> made = std::make_unique<stun_shadow>(client, provider);
         if (!made->socket_.get())
@@ -229,18 +230,19 @@ void stun_client::on_response(socket_event_recvfrom_result& e, serial*) {
         trace("Test.%u response: attr_type: %u, attr_len: %u, addr_type: %u, addr: %#a:%u",
               query.test, attribute.type, attribute.length, attribute.ipv4, attribute.address,
               attribute.port);
-        if (const auto result = learn(query, attribute))
+        if (const auto result = evaluate(query, attribute))
             return finish(query, *result);
     }
     if (query.test == stun_test::mapping)
         start_test(query, query.translated ? stun_test::cone : stun_test::firewall);
     else
-        start_test(query, stun_test::port_filter); // both mappings are the same
+        // The NAT uses the same source address for both servers.
+        start_test(query, stun_test::port_filter);
 }
 
 // Returns the type of NAT if the attribute determines it.
-std::optional<stun_nat_type> stun_client::learn(stun_query& query,
-                                                const stun_address_attribute& attribute) {
+std::optional<stun_nat_type> stun_client::evaluate(stun_query& query,
+                                                   const stun_address_attribute& attribute) {
     const stun_query::place received{attribute.address, attribute.port};
     const bool is_mapping = attribute.type == stun_address_attribute::mapped_address;
     switch (query.test) {

@@ -41,8 +41,8 @@ struct stun_event_discovery_result {
     void trace(trace_text& out) const;
 };
 
-// Answers each STUN_DISCOVERY with one result, except for discoveries still running when it is
-// destroyed. Its socket outlives it until the socket has shut down.
+// Answers each STUN_DISCOVERY with one result. Discoveries that are still running when the client
+// is destroyed get none.
 class stun_client final : public serial {
 public:
     MEM_CLASS(stun_client, "stun_client")
@@ -59,7 +59,8 @@ private:
     void on_bind_result(socket_event_bind_result& e, serial*);
     void on_response(socket_event_recvfrom_result& e, serial*);
 
-    std::optional<stun_nat_type> learn(stun_query& query, const stun_address_attribute& attribute);
+    std::optional<stun_nat_type> evaluate(stun_query& query,
+                                          const stun_address_attribute& attribute);
     void start_test(stun_query& query, stun_test test);
     void transmit(stun_query& query);
     void on_no_answer(stun_query& query);

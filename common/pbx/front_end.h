@@ -6,11 +6,11 @@
 
 namespace tarv_os {
 
-// Records the command line of a sub-object, which further instances of its PBX will use. False if
+// Stores the command line of a sub-object, which further instances of its PBX will use. False if
 // the owner is no PBX.
 bool store_front_end(modular& owner, arguments args);
 
-// static front_end_handler<pbx_client> client_handler("pbx_client");
+// Example: static front_end_handler<pbx_client> client_handler("pbx_client");
 template <class Entity>
 class front_end_handler final : public modular_handler {
 public:

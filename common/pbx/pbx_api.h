@@ -77,7 +77,8 @@ public:
     virtual pbx_secrets& secrets() = 0;
     virtual bool is_started() const = 0; // it runs, and the users have been read
     virtual dyn_instances& instances() = 0;
-    // A command of the module, such as "xml-info", for an administrator. None: the answer follows.
+    // Runs a command of the module, such as "xml-info", for an administrator. If the result is
+    // empty, the requester gets the answer later.
     virtual packet admin_cmd(serial& requester, arguments words, admin_level level) = 0;
 
     virtual user_table& users() = 0;

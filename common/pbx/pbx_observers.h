@@ -22,7 +22,7 @@ struct sig_event_setup;
 
 // ---- Users
 
-// For objects that keep a pointer to a user: pbx_user::add_holder.
+// For objects that keep a pointer to a user. Added by pbx_user::add_holder.
 class pbx_user_holder : public observer {
 public:
     virtual void user_ends(pbx_user& user) = 0; // still complete; drop the pointer
@@ -31,12 +31,13 @@ protected:
     ~pbx_user_holder() = default;
 };
 
-// A user, and others whom the user watches through groups: group_peers::add_user_info.
+// Observes a user, and others whom the user watches through groups. Added by
+// group_peers::add_user_info.
 class pbx_user_info : public observer {
 public:
     enum class change : uint8_t { state, configuration }; // state: registrations, calls, presence
 
-    virtual void user_added(pbx_user* user) = 0; // null ends the first list
+    virtual void user_added(pbx_user* user) = 0; // null after the present users
     virtual void user_changed(pbx_user& user, change what) = 0;
     virtual void user_removed(pbx_user& user) = 0;
 
@@ -44,17 +45,18 @@ protected:
     ~pbx_user_info() = default;
 };
 
-// pbx_user::add_config_info
+// Added by pbx_user::add_config_info.
 class pbx_user_config_info : public observer {
 public:
     virtual void config_changed() = 0;  // the user's record, or that of a template
-    virtual void unallowed_changed() {} // those who watch the user without rights
+    // Other users watch this one without rights, or no longer do.
+    virtual void unallowed_changed() {}
 
 protected:
     ~pbx_user_config_info() = default;
 };
 
-// user_profiles::add_info. Profiles and contacts are named by their ids.
+// Added by user_profiles::add_info. The numbers are ids of profiles and contacts.
 class pbx_user_profile_info : public observer {
 public:
     virtual void profile_added(uint16_t /*profile*/) {}
@@ -69,7 +71,7 @@ protected:
     ~pbx_user_profile_info() = default;
 };
 
-// user_registrations::add_info
+// Added by user_registrations::add_info.
 class pbx_registration_info : public observer {
 public:
     virtual void reg_added(pbx_registration& registration) = 0;
@@ -80,7 +82,7 @@ protected:
     ~pbx_registration_info() = default;
 };
 
-// The line of a device without a protocol: registrar::register_sig.
+// Observes the line of a device without a protocol. Added by registrar::register_sig.
 class pbx_sig_info : public observer {
 public:
     virtual void recv(pbx_registration& registration, event& e) = 0; // ringing, tones, media
@@ -100,7 +102,7 @@ struct leg_start {
     bool to_endpoint = false; // a call from the PBX; else the endpoint's own call
 };
 
-// The legs of one user: user_calls::add_connector_info.
+// Observes the legs of one user. Added by user_calls::add_connector_info.
 class pbx_connector_info : public observer {
 public:
     virtual void connector_added(pbx_connector_api& leg, const leg_start& start) = 0;
@@ -110,7 +112,8 @@ protected:
     ~pbx_connector_info() = default;
 };
 
-// The legs of a user, and of others whom the user watches through groups: group_peers.
+// Observes the legs of a user, and of others whom the user watches through groups. Added by
+// group_peers::add_group_connector_info.
 class pbx_group_connector_info : public observer {
 public:
     virtual void group_connector_added(pbx_connector_api& leg, const leg_start& start) = 0;
@@ -120,7 +123,7 @@ protected:
     ~pbx_group_connector_info() = default;
 };
 
-// The legs that a user is transferring: user_calls::add_transfering_info.
+// Observes the legs that a user is transferring. Added by user_calls::add_transfering_info.
 class pbx_transfering_info : public observer {
 public:
     virtual void transfer_added(pbx_connector_api& leg) = 0;
@@ -144,7 +147,7 @@ class pbx_presence_info {
 public:
     virtual void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) = 0;
     virtual void presence_flags(uint32_t /*rights*/) {}
-    // Limited to what the rights allow.
+    // `entries` has only what the rights allow.
     virtual void presence_update(const std::vector<fty_event_presence_notify>& entries) = 0;
 
 protected:
@@ -191,7 +194,7 @@ protected:
     ~pbx_im_session_ep() = default;
 };
 
-// The sessions that others open to a user: user_im::add_info.
+// Observes the chats that others open to a user. Added by user_im::add_info.
 class pbx_im_session_info : public observer {
 public:
     virtual void im_session_added(pbx_im_session& session) = 0;

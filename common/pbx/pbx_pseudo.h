@@ -24,7 +24,7 @@ public:
     pbx_pseudo_user(const pbx_pseudo_user&) = delete;
     virtual ~pbx_pseudo_user() = default;
 
-    // Takes a changed `pseudo` element. False: the object is deleted and created again.
+    // Applies a changed `pseudo` element. False: the object is deleted and created again.
     virtual bool update_config(const xml_io&, xml_io::index /*pseudo*/) { return false; }
     // Add the stored settings or the present state to the `pseudo` element, which has its "type".
     virtual void config_xml(xml_io&, xml_io::index /*pseudo*/) const {}
@@ -33,7 +33,7 @@ public:
     virtual void stored_lists_xml(xml_io&, xml_io::index /*pseudo*/) const {}
     virtual void release() {} // its user is about to be removed
 
-    // Whether it is reached by every number that begins with its own, as a gateway is.
+    // Whether every number that begins with the object's own number reaches it, as with a gateway.
     virtual bool is_gateway() const { return false; }
 
     // Handles a call to the object. None: the PBX treats it as a call to a user. False: it is

@@ -7,8 +7,8 @@
 
 namespace tarv_os {
 
-// Receives registration events from the protocol stacks, and sends configuration changes from
-// forms.
+// Owns the tables. Receives registration events from the protocol stacks, and sends the
+// configuration lines that forms have changed.
 class gk final : public serial {
 public:
     MEM_CLASS(gk, "gk")
@@ -16,7 +16,7 @@ public:
     gk(const serial& relay, interface_user& calls, serial* log)
         : serial(relay, "GK", 0), interfaces(*this, calls, log) {}
 
-    void read_line(arguments words); // at least two; ignores lines of unknown kind
+    void read_line(arguments words); // at least two words; ignores unknown lines
     void clear_config();
 
     gk_interface_table interfaces;

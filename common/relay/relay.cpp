@@ -38,10 +38,11 @@ modular_handler_of<relay_voip> relay_voip_handler("relay_voip");
 // ---- Start and configuration
 
 relay::~relay() {
-    gatekeeper_->routes.clear(); // else an ending call would try the next route
+    gatekeeper_->routes.clear(); // otherwise calls that end now would try the next route
     gatekeeper_->interfaces.end_features();
     calls_.remove_all();
-    gatekeeper_->interfaces.clear_config(); // cancels listeners before their signaling closes
+    // First cancel the listeners, then close their signaling.
+    gatekeeper_->interfaces.clear_config();
     delete_objects();
 }
 
@@ -49,7 +50,7 @@ void relay::start(arguments args) {
     constexpr size_t max_cdr_targets = 5;
     const auto name_at = [&](size_t at) { return at < args.size() ? args[at] : nullptr; };
     serial* const log = modman::find_serial(args[2]);
-    // A number in front gives the count of CDR targets. Without it there are two.
+    // There are two receivers of call records, unless a number before them says how many.
     const size_t announced = str::to_unsigned(args[3]);
     const size_t first_target = announced ? 4 : 3, targets = announced ? announced : 2;
     std::vector<serial_ref> cdr_targets;
@@ -96,8 +97,8 @@ bool relay::cmd(arguments args) {
     return true;
 }
 
-// Called at the end of a reconfiguration. Counters restart with the calls that are still active,
-// whose interfaces may have moved to other slots.
+// Called at the end of a reconfiguration. Counts the active calls again, and updates the slots of
+// their interfaces.
 uint8_t relay::query(uint8_t value) {
     gatekeeper_->routes.reset_counters();
     for (relay_entity* call : calls_.all()) {

@@ -22,7 +22,7 @@ namespace tarv_os {
 
 class relayfty;
 
-// Owns its parts, and dispatches events to them.
+// Owns all tables and calls, and passes events to them.
 class relay final : public modular, config_context, interface_user {
 public:
     MEM_CLASS(relay, "relay")
@@ -31,7 +31,7 @@ public:
     ~relay() override;
 
     bool configure(bool is_new, arguments args) override;
-    bool cmd(arguments args) override; // a line of the configuration
+    bool cmd(arguments args) override; // handles a configuration line
     uint8_t query(uint8_t value) override;
     void add_provider(voip_provider* provider) { gatekeeper_->interfaces.add_provider(provider); }
 
@@ -58,7 +58,8 @@ private:
     void form_option_unknown(arguments group, config_lines& lines) override;
 
     relay_options options_{this};
-    std::vector<std::string> start_line_; // kept until the feature codes have read their options
+    // For the feature codes, which read their options from it later.
+    std::vector<std::string> start_line_;
     serial_ptr<relayfty> features_;
     std::unique_ptr<gk> gatekeeper_;
     std::optional<relay_mib> mib_;

@@ -19,13 +19,13 @@ static void rtp_packet_among_many_channels(benchmark::State& state) {
         while (all.size() < count) {
             media_party& made = all.emplace_back();
             made.open({.flags = channels::no_ice, .addr = addr});
-            made.bearer().media_config(made.way_to(made));
+            made.bearer().media_config(made.config_to(made));
         }
         all.resize(count);
     };
     const std::string frame(160, 'x');
     const auto out_and_in = [&] {
-        all.front().say(frame);
+        all.front().send_audio(frame);
         if (all.front().take_audio() != frame)
             limit_is_broken(state, "no sound");
     };
@@ -56,7 +56,7 @@ struct measured_document final : fax_document {
 
 } // namespace
 
-// From a file to the line, and from there to a file.
+// Sends a page from a file to the line, and receives it into a file.
 static void fax_page_by_its_length(benchmark::State& state) {
     const no_script quiet;
     const auto page_of = [](int lines) {

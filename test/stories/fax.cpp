@@ -42,16 +42,16 @@ public:
     void end() override {
         tell(lib_string("after %u s nothing more is heard", seconds_));
         run_for(1800 * ticks_per_second);
-        if (!str::contains(call_.told, "DISC"))
-            wrong("the fax never ends", call_.told);
+        if (!str::contains(call_.received, "DISC"))
+            wrong("the fax never ends", call_.received);
         if (is_silent_ || loses_one_in_)
             return;
         if (other_->outcome() != "OK")
-            wrong("the other side isn't content on a sound line", other_->outcome());
+            wrong("the other side isn't content without packet loss", other_->outcome());
         const std::vector<far::page> arrived =
             receives_ ? pages_of_sff(call_.drive->files["/f"]) : other_->received();
         if (arrived != pages_)
-            wrong("pages are wrong on a sound line", lib_string("%u pages", arrived.size()));
+            wrong("pages are wrong without packet loss", lib_string("%u pages", arrived.size()));
     }
 
 private:

@@ -5,7 +5,7 @@
 namespace tarv_os {
 
 constexpr uint32_t samples_per_ms = 8;
-constexpr size_t silence_frame = 4; // the longest that only describes silence
+constexpr size_t silence_frame = 4; // octets; longer frames contain speech
 
 bool jitter_buffer::is_sampled() const {
     return type_ == media_type::g711a || type_ == media_type::g711u ||
@@ -32,12 +32,12 @@ uint32_t jitter_buffer::configure(const jitter_settings& settings) {
         return packet_samples_ = 0;
     }
 
-    horizon_ = std::min<uint32_t>(
+    max_frames_ = std::min<uint32_t>(
         {window_samples / frame_samples_, slot_count, uint32_t(ring_.size()) / frame_bytes_});
     min_delay_ = std::max(settings.min_delay_ms * samples_per_ms, frame_samples_);
     max_delay_ = settings.max_delay_ms * samples_per_ms;
     target_frames_ =
-        std::min(settings.target_delay_ms * samples_per_ms / frame_samples_, horizon_ - 1);
+        std::min(settings.target_delay_ms * samples_per_ms / frame_samples_, max_frames_ - 1);
     reset_pending_ = true;
 
     small_frames_ = settings.small_frames;
@@ -72,14 +72,15 @@ void jitter_buffer::ph_recv(packet data, uint32_t timestamp, uint32_t payload_ty
         max_fill_ = std::max(max_fill_, fill_);
         min_fill_ = std::min(min_fill_, fill_);
     }
-    const uint32_t position = timestamp - oldest_timestamp_; // very large if the packet is too late
+    // Wraps to a very large value if the packet is too late.
+    const uint32_t position = timestamp - oldest_timestamp_;
     if (trace_packets)
         debug::printf("JB(%s.%u): %i %08x %i %i", name(), level(), payload_type, timestamp,
                       data.length(), static_cast<int32_t>(position));
     place(data.str(), position);
 }
 
-// The first octet of a G.723.1 frame tells its kind.
+// The first octet of a G.723.1 frame determines its length.
 static size_t g723_frame_length(uint8_t first) {
     return first & 2 ? silence_frame : first & 1 ? 20 : 24;
 }
@@ -90,7 +91,7 @@ void jitter_buffer::place(byte_view payload, uint32_t position) {
     if (position > window_samples - frame_samples_ || (g723 && payload.size() > longest_g723))
         return;
     size_t offset = is_sampled() ? position % frame_samples_ : 0;
-    for (uint32_t n = position / frame_samples_; n < horizon_ && !payload.empty(); ++n) {
+    for (uint32_t n = position / frame_samples_; n < max_frames_ && !payload.empty(); ++n) {
         const size_t whole = g723 ? g723_frame_length(payload[0]) : frame_bytes_ - offset;
         if (g723 && whole > payload.size())
             return;
@@ -137,7 +138,7 @@ byte_view jitter_buffer::next_frame() {
     if (std::exchange(insert_silence_, false))
         return {};
     const slot& s = slot_of(next_);
-    const bool there = next_++ - oldest_ < horizon_ && s.state == slot::complete;
+    const bool there = next_++ - oldest_ < max_frames_ && s.state == slot::complete;
     if (synchronised_)
         adapt_delay();
     return there ? byte_view(&ring_[s.offset], s.length) : byte_view();
@@ -146,7 +147,7 @@ byte_view jitter_buffer::next_frame() {
 void jitter_buffer::adapt_delay() {
     if (--countdown_ >= measured_frames)
         return;
-    if (!fill_) { // no packet fits any more: the sender's clock has jumped
+    if (!fill_) { // all packets are outside the buffer: the sender's clock has jumped
         countdown_ = target_frames_ + measured_frames;
         synchronised_ = false;
     }
@@ -163,7 +164,8 @@ void jitter_buffer::adapt_delay() {
 
 // ---- Sending
 
-// Sends a packet when it is full, or immediately when silence begins.
+// Adds one frame to the packet. Sends the packet when it is full, or immediately when silence
+// begins.
 void jitter_buffer::send_frame() {
     const std::span room = std::span(unsent_).subspan(unsent_size_);
     const size_t produced = std::min(produce(room), room.size());

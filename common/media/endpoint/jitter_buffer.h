@@ -1,4 +1,5 @@
-// Converts between packets, which arrive irregularly, and audio, which is needed frame by frame.
+// Converts packets, which arrive irregularly, to a steady stream of audio frames, and frames to
+// packets.
 #pragma once
 
 #include "common/media/endpoint/media_endpoint.h"
@@ -12,7 +13,7 @@ struct jitter_settings {
     uint32_t min_delay_ms = 0;
     uint32_t target_delay_ms = 0;
     uint32_t max_delay_ms = 0;
-    bool small_frames = false; // also sends frames that only describe silence
+    bool small_frames = false; // also sends silence descriptors
 };
 
 // A media endpoint whose derived class calls send_frame() and play() once per frame. Times are in
@@ -21,13 +22,13 @@ class jitter_buffer : public media_endpoint {
 public:
     using media_endpoint::media_endpoint;
 
-    // Returns the number of samples per frame. 0 if a frame is too large: nothing is played or sent
-    // then.
+    // Returns the number of samples per frame, or 0 if a frame is too large. Then nothing is played
+    // or sent.
     uint32_t configure(const jitter_settings& settings);
 
     void send_frame();
     enum class delivery : uint8_t { silent, play_out };
-    bool play(delivery how); // false: there is no frame
+    bool play(delivery how); // false if there is no frame to play
 
     void ph_recv(packet data, uint32_t timestamp, uint32_t payload_type) override;
 
@@ -35,21 +36,22 @@ public:
 
 protected:
     virtual size_t produce(std::span<uint8_t> room) = 0; // writes a frame and returns its size
-    virtual void play_out(byte_view frame) = 0;          // empty: none
+    virtual void play_out(byte_view frame) = 0;          // empty if there is no frame
 
 private:
     static constexpr size_t slot_count = 128;
     static constexpr uint32_t window_samples = 5600;
-    static constexpr uint32_t measured_frames = 200; // for each decision on the delay
+    static constexpr uint32_t measured_frames = 200; // measured before each change of the delay
 
     struct slot {
         enum : uint8_t { empty, partial, complete } state = empty;
-        uint16_t samples = 0; // counted in fill_
-        uint16_t offset = 0;  // in the ring
+        uint16_t samples = 0; // included in fill_
+        uint16_t offset = 0;  // in ring_
         uint16_t length = 0;
     };
 
-    bool is_sampled() const; // a byte is a sample, and a packet may end anywhere in a frame
+    // Codecs with one byte per sample, whose packets may end within a frame.
+    bool is_sampled() const;
     slot& slot_of(uint64_t frame) { return slots_[frame % slot_count]; }
     void release(slot& s);
     void place(byte_view payload, uint32_t position);
@@ -62,13 +64,14 @@ private:
     uint8_t type_ = media_type::none;
     uint32_t frame_samples_ = 0;
     uint32_t frame_bytes_ = 0;
-    uint32_t horizon_ = 0; // maximum number of waiting frames
+    uint32_t max_frames_ = 0; // maximum number of waiting frames
     uint32_t min_delay_ = 0, max_delay_ = 0;
     uint32_t target_frames_ = 0;
     uint32_t packet_samples_ = 0;
     bool small_frames_ = false;
 
-    // Receiving. Frames from `oldest_` up to `next_` have been played, and go with the next packet.
+    // Receiving. Frames from `oldest_` up to `next_` have been played. The next packet frees their
+    // slots.
     std::array<uint8_t, 6400> ring_{};
     std::array<slot, slot_count> slots_;
     uint64_t oldest_ = 0;
@@ -76,9 +79,10 @@ private:
     uint32_t oldest_timestamp_ = 0;
     bool reset_pending_ = false;
     bool synchronised_ = false;
-    uint32_t fill_ = 0; // the samples of all slots that aren't empty
+    uint32_t fill_ = 0; // total number of samples in the slots
     uint32_t min_fill_ = 0, max_fill_ = 0;
-    uint32_t countdown_ = 0; // frames until the next decision; the last of them are measured
+    // Frames until the delay may change; only the last `measured_frames` count.
+    uint32_t countdown_ = 0;
     bool insert_silence_ = false;
 
     // Sending

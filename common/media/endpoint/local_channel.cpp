@@ -34,7 +34,8 @@ void local_channel::describe(const void* object, packet& into) {
                              channel.peer_id_, owner.get_id()));
 }
 
-// The descriptor with the higher id determines the order, so that both sides choose the same codec.
+// Both sides must choose the same codec, so both use the order in the descriptor with the higher
+// id.
 uint16_t local_channel_coder(const packet& own, const packet& peer, uint16_t preferred) {
     if (!own || !peer)
         return coder::undefined;

@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// Stays with its owner, and passes the media as events to that one's peer. close() deletes it.
+// Sends the media as events to the peer of its owner. Can't be lent. close() deletes the channel.
 class local_channel final : public media_channel {
 public:
     MEM_CLASS_DESCRIBED(local_channel, "local_channel", describe)
@@ -36,11 +36,12 @@ private:
     void send_to_peer(event e);
 
     media_endpoint& owner_;
-    const uint32_t peer_id_; // of the other side's descriptor
+    const uint32_t peer_id_; // id of the other side's descriptor
     const uint16_t coder_;
 };
 
-// The codec that both endpoints derive from their two descriptors; 0 if there is none.
+// Returns the codec that both endpoints choose from their two descriptors, or 0 if they have none
+// in common.
 uint16_t local_channel_coder(const packet& own, const packet& peer, uint16_t preferred);
 
 } // namespace tarv_os

@@ -8,7 +8,8 @@ namespace tarv_os {
 
 constexpr uint32_t tokens_each = 16;
 
-// Never 0, and without the highest bit, with which others mark relayed tokens.
+// Returns a token other than 0. Its highest bit is clear: other modules set it to mark relayed
+// tokens.
 static uint32_t first_token() {
     static uint32_t endpoints = 0;
     endpoints = endpoints % (INT32_MAX / tokens_each) + 1;
@@ -37,7 +38,7 @@ void media_endpoint::serial_event(serial* sender, event& e) {
     }
 }
 
-// Handles media from a peer that has no channel.
+// Handles media that a peer without a channel sends as events.
 bool media_endpoint::line_event(event& e) {
     if (auto* audio = e.as<ph_event_send>())
         ph_recv(std::move(audio->data), audio->timestamp, audio->payload_type);
@@ -73,12 +74,12 @@ bool media_endpoint::media_event(event& e) {
 
 void media_endpoint::on_init(channel_event_init& e) {
     e.config.cng = true;
-    if (coder_ == no_coder_yet)
+    if (coder_ == coder_unknown)
         coder_ = e.config.coder;
     channel_init(e.config);
 }
 
-// Passes the error on to the owner of a borrowed channel, which knows the call.
+// An error of a borrowed channel is reported to the channel's owner, which knows the call.
 void media_endpoint::media_error(uint32_t code, const char* text, const char* source) {
     if (!owns_channel() && media_peer())
         send(*media_peer(), log_event_error{code, text, source, 1});
@@ -151,7 +152,7 @@ void media_endpoint::send_unpause_done() {
     send_bound(channel_event_unpause_done{.ref = peer_token_, .channels = get_channels()});
 }
 
-// An event without a token announces the first media of a call.
+// The event has no token if it announces the first media of a call.
 void media_endpoint::on_unpause_done(channel_event_unpause_done& e) {
     if (channels_packet_peek(e.channels).type != channels_type::local ||
         (e.ref ? e.ref != token_ : peer_token_))

@@ -1,4 +1,4 @@
-// An endpoint for the media of a call inside the device.
+// An object in the device that sends and receives the media of a call, such as a fax machine.
 #pragma once
 
 #include "common/media/medialib.h"
@@ -14,7 +14,7 @@ public:
 
     void serial_event(serial* sender, event& e) override;
 
-    bool close();                                 // false: jb_closed() follows
+    bool close();                                 // if false, jb_closed() is called later
     virtual uint32_t get_id() const { return 0; } // for dumps
 
 protected:
@@ -25,11 +25,11 @@ protected:
     }                                                       // acknowledged afterwards
     virtual void other_event(serial* /*sender*/, event&) {} // such as tones and caller ids
     virtual void jb_closed() {}
-    virtual packet get_channels() { return {}; } // our descriptor, for a local channel
+    virtual packet get_channels() { return {}; } // our media, for a local channel
 
 private:
     enum class state : uint8_t { open, closing, closed };
-    static constexpr uint16_t no_coder_yet = 0xffff;
+    static constexpr uint16_t coder_unknown = 0xffff;
 
     bool media_event(event& e);
     bool line_event(event& e);
@@ -48,13 +48,13 @@ private:
     void join(const packet& peer_channels);
 
     state state_ = state::open;
-    serial_ref waiting_offer_; // to be answered after the current loan
+    serial_ref waiting_offer_; // sender of an offer that is answered after the current loan
     serial_ref dtmf_receiver_;
-    uint16_t coder_ = no_coder_yet; // of the first CHANNEL_INIT
+    uint16_t coder_ = coder_unknown; // of the first CHANNEL_INIT
 
     uint32_t token_; // distinguishes answers to the last CHANNEL_UNPAUSE from older ones
     uint32_t peer_token_ = 0;
-    // Postponed until the old media has closed.
+    // These wait until the old media channel has closed.
     bool done_is_due_ = false;
     packet peer_channels_;
 };

@@ -1,5 +1,5 @@
 // Error correction mode (T.30, annex A): a page is sent in blocks of numbered frames, and missing
-// frames are requested again. `coder` must outlive the object that uses it.
+// frames are requested again. The `coder` of a page must outlive these objects.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -21,14 +21,15 @@ public:
 
     explicit ecm_sender(g3_sender& coder) : coder_(coder) {}
 
-    // Returns a complete FCD or RCP frame. None if the coder has no data yet, or the block is sent.
+    // Returns a complete FCD or RCP frame. Returns none if the coder has no data yet, or if the
+    // whole block was sent.
     packet next_frame();
     bool block_sent() const { return rcp_sent_ == rcp_count; }
     bool page_sent() const;
 
     std::array<uint8_t, 3> pps_counters() const;
     void on_ppr(byte_view information);
-    void confirmed(); // continues with the next block or page
+    void confirmed(); // the receiver has the block; continues with the next block or page
 
 private:
     static constexpr int rcp_count = 3;
@@ -38,7 +39,7 @@ private:
     uint8_t page_ = 0, block_ = 0;
     packet uncut_;
     std::vector<packet> frames_; // the data of this block
-    std::bitset<ecm_block_frames> asked_again_;
+    std::bitset<ecm_block_frames> requested_again_;
     int rcp_sent_ = 0;
 };
 
@@ -49,13 +50,13 @@ public:
     explicit ecm_receiver(g3_receiver& coder) : coder_(coder) {}
 
     void on_fcd(byte_view information, size_t frame_size);
-    bool on_rcp(); // true: the last one
+    bool on_rcp(); // returns true for the last RCP of the block
     enum class ends : uint8_t { block, page };
     void on_pps(byte_view information, ends what);
     void on_eor(ends what); // the sender gives up on the block
 
     bool block_complete() const { return block_complete_; }
-    bool has_gaps() const { return has_gaps_; } // the sender gave up on data that is now missing
+    bool has_gaps() const { return has_gaps_; } // data is missing, because the sender gave up on it
     std::array<uint8_t, ecm_block_frames / 8> ppr_map() const;
 
 private:
@@ -64,7 +65,7 @@ private:
     g3_receiver& coder_;
     uint8_t page_ = 0, block_ = 0;
     std::map<uint8_t, packet> frames_;
-    size_t frame_count_ = 0; // in this block, as far as reported by PPS
+    size_t frame_count_ = 0; // frames in this block, as reported by PPS
     int rcp_received_ = 0;
     bool block_complete_ = true;
     bool has_gaps_ = false;

@@ -22,13 +22,13 @@ bool ecm_receiver::on_rcp() {
 }
 
 void ecm_receiver::on_pps(byte_view information, ends what) {
-    rcp_received_ = 0; // some may have been lost
+    rcp_received_ = 0; // some RCPs may have been lost
     if (information.size() < 4) {
         block_complete_ = false;
         return;
     }
     const uint8_t page = reversed_bits(information[1]), block = reversed_bits(information[2]);
-    // The sender missed our answer.
+    // A repeated PPS: the sender missed our answer.
     if (static_cast<int8_t>(page - page_) < 0 || (page == page_ && block < block_))
         return;
 
@@ -44,7 +44,7 @@ void ecm_receiver::on_pps(byte_view information, ends what) {
 }
 
 void ecm_receiver::on_eor(ends what) {
-    if (block_complete_) // or the EOR was repeated
+    if (block_complete_) // also for a repeated EOR
         return;
     has_gaps_ = block_complete_ = true;
     end_block(what);

@@ -24,8 +24,8 @@ packet ecm_sender::next_frame() {
         return data_frame(frames_.size() - 1);
     }
     for (size_t number = 0; number < frames_.size(); ++number)
-        if (asked_again_[number]) {
-            asked_again_[number] = false;
+        if (requested_again_[number]) {
+            requested_again_[number] = false;
             return data_frame(number);
         }
     if (block_sent())
@@ -54,13 +54,13 @@ void ecm_sender::on_ppr(byte_view information) {
         return;
     std::ranges::transform(map, map.begin(), reversed_bits);
     for (size_t number = 0; number < frames_.size(); ++number)
-        asked_again_[number] = map[number / 8] >> number % 8 & 1;
+        requested_again_[number] = map[number / 8] >> number % 8 & 1;
     debug::printf("facsimile_ECM: PPR received: %s", lib_string("%.*H", map.size(), map));
 }
 
 void ecm_sender::confirmed() {
     frames_.clear();
-    asked_again_.reset();
+    requested_again_.reset();
     rcp_sent_ = 0;
     ++block_;
     if (!page_sent())

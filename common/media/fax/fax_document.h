@@ -1,4 +1,4 @@
-// The document of a fax call, and the map of what works on it:
+// The document of a fax call. These objects convert it:
 //
 //     sending     sff_reader -> g3_sender (with header_line) [-> ecm_sender] -> t30
 //     receiving   t30 [-> ecm_receiver] -> g3_receiver (with t4_decoder) -> sff_writer
@@ -13,7 +13,7 @@ class fax_document {
 public:
     struct piece {
         packet data;      // data read since the last call, if any
-        bool end = false; // no more will come
+        bool end = false; // the end of the file
     };
     virtual piece read_document() = 0;
     virtual void write_document(byte_view data) = 0;

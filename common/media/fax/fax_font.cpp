@@ -6,7 +6,7 @@ namespace tarv_os {
 
 namespace {
 
-// ASCII from the space on, with a sharp s in place of DEL.
+// The characters of ASCII from the space on. The last one is a sharp s, not DEL.
 constexpr size_t drawn_in_a_row = 12, drawn_width = 5, drawn_height = 7;
 constexpr std::string_view drawn[] = {
     "..... ..#.. .#.#. ..... ..#.. ##..# .##.. ..#.. ...#. .#... ..... .....",

@@ -6,9 +6,11 @@
 
 namespace tarv_os {
 
-constexpr int fax_glyph_size = 16;                      // in both directions
-using fax_glyph = std::array<uint16_t, fax_glyph_size>; // its rows; the lowest bit is leftmost
+constexpr int fax_glyph_size = 16; // width and height
+// One value per row; the lowest bit is the leftmost pixel.
+using fax_glyph = std::array<uint16_t, fax_glyph_size>;
 
-extern const std::array<fax_glyph, 256> fax_font; // Latin-1; what it lacks is blank
+// Indexed by Latin-1 code; missing characters are blank.
+extern const std::array<fax_glyph, 256> fax_font;
 
 } // namespace tarv_os

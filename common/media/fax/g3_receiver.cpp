@@ -33,7 +33,8 @@ bool g3_receiver::add(const t4_decoder::line& line) {
     }
 
     page_.eols = 1;
-    if (!line.is_valid || !is_fax_width(line.pixels)) { // the previous line takes its place
+    // A damaged line is replaced by the previous one.
+    if (!line.is_valid || !is_fax_width(line.pixels)) {
         ++page_.bad_lines;
         debug::print("facsimile_g3: EOL error");
         for (size_t at = 0; at < code.size(); at += 16)

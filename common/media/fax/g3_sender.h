@@ -16,10 +16,10 @@ public:
     g3_sender(fax_document& document, const fax_identities& identities)
         : document_(document), identities_(identities), reader_(document) {}
 
-    int min_line_octets = 0; // the receiving printer needs time for each line
+    int min_line_octets = 0; // shorter lines are padded: the receiving printer needs time
 
-    // Returns an EOL with the next line or, at the end of the page, RTC. None if the file has no
-    // data yet, the page is sent, or there is an error.
+    // Returns an EOL with the next line or, at the end of the page, RTC. Returns none if the file
+    // has no data yet, if the whole page was returned, or after an error.
     packet next_line();
     bool page_sent() const { return page_read_ && lines_.empty(); }
     const char* error() const { return error_; } // null for none
@@ -33,7 +33,7 @@ public:
     uint32_t page_count() const; // 0: not known
 
 private:
-    bool read(); // false if that gave no lines
+    bool read(); // reads more of the file; false if that gave no lines
     void begin_page(const sff_page& page);
     void add_document_line(byte_view code);
     void add_line(byte_view code);
@@ -47,11 +47,11 @@ private:
     uint32_t pages_done_ = 0;
 
     std::optional<sff_page> page_, next_page_;
-    int lines_to_skip_ = 0; // lines of the document that the header line still replaces
+    int lines_to_skip_ = 0; // lines of the document that are still replaced by the header line
     std::deque<packet> lines_;
     bool page_read_ = false;
 
-    std::deque<packet> sent_; // of this page
+    std::deque<packet> sent_; // lines of this page, in case it must be repeated
     int sent_octets_ = 0;
     bool repeatable_ = true;
 };

@@ -15,7 +15,7 @@ struct header_field {
     size_t width = 0;
     char letter = 0;
 
-    explicit header_field(std::string_view& behind_dollar);
+    explicit header_field(std::string_view& after_dollar);
     std::string aligned(const std::string& value) const {
         const std::string blanks(width - std::min(width, value.size()), ' ');
         return left ? value + blanks : blanks + value;

@@ -13,7 +13,7 @@ struct header_line_values {
     uint32_t width = 0; // in pixels
 };
 
-// Replaces the fields "$[-][width]letter". Returns Latin-1.
+// Replaces each field "$[-][width]letter" in the pattern by its value. Returns Latin-1.
 std::string header_line_text(std::string_view pattern, const header_line_values& values);
 
 t4_code header_line_row(std::string_view text, int row, uint32_t width);

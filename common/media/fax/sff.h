@@ -13,11 +13,11 @@ constexpr std::string_view magic = "Sfff";
 constexpr size_t header_size = 20;
 constexpr uint8_t page_header_size = 16; // without its first two octets
 
-// Values of a record's first octet. Up to `longest_short_line` it is the length of a line's code,
-// above that a number of white lines.
-constexpr uint8_t long_line = 0; // two octets of length follow
+// Values of a record's first octet. From 1 to `longest_short_line` it is the length of a line's
+// code; higher values up to 253 stand for white lines.
+constexpr uint8_t long_line = 0; // followed by the length in two octets
 constexpr uint8_t longest_short_line = 216;
-constexpr uint8_t page = 254; // with a length of 0 the end of the document
+constexpr uint8_t page = 254; // the header of a page; with a length of 0, the end of the document
 constexpr uint8_t user_data = 255;
 } // namespace sff
 
@@ -26,8 +26,8 @@ struct sff_page {
     uint16_t width = fax_widths[0];
 };
 
-// Parses a document while its data arrives. The codes that are read and written have the bit order
-// of the fax line.
+// Parses a document while its data arrives. Line codes are returned in the bit order of the fax
+// line, which is the reverse of that in the file.
 class sff_reader {
 public:
     struct waiting {};
@@ -45,7 +45,7 @@ public:
 
     explicit sff_reader(fax_document& document) : document_(document) {}
 
-    item next();                                        // not after `end` or `error`
+    item next();                                        // don't call it after `end` or `error`
     uint16_t page_count() const { return page_count_; } // 0 if the header doesn't contain it
 
 private:
@@ -57,13 +57,13 @@ private:
 
     fax_document& document_;
     std::string data_;
-    size_t parsed_ = 0; // octets of data_ that were parsed
+    size_t parsed_ = 0; // number of octets of data_ that were parsed
     bool file_ended_ = false;
     place place_ = place::header;
     uint16_t page_count_ = 0;
 };
 
-// Writes nothing before the first line.
+// Writes the document's header with the first line, so a fax without pages leaves an empty file.
 class sff_writer {
 public:
     explicit sff_writer(fax_document& document) : document_(document) {}
@@ -80,7 +80,8 @@ private:
     fax_document& document_;
     uint32_t page_count_ = 0;
     bool in_page_ = false;
-    uint32_t page_size_ = 1; // of the previous page; the first page header contains 1
+    // Each page header contains the size of the previous page; the first contains 1.
+    uint32_t page_size_ = 1;
 };
 
 } // namespace tarv_os

@@ -16,7 +16,7 @@ sff_reader::item sff_reader::next() {
         if (!std::holds_alternative<waiting>(read)) {
             parsed_ = data_.size() - in.left().size();
             if (const auto* white = std::get_if<white_lines>(&read); white && !white->count)
-                continue; // no lines
+                continue; // a record without lines
             return read;
         }
         if (file_ended_)

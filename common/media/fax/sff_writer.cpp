@@ -3,7 +3,8 @@
 
 namespace tarv_os {
 
-// The file is written sequentially, so values that aren't known yet stay 0.
+// The file is written sequentially, so header fields that aren't known yet, such as the number of
+// pages, stay 0.
 void sff_writer::write_header() {
     constexpr std::string_view writer = "Tarvelonics Webfax";
     constexpr uint8_t version = 1;

@@ -43,7 +43,8 @@ constexpr int eol_zeros = 11;
 // A code word is stored as a 1 followed by its bits.
 struct t4_table {
     std::array<uint16_t, make_up_step + 40> words{};
-    std::array<uint8_t, 2 << longest_word> numbers{}; // of the words, starting with 1; 0 for none
+    // Number of each code word, from 1; 0 if there is no such word.
+    std::array<uint8_t, 2 << longest_word> numbers{};
 
     constexpr explicit t4_table(std::string_view own) {
         size_t count = 0;
@@ -86,7 +87,8 @@ void t4_code::put_run(uint32_t pixels) {
     black_ = !black_;
 }
 
-// No sequence of code words has as many zeros as an EOL, so an EOL is found even after an error.
+// No sequence of code words contains the 11 zeros of an EOL, so an EOL is found even after an
+// error.
 std::optional<t4_decoder::line> t4_decoder::decode(uint8_t octet) {
     std::optional<line> ended;
     for (int shift = 7; shift >= 0; --shift) {
@@ -109,7 +111,7 @@ std::optional<t4_decoder::line> t4_decoder::decode(uint8_t octet) {
 
 void t4_decoder::add_bit(bool bit) {
     constexpr uint32_t fill = 1 << 8;      // no code word starts with that many zeros
-    constexpr size_t longest_code = 32767; // limits runs of 0 pixels, which could go on forever
+    constexpr size_t longest_code = 32767; // bounds lines that consist of runs of 0 pixels
     if (word_ == fill && !bit)
         return;
     word_ = word_ << 1 | bit;

@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// The code of a line without its EOL, padded to a whole octet.
+// The code of one line, without an EOL and padded to a whole octet.
 class t4_code {
 public:
     void put_bits(uint32_t bits, int count);
@@ -36,11 +36,11 @@ public:
 private:
     void add_bit(bool bit);
 
-    int zeros_ = 0;            // in a row
+    int zeros_ = 0;            // number of consecutive zero bits
     std::optional<line> line_; // none before the first EOL
-    uint32_t word_ = 1;        // a 1, then the bits of the current code word
+    uint32_t word_ = 1;        // a 1 followed by the bits of the current code word
     bool black_ = false;
-    bool run_open_ = false; // after a make-up code
+    bool run_open_ = false; // after a make-up code, which another code must complete
 };
 
 } // namespace tarv_os

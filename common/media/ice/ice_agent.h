@@ -22,7 +22,8 @@ public:
 
     // Gathers our candidates, and then calls ice_initialized(), even if ICE is disabled.
     void initialize(bool t38, byte_view own_fingerprint);
-    void update(const candidate_section& audio, const candidate_section& t38); // as signalled
+    // Replaces our candidates by those signalled to the peer.
+    void update(const candidate_section& audio, const candidate_section& t38);
 
     // Calls ice_connected() when done.
     void connect(candidate_section peer, ice_check_parameters parameters);
@@ -30,7 +31,8 @@ public:
     void stop_timer() { timer_.stop(); }
 
     bool receive(const media_arrival& arrival, const packet& datagram); // false: it isn't for ICE
-    bool may_be_peer(const ip_addr& source) const; // it offered this address, or there is no ICE
+    // Returns true if the peer offered this address, or doesn't use ICE.
+    bool may_be_peer(const ip_addr& source) const;
 
 private:
     enum class state : uint8_t { idle, gathering, initialized, checking, connected };
@@ -41,7 +43,7 @@ private:
     void timeout();
     void end_gathering();
     void switch_role();
-    void on_error(uint16_t error); // received in answer to a check
+    void on_error(uint16_t error); // an error response to one of our checks
     void complete();
 
     // ---- Our checks (ice_agent_checks.cpp)
@@ -69,13 +71,13 @@ private:
     const labelled_trace trace_;
     callback_timer timer_;
     state state_ = state::idle;
-    std::unique_ptr<ice_gathering> gathering_; // only in that state
+    std::unique_ptr<ice_gathering> gathering_; // exists only in the state `gathering`
     candidate_section audio_, t38_, peer_;
 
     ice_check_parameters parameters_;
     uint64_t tie_breaker_ = 0;
     bool role_switched_ = false; // at most once per connection
-    ice_path path_;              // when connected
+    ice_path path_;              // valid in the state `connected`
     struct {
         bounded_text<32> usr;
         bounded_text<64> pwd;
@@ -87,7 +89,7 @@ private:
         const ice_check* next = nullptr; // null: start a new pass over the list
         uint32_t sent_in_pass = 0;
         bool nominating = false;
-        bool waited = false; // for the peer to nominate
+        bool waited = false; // we have already given the peer time to nominate a pair
     } checks_;
 };
 

@@ -4,8 +4,8 @@
 
 namespace tarv_os {
 
-// The peer's checks may arrive before its SDP answer. Ignore them, and the peer sends them again;
-// if we rejected them, it could give up on the pair.
+// The peer's checks may arrive before its SDP answer. Ignore them: the peer repeats them. If we
+// rejected them, it could give up on the pair.
 void ice_agent::on_request(const media_arrival& arrival, const packet& message) {
     if (state_ < state::checking)
         return;
@@ -33,7 +33,7 @@ void ice_agent::on_check(const media_arrival& arrival, const stun_request& reque
     }
     if (!resolve_role_conflict(peer))
         return answer(arrival, stun_error_response(request.transaction, stun_role_conflict));
-    if (state_ != state::checking) // there was nothing to check in the new role
+    if (state_ != state::checking) // the role was switched, and there are no pairs to check
         return;
 
     ice_check* check = checks_.list.find(arrival.flow, arrival.to.addr, arrival.from);
@@ -87,7 +87,7 @@ void ice_agent::nominated_by_peer(ice_check& check, ice_component& c) {
         complete();
 }
 
-// The request came through a NAT that the peer didn't know of.
+// Adds the address from which the peer's request came: it was changed by a NAT unknown to the peer.
 void ice_agent::add_reflexive(const media_arrival& arrival, const stun_check& peer) {
     ice_check* check = checks_.list.add_reflexive(arrival.to.addr, arrival.from.addr);
     if (!check)

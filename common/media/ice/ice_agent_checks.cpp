@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// The format's only argument is the name of the component.
+// `format` has one "%s", for the name of the component.
 void ice_agent::trace_check(const ice_check& check, const ice_component& c,
                             const char* format) const {
     if (trace_)
@@ -27,7 +27,8 @@ void ice_agent::pace() {
         return timer_.start(1);
     }
     const uint32_t sent = std::exchange(checks_.sent_in_pass, 0);
-    // Don't wait for pairs that never answer.
+    // The pair from before the last offer works again, so don't wait for pairs that may never
+    // answer.
     if (!parameters_.controlling && list.former_pair_works()) {
         if (std::exchange(checks_.waited, true))
             return complete();
@@ -69,7 +70,7 @@ bool ice_agent::send_next(ice_check& check) {
     return true;
 }
 
-// In the state "succeeded" the request nominates.
+// Prepares a new request. In the state "succeeded" it nominates the pair.
 void ice_agent::renew_request(ice_component& c, ice_state state) {
     c.state = state;
     c.transaction = stun_transaction_init();
@@ -100,7 +101,7 @@ void ice_agent::on_response(const media_arrival& arrival, const packet& message)
     if (!check)
         return refuse("Unexpected");
     ice_component& c = check->component(arrival.flow);
-    if (!c.request) // or anybody could answer the transaction of all zeros
+    if (!c.request) // otherwise a response with an all-zero transaction id would be accepted
         return refuse("Failed parsing");
     if (const std::optional<uint16_t> error = stun_parse_error(message, c.transaction))
         return on_error(*error);
@@ -112,7 +113,7 @@ void ice_agent::on_response(const media_arrival& arrival, const packet& message)
         checked_as_controlled(*check, c);
 }
 
-// Nominates the first pair whose RTP gets through, first for RTP and then for RTCP.
+// Nominates the first pair that works for RTP: first its RTP component, then RTCP.
 void ice_agent::checked_as_controlling(ice_check& check, ice_component& c) {
     if (!c.awaits_answer())
         return;

@@ -32,7 +32,8 @@ ice_check_list::ice_check_list(const candidate_section& own, const candidate_sec
                 add(local, remote, controlling);
 }
 
-// Checks are sent from a candidate's base address, so several candidates may give the same pair.
+// Checks are sent from the base address of a candidate. Candidates with the same base give the same
+// pair, which is added only once.
 void ice_check_list::add(const candidate& own, const candidate& peer, bool controlling) {
     const media_ports base =
         ip_addr_is_any(own.related_addr)
@@ -83,8 +84,9 @@ ice_check* ice_check_list::find(media_flow flow, const ip_addr& local,
     return found;
 }
 
-// If the peer nominates several pairs, the last one counts. A peer that continues its session after
-// a new offer nominates none: then take the former pair, or the best that works.
+// If the peer has nominated several pairs, the one with the lowest priority counts. A peer that
+// continues its ICE session after a new offer nominates none: then select the pair used before, or
+// else the best pair that works.
 const ice_check* ice_check_list::selected(bool controlling) const {
     const ice_check *found = nullptr, *working = nullptr;
     for (const auto& check : checks_) {

@@ -11,10 +11,10 @@ enum class ice_state : uint8_t {
     frozen,
     waiting,
     in_progress,
-    succeeded, // we have sent a nomination
+    succeeded, // works, and our nomination was sent
     failed,
     nominated,
-    valid, // works, and the peer may nominate it
+    valid, // works; waits for the peer's nomination
 };
 
 uint64_t ice_pair_priority(uint32_t own, uint32_t peer, bool controlling);
@@ -26,10 +26,10 @@ struct ice_component {
     uint32_t local_priority = 0;
     uint64_t pair_priority = 0;
     ice_state state = ice_state::frozen;
-    bool nominated = false; // by the peer
+    bool nominated = false; // the peer has nominated it
     uint8_t retries = 0;
     stun_transaction transaction{};
-    packet request; // the last one sent
+    packet request; // last request sent, for retransmissions
 
     bool awaits_answer() const {
         return state == ice_state::in_progress || state == ice_state::succeeded;
@@ -44,7 +44,7 @@ struct ice_check {
     ice_component rtp;
     ice_component rtcp;
     uint32_t number = 0;       // in order of insertion
-    bool was_selected = false; // before the last offer, in the same session of the peer
+    bool was_selected = false; // used before the last offer, in the same ICE session of the peer
 
     ice_component& component(media_flow flow) { return flow == media_flow::rtcp ? rtcp : rtp; }
     const char* name_of(const ice_component& c) const { return &c == &rtcp ? "RTCP" : "RTP"; }
@@ -65,9 +65,9 @@ public:
     ice_check& operator[](size_t i) const { return *checks_[i]; }
     size_t position_of(const ice_check* check) const; // 0 for null
 
-    // Ignores the local port. Returns the oldest of several, or null.
+    // Finds a pair by its addresses and remote port. Returns the oldest of several, or null.
     ice_check* find(media_flow flow, const ip_addr& local, const media_port& remote) const;
-    const ice_check* selected(bool controlling) const; // null for none
+    const ice_check* selected(bool controlling) const; // null if no pair can be used
     bool former_pair_works() const; // true if the previously selected pair works again
 
     // Creates a pair found by the peer's checks. It isn't in the list until all its ports are known

@@ -26,11 +26,11 @@ public:
 private:
     struct binding {
         stun_transaction transaction{};
-        packet request;    // none once it was answered
+        packet request;    // empty once it was answered
         media_port base;   // local address at which the answer arrived
         media_port mapped; // address reported by the server
     };
-    using bindings = std::array<binding, 3>; // by flow
+    using bindings = std::array<binding, 3>; // indexed by media_flow
 
     void send_open_requests(size_t server);
     void add_address(const ip_addr& addr, uint32_t preference, candidate_section& audio,
@@ -43,9 +43,10 @@ private:
     const labelled_trace& trace_;
     const size_t flows_;
     std::array<bindings, 2> servers_;
-    const bindings* answers_ = nullptr; // of the server that has answered for all sockets
+    const bindings* answers_ = nullptr; // from the first server that has answered for all sockets
     int retransmissions_ = 0;
-    uint32_t components_ = 0; // counts components, to give each a different preference
+    // Number of components so far, which gives each a different preference.
+    uint32_t components_ = 0;
 };
 
 } // namespace tarv_os

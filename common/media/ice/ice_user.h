@@ -16,10 +16,11 @@ struct ice_path {
 
 class ice_sockets {
 public:
-    // The address of interface n, counted from 1; none after the last.
+    // Returns the address of network interface n, counted from 1. Returns none after the last.
     virtual std::optional<ip_addr> local_address(ip_family family, socket_addr_type scope,
                                                  int n) const = 0;
-    virtual socket* of(ip_family family, media_flow flow) const = 0; // null without one
+    // Returns null if there is no such socket.
+    virtual socket* of(ip_family family, media_flow flow) const = 0;
     virtual void send(socket& via, event datagram) = 0;
 
 protected:
@@ -39,9 +40,9 @@ protected:
 
 struct ice_settings {
     bool disabled = false;
-    ip_addr addr;                      // of the channel, if it is configured
-    ip_family primary = ip_family::v4; // its candidates are preferred
-    std::array<media_port, 2> servers; // STUN servers; unused without a port
+    ip_addr addr;                      // the channel's own address, if configured
+    ip_family primary = ip_family::v4; // candidates of this family get a higher priority
+    std::array<media_port, 2> servers; // STUN servers; a server without a port isn't used
 };
 
 void trace_stun(const labelled_trace& trace, const media_port& own, const char* arrow,

@@ -6,7 +6,7 @@
 namespace tarv_os {
 
 constexpr uint32_t report_ticks = 5 * ticks_per_second;
-constexpr uint8_t with_one_entry = 0x81; // and version 2
+constexpr uint8_t with_one_entry = 0x81; // version 2, one report block or chunk
 constexpr uint8_t sender_report = 200;
 constexpr uint8_t source_description = 202;
 constexpr uint8_t last_rtcp_type = 204;
@@ -33,7 +33,7 @@ void rtcp::start_reports() {
 // ---- Sending
 
 void rtcp::report() {
-    if (peer_.ports().rtcp < 2) // no RTP port, so no RTCP port
+    if (peer_.ports().rtcp < 2) // 1: RTCP port after RTP port 0, so there is none
         return;
     start_reports();
     const socket* rtp = sockets_.of(media_flow::rtp);
@@ -44,7 +44,7 @@ void rtcp::report() {
     write_description(byte_writer(bytes), rtp->local_addr);
     user_.send_protected(media_flow::rtcp, packet(bytes));
 
-    sender_.forget_audio_clock();
+    sender_.reset_audio_clock();
     if (const uint32_t loss = loss_word(); std::exchange(last_reported_loss_, loss) != loss)
         user_.notify_user(channel_event_media_statistics{
             .counters = {loss & lost_count_mask, static_cast<uint32_t>(receiver_.source.jitter)}});
@@ -85,7 +85,7 @@ void rtcp::write_description(byte_writer out, const ip_addr& own) const {
 // ---- Receiving
 
 void rtcp::receive(packet datagram, srtp_session& session) {
-    std::array<uint8_t, 8> head{}; // it is never encrypted
+    std::array<uint8_t, 8> head{}; // these octets are never encrypted
     const bool has_head = datagram.look_head(head.data(), head.size()) == std::ssize(head);
     if (session.unprotect_rtcp(datagram)) {
         if (head[1] == sender_report)

@@ -19,12 +19,12 @@ public:
     void stop_timer() { timer_.stop(); }
     void receive(packet datagram, srtp_session& session);
 
-    // Fax has no reports, so the losses that we see count for the other direction too.
+    // Fax has no RTCP reports, so the datagrams that we miss are also reported as lost by the peer.
     void start_fax() { peer_statistics_ = {0, 0, 0}; }
     void count_fax_loss();
 
 private:
-    // The peer's statistics for our packets.
+    // How the peer receives our packets.
     struct reception {
         static constexpr uint32_t unknown = 0xffffffff;
         uint32_t lost = unknown;
@@ -45,7 +45,7 @@ private:
     rtp_sender& sender_;
     rtp_receiver& receiver_;
     callback_timer timer_;
-    uint32_t started_ = 0;      // the time stamp at which our NTP time is 0
+    uint32_t started_ = 0;      // kernel time stamp at which our NTP time starts
     reception peer_statistics_; // as last reported to the user
     uint32_t last_reported_loss_ = 0;
 };

@@ -5,8 +5,8 @@
 
 namespace tarv_os {
 
-// Writes the decrypted RTP packets of a channel to a pcap file, with the messages of an invented
-// SIP call, so that a protocol analyser can play them. Owns the file.
+// Writes the decrypted RTP packets of a channel to a pcap file. It adds the messages of an invented
+// SIP call, so that a protocol analyser can find and play the audio. Owns the file.
 class rtp_capture {
 public:
     enum class direction : uint8_t { to_remote, to_local };
@@ -14,9 +14,9 @@ public:
     // Does nothing without a file provider and a directory.
     rtp_capture(serial& channel, file_provider* files, const rtp_channel_config& config);
 
-    void start(const ip_addr& remote); // for each negotiation
+    void start(const ip_addr& remote); // called for each negotiation
     void enable(bool on) { enabled_ = on; }
-    // In the file, audio has the opposite direction to that on the network.
+    // The file shows audio in the reverse direction: received packets go from local to remote.
     void record_received(const packet& rtp) { record_rtp(direction::to_remote, rtp); }
     void record_sent(const packet& rtp) { record_rtp(direction::to_local, rtp); }
     void end();
@@ -34,13 +34,13 @@ private:
 
     serial& channel_;
     file_provider* const files_;
-    std::string name_; // until the file is made
+    std::string name_; // empty once the file is created
     serial* file_ = nullptr;
     state state_ = state::busy;
     packet pending_;
     ip_addr local_, remote_;
     bool enabled_ = true;
-    bool stopped_ = false; // the file closes once the pending data is written
+    bool stopped_ = false; // no more packets; the file closes when the pending data is written
 };
 
 } // namespace tarv_os

@@ -77,7 +77,7 @@ void rtp_channel::serial_event(serial* sender, event& e) {
         close();
     else if (!capture_.file_event(sender, e))
         security_.rsa_event(e);
-    continue_life();
+    update_state();
 }
 
 void rtp_channel::on_stun_address(const dns_event_gethostbyname_result& e) {
@@ -92,7 +92,7 @@ void rtp_channel::on_stun_address(const dns_event_gethostbyname_result& e) {
     }
 }
 
-void rtp_channel::continue_life() {
+void rtp_channel::update_state() {
     if (resolving_)
         return;
     if (state_ == state::preparing && sockets_.all_bound()) {
@@ -158,7 +158,7 @@ void rtp_channel::close() {
 
     capture_.end();
     kernel::change_irql();
-    continue_life();
+    update_state();
 }
 
 void rtp_channel::alarm(media_alarm code, const char* text) {

@@ -52,7 +52,7 @@ private:
     void serial_event(serial* sender, event& e) override;
     void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
     void on_stun_address(const dns_event_gethostbyname_result& e);
-    void continue_life();
+    void update_state();
     void activate() override;
     bool bind(serial& binder) override;
     void media_unbind(serial& owner) override;
@@ -108,9 +108,9 @@ private:
 
     const serial_ref module_;
     serial_ref user_;
-    serial_ref returning_to_; // the owner, after a loan
+    serial_ref returning_to_; // the owner, while the channel returns from a loan
     state state_ = state::preparing;
-    bool resolving_ = false; // the STUN server's name
+    bool resolving_ = false; // waits for the address of the STUN server
     media_failure failure_ = media_failure::none;
     bool alarmed_ = false;
 
@@ -119,18 +119,18 @@ private:
     rtp_payload_types payload_types_;
     media_port multicast_;
     bool keep_alive_ = false;
-    tls_role dtls_role_ = tls_role::none; // none: the side that controls ICE is the server
-    bool started_ = false;                // path and keys are known
-    bool awaits_keys_ = false;            // for the path that was found
+    tls_role dtls_role_ = tls_role::none; // if none, the controlling side of ICE is the server
+    bool started_ = false;                // path and keys are known, so media may be sent
+    bool awaits_keys_ = false;            // the path is known, and a DTLS handshake runs on it
     struct {
         bool sends = true, receives = true;
     } direction_;
-    bool fax_on_rtp_port_ = false; // fax has started there
+    bool fax_on_rtp_port_ = false; // the peer sends fax to the port for audio
 
     rtp_sockets sockets_;
     rtp_peer peer_;
     rtp_capture capture_;
-    // In the order in which scripts name their timers.
+    // Scripts name the timers of a channel in this order of construction.
     ice_agent ice_;
     rtp_security security_;
     rtcp rtcp_;

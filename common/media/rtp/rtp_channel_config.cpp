@@ -59,9 +59,9 @@ void rtp_channel::media_config(const struct media_config& remote) {
 }
 
 void rtp_channel::set_payload_types(const struct media_config& remote) {
-    constexpr uint8_t usual_digits = 101;
+    constexpr uint8_t default_digits = 101;
     rtp_payload_types& types = payload_types_;
-    types.digits_sent = remote.dtmf_xmit_type ? remote.dtmf_xmit_type : usual_digits;
+    types.digits_sent = remote.dtmf_xmit_type ? remote.dtmf_xmit_type : default_digits;
     types.digits_received = remote.dtmf_recv_type ? remote.dtmf_recv_type : types.digits_sent;
     types.ignored = remote.ignored_type;
     if (carries_audio()) {
@@ -96,7 +96,7 @@ void rtp_channel::use_path(const media_port& local, byte_view peer_fingerprint, 
         return security_.connect(dtls_role_ == tls_role::none ? by_ice : dtls_role_,
                                  peer_fingerprint, {local, peer_.agreed()});
     }
-    if (type_ != media_type::none) // otherwise a negotiation is in progress
+    if (type_ != media_type::none) // without media, the negotiation isn't complete yet
         security_.abort_connect();
     start_media();
 }

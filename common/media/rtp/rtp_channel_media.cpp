@@ -1,4 +1,4 @@
-// How datagrams pass through a channel.
+// Sending and receiving of datagrams.
 #include "common/media/rtp/rtp_channel.h"
 
 namespace tarv_os {
@@ -47,7 +47,8 @@ void rtp_channel::ph_fax_send(uint16_t control, packet data) {
         t38_.send({fax_control(control), std::move(data)});
 }
 
-// Timers from the previous negotiation may still run before the new keys are known.
+// Reports and digits of the previous negotiation may still be due while the new keys aren't known.
+// Drops them.
 void rtp_channel::send_protected(media_flow flow, packet plain) {
     srtp_session& session = security_.sending();
     if (started_ &&
@@ -76,9 +77,9 @@ void rtp_channel::on_datagram(const media_arrival& arrival, event& e) {
         return;
     if (fax && checked)
         return t38_.receive(std::move(datagram));
-    // A single bad message ends a DTLS handshake. So with ICE accept DTLS only from the peer's
-    // candidates; for a moment it may use another one than expected. Without ICE, a NAT may give
-    // the peer an unknown address.
+    // A single forged message can end a DTLS handshake. So with ICE, accept DTLS only from the
+    // peer's candidates: both sides may briefly use different ones. Without ICE, accept it from any
+    // address, because the peer may be behind a NAT.
     const bool is_expected = checked || peer_.is_expected(arrival.from);
     const bool of_peer = is_expected || ice_.may_be_peer(arrival.from.addr);
     if (ice_.receive(arrival, datagram) ||
@@ -87,8 +88,8 @@ void rtp_channel::on_datagram(const media_arrival& arrival, event& e) {
         return;
 
     if (fax) {
-        // Otherwise anybody could divert the audio of a call, even encrypted audio, by sending to
-        // its fax port.
+        // During an audio call, the fax port must not learn new addresses: an attacker could send
+        // to it and divert the audio, even encrypted audio.
         if (carries_fax() ? peer_.admits_fax(arrival.from) : peer_.is_expected(arrival.from))
             t38_.receive(std::move(datagram));
     } else if (arrival.flow == media_flow::rtp) {

@@ -15,7 +15,7 @@ struct telephone_event {
 
     bool read(const packet& payload);
     packet write() const;
-    char digit() const; // 0 if it isn't a key
+    char digit() const; // 0 for an event that isn't a key
 };
 
 // Sends digits one after the other, each as six packets in seven ticks.
@@ -26,7 +26,7 @@ public:
     uint8_t payload_type = 0;
 
     bool add(char digit); // false if it isn't a digit, or too many are waiting
-    void send_waiting();  // unless a digit is being sent
+    void send_waiting();  // does nothing while a digit is being sent
     void finish();        // completes the current digit immediately and drops the others
     void stop_timer() { timer_.stop(); }
 
@@ -39,10 +39,10 @@ private:
     rtp_stream_user& user_;
     rtp_sender& sender_;
     callback_timer timer_;
-    std::vector<uint8_t> codes_; // the first one is being sent, or will be
+    std::vector<uint8_t> codes_; // event codes; the first one is sent first
     size_t packets_sent_ = 0;    // of the current digit
     uint32_t timestamp_ = 0;
-    bool silences_ = false; // no audio from timestamp_ on
+    bool silences_ = false; // audio isn't sent from timestamp_ on, for the duration of the digit
 };
 
 } // namespace tarv_os

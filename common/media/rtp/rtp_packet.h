@@ -18,19 +18,18 @@ struct rtp_header {
 
     uint8_t type() const { return marked_type & ~rtp_marker; }
 
-    // Removes the header and leaves the payload. Returns false if the packet is shorter than it
-    // claims.
+    // Reads the header and removes it from the packet. Returns false if the packet is truncated.
     bool take_from(packet& whole);
     void put_before(packet& payload) const;
 };
 
 // The payload types of a call.
 struct rtp_payload_types {
-    uint8_t coder = 0; // the codec's static type, by which the device identifies it
+    uint8_t coder = 0; // static type of the codec, which other modules use whatever is sent
     uint8_t sent = 0;
     uint8_t received = 0;
     uint8_t digits_sent = 0;
-    uint8_t digits_received = 0; // accepted in addition to digits_sent
+    uint8_t digits_received = 0; // digits_sent is accepted, too
     uint8_t ignored = 0;         // 0: none
 };
 

@@ -28,7 +28,7 @@ bool rtp_peer::is_expected(const media_port& source) const {
     return source.addr == ports_.addr || ip_addr_is_any(ports_.addr);
 }
 
-static bool is_unnamed(const media_port& source) { // the socket has checked it
+static bool is_unnamed(const media_port& source) { // a connected socket, which checks the source
     return !source.port && ip_addr_is_any(source.addr);
 }
 
@@ -81,14 +81,15 @@ rtp_peer::verdict rtp_peer::judge_audio(const source_id& source, proof shown) {
                                                                          : verdict::peer;
 }
 
-// A muted peer still sends RTCP. Otherwise anybody could take over the audio for a peer that is
-// behind a NAT and has muted its microphone.
+// RTCP shows that a silent peer is still there: it has only muted its microphone. Without this
+// check, another sender could replace a muted peer behind a NAT.
 void rtp_peer::on_rtcp() {
     if (!seen_at_signalled_address_)
         no_report_since_.reset();
 }
 
-// The receiver of a page is silent while the page is sent, so silence doesn't admit other sources.
+// A fax machine sends nothing while it receives a page. So unlike for audio, other sources aren't
+// accepted after a silence.
 rtp_peer::verdict rtp_peer::judge_fax(const media_port& source) const {
     if (!current_source_ && !is_expected(source))
         return verdict::peer_after_some_packets;
@@ -97,15 +98,16 @@ rtp_peer::verdict rtp_peer::judge_fax(const media_port& source) const {
     return is_peer ? verdict::peer : verdict::rejected;
 }
 
-// 0 for unknown sources, which are dropped when the peer returns to a known address.
+// Returns how likely the source is the peer. 0: unknown; such a source is replaced when packets
+// arrive from a known address again.
 int rtp_peer::rank(const media_port& source) const {
     if (source.addr == signalled_.addr)
         return source.port == signalled_.rtp ? 3 : 2;
     return source.addr == known_address_;
 }
 
-// A peer that has sent from the signalled address still receives its media there, unless the new
-// source has the keys. So nobody else can listen while the peer is silent.
+// If the peer has ever sent from the signalled address, we keep sending there, unless the new
+// source has the keys. Otherwise an attacker could receive the audio while the peer is silent.
 void rtp_peer::follow(const source_id& source, proof shown) {
     count_ = 1;
     silent_since_.reset();

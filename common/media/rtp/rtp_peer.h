@@ -20,16 +20,16 @@ class rtp_peer {
 public:
     // If the same addresses are signalled again, the current source is kept.
     void signalled(const media_ports& ports, uint8_t media_type, bool multicast);
-    void found(const media_ports& ports); // by ICE
+    void found(const media_ports& ports); // sets the address found by ICE
     const media_ports& agreed() const { return signalled_; }
-    const media_ports& ports() const { return ports_; } // where media is sent now
+    const media_ports& ports() const { return ports_; } // current destination of our media
 
     enum class proof : uint8_t { none, keys };
     bool admits_rtp(const media_port& source, uint32_t ssrc, proof shown);
     bool admits_fax(const media_port& source);
     bool is_current_source(const media_port& source) const;
-    bool is_expected(const media_port& source) const; // doesn't learn from the source
-    void on_rtcp();                                   // RTCP, which even a listening peer sends
+    bool is_expected(const media_port& source) const; // only compares; doesn't change the peer
+    void on_rtcp(); // called for RTCP, which even a muted peer sends
 
     uint32_t ssrc = 0; // of the last packet that was accepted
 
@@ -59,17 +59,18 @@ private:
     media_ports signalled_;
     uint8_t media_type_ = 0;
     bool multicast_ = false;
-    source_id former_;                // before the last negotiation
-    uint8_t late_packets_left_ = 200; // number of its packets that may still arrive
+    source_id former_;                // the source before the last negotiation
+    uint8_t late_packets_left_ = 200; // this many packets of former_ are still accepted
 
     std::optional<source_id> current_source_; // the accepted source
     ip_addr known_address_;                   // last address of the real peer
     bool seen_at_signalled_address_ = false;  // the peer has sent from the signalled address
-    bool symmetric_ = false;                  // and from the signalled port
+    bool symmetric_ = false;                  // the peer has sent from the signalled port, too
     source_id candidate_;
-    uint8_t count_ = 0;                       // of its packets since the last packet of the peer
-    std::optional<uint32_t> silent_since_;    // since when only other sources have been sending
-    std::optional<uint32_t> no_report_since_; // the same, but without RTCP reports from the peer
+    uint8_t count_ = 0; // packets from candidate_ since the last packet of the peer
+    std::optional<uint32_t> silent_since_; // time stamp since which only other sources send RTP
+    // Time stamp since which the peer sends neither RTP nor RTCP.
+    std::optional<uint32_t> no_report_since_;
 };
 
 } // namespace tarv_os

@@ -8,10 +8,10 @@
 
 namespace tarv_os {
 
-constexpr uint32_t alarming_run = 10; // number of bad packets
+constexpr uint32_t alarming_run = 10; // number of consecutive bad packets
 
 rtp_receiver::rtp_receiver(serial& channel, rtp_stream_user& user, rtp_peer& peer)
-    : user_(user), peer_(peer), loss_timer_(channel, [this] { judge_loss(); }) {}
+    : user_(user), peer_(peer), loss_timer_(channel, [this] { check_loss(); }) {}
 
 void rtp_receiver::expect(const rtp_payload_types& types) {
     types_ = types;
@@ -69,16 +69,16 @@ void rtp_receiver::count(uint16_t sequence) {
     if (step > 0) {
         source.highest_sequence += step;
         lost_ += step - 1;
-        return count_loss(step - 1);
+        return note_loss(step - 1);
     }
-    if (!repeated) { // only late
+    if (!repeated) { // it was only late, and counted as lost
         lost_ -= lost_ > 0;
         recently_lost_ -= recently_lost_ > 0;
     }
 }
 
 void rtp_receiver::measure_jitter(uint32_t timestamp) {
-    constexpr int64_t too_late = 1600; // too late to be played
+    constexpr int64_t too_late = 1600; // such a packet can't be played, so it counts as lost
     const uint32_t now = kernel::get_timestamp();
     const uint32_t arrival = std::exchange(source.last_arrival, now);
     const uint32_t sent = std::exchange(source.last_timestamp, timestamp);
@@ -87,11 +87,12 @@ void rtp_receiver::measure_jitter(uint32_t timestamp) {
     const int64_t deviation =
         std::abs(int64_t{static_cast<int32_t>((now - arrival) - (timestamp - sent))});
     if (deviation > too_late)
-        count_loss(1);
+        note_loss(1);
     source.jitter += static_cast<int32_t>((deviation - source.jitter) >> 4);
 }
 
-// All packets of an event have its time stamp, and each is sent several times.
+// All packets of one digit have the same time stamp, and its start and end are sent several times.
+// Reports each only once.
 void rtp_receiver::on_digit(const packet& payload, uint32_t timestamp) {
     telephone_event read;
     if (!read.read(payload))
@@ -109,9 +110,9 @@ void rtp_receiver::on_digit(const packet& payload, uint32_t timestamp) {
 
 // ---- Audible loss
 
-void rtp_receiver::count_loss(uint32_t count) {
-    constexpr uint32_t new_beginning = 3000; // a jump in the numbers (RFC 3550, section A.1)
-    if (!count || count >= new_beginning || user_.has_alarmed())
+void rtp_receiver::note_loss(uint32_t count) {
+    constexpr uint32_t sequence_restart = 3000; // such a jump is no loss (RFC 3550, section A.1)
+    if (!count || count >= sequence_restart || user_.has_alarmed())
         return;
     if (!recently_lost_) {
         loss_timer_.start(10 * ticks_per_second);
@@ -120,8 +121,9 @@ void rtp_receiver::count_loss(uint32_t count) {
     recently_lost_ += count;
 }
 
-// A peer that pauses sends few packets, so those of up to ten seconds before the pause count too.
-void rtp_receiver::judge_loss() {
+// Raises an alarm if too many packets were lost in ten seconds. After a pause there are few new
+// packets to compare with, so up to 500 earlier ones count too.
+void rtp_receiver::check_loss() {
     constexpr uint32_t usual_packets = 500;
     const uint32_t lost = std::exchange(recently_lost_, 0);
     const uint32_t recent = std::min(packets_, std::max(packets_ - packets_before_, usual_packets));

@@ -15,7 +15,7 @@ class srtp_session;
 // The state of the peer's current source (RFC 3550, section 6.4.1).
 struct rtp_source {
     bool is_active = false;
-    uint32_t highest_sequence = 0; // with the number of cycles in the high half
+    uint32_t highest_sequence = 0; // the number of wrap-arounds in the high half
     uint32_t last_timestamp = 0;
     uint32_t last_arrival = 0;
     int32_t jitter = 0;
@@ -31,8 +31,8 @@ public:
     void stop_timer() { loss_timer_.stop(); }
 
     bool unprotect(packet& datagram, srtp_session& session);
-    // Accepts repeated packets, but encrypted ones only from the current source: an attacker may
-    // send copies, which must not prove that the attacker has the keys.
+    // An encrypted packet from a new address proves that its sender has the keys, unless it is a
+    // copy. So copies are accepted only from the current address of the peer.
     void receive(packet datagram, const media_port& from, bool was_protected);
     void count_fax() { ++packets_; }
 
@@ -46,20 +46,21 @@ private:
     void count(uint16_t sequence);
     void measure_jitter(uint32_t timestamp);
     void on_digit(const packet& payload, uint32_t timestamp);
-    void count_loss(uint32_t count);
-    void judge_loss();
+    void note_loss(uint32_t count);
+    void check_loss();
 
     rtp_stream_user& user_;
     rtp_peer& peer_;
     rtp_payload_types types_;
-    uint32_t packets_ = 0; // of all sources
+    uint32_t packets_ = 0; // from all sources
     uint32_t lost_ = 0;
-    std::array<uint16_t, 4> history_{0xffff, 0xffff, 0xffff, 0xffff}; // by number modulo 4
-    uint32_t wrong_types_ = 0;                                        // in a row
-    uint32_t forged_ = 0;                                             // in a row
+    // Last sequence numbers, indexed by number modulo 4.
+    std::array<uint16_t, 4> history_{0xffff, 0xffff, 0xffff, 0xffff};
+    uint32_t wrong_types_ = 0; // consecutive packets with a wrong payload type
+    uint32_t forged_ = 0;      // consecutive packets that failed authentication
     callback_timer loss_timer_;
     uint32_t recently_lost_ = 0;  // while loss_timer_ is running
-    uint32_t packets_before_ = 0; // when it was started
+    uint32_t packets_before_ = 0; // value of packets_ when loss_timer_ was started
     uint32_t digit_timestamp_ = 0xffffffff;
     bool digit_ended_ = false;
 };

@@ -9,7 +9,7 @@ namespace tarv_os {
 
 constexpr context_t rtp_engine = 3;
 constexpr context_t rtcp_engine = 4;
-constexpr size_t most_peers = 8; // of one call, which may return to them
+constexpr size_t most_peers = 8; // whose keys are kept, because a call may return to a former peer
 
 rtp_security::engine::engine(serial& channel, dtls_user& user, context_t id, const char* name,
                              bool trace)
@@ -26,7 +26,7 @@ rtp_security::rtp_security(serial& channel, rtp_security_user& user,
 }
 
 rtp_security::~rtp_security() {
-    forget_session();
+    delete_saved_session();
     release_budget();
 }
 
@@ -122,22 +122,23 @@ void rtp_security::connect(tls_role own, byte_view peer_fingerprint, const path&
     const bool same_peer = std::ranges::equal(peer_fingerprint_, peer_fingerprint);
     if (const association* known = find(peer_fingerprint, over)) {
         if (!same_peer || path_ != over)
-            abort_connect(); // a handshake with another peer
+            abort_connect(); // ends a handshake with another peer
         keys_ = known->keys;
         make_sessions();
         return user_.keys_agreed();
     }
     if (same_peer && path_ == over && handshaking_)
-        return; // signalled again: the peer continues its handshake too
-    // Resuming a session checks no certificate, so the former peer could pose as the new one.
+        return; // the same description again: both sides continue the handshake
+    // A resumed TLS session has no certificate check, so the former peer could impersonate the new
+    // one.
     if (!same_peer)
-        forget_session();
+        delete_saved_session();
     peer_fingerprint_ = octets(peer_fingerprint);
     path_ = over;
-    shake_hands(own);
+    start_handshake(own);
 }
 
-void rtp_security::shake_hands(tls_role own) {
+void rtp_security::start_handshake(tls_role own) {
     const byte_view peer = peer_fingerprint_;
     handshaking_ = own;
     new_keys_ = {};
@@ -171,11 +172,11 @@ void rtp_security::close() {
 bool rtp_security::receive(const media_arrival& arrival, const packet& datagram,
                            dtls::source from) {
     const engine& engine_used = arrival.flow == media_flow::rtcp ? rtcp_ : rtp_;
-    // A phone may keep its DTLS role when the call is moved or transferred to it, whatever our role
-    // is.
+    // A phone to which the call is transferred may keep the DTLS role of its own earlier call. If
+    // that is also our role, change ours.
     if (handshaking_ && &engine_used == &rtp_ &&
         rtp_.protocol->must_change_role(datagram, arrival.from.addr, arrival.from.port))
-        shake_hands(handshaking_ == tls_role::client ? tls_role::server : tls_role::client);
+        start_handshake(handshaking_ == tls_role::client ? tls_role::server : tls_role::client);
     return engine_used.protocol->recv(datagram, arrival.from.addr, arrival.from.port, from);
 }
 
@@ -217,14 +218,14 @@ std::optional<tls_secret> rtp_security::resume_session(byte_view id) {
     return saved_.master_secret;
 }
 
-void rtp_security::forget_session() {
+void rtp_security::delete_saved_session() {
     saved_.id = {};
     explicit_bzero(saved_.master_secret.data(), saved_.master_secret.size());
 }
 
 // ---- The RSA service. Without one the handshake times out.
 
-static context_t last_rsa_request = 0; // of all channels
+static context_t last_rsa_request = 0; // shared by all channels
 
 template <class Request>
 void rtp_security::ask_rsa(context_t id, Request request) {

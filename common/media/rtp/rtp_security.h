@@ -22,20 +22,20 @@ protected:
     ~rtp_security_user() = default;
 };
 
-// Owns the SRTP sessions, the processing budget for them, and a DTLS engine each for RTP and RTCP.
+// Owns the SRTP sessions with their processing budget, and two DTLS engines: for RTP and for RTCP.
 class rtp_security final : dtls_user {
 public:
     rtp_security(serial& channel, rtp_security_user& user, const rtp_channel_config& config,
                  const media_services& services);
     ~rtp_security();
 
-    // Without both keys the media isn't encrypted. Returns false if a suite is unknown: then no
-    // media may be sent.
+    // Sets the keys from signalling. If either is missing, media isn't encrypted. Returns false if
+    // a suite is unknown: then no media may be sent.
     bool set_keys(const srtp_key& own, const srtp_key& peer);
     bool protects() const { return keys_[0].own.suite && keys_[0].peer.suite; }
     srtp_session& sending() { return *sending_; }
     srtp_session& receiving() { return *receiving_; }
-    std::string description() const; // without the secrets
+    std::string description() const; // for dumps; without the secrets
 
     // ---- DTLS
 
@@ -46,8 +46,9 @@ public:
         media_ports peer;
         friend bool operator==(const path&, const path&) = default;
     };
-    // Calls keys_agreed() or handshake_failed() when done. If this certificate has already had a
-    // handshake on this path, its keys are used again (RFC 5763, section 6.6).
+    // Agrees on keys by DTLS, and then calls keys_agreed() or handshake_failed(). After an earlier
+    // handshake with the same certificate on the same path, uses those keys again (RFC 5763,
+    // section 6.6).
     void connect(tls_role own, byte_view peer_fingerprint, const path& over = {});
     void abort_connect();
     bool receive(const media_arrival& arrival, const packet& datagram, // false: it isn't DTLS
@@ -63,12 +64,12 @@ private:
         engine(serial& channel, dtls_user& user, context_t id, const char* name, bool trace);
         std::unique_ptr<dtls> protocol;
         callback_timer timer;
-        context_t request = 0; // sent to the RSA service
+        context_t request = 0; // the request that the RSA service is working on
     };
     struct key_pair {
         srtp_key own, peer;
     };
-    using key_pairs = std::array<key_pair, 2>; // of RTP and RTCP
+    using key_pairs = std::array<key_pair, 2>; // for RTP, then for RTCP
 
     // Keys agreed on with a peer. The call may return to that peer, for example from music on hold.
     struct association {
@@ -81,16 +82,16 @@ private:
         }
     };
 
-    // The SRTP session of a peer's stream. If the call returns to that peer, its packet numbers
-    // continue.
+    // The SRTP session for the packets of one peer. It is kept because the packet numbers continue
+    // if the call returns to that peer.
     struct peer_session {
-        std::array<srtp_key, 2> keys; // of RTP and RTCP
+        std::array<srtp_key, 2> keys; // for RTP, then for RTCP
         std::shared_ptr<srtp_session> session;
     };
 
     engine& engine_of(context_t id);
     association* find(byte_view peer_fingerprint, const path& over); // null for none
-    void shake_hands(tls_role own);
+    void start_handshake(tls_role own);
     void make_sessions();
     std::shared_ptr<srtp_session> session_for(const std::array<srtp_key, 2>& of_peer);
     void release_budget();
@@ -113,7 +114,7 @@ private:
     tls_saved_session get_session() override { return saved_; }
     void save_session(const tls_saved_session& session) override { saved_ = session; }
     std::optional<tls_secret> resume_session(byte_view id) override;
-    void forget_session();
+    void delete_saved_session();
 
     serial& channel_;
     rtp_security_user& user_;
@@ -127,11 +128,12 @@ private:
     int budget_;
 
     engine rtp_, rtcp_;
-    tls_saved_session saved_; // RTCP resumes the session of the RTP handshake
-    octets peer_fingerprint_; // of the last handshake
+    // The TLS session of the RTP handshake, which the one for RTCP resumes.
+    tls_saved_session saved_;
+    octets peer_fingerprint_; // the peer's certificate in the last handshake
     path path_;
-    std::optional<tls_role> handshaking_; // our role in the current handshake
-    key_pairs new_keys_;                  // RTP's are set first, RTCP's complete them
+    std::optional<tls_role> handshaking_; // our role; none when no handshake is running
+    key_pairs new_keys_; // from the current handshakes: first for RTP, then for RTCP
     std::vector<association> associations_;
     uint32_t open_requests_ = 0;
     bool closed_ = false;

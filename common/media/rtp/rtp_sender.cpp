@@ -11,8 +11,8 @@ constexpr uint32_t keep_alive_ticks = 10;
 rtp_sender::rtp_sender(serial& channel, rtp_stream_user& user, const rtp_receiver& receiver)
     : user_(user), receiver_(receiver), keep_alive_timer_(channel, [this] { on_keep_alive(); }) {}
 
-// Starts with a low sequence number. An SRTP peer that misses the first packets couldn't follow if
-// the numbers wrapped early.
+// Starts with a sequence number in the lower half. If the numbers wrapped around before the peer
+// received its first packet, it couldn't decrypt SRTP.
 void rtp_sender::new_source() {
     ssrc_ = kernel::get_random();
     sequence_ = static_cast<uint16_t>(rand()) >> 1;

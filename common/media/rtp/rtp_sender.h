@@ -16,10 +16,10 @@ public:
     void wrap_audio(packet& payload, uint8_t marked_type, uint32_t timestamp);
     void wrap_event(packet& payload, uint8_t marked_type, uint32_t timestamp);
 
-    // The time stamp that audio would have now. The audio clock is that of the audio source, and
-    // may drift.
+    // Returns the time stamp that audio would have now. Audio has the clock of its source, which
+    // may drift from the kernel's.
     uint32_t audio_now() const;
-    void forget_audio_clock() { clock_known_ = false; }
+    void reset_audio_clock() { clock_known_ = false; }
 
     // Sends comfort noise until media is sent, to open NATs for the peer's media.
     void keep_alive();
@@ -37,8 +37,8 @@ private:
     const rtp_receiver& receiver_;
     callback_timer keep_alive_timer_;
     uint32_t ssrc_ = 0;
-    uint16_t sequence_ = 0; // of the last packet
-    uint32_t packets_ = 0;  // of audio
+    uint16_t sequence_ = 0; // number of the last packet
+    uint32_t packets_ = 0;  // audio packets only
     uint32_t octets_ = 0;
     uint32_t clock_offset_ = 0; // kernel time stamp minus audio time stamp
     bool clock_known_ = false;

@@ -49,7 +49,7 @@ void rtp_sockets::bind_first() {
     start(slots_[index(primary_, media_flow::rtp)], 0);
 }
 
-// The RTCP port follows the RTP port.
+// Creates and binds a socket. RTCP uses the port after that of RTP.
 void rtp_sockets::open(ip_family family, media_flow flow, const char* name) {
     const socket* rtp = of(family, media_flow::rtp);
     const bool rtcp = flow == media_flow::rtcp;
@@ -100,7 +100,7 @@ std::optional<media_arrival> rtp_sockets::socket_event(const serial* sender, con
         return media_arrival{
             via, from->flow, {via.remote_addr, via.remote_port}, {via.local_addr, via.local_port}};
 
-    // If a socket ends before it is bound, the channel does without that port.
+    // A socket that shuts down before it is bound isn't replaced: the channel works without it.
     if (e.is<socket_event_shutdown>())
         channel_.send(*from->provider, serial_event_close{std::exchange(from->made, nullptr)});
     if (e.is<socket_event_shutdown, socket_event_bind_result>() &&

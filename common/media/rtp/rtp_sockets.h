@@ -5,14 +5,15 @@
 
 namespace tarv_os {
 
-// Owns a socket for each flow and each address family with a provider, and two for multicast. Those
-// of the primary family carry the media; the others are used if ICE selects them.
+// Owns one socket per flow for IPv4 and IPv6, as far as there is a provider, and two for multicast.
+// The sockets of the primary address family carry the media. The others are used if ICE selects
+// them.
 class rtp_sockets final : public ice_sockets {
 public:
     static ip_family primary_for(const ip_addr& own, const media_services& services);
     rtp_sockets(serial& channel, const media_services& services, ip_family primary, bool t38);
 
-    // Create and bind the first socket. The others follow as the binds are answered.
+    // Create and bind the first socket. The others are created when the provider has answered.
     void create_first();
     void bind_first();
     bool all_bound() const { return stage_ == stage::bound; }
@@ -29,12 +30,12 @@ public:
     uint16_t port_of(media_flow flow) const { return of(flow) ? of(flow)->local_port : 0; }
     bool has_t38() const { return t38_; }
 
-    // Set where the media of a call is received.
+    // Bind the sockets to the address at which the call receives media.
     void receive_fax(const media_port& local);
     void receive_multicast(const media_port& group);
     void receive_rtp(const media_port& local);
 
-    void send(socket& via, event e) override; // nothing after shutdown()
+    void send(socket& via, event e) override; // drops the event after shutdown()
     void send_to(media_flow flow, const media_port& to, packet datagram);
 
     void shutdown();
@@ -49,7 +50,7 @@ private:
         bool binding = false;
     };
     static constexpr size_t flows = 3;
-    static constexpr size_t multicast = 2 * flows; // the first multicast slot
+    static constexpr size_t multicast = 2 * flows; // index of the first multicast slot
 
     static size_t index(ip_family family) { return static_cast<size_t>(family); }
     static size_t index(ip_family family, media_flow flow) {

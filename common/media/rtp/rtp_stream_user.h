@@ -22,7 +22,7 @@ public:
     virtual void play(packet data, uint32_t timestamp, uint32_t payload_type) = 0;
     virtual void notify_user(event e) = 0;
 
-    // Raises only one alarm for a bad stream.
+    // Raises an alarm, but only the first one of a channel.
     virtual void alarm_once(media_alarm code, const char* text) = 0;
     virtual bool has_alarmed() const = 0;
 

@@ -2,10 +2,10 @@
 
 namespace tarv_os {
 
-static uint16_t stun_port(std::string_view behind_host) {
+static uint16_t stun_port(std::string_view after_host) {
     constexpr uint16_t default_port = 3478;
     const auto port =
-        static_cast<uint16_t>(behind_host.empty() ? 0 : str::to_unsigned(behind_host.substr(1)));
+        static_cast<uint16_t>(after_host.empty() ? 0 : str::to_unsigned(after_host.substr(1)));
     return port ? port : default_port;
 }
 

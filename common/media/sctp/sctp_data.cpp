@@ -8,7 +8,7 @@ namespace tarv_os {
 bool sctp_rtc::on_data(const sctp_chunk& chunk) {
     byte_reader in(chunk.value);
     uint32_t number = 0;
-    if (!in.u32(number) || !in.skip(8)) // stream, its sequence number, protocol
+    if (!in.u32(number) || !in.skip(8)) // skips stream, sequence number and protocol
         return false;
     const byte_view data = in.left();
     if (data.empty())
@@ -41,7 +41,7 @@ void sctp_rtc::acknowledge() {
 }
 
 void sctp_rtc::send_sack() {
-    constexpr size_t max_listed = 128; // of each kind, so that it fits into a datagram
+    constexpr size_t max_listed = 128; // gaps, and duplicates: the SACK must fit into a datagram
     std::vector<std::pair<int64_t, int64_t>> blocks;
     std::vector<int64_t> duplicates;
     for (auto at = in_.chunks.upper_bound(in_.cumulative); at != in_.chunks.end(); ++at) {
@@ -76,7 +76,7 @@ std::vector<packet> sctp_rtc::take_messages() {
     for (auto at = chunks.begin(); at != chunks.end() && at->first <= in_.cumulative;) {
         const auto here = at++;
         const uint8_t flags = here->second->flags;
-        const bool begun = here != chunks.begin(); // all before it belong to one message
+        const bool begun = here != chunks.begin(); // the chunks before `here` belong to one message
         if (flags & sctp_chunk::first_fragment && begun) {
             trace_("SCTP: end bit missing!");
             take_fragments(chunks.begin(), here);
@@ -114,7 +114,7 @@ void sctp_rtc::sctp_send_application_data(packet message) {
     const std::string bytes = message.str();
     if (out_.window < bytes.size() + headers_size * (bytes.size() / fragment_size + 1))
         return trace_("Rx window is too small");
-    if (bytes.empty()) // DATA must not be empty
+    if (bytes.empty()) // a DATA chunk must not be empty
         return;
 
     const uint16_t sequence = out_.sequence++;
@@ -147,7 +147,7 @@ bool sctp_rtc::on_sack(byte_reader in) {
         at = out_.chunks.erase(at);
     }
 
-    uint16_t before = 0, first = 0, last = 0; // counted from the cumulative TSN
+    uint16_t before = 0, first = 0, last = 0; // offsets from the cumulative TSN
     for (int i = 0; i < blocks && in.u16(first) && in.u16(last); ++i) {
         trace_("GAP[%i] %u -> (%u - %u) %u", i, number, number + first, number + last,
                number + before);

@@ -47,7 +47,7 @@ uint32_t sctp_checksum(std::string whole_packet); // ignores the existing checks
 
 packet sctp_packet_of(uint32_t verification_tag, const sctp_chunk& chunk);
 
-// Extends a TSN, which wraps around in packets, to the nearest value to a known one.
+// TSNs wrap around in packets. Returns the TSN as the 64-bit number that is nearest to `known`.
 constexpr int64_t sctp_tsn_near(int64_t known, uint32_t tsn) {
     return known + static_cast<int32_t>(tsn - static_cast<uint32_t>(known));
 }

@@ -149,7 +149,8 @@ void sctp_rtc::answer(sctp_chunk_type type, byte_view value) {
     user_.sctp_send(sctp_packet_of(peer_tag_, {.type = type, .value = value}));
 }
 
-// Sends SACKs even within a message: if it exceeds the first window, the sender waits for one.
+// Sends SACKs even before a message is complete: if the message is larger than the window, the peer
+// waits for them.
 void sctp_rtc::tick() {
     ++ticks_;
     timer_.start(sctp_tick);

@@ -11,14 +11,14 @@ namespace tarv_os {
 
 class sctp_user {
 public:
-    virtual void sctp_send(packet whole) = 0; // to be encrypted by DTLS
+    virtual void sctp_send(packet whole) = 0; // encrypts the packet by DTLS and sends it
     virtual void sctp_deliver(packet message) = 0;
 
 protected:
     ~sctp_user() = default;
 };
 
-// Only the peer can open the association. Sends on stream 0, and retransmits only what a SACK
+// The peer opens the association. We send on stream 0, and retransmit only the chunks that a SACK
 // reports as missing.
 class sctp_rtc {
 public:
@@ -36,7 +36,7 @@ private:
         MEM_CLASS(received_chunk, "rx_sctp_packets")
         packet data;
         uint8_t flags = 0;
-        bool duplicated = false; // since the last SACK
+        bool duplicated = false; // received again since the last SACK
     };
     struct retransmission {
         MEM_CLASS(retransmission, "sctp_retransmissions")
@@ -75,17 +75,17 @@ private:
     std::vector<uint8_t> cookie_;
 
     struct inbound {
-        int64_t cumulative = 0; // all up to this TSN have arrived and wait for the message to end
+        int64_t cumulative = 0; // all chunks up to this TSN have arrived
         int64_t last = 0;       // the last TSN received
         received_chunks chunks;
-        uint32_t bytes = 0; // in these chunks
+        uint32_t bytes = 0; // total size of these chunks
         bool sack_due = false;
     } in_;
     struct outbound {
         uint32_t window = 0;
         int64_t next_tsn = 0;
         int64_t acknowledged = 0;
-        uint16_t sequence = 0; // of the next message
+        uint16_t sequence = 0; // number of the next message
         std::map<int64_t, std::unique_ptr<sent_chunk>> chunks;
     } out_;
 };

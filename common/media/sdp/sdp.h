@@ -27,12 +27,12 @@ enum class media_type : uint8_t {
 enum class direction : uint8_t { inactive, recvonly, sendonly, sendrecv };
 const char* direction_name(direction which);
 
-// Names that only some peers know. Answers and new offers to a peer must use its names.
+// Ways of writing SDP that differ between peers. Answers and new offers use those of the peer.
 struct text_variants {
-    bool rfc6188_suites = false; // names of the suites with longer keys
+    bool rfc6188_suites = false; // SRTP suites with longer keys have their names from RFC 6188
     uint32_t dtls_streams = 0;   // bit n: stream n is UDP/TLS/RTP/SAVP, not RTP/SAVP (RFC 5764)
-    bool feedback = false;       // that profile with feedback, SAVPF (RFC 5124)
-    tls_role peer_role = tls_role::none; // in DTLS (RFC 5763); none if the peer leaves it open
+    bool feedback = false;       // the profile is SAVPF, with feedback (RFC 5124)
+    tls_role peer_role = tls_role::none; // the peer's DTLS role (RFC 5763); none: we choose
 };
 
 // ---- Reading
@@ -40,19 +40,20 @@ struct text_variants {
 struct media_section {
     media_type type = media_type::unknown;
     uint16_t port = 0;                              // 0: rejected
-    sdp::direction direction = direction::sendrecv; // only audio with a port has another
+    sdp::direction direction = direction::sendrecv; // other values only for audio with a port
 };
 
 // The contents of a description other than codecs, key and candidates.
 struct session {
-    int64_t id = 0; // of the origin line
+    int64_t id = 0; // session id in the origin line
     int64_t version = 0;
     bool mixed_profiles = false; // it has both RTP and SRTP streams
     uint32_t srtp_streams = 0;   // bit n: stream n has an SRTP profile
     text_variants variants;
     std::vector<media_section> sections; // the first is stream 1
 
-    sdp::direction audio_direction() const; // of the first audio with a port; else sendrecv
+    // Returns the direction of the first audio with a port, or sendrecv if there is none.
+    sdp::direction audio_direction() const;
 };
 
 // Replaces the codecs and the key of the descriptor, and adds to its candidate sections. The
@@ -67,7 +68,7 @@ enum class t38_declaration : uint8_t { media_line, capability, none };
 struct options {
     std::optional<std::string> session_name; // none: no "s=" line
     std::optional<std::string> origin;       // everything after "o="
-    bool one_coder_per_stream = false;       // in addition to DTMF, CN and RED; for answers
+    bool one_coder_per_stream = false;       // for answers; DTMF, CN and RED don't count
     sdp::direction direction = direction::sendrecv;
     t38_declaration t38 = t38_declaration::media_line;
     bool t38_first_only = false; // if T.38 comes first, nothing else is written
@@ -75,10 +76,10 @@ struct options {
     bool no_sdes = false;
     bool no_fingerprint = false;
     bool hold_address = false;        // the connection address is 0.0.0.0 (RFC 2543)
-    bool session_connection = false;  // a "c=" line for the session too
+    bool session_connection = false;  // writes a "c=" line for the session, too
     bool silence_suppression = false; // audio streams announce comfort noise
-    uint32_t srtp_streams = 0;        // bit n: only stream n is encrypted; 0: all that can be
-    bool optional_key = false;        // offers a key with plain RTP, for peers that can use it
+    uint32_t srtp_streams = 0;        // bit n: encrypt stream n; 0: encrypt all RTP streams
+    bool optional_key = false;        // offers plain RTP with a key, so that the peer may choose
     bool feedback_profile = false;    // RFC 4585
     text_variants variants;
 };

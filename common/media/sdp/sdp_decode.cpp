@@ -12,7 +12,7 @@ constexpr std::string_view data_channel = "webrtc-datachannel";
 
 // ---- Lines of the session
 
-int64_t decimal64(std::string_view token) { // saturates
+int64_t decimal64(std::string_view token) { // the highest value if the number is too large
     return std::strtoll(std::string(token).c_str(), nullptr, 10);
 }
 
@@ -72,7 +72,8 @@ void apply_rtpmap(tokenizer line, media_type type, coder_entry& entry) {
         entry.coder = coder::unknown_audio;
     if (!entry.coder && type == media_type::video)
         entry.coder = coder::unknown_video;
-    if (rate && entry.coder != coder::g722) // its clock is 8000 by RFC 3551, whatever peers say
+    // G.722 has a clock rate of 8000 (RFC 3551), whatever the peer writes.
+    if (rate && entry.coder != coder::g722)
         entry.rate = *rate;
 }
 
@@ -111,7 +112,7 @@ uint16_t default_packet_time(uint16_t number) {
     return coder_bit(number) & of_30_ms ? 30 : coder_bit(number) & of_20_ms ? 20 : 0;
 }
 
-// Whether this is the first parameter of any format in the section.
+// Returns whether the parameter is the first one of any format in the section.
 bool has_format_parameter(const part& section, std::string_view parameter) {
     return std::ranges::any_of(section.attributes, [&](const attribute& each) {
         tokenizer line(each.value);
@@ -163,7 +164,7 @@ private:
         const media_type type = media_type_from_name(words.next());
         session_.sections.push_back({.type = type});
         if (type == media_type::unknown)
-            return; // such as text; later sections keep their numbers
+            return; // the unknown section still has a number, so later ones keep theirs
         coder_entry stream{.number = static_cast<uint16_t>(session_.sections.size()),
                            .rate = default_clock_rate,
                            .addr = connection_address(section, session_addr_),
@@ -181,7 +182,7 @@ private:
         if (candidate_section* own = candidates_for(type, media_);
             own && own->fingerprint.empty() && transport.find("SAVP") != transport.npos &&
             fingerprint_)
-            own->fingerprint = *fingerprint_; // DTLS needs no candidates
+            own->fingerprint = *fingerprint_; // needed for DTLS even without candidates
         media_.key = key_;
         while (type != media_type::control && !words.at_end() &&
                media_.coders.size() < channels::max_coders)
@@ -190,7 +191,7 @@ private:
 
     void read_profile(std::string_view transport, coder_entry& stream) {
         if (transport == "RTP/AVP" || transport == "RTP/AVPF") {
-            has_plain_rtp_ |= stream.port != 0; // port 0 closes a stream
+            has_plain_rtp_ |= stream.port != 0; // a stream with port 0 is closed
         } else if (transport == "RTP/SAVP" || transport == "RTP/SAVPF") {
             session_.srtp_streams |= 1u << stream.number;
             stream.flags |= coder_entry::srtp;
@@ -223,7 +224,7 @@ private:
     void read_stream_attribute(const attribute& line, media_type type, uint16_t port) {
         candidate_section* ice = candidates_for(type, media_);
         if (line.name == attribute_name::crypto) {
-            if (!key_.suite || key_.mki || key_.mki_length) // one without MKI is preferred
+            if (!key_.suite || key_.mki || key_.mki_length) // prefer a key without MKI
                 read_key(line.value);
         } else if (line.name == attribute_name::candidate) {
             if (ice && read_candidate(line.value, *ice))
@@ -281,10 +282,10 @@ private:
     session session_;
     ip_addr session_addr_;
     bool has_plain_rtp_ = false;
-    srtp_key key_; // one for all streams
+    srtp_key key_; // all streams use the same key
     bool ice_lite_ = false;
-    direction direction_ = direction::sendrecv;     // of sections without a direction
-    std::optional<std::string_view> user_fragment_; // the last that were read
+    direction direction_ = direction::sendrecv;     // for sections without a direction of their own
+    std::optional<std::string_view> user_fragment_; // last ICE credentials read
     std::optional<std::string_view> password_;
     std::optional<fingerprint> fingerprint_;
 };

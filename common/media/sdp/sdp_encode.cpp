@@ -9,14 +9,14 @@ namespace {
 
 using coder_list = std::vector<coder_entry>;
 
-constexpr uint16_t written_streams = 10; // numbers from 0
+constexpr uint16_t written_streams = 10; // only streams 0 to 9 are written
 constexpr uint16_t comfort_noise_type = 13;
 
 bool is_among(uint64_t coders, const coder_entry& entry) {
     return coders & coder_bit(entry.coder);
 }
 
-// Null for none.
+// Returns null if there is none.
 const coder_entry* last_among(uint64_t coders, const coder_list& entries) {
     const auto found = std::find_if(entries.rbegin(), entries.rend(),
                                     [&](const coder_entry& e) { return is_among(coders, e); });
@@ -31,7 +31,8 @@ std::string network_address(const ip_addr& addr) {
 
 // ---- Selecting codecs
 
-uint16_t written_payload_type(const coder_entry& entry) { // no_payload_type: it can't be written
+// Returns no_payload_type if SDP can't contain the codec.
+uint16_t written_payload_type(const coder_entry& entry) {
     constexpr uint64_t nameless = coder_bit(coder::unknown_audio) | coder_bit(coder::unknown_video);
     if (is_among(nameless, entry) || media_type_of_coder(entry.coder) == media_type::unknown)
         return no_payload_type;

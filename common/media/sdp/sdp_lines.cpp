@@ -10,7 +10,7 @@ std::string_view without_blanks(std::string_view text) {
     return str::trim(text, blanks);
 }
 
-// A CR without LF ends the whole text.
+// Returns the next line and removes it from the text. The text ends at a CR that no LF follows.
 std::string_view take_line(std::string_view& text) {
     std::string_view line = text.substr(0, text.find('\n'));
     line = line.substr(0, line.find('\r'));
@@ -51,7 +51,7 @@ void keep_line(part& into, std::string_view type, std::string_view value) {
 
 std::optional<lines> split_lines(std::string_view description) {
     lines found;
-    part* current = &found.session; // null in sections beyond the maximum
+    part* current = &found.session; // null while a section beyond the maximum is skipped
     while (!description.empty()) {
         const std::string_view line = take_line(description);
         if (line.empty())

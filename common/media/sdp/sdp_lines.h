@@ -5,7 +5,7 @@
 
 namespace tarv_os::sdp {
 
-// The attributes that are read, with the text at their start, whose case is ignored.
+// The attributes that are read. The comments show the text that identifies them, in any case.
 enum class attribute_name : uint8_t {
     other,
     candidate,       // "candidate:"
@@ -29,14 +29,14 @@ enum class attribute_name : uint8_t {
 struct attribute {
     attribute_name name;
     std::string_view value;         // what follows the name
-    std::optional<uint32_t> number; // at the start of `value`; mostly a payload type
+    std::optional<uint32_t> number; // number at the start of `value`, usually a payload type
 };
 
 // The lines that are read, from the session part or a media section, without their type and "=".
 struct part {
     static constexpr size_t max_attributes = 100;
 
-    std::optional<std::string_view> origin; // only the first line of each type
+    std::optional<std::string_view> origin; // of repeated lines, the first one counts
     std::optional<std::string_view> connection;
     std::string_view media;
     std::vector<attribute> attributes;
@@ -48,7 +48,7 @@ struct lines {
 };
 std::optional<lines> split_lines(std::string_view description); // none for a line without "="
 
-// What follows `beginning` in the text, ignoring case; none if the text starts differently.
+// Returns the text after `beginning`, ignoring case. Returns none if the text starts differently.
 std::optional<std::string_view> value_after(std::string_view beginning, std::string_view text);
 
 class tokenizer {
@@ -57,8 +57,8 @@ public:
 
     explicit tokenizer(std::string_view line) : rest_(line.substr(0, max_line)) {}
 
-    // The text up to the delimiter, without blanks around it; empty at the end. Text in parentheses
-    // isn't split.
+    // Returns the text up to the delimiter, without blanks around it. Returns an empty text at the
+    // end. Doesn't split text in parentheses.
     std::string_view next(char delimiter = ' ');
     bool at_end() const { return rest_.empty(); }
 
@@ -66,6 +66,6 @@ private:
     std::string_view rest_;
 };
 
-uint16_t decimal16(std::string_view token); // the low bits of a number; 0 for none
+uint16_t decimal16(std::string_view token); // the low 16 bits of the number; 0 if there is none
 
 } // namespace tarv_os::sdp

@@ -9,7 +9,8 @@ struct term {
     const char* name;
 };
 
-// For a codec, the first row with its number is written. For a name, the first row with it is read.
+// If a codec has several names, the first one is written. If a name has several codecs, the first
+// one is read.
 constexpr term encodings[] = {
     {coder::g711a, "PCMA"},
     {coder::g711u, "PCMU"},
@@ -66,7 +67,7 @@ constexpr term rfc6188_suites[] = {
 };
 
 constexpr term hashes[] = {
-    // by the length of the digest
+    // The number is the length of the digest.
     {16, "md5"}, {20, "sha-1"}, {28, "sha-224"}, {32, "sha-256"}, {48, "sha-384"}, {64, "sha-512"},
 };
 

@@ -5,13 +5,13 @@
 
 namespace tarv_os::sdp {
 
-// RTP clock rates: the default for formats without one, and that of all video (RFC 3551).
+// Clock rates of RTP (RFC 3551): the default, and the rate of all video.
 constexpr uint32_t default_clock_rate = 8000, video_clock_rate = 90000;
 
-media_type media_type_from_name(std::string_view name); // mostly from its first letter
-media_type media_type_of_coder(uint16_t number);        // unknown if no description can contain it
+media_type media_type_from_name(std::string_view name); // for most types, the first letter decides
+media_type media_type_of_coder(uint16_t number);        // unknown if SDP can't contain the codec
 
-// The candidates for that type of media; null if it has none.
+// Returns the candidates for that type of media, or null if the type doesn't use ICE.
 const candidate_section* candidates_for(media_type type, const channels& media);
 candidate_section* candidates_for(media_type type, channels& media);
 

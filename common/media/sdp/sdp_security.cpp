@@ -13,7 +13,7 @@ static void read_key_info(std::string_view info, srtp_key& key) {
     tokenizer fields(info);
     const std::string material = base64_decode(fields.next('|'), key.material.size());
     std::ranges::copy(material, key.material.begin());
-    fields.next('|'); // the lifetime
+    fields.next('|'); // skips the lifetime
     key.mki = decimal16(fields.next(':'));
     key.mki_length = decimal16(fields.next());
 }
@@ -72,7 +72,7 @@ std::optional<std::string> write_fingerprint(const fingerprint& digest) {
 
 namespace {
 
-// The members of a candidate that belong to one component.
+// The members of a candidate for one component, RTP or RTCP.
 struct component {
     uint32_t number;
     uint16_t candidate::*port;
@@ -119,7 +119,7 @@ candidate_line read_candidate_line(std::string_view value) {
     return line;
 }
 
-// The candidate with that foundation, which is created if necessary. Null if there are too many.
+// Finds or creates the candidate with that foundation. Returns null if there are too many.
 candidate* candidate_of(std::string_view foundation, candidate_section& section) {
     for (candidate& known : section.candidates)
         if (known.foundation.view() == foundation)

@@ -10,12 +10,14 @@ std::optional<srtp_key> read_crypto(std::string_view value); // none if there is
 std::string write_crypto(const srtp_key& key, bool by_rfc6188 = false);
 
 using fingerprint = decltype(candidate_section::fingerprint);
-std::optional<fingerprint> read_fingerprint(std::string_view value);     // none for an unknown hash
-std::optional<std::string> write_fingerprint(const fingerprint& digest); // the same
+std::optional<fingerprint> read_fingerprint(std::string_view value); // none if the hash is unknown
+// Returns none if no hash has that length.
+std::optional<std::string> write_fingerprint(const fingerprint& digest);
 
-// Adds a component to the UDP candidate with the same foundation, or to a new one. Returns false if
-// nothing was stored.
+// SDP has one candidate line for RTP and one for RTCP. Both are stored in one candidate, found by
+// its foundation. Returns false if the line was ignored.
 bool read_candidate(std::string_view value, candidate_section& into);
-std::vector<std::string> write_candidates(const candidate_section& from); // one for each component
+// Returns one line for each component.
+std::vector<std::string> write_candidates(const candidate_section& from);
 
 } // namespace tarv_os::sdp

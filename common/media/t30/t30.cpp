@@ -53,7 +53,7 @@ bool t30::stay(callback_timer& timer, uint32_t ticks) {
     return true;
 }
 
-// Reports each page only once.
+// Reports to the user. While a document is being sent or received, reports each page only once.
 void t30::report(fax_status status, fax_cause cause, std::string text) {
     const uint32_t page_before = report_.page;
     report_ = {status, cause, std::move(text), 0, 0, identities_.remote};
@@ -71,7 +71,7 @@ void t30::report(fax_status status, fax_cause cause, std::string text) {
 }
 
 bool t30::abort(fax_cause cause, const char* text, const state& next) {
-    const bool error = cause >= fax_cause::file_type; // trying again won't help
+    const bool error = cause >= fax_cause::file_type; // another attempt would fail, too
     report(error ? fax_status::error : fax_status::aborted, cause, text);
     return go(next);
 }

@@ -35,8 +35,8 @@ struct fax_report {
     fax_status status = fax_status::none;
     fax_cause cause = fax_cause::unknown;
     std::string description;
-    uint32_t page = 0;  // from 1; 0 before the document has begun
-    uint32_t pages = 0; // 0: not known
+    uint32_t page = 0;  // counted from 1; 0 before the document begins
+    uint32_t pages = 0; // 0 if unknown
     std::string remote_identity;
 };
 
@@ -44,7 +44,7 @@ class t30_user {
 public:
     virtual void fax_send(fax_message message) = 0;
     virtual void fax_progress(const fax_report& report) = 0;
-    virtual void fax_ended() = 0; // the user deletes the procedure
+    virtual void fax_ended() = 0; // the user must then delete this object
 
 protected:
     ~t30_user() = default;
@@ -167,8 +167,8 @@ private:
     t30_capabilities capabilities_;
     fax_identities identities_;
 
-    // In the order in which scripts name their timers. Each state uses g1 and g2 for its own
-    // purposes.
+    // Scripts name the timers in this order of construction. g1 and g2 have a different purpose in
+    // each state.
     callback_timer g1_, g2_, cng_timer_;
     t30_transmitter transmitter_;
     callback_timer t0_, t1_, t2_, t4_, t5_;
@@ -178,16 +178,16 @@ private:
     fax_report report_;
 
     fax_indicator received_signal_ = fax_indicator::no_signal;
-    std::optional<callback_timer> line_watch_; // from the start of a modem signal until silence
+    std::optional<callback_timer> line_watch_; // detects a modem signal whose end was lost
     bool line_is_alive_ = false; // something was received since line_watch_ was started
-    packet received_;            // since the last end of a frame or a signal
+    packet received_;            // data since the end of the last frame or signal
     uint32_t fcs_errors_ = 0;
-    bool tone_on_ = false; // CNG or CED
-    bool x_bit_ = false;   // of our frames
+    bool tone_on_ = false; // CNG or CED is being sent
+    bool x_bit_ = false;   // X bit in the frames that we send
     bool dis_seen_ = false;
     uint32_t tries_ = 0;
-    uint32_t rejected_ = 0;                // requests for the same page or block again
-    t30_event last_command_ = input::null; // these two without their information
+    uint32_t rejected_ = 0; // how often the current page or block was requested again
+    t30_event last_command_ = input::null; // without its information, like the next
     t30_event last_post_message_ = input::null;
     input last_page_end_ = input::null; // the command that was answered with MCF or RTN
 

@@ -7,7 +7,7 @@ namespace {
 using train = fax_indicator;
 enum modem_code : uint8_t { v27_2400 = 0, v27_4800 = 4, v29_9600 = 8, v17_14400 = 1 };
 
-// In the order in which they are tried.
+// Modems are tried in this order, the fastest first.
 // clang-format off
 constexpr fax_modem fax_modem_table[] = {
     {v17_14400, "V.17 14400", 14400, fax_carrier::v17_14400,
@@ -29,7 +29,7 @@ constexpr fax_modem fax_modem_table[] = {
 };
 // clang-format on
 
-const char* modems_name(fax_modems offered) { // null for an invalid code
+const char* modems_name(fax_modems offered) { // null if the code is invalid
     switch (offered) {
     case fax_modems::v27_fallback:
         return "V.27ter fallback";
@@ -64,7 +64,7 @@ const fax_modem* fax_modem::starting_with(fax_indicator indicator) {
 
 // ---- Fields: from the third octet on, the last bit says whether another octet follows
 
-static size_t chained_length(byte_view octets) { // may exceed the size by one
+static size_t chained_length(byte_view octets) { // one more than the size if an octet is missing
     size_t length = shortest_field;
     while (length <= octets.size() && octets[length - 1] & 1)
         ++length;
@@ -93,7 +93,8 @@ void t30_field::put(int first, int count, unsigned value) {
 
 // ---- Agreeing
 
-// It receives with all modems, in all resolutions and widths, pages of any length at any speed.
+// Offers to receive with all modems, in all resolutions and widths, without limits for page length
+// and speed.
 t30_capabilities::t30_capabilities(bool ecm_allowed, const labelled_trace& trace)
     : trace_(trace), own_{0x00, 0x76, 0x5f, 0x01, 0x01, 0x88} {
     own_.set(t30_field::ecm, ecm_allowed);
@@ -113,7 +114,8 @@ void t30_capabilities::use(const fax_modem* modem) {
 
 void t30_capabilities::apply_dis(byte_view information) {
     using bit = t30_field::bit;
-    // The scan time of fine lines, indexed by that of standard lines in the DIS.
+    // Maps the code of the minimum scan line time in the DIS to that for fine resolution in the
+    // DCS.
     constexpr uint8_t scan_times[] = {0, 1, 2, 4, 4, 0, 2, no_scan_time};
     const std::optional<t30_field> read = t30_field::read(information);
     peer_ = read.value_or(t30_field{});
@@ -173,7 +175,8 @@ void t30_capabilities::apply_ctc(byte_view information) {
     trace_("CTC modem %s", modem_name());
 }
 
-// The training check is 1.5 seconds of zeros. Modems add noise at both ends.
+// The training check is 1.5 seconds of zeros, but modems add noise at both ends. So 1.26 seconds
+// are enough.
 bool t30_capabilities::is_good_training(const packet& received) const {
     constexpr int least_ticks = 63;
     int zeros = 0, changes = 0;

@@ -11,17 +11,17 @@ namespace tarv_os {
 
 // A modem for sending pages.
 struct fax_modem {
-    uint8_t code; // in a DCS
+    uint8_t code; // its code in a DCS
     const char* name;
     uint16_t rate;
     fax_carrier carrier;
     struct start {
         fax_indicator indicator;
         uint32_t ticks;
-    } training, page; // before the training check, and before each page
+    } training, page; // signals before the training check and before each page
 
     int octets_a_tick() const { return rate / 400; }
-    static const fax_modem* find(uint8_t code); // null for none
+    static const fax_modem* find(uint8_t code); // null if the code is invalid
     static const fax_modem* starting_with(fax_indicator indicator);
 };
 
@@ -51,7 +51,7 @@ public:
     t30_field(std::initializer_list<uint8_t> octets = {}) {
         std::ranges::copy(octets, at_.begin());
     }
-    static std::optional<t30_field> read(byte_view information); // none: it is malformed
+    static std::optional<t30_field> read(byte_view information); // none if it is malformed
     byte_view octets() const;
 
     bool operator[](bit n) const { return at_[(n - 1) / 8] & 0x80 >> (n - 1) % 8; }
@@ -62,7 +62,7 @@ public:
     void set_scan_time(uint8_t code) { put(21, 3, code); }
 
 private:
-    void put(int first, int count, unsigned value); // within one octet
+    void put(int first, int count, unsigned value); // the bits must be in one octet
 
     std::array<uint8_t, 16> at_{};
 };
@@ -75,21 +75,21 @@ public:
     byte_view dis() const { return own_.octets(); }
     byte_view dcs() const { return agreed_.octets(); }
 
-    // The sender's side
+    // Used by the sender of the document
     void apply_dis(byte_view information);
     bool peer_can_receive() const;
     bool peer_has_document() const { return peer_[t30_field::ready_to_send] && modem_; }
-    bool fall_back(); // false: there is no slower modem
+    bool fall_back(); // selects the next slower modem; false if there is none
     int min_line_octets() const;
 
-    // The receiver's side
+    // Used by the receiver of the document
     void apply_dcs(byte_view information);
     void apply_ctc(byte_view information);
     bool is_good_training(const packet& received) const;
     fax_resolution resolution() const;
     size_t frame_size() const;
 
-    const fax_modem& modem() const; // there must be one
+    const fax_modem& modem() const; // only if a modem was agreed on
     bool ecm() const { return agreed_[t30_field::ecm]; }
 
 private:

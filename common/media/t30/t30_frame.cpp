@@ -29,7 +29,7 @@ constexpr struct t30_frame_kind {
     const char* name;
     uint8_t fcf;
     frame_use use = last;
-    uint8_t second_fcf = 0; // of PPS and EOR
+    uint8_t second_fcf = 0; // only PPS and EOR have one
 } t30_frame_kinds[] = {
     {"DIS", 0x01}, {"CSI", 0x02, optional}, {"NSF", 0x04, optional},
     {"DTC", 0x81}, {"CIG", 0x82, optional}, {"NSC", 0x84, optional}, {"PWD", 0x83, optional},
@@ -51,7 +51,7 @@ constexpr struct t30_frame_kind {
     {"RNR", 0x37}, {"ERR", 0x38}, {"FDM", 0x3f},
     {"DCN", 0x5f}, {"CRP", 0x58}, {"FNV", 0x53}, {"TNR", 0x57, optional}, {"TR", 0x56},
     {"FCD", 0x60}, {"RCP", 0x61},
-    {"mode bit wrong", 0x10}, // no frame has this
+    {"mode bit wrong", 0x10}, // an error, not a frame
 };
 // clang-format on
 
@@ -67,7 +67,7 @@ const t30_frame_kind& kind_of(t30_input frame) {
 int group_of(uint8_t fcf) {
     return fcf >> 4 & 7;
 }
-bool has_x_bit(uint8_t fcf) { // not identifications and page data
+bool has_x_bit(uint8_t fcf) { // false for identifications and page data
     return group_of(fcf) != 0 && group_of(fcf) != 6;
 }
 bool has_second_fcf(uint8_t fcf) {

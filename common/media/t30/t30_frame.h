@@ -36,7 +36,7 @@ const char* t30_name(t30_input input);
 
 struct t30_event {
     t30_input kind = t30_input::null;
-    byte_view information; // of a frame: everything after its first control field
+    byte_view information; // the rest of a frame, after its first control field
 
     t30_event(t30_input kind, byte_view information = {}) : kind(kind), information(information) {}
 
@@ -47,21 +47,21 @@ struct t30_event {
     bool within(t30_input first, t30_input last) const { return kind >= first && kind <= last; }
     bool is_training() const { return within(t30_input::first_training, t30_input::last_training); }
     bool is_frame() const { return kind >= t30_input::dis; }
-    bool is_optional() const; // it can only precede a command or a response
+    bool is_optional() const; // a frame that can only precede a command or a response
     bool is_pps() const {
         return within(t30_input::pps_null, t30_input::pps_pri_eop) && !is(t30_input::pps_eos);
     }
-    bool ends_message() const; // another document follows, from the start of phase B
+    bool ends_message() const; // another document follows, which begins again with phase B
 };
 
 // The X bit is set by the terminal that has received a DIS.
 packet t30_frame_of(t30_input kind, bool x_bit, byte_view information);
 
 struct t30_frame {
-    t30_event event = t30_input::null; // points into the bytes that were read
-    std::string error;                 // why there is no valid frame
-    bool final = false;                // last frame of its sequence
-    std::optional<bool> x_bit;         // none if the frame doesn't have one
+    t30_event event = t30_input::null; // its information points into the bytes passed to read()
+    std::string error;                 // reason why the frame is invalid; empty if it is valid
+    bool final = false;                // the last frame of a sequence
+    std::optional<bool> x_bit;         // none if this type of frame has no X bit
 
     static t30_frame read(byte_view bytes);
 };

@@ -8,7 +8,8 @@ constexpr uint32_t longest_gap = 30 * ticks_per_second; // in a signal received 
 // ---- Receiving
 
 void t30::receive(fax_message message) {
-    constexpr int most_received = 65536; // far more than any frame or training check
+    // More than any frame or training check; the rest is dropped.
+    constexpr int most_received = 65536;
     line_is_alive_ = true;
     if (message.control.is_indicator())
         return on_indicator(message.control);
@@ -31,9 +32,10 @@ void t30::receive(fax_message message) {
     case fax_field::hdlc_fcs_ok_sig_end: {
         const uint32_t before = changes_;
         received_signal_ = fax_indicator::no_signal;
-        transmitter_.peer_fell_silent();
+        transmitter_.on_peer_signal_end();
         on_frame();
-        if (changes_ == before) // the state still waits for the end
+        // If the frame hasn't changed the state, the state may wait for the end of the signal.
+        if (changes_ == before)
             raise(input::no_signal);
         return;
     }
@@ -67,8 +69,8 @@ void t30::on_indicator(fax_control control) {
                              static_cast<int>(fax_indicator::v21_preamble)));
 }
 
-// Ends a signal if nothing has been received for too long: its end, or the connection to the peer,
-// was lost.
+// If nothing was received during a signal for too long, its end or the connection was lost. Then
+// acts as if the signal had ended.
 void t30::check_line() {
     const bool signal_is_on = received_signal_ != fax_indicator::no_signal;
     if (signal_is_on && std::exchange(line_is_alive_, false))
@@ -81,8 +83,8 @@ void t30::check_line() {
 void t30::on_silence() {
     if (std::exchange(received_signal_, fax_indicator::no_signal) != fax_indicator::no_signal)
         raise(input::no_signal);
-    received_ = {}; // only now: the event may have checked it as a training sequence
-    transmitter_.peer_fell_silent();
+    received_ = {}; // not before the event, which may check this data as a training sequence
+    transmitter_.on_peer_signal_end();
 }
 
 void t30::on_bad_frame() {

@@ -3,11 +3,11 @@
 
 namespace tarv_os {
 
-constexpr uint32_t t0_ticks = 60 * ticks_per_second; // for the called terminal to answer
-constexpr uint32_t t1_ticks = 35 * ticks_per_second; // for both to find each other
-constexpr uint32_t t2_ticks = 6 * ticks_per_second;  // for a command
-constexpr uint32_t t4_ticks = 3 * ticks_per_second;  // for a response
-constexpr uint32_t silence_ticks = 11;               // after which a signal has surely ended
+constexpr uint32_t t0_ticks = 60 * ticks_per_second; // wait for an answer of the called terminal
+constexpr uint32_t t1_ticks = 35 * ticks_per_second; // both terminals identify each other
+constexpr uint32_t t2_ticks = 6 * ticks_per_second;  // wait for a command
+constexpr uint32_t t4_ticks = 3 * ticks_per_second;  // wait for a response
+constexpr uint32_t silence_ticks = 11;               // pause after the peer's signal before we send
 
 const t30::state t30::init{"init", &t30::on_init};
 const t30::state t30::calling{"calling", &t30::on_calling};
@@ -196,7 +196,8 @@ bool t30::on_command(const t30_event& frame) {
     tries_ = 0;
     if (!frame.is(input::rr))
         last_command_ = frame.kind;
-    if (frame.within(input::eom, input::eor_pri_eop)) // RR requests the response to this one again
+    // RR asks for the response to this command again.
+    if (frame.within(input::eom, input::eor_pri_eop))
         last_post_message_ = frame.kind;
     return go_back(frame);
 }
@@ -238,7 +239,8 @@ bool t30::on_response(const t30_event& frame) {
     return go_back(frame);
 }
 
-// The sender may have announced another document, and have none.
+// DCN ends the call. That is normal after a complete document, even if the sender had announced
+// another.
 bool t30::on_dcn() {
     if (report_.status == fax_status::receiving && last_post_message_.ends_message() &&
         page_receiver().page_complete())
@@ -248,7 +250,7 @@ bool t30::on_dcn() {
                : go(node_b);
 }
 
-// Skips a frame: more will follow, or the whole sequence must be repeated.
+// Skips an optional frame, or a frame in a sequence with errors, which the peer must repeat.
 bool t30::skip_frame(const t30_event& frame) {
     if (!fcs_errors_ && frame.is(input::csi, input::tsi, input::cig)) {
         identities_.remote = t30_read_identity(frame.information);

@@ -46,7 +46,7 @@ bool t30::on_f(const t30_event& e) {
         t2_.stop();
         return go(receive_facsimile);
     }
-    if (e.is(input::page_data) && pages_in_) // of a page whose training was lost
+    if (e.is(input::page_data) && pages_in_) // the start of the page's signal was lost
         pages_in_->expect_page(capabilities_.resolution());
     if (e.is(input::dis, input::dtc)) {
         tries_ = 0;
@@ -64,7 +64,8 @@ bool t30::on_no_command() {
     if (t2_.running())
         return received_signal_ < fax_indicator::v21_preamble ||
                go(receives_v21() ? command_rec : receive_facsimile);
-    if (report_.status >= fax_status::completed) // only the DCN got lost
+    // The document is complete, and only the DCN was lost.
+    if (report_.status >= fax_status::completed)
         return go(node_b);
     if (last_command_.ends_message()) {
         tries_ = 0;
@@ -75,7 +76,7 @@ bool t30::on_no_command() {
     return go(command_rec);
 }
 
-// g1 runs until the training check starts, g2 during the check.
+// Waits for the training check (g1) and receives it (g2).
 bool t30::on_receive_tcf(const t30_event& e) {
     if (e.is(input::enter))
         return stay(g1_, longest_signal);
@@ -83,7 +84,7 @@ bool t30::on_receive_tcf(const t30_event& e) {
         g1_.stop();
     if (e.is_training() || e.is(input::page_data))
         return stay(g2_, longest_signal);
-    if (e.is(input::no_signal) && g1_.running()) // the end of the DCS
+    if (e.is(input::no_signal) && g1_.running()) // the DCS has ended, and the check will start
         return stay(g1_, 94);
     if (e.is(input::transmit_ended))
         return g1_.running() || g2_.running() || go_back(input::back);
@@ -124,7 +125,8 @@ bool t30::on_iii(const t30_event& e) {
         return go(node_f);
     if (!e.is(input::eom, input::mps, input::eop))
         return unexpected(e, node_b);
-    // Only a repeated command can come without a page before it.
+    // The same command again may be a repetition without a page before it, and gets the same
+    // response.
     if (std::exchange(last_page_end_, e.kind) != e.kind)
         page_receiver().expect_page(capabilities_.resolution());
     const bool good = page_receiver().page_complete();

@@ -5,7 +5,7 @@ namespace tarv_os {
 
 constexpr uint32_t modem_change_ticks = 4;
 constexpr uint32_t queued_ahead_ms = 500;
-constexpr uint32_t max_corrections = 3; // of a page or block with one modem
+constexpr uint32_t max_corrections = 3; // then a slower modem is used
 
 const t30::state t30::node_d{"D", &t30::on_d};
 const t30::state t30::node_i{"I", &t30::on_i};
@@ -102,7 +102,8 @@ bool t30::on_transmit_facsimile(const t30_event& e) {
     return !transmitter_.is_idle() || g1_.running() || go_back(input::back);
 }
 
-// While it waits for the file, it keeps the carrier on with fill bits.
+// If the file has no data yet and the transmitter has run dry, queues fill bits to keep the carrier
+// on.
 uint32_t t30::queue_lines(bool ran_dry) {
     const int octets_a_tick = capabilities_.modem().octets_a_tick();
     packet lines;
@@ -203,7 +204,7 @@ bool t30::on_v(const t30_event& e) {
     return last ? complete_document() : go(node_iv);
 }
 
-// Gives up on the block.
+// Gives up on the block: tells the receiver to continue without the missing frames.
 bool t30::on_vi(const t30_event& e) {
     const bool page_ends = blocks_out_->page_sent(), last = page_ends && pages_out_->is_last_page();
     if (e.is(input::enter, input::no_response))
@@ -224,7 +225,7 @@ bool t30::on_vi(const t30_event& e) {
     return unexpected(e, node_c);
 }
 
-// The receiver is busy: asks repeatedly until it is ready.
+// The receiver isn't ready: sends RR until it is, or until T5 expires.
 bool t30::on_rr_response_rec(const t30_event& e) {
     constexpr uint32_t t5_ticks = 60 * ticks_per_second;
     if (e.is(input::enter) && !t5_.running())
@@ -242,7 +243,7 @@ bool t30::on_rr_response_rec(const t30_event& e) {
     return go_back(asks ? input::no_rr_response : e);
 }
 
-// Asks the receiver to continue with a slower modem.
+// Asks the receiver by CTC to continue with a slower modem.
 bool t30::on_ctc_response_rec(const t30_event& e) {
     if (e.is(input::enter, input::no_response))
         return tries_ < max_tries ? send_frames({input::ctc}) : go_back(input::no_ctc_response);

@@ -6,7 +6,8 @@
 namespace tarv_os {
 
 constexpr int64_t units_a_tick = 1440, units_a_sample = 9;
-constexpr int64_t units_an_octet = 576000; // at one bit a second
+// Duration of an octet at 1 bit/s; divide by the bit rate.
+constexpr int64_t units_an_octet = 576000;
 
 t30_transmitter::t30_transmitter(serial& owner, t30_transmitter_user& user,
                                  const labelled_trace& trace)
@@ -44,7 +45,7 @@ void t30_transmitter::queue(item next) {
         run();
 }
 
-void t30_transmitter::peer_fell_silent() {
+void t30_transmitter::on_peer_signal_end() {
     if (rate_ == v21_rate && !queue_.empty())
         run();
 }
@@ -52,8 +53,8 @@ void t30_transmitter::peer_fell_silent() {
 void t30_transmitter::timeout() {
     if (state_ == state::idle)
         return trace_("Illegal queue-timeout.");
-    if (std::exchange(state_, state::idle) == state::pumping)
-        pump();
+    if (std::exchange(state_, state::idle) == state::sending)
+        send_data();
     run();
 }
 
@@ -65,7 +66,7 @@ void t30_transmitter::run() {
     }
     if (state_ != state::idle)
         return;
-    if (std::exchange(ahead_, 0) > 0 && measured_) // the line is still busy with it
+    if (std::exchange(ahead_, 0) > 0 && measured_) // the modem is still sending the last data
         return pause(1);
     measured_.reset();
     user_.transmit_ended();
@@ -73,7 +74,7 @@ void t30_transmitter::run() {
 
 void t30_transmitter::begin() {
     if (current_.is(fax_field::hdlc_data) || current_.is(fax_field::t4_data))
-        return pump();
+        return send_data();
     if (current_.control && current_.control->is_indicator()) {
         const fax_modem* modem = fax_modem::starting_with(current_.control->indicator());
         rate_ = modem ? modem->rate : v21_rate;
@@ -96,8 +97,8 @@ void t30_transmitter::pause(uint32_t ticks) {
     timer_.start(ticks);
 }
 
-// Sends what the line can carry in one tick, minus what was sent too early.
-void t30_transmitter::pump() {
+// Sends as much data as the modem transmits in one tick, minus what was sent too early.
+void t30_transmitter::send_data() {
     const uint32_t now = kernel::get_timestamp();
     ahead_ -= units_a_sample * (now - measured_.value_or(now));
     measured_ = now;
@@ -117,10 +118,11 @@ void t30_transmitter::pump() {
         ahead_ += length * units_an_octet / rate_;
     }
     if (!data.empty()) {
-        state_ = state::pumping;
+        state_ = state::sending;
         return timer_.start(interval);
     }
-    if (current_.is(fax_field::hdlc_data)) { // the modem adds the FCS and flags
+    // Allow time for the FCS and flags, which the modem adds.
+    if (current_.is(fax_field::hdlc_data)) {
         user_.transmit({{fax_field::hdlc_fcs_ok, carrier_}});
         ahead_ += (v21 ? 3 : 4) * units_an_octet / rate_;
         current_.pause += v21 ? 2 : 0;

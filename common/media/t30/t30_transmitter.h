@@ -13,15 +13,16 @@ namespace tarv_os {
 class t30_transmitter_user {
 public:
     virtual void transmit(fax_message message) = 0;
-    virtual void transmit_ended() = 0; // may be called from within any of the queue functions
+    // All was sent; may be called from within the queue functions.
+    virtual void transmit_ended() = 0;
     virtual bool receives_v21() const = 0;
 
 protected:
     ~t30_transmitter_user() = default;
 };
 
-// `pause` is the time after an item in ticks. Data is sent on the carrier of the last indicator.
-// V.21 waits until the peer's V.21 has ended.
+// `pause` is a pause after an item, in ticks. Data is sent with the modem that the last indicator
+// has selected. V.21 signals wait until the peer has stopped sending V.21.
 class t30_transmitter {
 public:
     t30_transmitter(serial& owner, t30_transmitter_user& user, const labelled_trace& trace);
@@ -29,17 +30,17 @@ public:
     void queue_signal(fax_indicator indicator, uint32_t pause);
     void queue_end(fax_field sig_end, uint32_t pause);
     void queue_pause(uint32_t pause);
-    void queue_frame(packet frame, uint32_t pause = 0); // followed by its FCS
+    void queue_frame(packet frame, uint32_t pause = 0); // adds the end of the frame
     void queue_page_data(packet data);
 
-    void peer_fell_silent();
+    void on_peer_signal_end();
     bool is_idle() const { return state_ == state::idle && queue_.empty(); }
 
 private:
     static constexpr int v21_rate = 300;
-    enum class state : uint8_t { idle, pumping, pausing };
+    enum class state : uint8_t { idle, sending, pausing };
     struct item {
-        std::optional<fax_control> control; // none: only the pause
+        std::optional<fax_control> control; // none if the item is only a pause
         packet data;
         uint32_t pause = 0;
 
@@ -52,7 +53,7 @@ private:
     void queue(item next);
     void run();
     void begin();
-    void pump();
+    void send_data();
     void pause(uint32_t ticks);
     void timeout();
 
@@ -64,8 +65,8 @@ private:
     item current_;
     int rate_ = v21_rate;
     fax_carrier carrier_ = fax_carrier::v21;
-    int64_t ahead_ = 0;                // how far the data sent is ahead of the line, in 1/72000 s
-    std::optional<uint32_t> measured_; // time stamp of that measurement
+    int64_t ahead_ = 0; // time that the modem still needs for the data sent, in 1/72000 s
+    std::optional<uint32_t> measured_; // time stamp at which ahead_ was calculated
 };
 
 } // namespace tarv_os

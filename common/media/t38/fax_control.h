@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// The signal that starts on the line. V.17 modems have a short and a long training.
+// Signals on the fax line. V.17 modems have a short and a long training.
 enum class fax_indicator : uint8_t {
     no_signal,
     cng,
@@ -39,7 +39,7 @@ enum class fax_carrier : uint8_t {
     v17_14400,
 };
 
-// The type of the data, and what ends after it.
+// The type of the data, and whether the frame or the signal ends after it.
 enum class fax_field : uint8_t {
     hdlc_data,
     hdlc_sig_end,
@@ -53,7 +53,7 @@ enum class fax_field : uint8_t {
 
 // An indicator, or a field on a carrier, in the format used in events.
 struct fax_control {
-    static constexpr uint16_t uncoded = 0xffff; // the data are a whole UDPTL datagram
+    static constexpr uint16_t uncoded = 0xffff; // the data is a whole UDPTL datagram
 
     uint16_t word = 0;
 
@@ -77,8 +77,8 @@ struct fax_message {
     packet data = packet::empty_packet();
 };
 
-// In T.38 the first bit on the line is the highest of its octet. In numbers, characters and
-// document data it is the lowest.
+// In T.38, the first bit on the line is the highest bit of its octet. In numbers, characters and
+// documents it is the lowest. This converts between the two.
 constexpr uint8_t reversed_bits(uint8_t octet) {
     unsigned bits = (octet & 0xf0u) >> 4 | (octet & 0x0fu) << 4;
     bits = (bits & 0xcc) >> 2 | (bits & 0x33) << 2;

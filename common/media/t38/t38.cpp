@@ -6,7 +6,8 @@ constexpr int longest_piece = 24;
 constexpr int longest_repeated = 6;
 constexpr uint32_t repeat_ticks = 4;
 constexpr uint32_t reorder_ticks = 10;
-constexpr size_t max_waiting_datagrams = 256; // the sender isn't authenticated
+// Limits the memory that an unauthenticated sender can fill.
+constexpr size_t max_waiting_datagrams = 256;
 
 t38::t38(serial& owner, t38_user& user, bool trace, bool pass_through)
     : user_(user), trace_(trace), pass_through_(pass_through),
@@ -81,7 +82,7 @@ void t38::receive(packet datagram) {
 }
 
 void t38::process(udptl_datagram datagram) {
-    // A peer may begin with any number.
+    // The first datagram may have any number.
     const int64_t number =
         expected_ ? expected_ + static_cast<int16_t>(datagram.number - expected_) : datagram.number;
     if (number == expected_ + 1 && datagram.secondary)

@@ -12,22 +12,23 @@ class t38_user {
 public:
     virtual void t38_deliver(fax_message message) = 0; // in the order in which they were sent
     virtual void t38_send(packet datagram) = 0;
-    virtual void t38_lost() = 0; // one datagram or several in a row
+    virtual void t38_lost() = 0; // called once for each gap in the datagrams
 
 protected:
     ~t38_user() = default;
 };
 
-// Repeats a short message until the next one, which includes it, and restores the order of received
-// datagrams.
+// Protects short messages against loss: repeats each until the next message, whose datagram
+// contains it again. Restores the order of received datagrams.
 class t38 {
 public:
     t38(serial& owner, t38_user& user, bool trace, bool pass_through);
 
-    // Until it is first switched on, messages and datagrams are queued.
+    // Messages and datagrams are queued until this is called with `true` for the first time.
     void activate(bool on);
     void stop_timers();
-    void set_pass_through(bool on) { pass_through_ = on; } // the user gets the datagrams undecoded
+    // The user gets whole datagrams, not decoded.
+    void set_pass_through(bool on) { pass_through_ = on; }
     bool traced() const { return trace_; }
 
     void send(fax_message message);
@@ -43,7 +44,7 @@ private:
     void send_piece(fax_message piece);
     void repeat();
     void process(udptl_datagram datagram);
-    void deliver(fax_messages messages); // from the expected datagram
+    void deliver(fax_messages messages); // delivers those of the expected datagram
     void deliver_held();
     void skip_missing();
 
@@ -55,13 +56,13 @@ private:
     std::vector<packet> receive_backlog_;
 
     uint16_t next_number_ = 0;
-    std::optional<fax_message> repeated_; // the last one sent, if it was short
+    std::optional<fax_message> repeated_; // the last message sent, if it was short
     callback_timer repeat_timer_;
 
-    // Extended datagram numbers, which don't wrap around.
+    // Datagram numbers, extended to 64 bits so that they don't wrap around.
     int64_t expected_ = 0;
     std::map<int64_t, std::unique_ptr<held_datagram>> held_;
-    bool after_loss_ = false; // the next frame to end is incomplete
+    bool after_loss_ = false; // the frame being received is incomplete
     callback_timer reorder_timer_;
 };
 

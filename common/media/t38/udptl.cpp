@@ -60,7 +60,7 @@ fax_messages ifp_packet::read(asn1_context& context) const {
     return all;
 }
 
-// An open type that holds an IFP packet.
+// An ASN.1 open type that contains an IFP packet.
 struct ifp_any final : asn1_any {
     using asn1_any::asn1_any;
     const asn1* get_type(const asn1_context&) const override { return &content; }

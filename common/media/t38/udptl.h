@@ -7,17 +7,18 @@
 
 namespace tarv_os {
 
-// One IFP packet: an indicator, or a message for each of its fields.
+// The contents of an IFP packet: one indicator, or one message for each field.
 using fax_messages = std::vector<fax_message>;
 
 struct udptl_datagram {
     uint16_t number = 0;
     fax_messages primary;
-    std::optional<fax_messages> secondary; // the primary of the previous datagram
+    std::optional<fax_messages> secondary; // a copy of the previous datagram's `primary`
 };
 
 packet udptl_encode(uint16_t number, const fax_message& primary, const fax_message* secondary,
                     bool trace);
-std::optional<udptl_datagram> udptl_decode(const packet& datagram, bool trace); // none: malformed
+// Returns none if the datagram is malformed.
+std::optional<udptl_datagram> udptl_decode(const packet& datagram, bool trace);
 
 } // namespace tarv_os

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// One channel has the call's audio, the other is the modem connected to it. Owns both until they
+// One channel carries the call's audio, the other is a modem connected to it. Owns both until they
 // are deactivated.
 class fax_dsp {
 public:
@@ -23,7 +23,8 @@ public:
     void disconnect();
     void release(const serial* which);
 
-    // Convert messages for modems that exchange whole datagrams.
+    // Some modems exchange whole T.38 datagrams. These convert messages for them, and leave
+    // messages for others unchanged.
     fax_message to_modem(fax_message message);
     fax_messages from_modem(fax_message message) const;
 

@@ -45,26 +45,26 @@ void fax_file::open(const std::string& name, fax_direction direction) {
 fax_document::piece fax_file::read() {
     fax_document::piece taken{std::exchange(read_, {}), at_end_ || !file_};
     read_wanted_ = true;
-    go_on();
+    continue_work();
     return taken;
 }
 
 void fax_file::write(byte_view data) {
     unwritten_.put_tail(data);
-    go_on();
+    continue_work();
 }
 
 void fax_file::flush() {
     flush_wanted_ = true;
-    go_on();
+    continue_work();
 }
 
 void fax_file::close() {
     close_wanted_ = true;
-    go_on();
+    continue_work();
 }
 
-void fax_file::go_on() {
+void fax_file::continue_work() {
     if (!file_ || state_ != state::idle)
         return;
     const bool all = std::exchange(flush_wanted_, false) || close_wanted_;
@@ -98,7 +98,7 @@ bool fax_file::file_event(const serial* sender, event& e) {
     return true;
 }
 
-// The empty write immediately tells a web server that a file is coming.
+// The first write is empty. If the file is on a web server, that sends the request immediately.
 void fax_file::on_open_result(file_event_open_result& e) {
     if (e.result != file_result::success)
         return fail(fax_error_url("file-open", text_of(e.result)));
@@ -115,14 +115,14 @@ void fax_file::on_read_result(file_event_read_result& e) {
         return fail(fax_aborted_url("file-read", "empty file or read error"));
     read_.join(std::move(e.data));
     state_ = state::idle;
-    go_on();
+    continue_work();
 }
 
 void fax_file::on_write_result(file_event_write_result& e) {
     if (e.result != file_result::success)
         return fail(fax_error_url("file-write", text_of(e.result)));
     state_ = state::idle;
-    go_on();
+    continue_work();
 }
 
 void fax_file::on_close(file_event_close& e) {

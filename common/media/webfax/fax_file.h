@@ -11,11 +11,12 @@ namespace tarv_os {
 
 enum class fax_direction : uint8_t { unknown, incoming, outgoing };
 
-// Reads ahead and buffers what is written, because a fax can't wait. Owns the file until it is
-// closed.
+// Reads ahead, and buffers data to be written, because a fax can't wait for the file. Owns the file
+// until it is closed.
 class fax_file {
 public:
-    // After an error, the file closes, and `failed` gets a URL that describes it (fax_error_url).
+    // After an error, the file closes, and `failed` is called with a URL that describes the error
+    // (see fax_error_url).
     fax_file(serial& channel, file_provider& provider, std::function<void(std::string)> failed)
         : channel_(channel), provider_(provider), failed_(std::move(failed)) {}
 
@@ -26,7 +27,7 @@ public:
     fax_document::piece read();
     void write(byte_view data);
     void flush();
-    void close(); // after all data is written
+    void close(); // first writes all remaining data
 
 private:
     enum class state : uint8_t { busy, idle, closing };
@@ -35,7 +36,7 @@ private:
     void on_read_result(file_event_read_result& e);
     void on_write_result(file_event_write_result& e);
     void on_close(file_event_close& e);
-    void go_on();
+    void continue_work();
     void ask(event request);
     void fail(std::string url);
 
@@ -49,7 +50,7 @@ private:
 
     packet read_;
     bool read_wanted_ = false;
-    bool has_read_ = false; // anything at all
+    bool has_read_ = false; // some data was read
     bool at_end_ = false;
     packet unwritten_;
     bool flush_wanted_ = false;

@@ -37,8 +37,8 @@ const auto g711u_silence = g711_block<16>(0, false);
 
 // ---- Other codecs
 
-// A sine of that amplitude followed by silence, encoded by ffmpeg (G.722, G.723.1 at 6.3 kbit/s)
-// and bcg729.
+// The tone followed by silence. ffmpeg has encoded it for G.722 and for G.723.1 at 6.3 kbit/s, and
+// bcg729 for G.729.
 
 template <size_t N>
 constexpr std::array<uint8_t, N / 2> coded(const char (&digits)[N]) {

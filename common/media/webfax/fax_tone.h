@@ -9,11 +9,11 @@ class fax_tone {
 public:
     explicit fax_tone(uint8_t media_type = 0);
 
-    size_t fill(std::span<uint8_t> frame); // all of it; nothing for an unsupported codec
+    size_t fill(std::span<uint8_t> frame); // returns its size, or 0 if the codec isn't supported
 
 private:
     struct phase {
-        byte_view block; // repeated
+        byte_view block; // the encoded audio, which is repeated
         size_t length = 0;
     };
 

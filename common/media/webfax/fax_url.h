@@ -1,5 +1,4 @@
-// Texts between the call layer and a fax channel. They look like URLs, but nothing in them is
-// encoded.
+// Texts between the call layer and a fax channel. They look like URLs, but without URL encoding.
 #pragma once
 
 #include "common/media/t30/t30.h"
@@ -7,17 +6,17 @@
 
 namespace tarv_os {
 
-// One CHANNEL_CONTROL: a length, a type, and a part of a text.
+// The contents of one CHANNEL_CONTROL: a part of a text, after its length and a type.
 struct fax_url_part {
     std::string text;
     bool more = false; // more parts follow
 
-    static std::optional<fax_url_part> read(const packet& control); // none: it is empty
+    static std::optional<fax_url_part> read(const packet& control); // none if it is empty
     static std::vector<channel_event_control> write(std::string_view text);
     static channel_event_control disconnect(std::string_view result); // in one message
 };
 
-std::string fax_progress_url(const fax_report& report); // also for failures
+std::string fax_progress_url(const fax_report& report); // describes progress or a failure
 std::string fax_aborted_url(const char* cause, std::string_view description);
 std::string fax_error_url(const char* cause, std::string_view description);
 

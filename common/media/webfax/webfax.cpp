@@ -1,4 +1,4 @@
-// The module that creates fax channels, which others request from the module manager:
+// The module that creates fax channels for other modules:
 //     webfax WEBFAX 0 FILES CHANNELS [/trace] [/disable-ECM]
 #include "common/lib/str.h"
 #include "common/media/webfax/webfax_ch.h"
@@ -58,7 +58,8 @@ private:
     }
 
     void serial_event(serial* sender, event& e) override {
-        if (const auto* close = e.as<serial_event_close>()) // maybe for another driver's channel
+        // The channel may belong to another driver.
+        if (const auto* close = e.as<serial_event_close>())
             channels_.erase(close->closing);
         else
             answer(*sender, e);

@@ -43,7 +43,8 @@ void webfax_ch::serial_event(serial* sender, event& e) {
 
 // ---- With a signal processor
 
-// Returns true if the event was handled.
+// While a signal processor is in use, it gets most events of the call. Returns false for the
+// others.
 bool webfax_ch::is_for_dsp(event& e) {
     if (auto* init = e.as<channel_event_init>();
         init && coder_bit(init->config.coder) & t38_coders) {
@@ -84,7 +85,7 @@ void webfax_ch::on_dsp_event(serial& sender, event& e) {
 // ---- From audio to fax
 
 void webfax_ch::channel_init(const coder_config& config) {
-    constexpr uint32_t usual_packet_ms = 60;
+    constexpr uint32_t default_packet_ms = 60;
     trace("webfax_ch::channel_init() coder: %u, count: %u", config.coder, config.frame);
     if (state_ >= state::closing)
         return;
@@ -96,7 +97,7 @@ void webfax_ch::channel_init(const coder_config& config) {
         connect_timer_.stop();
         trace("webfax_ch::channel_init() T38UDP reached.");
     }
-    configure_audio(config.coder, config.frame ? config.frame : usual_packet_ms);
+    configure_audio(config.coder, config.frame ? config.frame : default_packet_ms);
     start();
 }
 
@@ -106,7 +107,7 @@ void webfax_ch::channel_connect() {
     start();
 }
 
-// The called side must request T.38.
+// Starts the fax when the call has T.38 and the direction is known. The called side requests T.38.
 void webfax_ch::start() {
     const bool incoming = direction_ == fax_direction::incoming;
     if (state_ == state::audio && incoming && coder_)
@@ -129,7 +130,7 @@ void webfax_ch::request_t38() {
     send_bound(channel_event_init{{.coder = coder::t38udp}});
 }
 
-// The called side hasn't requested T.38, so we do.
+// The called side should have requested T.38 by now. It hasn't, so we do.
 void webfax_ch::on_connect_timer() {
     if (direction_ != fax_direction::outgoing || t38_requested_)
         return;

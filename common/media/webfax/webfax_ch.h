@@ -15,7 +15,8 @@ namespace tarv_os {
 class webfax_ch final : public jitter_buffer, channel_ctrl, t30_user, fax_document {
 public:
     MEM_CLASS(webfax_ch, "webfax_ch")
-    static constexpr int mips = 60; // reserved by its creator, and released by the channel
+    // Processing power, reserved before creation; the channel releases it.
+    static constexpr int mips = 60;
 
     webfax_ch(module_entity& module, file_provider& files, bool ecm_allowed, bool trace);
     ~webfax_ch() override;
@@ -70,11 +71,11 @@ private:
     state state_ = state::idle;
     uint16_t coder_ = coder::undefined;
     bool t38_requested_ = false;
-    bool has_started_ = false; // a call has only one fax
+    bool has_started_ = false; // a call can have only one fax
 
     serial_ref call_control_;
     std::string partial_url_;
-    std::string final_url_; // reports a failure when the channel hangs up
+    std::string final_url_; // describes a failure; sent when the channel hangs up
     std::string file_name_;
     fax_direction direction_ = fax_direction::unknown;
     bool ecm_allowed_;
@@ -84,16 +85,16 @@ private:
 
     struct audio {
         uint32_t packet_ms = 0;
-        uint32_t frames = 0; // per packet; 0: no audio
+        uint32_t frames = 0; // frames per packet; 0 if no audio is sent
         size_t frame_bytes = 0;
         fax_tone tone;
-        std::optional<uint32_t> sent_until; // a time stamp
+        std::optional<uint32_t> sent_until; // time stamp after the last audio sent
     } audio_;
 
     callback_timer audio_timer_, t38_timer_, connect_timer_;
     fax_file file_;
     fax_dsp dsp_;
-    std::unique_ptr<t30> t30_; // writes to the file until it ends
+    std::unique_ptr<t30> t30_; // its destructor writes to the file
 };
 
 } // namespace tarv_os

@@ -38,14 +38,14 @@ void webfax_ch::configure_audio(uint16_t coder, uint32_t packet_ms) {
     }
 }
 
-// After a long stall, the missed audio is skipped.
+// Sends the packets that are due. After a long interruption, skips the audio that was missed.
 void webfax_ch::pace_audio() {
-    constexpr uint32_t longest_stall = 4000;
+    constexpr uint32_t max_interruption = 4000;
     if (!audio_.frames || state_ >= state::closing)
         return;
     audio_timer_.start(audio_.packet_ms / tick_ms);
     const uint32_t now = kernel::get_timestamp(), packet_samples = audio_.packet_ms * 8;
-    if (!audio_.sent_until || now - *audio_.sent_until > longest_stall)
+    if (!audio_.sent_until || now - *audio_.sent_until > max_interruption)
         audio_.sent_until = now;
     for (; now - *audio_.sent_until >= packet_samples; *audio_.sent_until += packet_samples)
         for (uint32_t i = 0; i < audio_.frames; ++i)

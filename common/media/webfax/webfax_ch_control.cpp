@@ -21,7 +21,7 @@ void webfax_ch::channel_control(serial& sender, const packet& control) {
         parse_url(std::exchange(partial_url_, {}));
 }
 
-// FILE?NAME=VALUE&...
+// Reads "FILE?NAME=VALUE&...".
 void webfax_ch::parse_url(std::string_view url) {
     trace("webfax_ch::parse_url() url=%s", url);
     const std::string_view name = url.substr(0, url.find('?'));

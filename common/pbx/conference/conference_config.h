@@ -24,7 +24,7 @@ inline const char* masked_pin(std::string_view pin, const char* none = "") {
 }
 std::string conference_time_text(int64_t date); // "10.05.2024 09:30", UTC
 
-// Describes an object by its dump() in its memory class.
+// Lets scripts list the objects of a memory class by their dump().
 template <class T>
 void describe_by_dump(const void* object, packet& into) {
     into.put_tail(static_cast<const T*>(object)->dump());
@@ -82,8 +82,8 @@ struct pbx_conference_config {
     bool with_reservations = false;
     uint16_t room_number_length = 0; // 0: there is one room, without a number
     std::string announcement_url;
-    std::string pin;            // of the room without a number
-    endpoint_addr ext_announce; // plays announcements, if not the PBX
+    std::string pin;            // PIN of the only room, if rooms have no numbers
+    endpoint_addr ext_announce; // plays the announcements; empty: the PBX's own source does
     bool operator_enabled = false;
     party_number operator_number;
     std::string operator_pin;
@@ -93,7 +93,8 @@ struct pbx_conference_config {
     std::vector<conference_room_plan> reservations;
 
     static pbx_conference_config read_xml(xml_body_element pseudo);
-    static pbx_conference_config read_settings(xml_body_element pseudo); // all but the rooms
+    // Reads everything except the rooms.
+    static pbx_conference_config read_settings(xml_body_element pseudo);
     void write_settings(xml_body_node pseudo) const;
     void write_lists(xml_body_node pseudo, const char* before_each = nullptr) const;
     static void write_limits(xml_body_node element);

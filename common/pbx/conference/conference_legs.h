@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// Its owner gets the events of the far leg. The last is a SIG_REL, unless the owner calls drop().
+// The owner gets the events of the far leg. The last is a SIG_REL, unless the owner calls drop().
 class conference_leg : public pbx_connector_api {
 public:
     using receiver = std::function<void(event&)>;
@@ -20,7 +20,7 @@ public:
 protected:
     conference_leg(std::shared_ptr<conference_rooms> conference, receiver notify);
 
-    virtual void store_media(event&) {} // before the owner gets it
+    virtual void store_media(event&) {} // before the owner gets the event
     virtual void trace(const char* what, const event* e = nullptr) const = 0;
     sig_event_setup new_setup(packet offer) const;
     void notify_owner(event& e);
@@ -38,13 +38,14 @@ private:
     bool attached_ = true;
 };
 
-// Its far end plays URLs, and reports their end and the DTMF keys that it receives.
+// A call to the source of announcements, which plays URLs, and reports their end and the caller's
+// keys.
 class pbx_conference_webmedia_call final : public conference_leg {
 public:
     MEM_CLASS(pbx_conference_webmedia_call, "pbx_conference_webmedia_call")
     pbx_conference_webmedia_call(std::shared_ptr<conference_rooms> conference, receiver notify);
 
-    void place(std::vector<event> facilities); // the caller's, for an external announcer
+    void place(std::vector<event> facilities); // `facilities`: the caller's, for an external source
     void set_pending(std::string url) { pending_url_ = std::move(url); }
     const std::string& pending() const { return pending_url_; }
     // Connects the listener with it, and plays the pending URL. False while it isn't connected.
@@ -72,8 +73,9 @@ public:
 
     mcu_share& share() const { return share_; }
     bool is(channel_state state) const { return channel_state_ == state; }
-    const packet& offer() const { return offer_; }         // the device's last
-    const packet& selection() const { return selection_; } // likewise, filtered
+    const packet& offer() const { return offer_; } // the device's last offer
+    // The device's last selection, filtered for the share.
+    const packet& selection() const { return selection_; }
 
     bool place(const pbx_registration& device, const endpoint_addr& caller, packet offer);
     // These do nothing unless the negotiation allows that step.

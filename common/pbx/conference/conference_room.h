@@ -28,7 +28,8 @@ using mcu_share = pbx_conference_room_mcu_device;
 
 class pbx_conference_room_member {
 public:
-    virtual void device_changed(const mcu_share& share) = 0; // it is no longer being called
+    // The device has answered, or the call to it has ended.
+    virtual void device_changed(const mcu_share& share) = 0;
     virtual bool uses_device(const mcu_share& share) const = 0;
     virtual std::string dump() const = 0;
 
@@ -44,13 +45,13 @@ struct pbx_conference_room {
     uint16_t digits = 0;
     std::string pin;
     int64_t start = 0;
-    int64_t end = 0; // of its reservation; doesn't close the room
+    int64_t end = 0; // end of the reservation; the room stays open
     std::vector<std::unique_ptr<mcu_share>> shares;
     std::vector<pbx_conference_room_member*> members;
 
     bool is_full() const;
     void device_connected(mcu_share& share, const party_number& connected);
-    void release_device(mcu_share& share); // unless a member still uses it
+    void release_device(mcu_share& share); // does nothing while a member still uses the device
     std::string dump() const;
 
 private:

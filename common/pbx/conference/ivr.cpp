@@ -21,7 +21,7 @@ void conference_ivr::on_input(input kind, std::string_view digits) {
         return on_digits();
     case input::digits:
         return on_digits();
-    case input::new_caller: // has heard nothing and pressed no keys yet
+    case input::new_caller: // a caller who replaces another by a transfer
         digits_.clear();
         if (!last_prompt_.empty())
             caller_.wait(0);

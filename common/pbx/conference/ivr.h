@@ -22,7 +22,7 @@ protected:
     struct question {
         const char* prompt = nullptr;
         uint32_t timeout = 0; // for keys after the prompt; 0: the next step follows at once
-        uint32_t plays = 1;   // at most, until an answer comes
+        uint32_t plays = 1;   // how often the prompt is played without an answer
     };
 
     explicit conference_ivr(pbx_conference_user_call_if& caller) : caller_(caller) {}

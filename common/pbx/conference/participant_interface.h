@@ -13,7 +13,7 @@ class pbx_conference_user_call_if {
 public:
     virtual const pbx_conference_config& config() const = 0;
     virtual void play(const std::string& url) = 0;
-    virtual void wait(uint32_t ticks) = 0; // for input; 0 stops waiting
+    virtual void wait(uint32_t ticks) = 0; // starts the timer for input; 0 stops it
 
     virtual bool is_room_number_free(uint32_t number) const = 0;
     virtual room_result create_room(uint32_t number, uint16_t channels, const std::string& pin) = 0;

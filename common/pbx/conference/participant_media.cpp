@@ -26,7 +26,9 @@ void participant_media::device_changed(const mcu_share& share) {
 
 void participant_media::enter(conference_rooms::room_ptr room) {
     room_ = std::move(room);
-    const bool comes_back = leg_.links().peer()->marks().holds_by_pbx; // joined when it retrieves
+    // If an application holds the call for the caller, the caller's media are joined when the hold
+    // ends.
+    const bool comes_back = leg_.links().peer()->marks().holds_by_pbx;
     leg_media& caller = leg_.links().peer()->media();
     const bool talked_elsewhere = caller.partner() || caller.needs_new_media();
     if (phase_ == phase::none && !comes_back && !talked_elsewhere)

@@ -11,7 +11,8 @@ class participant_media {
 public:
     class listener {
     public:
-        virtual void finish(const cause_ie& cause) = 0; // can't take part any longer
+        // Called when the caller can't take part any longer.
+        virtual void finish(const cause_ie& cause) = 0;
         virtual void trace(const char* what, const event* e = nullptr) const = 0;
 
     protected:
@@ -64,7 +65,8 @@ private:
     const std::shared_ptr<conference_rooms> conference_;
     listener& to_;
     conference_rooms::room_ptr room_;               // null until the caller enters it
-    std::array<pbx_conference_mcu_call*, 3> mcu_{}; // by the index of the room's share
+    // Calls to the devices, by the index of the room's share.
+    std::array<pbx_conference_mcu_call*, 3> mcu_{};
     phase phase_ = phase::none;
     packet caller_channels_;                // the caller's last offer or selection
     std::vector<const mcu_share*> awaited_; // devices that other members are calling

@@ -33,43 +33,43 @@ bool is_signed_by_address(const fty_event_im_message& message, const endpoint_ad
 
 // Whether a chat message names another sender than its phone. Phones may relay messages of others,
 // but then the phone's user is named, too.
-static bool names_another(const fty_event_im_message& said, const pbx_connector_api& phone) {
+static bool names_another(const fty_event_im_message& message, const pbx_connector_api& phone) {
     const endpoint_addr& own = phone.user()->address();
-    const std::string_view name = said.sender.view();
+    const std::string_view name = message.sender.view();
     return !name.empty() && name != phone.user()->display_name() && name != own.cn.view() &&
-           !is_signed_by_address(said, own);
+           !is_signed_by_address(message, own);
 }
 
 static void name_phone(const pbx_connector_api& phone, std::vector<event>& facilities) {
     const endpoint_addr& own = phone.user()->address();
     const std::string& display = phone.user()->display_name();
     const bool withheld = phone.parties().own.number.is_restricted();
-    const sig_party himself = withheld ? sig_party() : party_of(own);
+    const sig_party shown = withheld ? sig_party() : party_of(own);
 
     erase_facilities<fty_event_ct_complete>(facilities);
     for (event& each : facilities) {
         if (auto* name = each.as<fty_event_name_identification>()) {
             if (!name->restricted)
                 name->name = display;
-            else if (name->name.view() != display) // withheld: stays only if true
+            else if (name->name.view() != display) // a withheld name stays only if it is the user's
                 name->name = {};
             name->name_ucs2 = {};
         } else if (auto* diversion = each.as<fty_event_diverting_leg2>()) {
-            diversion->diverting = {himself.number, himself.name};
+            diversion->diverting = {shown.number, shown.name};
             diversion->redirecting_info = withheld ? text() : text(display);
             diversion->original_called = {};
             diversion->original_called_info = {};
         } else if (auto* transfer = each.as<fty_event_ct_setup>();
                    transfer && (transfer->transferring || transfer->name)) {
-            transfer->transferring = himself.number;
-            transfer->name = himself.name;
+            transfer->transferring = shown.number;
+            transfer->name = shown.name;
         } else if (auto* message = each.as<fty_event_tarvelonics_message>();
                    message && !phone.marks().from_outgoing_registration) {
             message->from = party_of(own);
-        } else if (auto* said = each.as<fty_event_im_message>();
-                   said && !phone.marks().from_outgoing_registration &&
-                   names_another(*said, phone)) {
-            said->sender = lib_string("%s (%s)", display, said->sender);
+        } else if (auto* chat = each.as<fty_event_im_message>();
+                   chat && !phone.marks().from_outgoing_registration &&
+                   names_another(*chat, phone)) {
+            chat->sender = lib_string("%s (%s)", display, chat->sender);
         }
     }
 }
@@ -83,7 +83,7 @@ void correct_facilities(const pbx_connector_api& from, const event_type& carrier
     if (!user || user->kind() != user_kind::user)
         return;
     name_phone(from, facilities);
-    if (&carrier != &sig_event_facility::type) // only there the PBX handles them
+    if (&carrier != &sig_event_facility::type) // the PBX handles these only in SIG_FACILITY
         erase_facilities<fty_event_ct_initiate, fty_event_diversion_callreroute>(facilities);
 }
 

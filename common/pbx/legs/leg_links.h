@@ -12,7 +12,7 @@ class leg_links {
 public:
     explicit leg_links(pbx_connector_api& leg) : leg_(leg) {}
 
-    // The leg that it talks to.
+    // The leg of the party to which this leg's party talks.
     pbx_connector_api* peer() const { return peer_; }
     void set_peer(pbx_connector_api* other); // both leave their former peers
 

@@ -16,11 +16,11 @@ public:
     explicit leg_media(pbx_connector_api& leg) : leg_(leg) {}
 
     pbx_connector_api& end() const;
-    pbx_connector_api* partner() const; // the end that it is joined with
+    pbx_connector_api* partner() const; // the end with which it exchanges media
 
     // Both leave their former partners. A former partner that only played a tone is released.
     void join(pbx_connector_api& other);
-    void join_unpause(pbx_connector_api& other); // and renegotiates their media
+    void join_unpause(pbx_connector_api& other); // join(), and renegotiates their media
     void unjoin();
 
     void pause();   // unjoins it, and stops its endpoint from sending

@@ -17,7 +17,7 @@ public:
     void add_call(const leg_start& start);
     void leave();
 
-    void set_counted(bool on); // whether the call counts as busy and alerting
+    void set_counted(bool on); // whether the call counts for the user's busy and alerting state
     void count(call_message message);
 
 private:

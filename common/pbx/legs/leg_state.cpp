@@ -13,7 +13,7 @@ namespace {
 
 struct message_kind {
     const event_type* type;
-    const char* received; // by the endpoint
+    const char* received; // name of the message when the endpoint receives it
     const char* transmitted;
     call_state state;
 };

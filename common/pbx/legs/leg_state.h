@@ -52,10 +52,10 @@ enum class call_state : uint8_t {
 // Flags of the state word. Its low bits are the call_state.
 namespace call_flag {
 enum : uint16_t {
-    to_endpoint = 0x80, // the PBX has called it
-    holding = 0x100,    // it has put its peer on hold
+    to_endpoint = 0x80, // the PBX has called the leg's endpoint
+    holding = 0x100,    // the endpoint has put its peer on hold
     hears_music = 0x200,
-    waiting = 0x400, // for a party who is busy
+    waiting = 0x400, // the leg waits for a busy party
 };
 }
 
@@ -92,7 +92,7 @@ public:
     void set_cause(const cause_ie& cause) { cause_ = cause; }
 
 private:
-    call_message message_of_state() const; // that would have led to this state
+    call_message message_of_state() const; // the message that leads to this state
     void change_flag(uint16_t flag, bool on) { flags_ = on ? flags_ | flag : flags_ & ~flag; }
 
     intercept_chain& intercepts_;

@@ -29,7 +29,7 @@ public:
     size_t count() const { return by_id_.size(); }
 
     void release_all();
-    void end_all(); // doesn't wait for the stacks; needs the rest of the PBX
+    void end_all(); // without waiting for the stacks
 
     // Called by the legs.
     uint32_t new_id();

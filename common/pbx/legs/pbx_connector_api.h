@@ -41,19 +41,19 @@ struct leg_marks {
     bool has_media = false;   // false: a call for signalling only
     bool is_ordinary = false; // shown by listings and clients
     bool accepts_key_presses = false;
-    bool from_outgoing_registration = false; // from where the PBX itself has registered
-    bool announces = false;            // called by an announcement key; see endpoint_facilities.h
-    bool is_intercom = false;          // called by a key that asks the phone to answer
-    bool api_disconnect = false;       // an application wants its disconnect events
-    bool no_name = false;              // its party's name is withheld
-    bool calling_number_given = false; // its own address isn't its user's
-    bool holds_by_pbx = false;         // holds through an application or a mobile; hears nobody
-    bool plays_tone = false;           // without a partner, it ends when its media are unjoined
-    bool is_conference = false;        // never hangs up, and all members would hear music
-    int32_t line_index = -1;           // a trunk's line, or a park position
-    uint8_t indication = 0;            // the type of call that group indications show
-    bool is_parked_elsewhere = false;  // by the other PBX to which it leads
-    uint32_t transfers_without_media = 0; // reported by a PBX since media last flowed
+    bool from_outgoing_registration = false; // a call from where the PBX has registered
+    bool announces = false;               // calls by an announcement key; see endpoint_facilities.h
+    bool is_intercom = false;             // calls by a key that asks the called phone to answer
+    bool api_disconnect = false;          // an application wants its disconnect events
+    bool no_name = false;                 // its party's name is withheld
+    bool calling_number_given = false;    // it calls with another number than its user's
+    bool holds_by_pbx = false;            // holds through an application or a mobile; hears nobody
+    bool plays_tone = false;              // a source of tones; ends when nobody listens any more
+    bool is_conference = false;           // a conference never hangs up, and all would hear music
+    int32_t line_index = -1;              // a trunk's line, or a park position
+    uint8_t indication = 0;               // the type of call that group indications show
+    bool is_parked_elsewhere = false;     // the PBX to which it leads has parked the call
+    uint32_t transfers_without_media = 0; // number reported by a PBX since media last flowed
     // The endpoint's last request to its present peer, by FTY_REMOTE_HOLD or FTY_REMOTE_RETRIEVE.
     // Independent of call_flag::holding: FTY_RETRIEVE_NOTIFY clears that flag, but a SIP peer stays
     // on hold until it receives FTY_REMOTE_RETRIEVE.
@@ -143,8 +143,8 @@ public:
 protected:
     explicit pbx_connector_api(pbx_api& pbx);
 
-    virtual void on_xmit(event& e); // notes it in the state, and sends it
-    virtual void on_end() {}        // after its intercepts and observers are notified
+    virtual void on_xmit(event& e); // updates the call state, and sends the event
+    virtual void on_end() {}        // called after intercepts and observers are notified
 
 private:
     pbx_api& pbx_;

@@ -7,8 +7,8 @@
 
 namespace tarv_os {
 
-// Its receiver gets the events from the other side, and sends events by recv(). SIG_REL is the last
-// one, and ends the leg. Without a receiver, so does SIG_CONN: the call has reached its party.
+// The receiver gets the events from the other side, and sends its own by recv(). SIG_REL ends the
+// leg. Without a receiver, SIG_CONN ends it, too: the call has reached its party.
 class pbx_connector_intern final : public pbx_connector_api {
 public:
     MEM_CLASS(pbx_connector_intern, "pbx_connector_intern")

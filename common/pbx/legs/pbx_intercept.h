@@ -18,7 +18,7 @@ public:
     enum class divert_reason : uint8_t { incomplete, no_reply };
 
     pbx_connector_api* leg() const { return leg_; } // null until added, and after removal
-    void remove();                                  // from its leg, and ends it without leg_ended()
+    void remove();                                  // from its leg; doesn't call leg_ended()
     void rehome(pbx_connector_api& to);             // moves it to the end of another leg's chain
 
     // An event on its way to the endpoint, or from it. It may be changed; false consumes it.
@@ -49,7 +49,8 @@ class intercept_chain {
 public:
     explicit intercept_chain(pbx_connector_api& leg) : leg_(leg) {}
 
-    // Adds it before the other one, or at the end. It ends at once if the leg has already ended.
+    // Adds an intercept before another, or at the end. If the leg has already ended, the intercept
+    // ends at once.
     void add(std::unique_ptr<pbx_intercept> added, const pbx_intercept* before = nullptr);
     template <class Intercept, class... Values>
     Intercept& make(Values&&... values) {

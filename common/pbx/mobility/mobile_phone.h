@@ -36,7 +36,7 @@ public:
 
     route_result connect_to_tones(pbx_connector_api& leg, sig_event_setup setup, pbx_tone tone);
     void play(pbx_tone tone);
-    void change(pbx_tone tone); // at the source to which it already listens
+    void change(pbx_tone tone); // changes the tone of the source to which the mobile listens
 
     void release(const cause_ie& cause = {}); // notifies the listener
     void drop(const cause_ie& cause = {});    // ringing or answered; doesn't notify the listener

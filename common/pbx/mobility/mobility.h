@@ -33,7 +33,7 @@ public:
     pbx_user& entry() const { return entry_; }
     const mobility_config& config() const { return config_; }
 
-    // Null if the fork has one already, or if the object or the owner is ending.
+    // Null if the fork already has a call, or if the object or the owner is ending.
     pbx_mobility_call* make_call(pbx_user& owner, mobile_identity mobile);
     void retire_call(const pbx_mobility_call& call);
 
@@ -51,7 +51,7 @@ private:
     cc_request_handle cc_request(const pbx_fork& fork, pbx_cc_info& requester,
                                  bool no_reply) override;
 
-    void config_changed() override; // forks refer to it by name
+    void config_changed() override; // the object may have a new name, by which forks find it
     void leave_record();
     pbx_mobility_call* find_call(const pbx_fork& fork) const;
     bool hand_over_to(const pbx_user& owner, pbx_connector_api& leg);

@@ -52,7 +52,7 @@ public:
     // A mobile that is still connected keeps its party. Otherwise the party is joined with a held
     // one, or released, and the mobile is called again for the remaining parties.
     void close(const cause_ie& cause = {});
-    void close_for_good(); // the same, but all other parties are released
+    void close_for_good(); // like close(), but releases all other parties
 
     // ---- Events of its legs
 
@@ -76,7 +76,7 @@ private:
     void mobile_presses(char key) override { control_.press(key); }
     void mobile_hangs_up(const cause_ie& cause) override { close(cause); }
 
-    // mobility_ringing.cpp
+    // Defined in mobility_ringing.cpp
     void on_mobile_event(event& e) override;
     route_result call_mobile();
     void on_delay();

@@ -4,7 +4,7 @@ namespace tarv_os {
 
 bool mobility_config::layout(record_io& io) {
     constexpr size_t longest_r_key = 3;
-    text key = r_key, silent = no_alert ? "true" : nullptr; // any value means yes
+    text key = r_key, silent = no_alert ? "true" : nullptr; // any stored value means yes
     const bool complete = io.unless_default("tone", tone) && io.given("r-key", key) &&
                           io.given("no-alert", silent) &&
                           io.unless_default("alive-timeout", alive_timeout, default_alive_timeout);

@@ -17,7 +17,7 @@ public:
     public:
         virtual bool on_r_key() = 0; // false: a feature digit must follow
         virtual void on_feature(char digit) = 0;
-        virtual bool on_plain_key() = 0; // any other, before it is interpreted; false: ignore it
+        virtual bool on_plain_key() = 0; // any other key, not yet interpreted; false: ignore it
         virtual void on_digit(char digit) = 0;
         virtual void on_wrong_key() = 0; // scrambling that the fork doesn't allow
 
@@ -33,7 +33,8 @@ public:
     void feature(char digit);
     void end_scrambling() { decoding_ = false; }
 
-    const party_number& calling_number() const { return collected_; } // none unless one was given
+    // Empty unless one was given by "A0...B".
+    const party_number& calling_number() const { return collected_; }
     void forget_calling_number() { collected_ = {}; }
 
 private:
@@ -48,7 +49,7 @@ private:
     std::optional<int> previous_; // none until the key digit has come
     bool decoding_ = false;
     bool collecting_ = false;
-    char kind_ = 0; // of the number that is collected
+    char kind_ = 0; // the first key after A: what the following keys mean
     party_number collected_;
 };
 

@@ -9,7 +9,8 @@ namespace tarv_os {
 
 class pbx_mobility_call;
 
-// Seconds since the mobile first alerted; 0: no limit. An answer before `min` is its mailbox's.
+// Seconds since the mobile first alerted; 0: no limit. An answer before `min` comes from the
+// mobile's mailbox.
 struct mobile_ringing_time {
     uint32_t min = 0;
     uint32_t max = 0;
@@ -33,7 +34,7 @@ public:
 
     pbx_mobility_local(pbx_mobility_call& call, pbx_user& of, std::string device);
 
-    // Both add it to the owner's calls.
+    // Both add this leg to the owner's calls.
     void begin(direction way, const call_identifier& conference);
     void begin_for(pbx_connector_api& caller, const sig_event_setup& setup);
     void await_answer(uint32_t ticks);     // 0: without a limit
@@ -45,7 +46,8 @@ public:
 
     // Report the mobile's actions to the other party.
     void alert(sig_event_alert alert);
-    void connect(sig_event_conn conn = {}); // answers, or retrieves; it must be paired
+    // Answers the caller, or retrieves the held party; the leg must be paired.
+    void connect(sig_event_conn conn = {});
     void hang_up(const cause_ie& cause = {});
     void no_reply(); // lets the call be diverted, which releases this leg
 
@@ -58,7 +60,7 @@ private:
     void on_xmit(event& e) override;
     void send(event e) override;
     void on_end() override;
-    void record(const char* message); // "setup-to", "conn-from" or alike
+    void record(const char* message); // `message` is "setup-to", "conn-from" and so on
 
     pbx_mobility_call* call_;
     facts known_;

@@ -11,7 +11,8 @@ namespace tarv_os {
 class mobility_lines {
 public:
     pbx_mobility_local* active() const { return active_; }
-    pbx_mobility_local* held() const { return held_; } // may be unanswered
+    // May belong to a caller who hasn't been answered.
+    pbx_mobility_local* held() const { return held_; }
     pbx_mobility_local* first_waiting() const { return waiting_.empty() ? nullptr : waiting_[0]; }
     pbx_mobility_local* next() const { return held_ ? held_ : first_waiting(); }
 
@@ -42,7 +43,7 @@ public:
         active_ = &leg;
     }
 
-    void hold_first_waiting() { // if no other is held
+    void hold_first_waiting() { // does nothing if another line is held
         if (held_ || waiting_.empty())
             return;
         held_ = waiting_.front();

@@ -27,7 +27,7 @@ route_result pbx_mobility_call::ring(pbx_connector_api& caller, const sig_event_
     if (result) {
         line.await_answer(how.no_reply_time);
     } else {
-        line.links().set_calling_leg(nullptr); // the result tells the caller
+        line.links().set_calling_leg(nullptr); // the caller is released by the result
         close(result.cause);
     }
     return result;

@@ -33,7 +33,7 @@ public:
     explicit pbx_bool_api_conn(pbx_api& pbx) : pbx_connector_api(pbx) {}
 
     void show(pbx_user& object, state_name name) {
-        marks().has_media = true; // or group indications would ignore it
+        marks().has_media = true; // otherwise group indications would ignore the call
         marks().is_ordinary = true;
         marks().indication = name.indication;
         parties().own.number = party_number(party_number::unknown, name.number);
@@ -61,7 +61,7 @@ void store_bool_mode(pbx_user& object, bool_mode mode) {
     });
 }
 
-// Takes a caller's keys during the announcement: 0 for automatic, 10 for false, 11 for true. Ends
+// Handles a caller's keys during the announcement: 0 for automatic, 10 for false, 11 for true. Ends
 // with the object.
 class pbx_bool_call final : public pbx_intercept, public observer {
 public:
@@ -94,9 +94,9 @@ private:
         return peer ? peer->id() : 0;
     }
 
-    void choose(bool_mode wish) {
+    void choose(bool_mode requested) {
         pbx_connector_api& caller = *leg();
-        if (const bool_mode mode = config_.mode_for_wish(wish); mode != config_.mode)
+        if (const bool_mode mode = config_.mode_for_request(requested); mode != config_.mode)
             store_bool_mode(object_, mode);
         caller.release();
     }
@@ -192,7 +192,7 @@ private:
     bool_mode mode_dialled(const party_number& called) const {
         const std::string_view own = user_.address().number.digits(), digits = called.digits();
         const std::string_view more = digits.starts_with(own) ? digits.substr(own.size()) : "";
-        return more.starts_with("0")    ? config_.mode_for_wish(bool_mode::automatic)
+        return more.starts_with("0")    ? config_.mode_for_request(bool_mode::automatic)
                : more.starts_with("10") ? bool_mode::manual_false
                : more.starts_with("1")  ? bool_mode::manual_true
                                         : config_.mode;

@@ -109,9 +109,9 @@ const text& bool_config::announcement() const {
     return is_true ? true_time : false_time;
 }
 
-bool_mode bool_config::mode_for_wish(bool_mode wish) const {
-    if (wish != bool_mode::automatic || !time_map.empty())
-        return wish;
+bool_mode bool_config::mode_for_request(bool_mode requested) const {
+    if (requested != bool_mode::automatic || !time_map.empty())
+        return requested;
     return mode == bool_mode::manual_true ? bool_mode::manual_false : bool_mode::manual_true;
 }
 

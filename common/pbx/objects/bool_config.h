@@ -24,8 +24,8 @@ struct bool_config {
     bool is_manual() const { return mode != bool_mode::automatic; }
     bool value() const; // now
     const text& announcement() const;
-    // Without a time map, a wish for automatic toggles between the manual values.
-    bool_mode mode_for_wish(bool_mode wish) const;
+    // Without a time map, a request for automatic toggles between the manual values.
+    bool_mode mode_for_request(bool_mode requested) const;
 
     void read_xml(const xml_io& xml, xml_io::index pseudo);
     void write_xml(xml_io& xml, xml_io::index pseudo) const;

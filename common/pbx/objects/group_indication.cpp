@@ -32,7 +32,8 @@ public:
           inbound_(start.to_endpoint) {}
 
     const call_identifier& call_id() const { return call_id_; }
-    fty_event_cp_group_indication_on indication() const; // without its `member`; needs the leg
+    // Doesn't set `member`. The leg must still exist.
+    fty_event_cp_group_indication_on indication() const;
 
 private:
     void new_state(uint16_t flags, const char* message, bool repeat) override;
@@ -71,7 +72,7 @@ private:
     pbx_group_indication& owner_;
     const context_t phone_;
     state state_ = state::calling;
-    std::deque<event> pending_; // sent after the answer or, once closed, by the next call
+    std::deque<event> pending_; // sent after the phone's answer, or by the next call
 };
 
 // Sending may end legs, registrations and this object, so it iterates over copies.
@@ -140,7 +141,8 @@ fty_event_cp_group_indication_on pbx_gi_call::indication() const {
     const pbx_connector_api& shown = *leg();
     const endpoint_addr &member = shown.user()->address(), &remote = shown.parties().remote;
     const int32_t line = shown.marks().line_index;
-    // A leg is reported just before its setup passes, and to SIP no state means "terminated".
+    // A leg is reported just before its setup passes, when it has no state yet. SIP would show such
+    // a call as terminated.
     const uint16_t state =
         shown.state().is(call_state::idle)
             ? gi_state(call_state::calling, inbound_ ? call_flag::to_endpoint : 0)
@@ -203,7 +205,7 @@ void pbx_gi_send::send(event facility) {
     pending_.push_back(std::move(facility));
     if (pending_.size() < owner_.most_pending() || state_ != state::calling || !leg())
         return;
-    pending_.clear(); // a new call reports what is still valid
+    pending_.clear(); // the next call to the phone reports the calls that still exist
     state_ = state::closed;
     leg()->release();
     owner_.show_calls(phone_);
@@ -239,7 +241,7 @@ void pbx_gi_send::leg_ended(pbx_connector_api&) {
 // ---- The group indication
 
 void pbx_group_indication::start() {
-    user_.registrations().add_info(*this); // first, or phones would be notified of each call twice
+    user_.registrations().add_info(*this); // first, otherwise phones would get each call twice
     user_.peers().add_group_connector_info(*this);
 }
 

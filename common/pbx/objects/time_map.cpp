@@ -8,7 +8,7 @@ namespace tarv_os {
 
 namespace {
 
-// The first part that is given and differs decides.
+// Compares years, then months, then days. Parts that aren't given are equal.
 std::strong_ordering compare_with_date(const std::tm& local, const time_map_date& date) {
     const std::pair<int, int> parts[] = {{local.tm_year + 1900, date.year},
                                          {local.tm_mon + 1, date.month},

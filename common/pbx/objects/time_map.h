@@ -16,7 +16,7 @@ struct time_map_date {
     uint16_t year = 0;
 };
 
-// Its hours and dates include both ends.
+// Start and end are inclusive, both for hours and for dates.
 struct time_map_entry {
     static constexpr char element_name[] = "time-map";
     static constexpr uint16_t whole_day = 24 * 60;

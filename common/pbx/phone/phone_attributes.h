@@ -106,17 +106,17 @@ private:
 template <class Record>
 using phone_attr_table = std::span<const phone_attr_desc<std::type_identity_t<Record>>>;
 
-// Passes each attribute that both table and element have to `take`, and returns their number.
-// Ignores empty attributes.
-template <class Record, class Take>
+// Calls `handle` for each attribute that is in the table and in the element, and returns their
+// number. Ignores empty attributes.
+template <class Record, class Handler>
 int phone_attrs_given(phone_attr_table<Record> table, const xml_io& xml, xml_io::index element,
-                      Take take) {
+                      Handler handle) {
     int count = 0;
     for (const auto& attribute : table) {
         const str::view text = xml.get_attrib(element, attribute.name);
         if (text.empty())
             continue;
-        take(attribute, text);
+        handle(attribute, text);
         count++;
     }
     return count;

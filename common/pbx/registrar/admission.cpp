@@ -62,8 +62,8 @@ bool accepts_registrations(pbx_api& pbx, const pbx_user& user) {
     return !type || !type->common().no_registrations;
 }
 
-// Reserved objects and administrators' devices have no password of their own. Without that of the
-// PBX, anybody could register there.
+// Reserved objects and administrators' devices have no password of their own. Without the PBX's
+// password, any endpoint could register there.
 bool needs_pbx_password(pbx_api& pbx, const admission& found) {
     if (found.user == pbx.users().find(built_in::unknown))
         return pbx.settings().reg_unknown_admin;
@@ -71,7 +71,8 @@ bool needs_pbx_password(pbx_api& pbx, const admission& found) {
     return found.user->is_reserved() || (device && device->admin);
 }
 
-// None if there is a password that this PBX can't read. Given an empty one, a stack wouldn't ask.
+// None if this PBX can't decrypt the stored password. With an empty one, a protocol stack would
+// admit the endpoint without a password.
 std::optional<std::string> password_for(pbx_api& pbx, const admission& found) {
     const pbx_secrets& secrets = pbx.secrets();
     if (needs_pbx_password(pbx, found)) {

@@ -16,10 +16,11 @@ public:
     explicit listening_signaling(pbx_api& pbx);
     ~listening_signaling() override { drop(); }
 
-    bool open(voip_provider& provider, signaling_config config); // false if the stack creates none
+    // False if the stack creates no signaling.
+    bool open(voip_provider& provider, signaling_config config);
     void listen(const char* name);
-    // Neither ends the calls under way. close() waits until the listener has cancelled, and then
-    // calls `done`, maybe at once.
+    // Neither function ends calls under way. close() calls `done` when the listener has confirmed
+    // its end, maybe at once.
     void close(std::function<void()> done);
     void drop();
 

@@ -13,7 +13,7 @@ class voip_interface;
 struct registered_endpoint {
     ip_addr addr;
     uint16_t port = 0;
-    std::string name; // under which it registered
+    std::string name; // the name or number under which the endpoint registered
     std::string hw;   // hardware id of the user's device; empty if none
     std::string product;
     std::string version;
@@ -57,8 +57,8 @@ public:
     std::string ep_xml() const;
     std::string product_xml() const;
 
-    // Sets the SOAP connection that gets the data of the next RAS_NON_STANDARD_INFO. One that is
-    // still waiting gets an error, as for empty data.
+    // Sets the SOAP connection that gets the data of the next RAS_NON_STANDARD_INFO. A connection
+    // that is still waiting gets an error, as for empty data.
     void await_answer(serial& session);
     void answer(std::string_view data);
 

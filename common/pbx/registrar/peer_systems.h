@@ -16,7 +16,7 @@ class pbx_api;
 class pbx_replication;
 class pbx_user;
 
-std::string standby_name(std::string_view location); // of its standby PBX
+std::string standby_name(std::string_view location); // name under which its standby PBX registers
 
 class peer_systems {
 public:
@@ -36,7 +36,8 @@ public:
     bool is_pbx(const pbx_user& object) const;
     pbx_address serving_address(const pbx_user& object) const; // of another PBX
     pbx_address location_address(std::string_view location) const;
-    void pbx_registered(const pbx_user& object) const; // that PBX has registered, or this one there
+    // Called when that PBX has registered here, or this PBX there.
+    void pbx_registered(const pbx_user& object) const;
 
     // A standby PBX leaves phones and clients to the active one while it is registered there.
     bool master_registered() const;

@@ -199,7 +199,7 @@ void registrar::close_signalings(const pbx_user& user,
         else
             ++at;
     for (std::unique_ptr<user_signaling>& each : closing) {
-        if (each->is_line()) // its calls have lost their far end
+        if (each->is_line()) // ends the device's calls
             each->send(ras_event_unregister{});
         each->drop();
         each->remove_registration();

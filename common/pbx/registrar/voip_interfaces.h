@@ -7,17 +7,19 @@
 
 namespace tarv_os {
 
-// Its gatekeeper and its signaling share one context.
+// The gatekeeper and the signaling of an interface share one context, so one receiver gets the
+// events of both.
 class voip_interface final : listening_signaling {
 public:
     voip_interface(pbx_api& pbx, voip_provider& provider);
     ~voip_interface() override;
 
-    const std::string& name() const { return name_; } // of the stack's module instance
+    const std::string& name() const { return name_; } // name of the stack's module instance
     voip_provider* provider() const { return provider_; }
     using listening_signaling::sig;
-    void send_ras(event e) const;                               // to its gatekeeper
-    octets protect_password(const std::string& password) const; // in the form for its stack
+    void send_ras(event e) const; // to the interface's gatekeeper
+    // Returns the password in the form that the stack expects.
+    octets protect_password(const std::string& password) const;
 
     void attach(); // does nothing if it is attached
     void detach(const std::function<void()>& done);

@@ -130,11 +130,11 @@ route_result call_attempt::call_user(pbx_user& user, std::vector<event> more_fac
     routed.set_called(party_of(user.address()));
     return replace_called_legs(
         [&] { return reach(user, std::move(routed), on); },
-        cause_ie::of(cause_answered_elsewhere)); // or phones would list it as missed
+        cause_ie::of(cause_answered_elsewhere)); // otherwise phones would list the call as missed
 }
 
 route_result call_attempt::call_phones(pbx_user& user, std::vector<event> more_facilities) {
-    const user_ref former = called_ ? called_ : picked_from_; // not one who picked it up
+    const user_ref former = called_ ? called_ : picked_from_; // not a user who picked the call up
     route_result result = call_user(user, std::move(more_facilities), branch::phones_only);
     if (result)
         picked_from_ = former;
@@ -155,9 +155,9 @@ route_result call_attempt::deflect(pbx_connector_api& called_leg, const sig_part
     pbx_user* by = called_leg.user();
     if (!by)
         return route_result::refused(cause_facility_rejected);
-    if (by != called_ && routed_.setup.hops) // or forks could deflect it in a circle for ever
+    if (by != called_ && routed_.setup.hops) // otherwise forks could deflect a call in circles
         --routed_.setup.hops;
-    // serve_reroute() sends the result, then releases it.
+    // serve_reroute() sends the result to this leg, and then releases the leg.
     called_leg.links().set_calling_leg(nullptr);
     const route_result result = by == called_
                                     ? divert(*by, target, kind)
@@ -225,12 +225,13 @@ bool call_attempt::add_digits(sig_event_info& info) {
         caller().release(barred);
         return false;
     }
-    info.keypad = {}; // no filter has checked it
+    info.keypad = {}; // the number filter hasn't checked these digits
     return true;
 }
 
 void call_attempt::on_incomplete() {
-    // Longer numbers begin like this one here, but at the master PBX it may be complete.
+    // Here these digits are only the beginning of a number, but at the master PBX they may be a
+    // complete one.
     if (pbx_.peers().registered_master() && !std::exchange(routed_.setup.sending_complete, true))
         return collect_digits();
     digits_ = digits::complete;
@@ -240,7 +241,7 @@ void call_attempt::on_incomplete() {
 
 // ---- No reply
 
-// In ticks. 0: nothing happens on no reply.
+// Ticks after which an unanswered call is diverted; 0 if it isn't.
 uint32_t call_attempt::no_reply_time(const pbx_user& user) const {
     const auto* control = find_facility<fty_event_tarvelonics_pbx_control>(routed_.facilities);
     const bool caller_asks = control && control->control == 1;
@@ -253,7 +254,8 @@ uint32_t call_attempt::no_reply_time(const pbx_user& user) const {
     return seconds ? seconds * ticks_per_second : pbx_.settings().cfnr;
 }
 
-// Counts from the last progress of the phone that was the first to show any.
+// The time for an answer begins when the first phone reports that it proceeds, and again when that
+// phone reports that it rings.
 void call_attempt::called_leg_proceeds(const pbx_connector_api& called_leg) {
     const pbx_user* user = callee();
     if (!user || (no_reply_timer_.is_pending() && first_to_proceed_ != called_leg.id()))
@@ -281,7 +283,7 @@ bool call_attempt::called_leg_failed(const pbx_connector_api& called_leg, cause_
     const bool own_phone = user && called_leg.user() == user;
     const bool declined = own_phone && called_leg.state().has_seen(call_message::x_alert) &&
                           cause.is(cause_call_rejected);
-    // If a single call makes the user busy, one busy phone speaks for all.
+    // If a single call makes the user busy, the user is busy as soon as one phone is.
     const bool busy_for_all =
         own_phone && cause.is(cause_user_busy) && user->settings().busy_out == 0u;
 
@@ -291,10 +293,10 @@ bool call_attempt::called_leg_failed(const pbx_connector_api& called_leg, cause_
         if (still_rings(caller()) || !leg())
             return true;
     }
-    // The user who picked the call up doesn't answer: call the original one again.
+    // The user who picked the call up doesn't answer: call the original user again.
     if (pbx_user* before = std::exchange(picked_from_, {}); before && call(*before))
         return true;
-    if (found_busy_ && !cause.is(cause_user_busy)) // a received busy cause keeps its location
+    if (found_busy_ && !cause.is(cause_user_busy)) // a "user busy" from a phone keeps its location
         cause = cause_ie::of(cause_user_busy);
     const bool unanswered = cause.is(cause_no_user_responding) || cause.is(cause_no_answer) ||
                             cause.is(cause_subscriber_absent);

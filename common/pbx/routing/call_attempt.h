@@ -13,7 +13,7 @@ namespace tarv_os {
 class pbx_fork;
 
 bool is_busy(const pbx_user& user);
-// Number filter for the user's calls on that leg; empty: no filter.
+// Name of the number filter for the user's calls on that leg; empty if there is none.
 std::string_view filter_at(const pbx_connector_api& leg, const pbx_user& user);
 
 // An intercept on the calling leg that ends when the call is answered. It outlasts a refusal, so
@@ -30,12 +30,12 @@ public:
 
     // ---- Destinations. On success, the legs that rang before are released.
 
-    route_result dial(pbx_user& by); // the party that the setup names, if the filter allows
+    route_result dial(pbx_user& by); // calls the party named in the setup, if the filter allows
     route_result dial(pbx_user& by, const sig_party& target, std::vector<event> more_facilities);
     route_result call(pbx_user& object);
     // Rings only the user's phones, without forks and diversions.
     route_result call_phones(pbx_user& user, std::vector<event> more_facilities = {});
-    // The same, but if no phone rings, the user's mobiles do.
+    // Rings the user's phones or, if none rings, the user's mobiles.
     route_result call_back(pbx_user& user, std::vector<event> more_facilities);
     route_result divert(pbx_user& by, const sig_party& target, diversion_kind kind);
     // Dials for the leg's own endpoint, which may send further digits. A refusal releases the leg.
@@ -43,15 +43,16 @@ public:
 
     // ---- Events during the attempt
 
-    bool add_digits(sig_event_info& info); // true: pass them on to the placed legs
+    bool add_digits(sig_event_info& info); // true: the called legs need the digits, too
     void called_leg_proceeds(const pbx_connector_api& called_leg);
     // The endpoint of a called leg asks to divert the call.
     route_result deflect(pbx_connector_api& called_leg, const sig_party& target,
                          diversion_kind kind);
     // True if the call goes on elsewhere. If not, `cause` may have been replaced by a better one.
     bool called_leg_failed(const pbx_connector_api& called_leg, cause_ie& cause);
-    void hand_to(pbx_connector_api& transferred); // moves to that leg, with all ringing legs
-    void caller_changed() { routed_.set_calling(caller()); } // for legs placed later
+    void hand_to(pbx_connector_api& transferred); // the ringing legs move, too
+    // Legs placed later show the new caller.
+    void caller_changed() { routed_.set_calling(caller()); }
     const routed_setup& routed() const { return routed_; }
     void end();
 
@@ -113,7 +114,7 @@ private:
     std::vector<delayed_fork> delayed_forks_; // the earliest first
     pbx_timer incomplete_timer_;
     pbx_timer no_reply_timer_;
-    uint32_t first_to_proceed_ = 0; // the leg for which no_reply_timer_ runs
+    uint32_t first_to_proceed_ = 0; // id of the leg for which no_reply_timer_ runs
     pbx_timer fork_timer_;
 };
 

@@ -137,7 +137,8 @@ std::optional<route_result> call_attempt::offer_to_object(pbx_user& object, rout
         return std::nullopt;
 
     if (!*taken && peer_before && !caller().links().peer())
-        caller().links().set_peer(peer_before); // the object had replaced it, and then refused
+        // The object had replaced the peer, and then refused the call.
+        caller().links().set_peer(peer_before);
     const pbx_connector_api* const peer = caller().links().peer();
     const bool has_new_peer = peer && peer != peer_before;
     if (has_new_peer && peer_before)
@@ -251,7 +252,8 @@ bool call_attempt::ring_endpoints(pbx_user& user, const routed_setup& routed) {
     return rings;
 }
 
-// If no phone rings, the first fork starts at once, and the others keep their distance to it.
+// If no phone rings, the first fork starts at once, and the delays of the others become shorter by
+// as much.
 bool call_attempt::ring_forks(pbx_user& user, const routed_setup& routed, bool busy,
                               bool phones_ring) {
     std::vector<delayed_fork> forks;

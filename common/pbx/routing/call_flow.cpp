@@ -35,7 +35,7 @@ void pass_onward(pbx_connector_api& leg, event& e) {
 bool admit_early_media(pbx_connector_api& leg, pbx_connector_api& caller, call_media& media) {
     if (!media.channels)
         return true;
-    leg.setup().early_media = {}; // the event's are newer
+    leg.setup().early_media = {}; // the event brings newer media
     if (!caller.media().partner())
         caller.media().join(leg);
     if (caller.media().partner() == &leg.media().end())
@@ -82,7 +82,7 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
     admit_early_media(leg, caller, media);
     if (e.is<sig_event_progress>() || caller.state().code() < leg.state().code())
         caller.xmit(std::move(e));
-    else if (media.channels) // only the media are new
+    else if (media.channels) // the caller knows the state already, but not the media
         caller.xmit(sig_event_progress{.media = std::move(media), .in_band_info = true});
     pass_early_media_events(leg);
 }
@@ -168,7 +168,8 @@ void pass_channels(pbx_connector_api& leg, event& e) {
 
 // ---- The end
 
-// Stays connected only for tones or an announcement that the other party can hear.
+// A leg that disconnects stays connected only while the other party can hear its tones or
+// announcement.
 void pass_disconnect(pbx_connector_api& leg, event& e) {
     const pbx_connector_api* hearer = leg.links().partner();
     const bool is_heard = e.as<sig_event_disc>()->in_band_info && hearer &&

@@ -7,11 +7,12 @@ namespace tarv_os {
 
 class pbx_connector_api;
 
-void pass_received(pbx_connector_api& leg, event& e); // after intercepts and call state
+// Called after the intercepts have passed the event, and the call state is updated.
+void pass_received(pbx_connector_api& leg, event& e);
 // Releases the leg's peer and its called legs. Its calling leg is released if nothing else rings
 // for it.
 void release_peers(pbx_connector_api& leg, const sig_event_rel& release);
 
-bool still_rings(const pbx_connector_api& caller); // a called leg may still answer
+bool still_rings(const pbx_connector_api& caller); // true: a called leg may still answer
 
 } // namespace tarv_os

@@ -37,9 +37,9 @@ struct route_result {
     explicit operator bool() const { return cause.empty(); }
 };
 
-// Places calls for a leg. New legs have been reported to their users' observers when a function
-// returns. Their answers reach the calling leg's xmit; SIG_REL when all have failed. A setup keeps
-// its calling party. Its own facilities are sent only by api_call.
+// Places calls for a leg. When a function returns, the observers of the called users know the new
+// legs. The calling leg's xmit gets the answers, and SIG_REL when all called legs have failed. The
+// calling party in a setup isn't changed. Only api_call sends the `facilities` in a setup.
 class call_router {
 public:
     explicit call_router(pbx_api& pbx) : pbx_(pbx) {}
@@ -51,12 +51,12 @@ public:
     // Calls the party that the setup names, with the user's number plan and number filter.
     route_result route(pbx_user& by, pbx_connector_api& leg, sig_event_setup setup,
                        std::vector<event> facilities = {});
-    // The same, or calls the object, if given. With FTY_CP_PICK_EXE the leg leaves the phones that
-    // it rings, or the place where it is parked. Otherwise a leg with a peer keeps it, and only
-    // listens to the called party.
+    // Like route(), but calls `object`, if given. With FTY_CP_PICK_EXE the leg leaves the phones
+    // that it rings, or the place where it is parked. Otherwise a leg with a peer keeps that peer,
+    // and only listens to the called party.
     route_result route_call(pbx_user& by, pbx_connector_api& leg, sig_event_setup setup,
                             std::vector<event> facilities = {}, pbx_user* object = nullptr);
-    // The same, to the PBX's source of tones and announcements, which gets the object's name.
+    // Calls the PBX's source of tones and announcements, which gets the object's name.
     route_result call_tone_source(pbx_connector_api& leg, sig_event_setup setup,
                                   const pbx_user* object = nullptr);
     // Calls one endpoint, with the setup unchanged.

@@ -14,7 +14,8 @@ bool click_to_dial_call::is_for(const leg_start& start) const {
         start.facilities ? find_facility<fty_event_ct_setup>(*start.facilities) : nullptr;
     const requester other =
         requester_ == requester::client ? requester::application : requester::client;
-    // SIP phones don't repeat the identity.
+    // SIP phones don't send the transfer identity, so only another requester's identity excludes
+    // this order.
     const bool is_others = transfer && transfer->id == static_cast<uint32_t>(other);
     return given_ && !fulfilled_by_ && !is_others &&
            start.setup->cdpn.digits().starts_with(target_.number.digits());
@@ -45,7 +46,8 @@ bool click_to_dial_call::intercept_recv(event& e) {
              message && find_facility<fty_event_ct_initiate_result>(
                             fty_packets_to_events(message->facilities)))
         leg()->release();
-    else if (const auto* disconnect = e.as<sig_event_disc>()) // nothing else completes it
+    // Otherwise the call to the phone would never end.
+    else if (const auto* disconnect = e.as<sig_event_disc>())
         leg()->release(disconnect->cause);
     return true;
 }

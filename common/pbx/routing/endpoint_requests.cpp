@@ -74,14 +74,15 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
 }
 
 // Transfers at both ends can leave a call that only circles through PBXs. No phone is left to hang
-// up, and the notifications of the transfers would go round for ever.
+// up, and the notifications of the transfers would go round for ever. A call with a phone has media
+// long before its hundredth transfer.
 bool loops_between_pbxs(pbx_connector_api& leg) {
     constexpr uint32_t most_transfers = 100;
     return leads_to_pbx(leg) && ++leg.marks().transfers_without_media > most_transfers;
 }
 
-// The far end of a trunk call has a new party, who isn't holding. The phone here learns this from
-// the same message. The leg stores the party for phones that get the call later.
+// Stores the new party at the far end of a trunk call, for phones that get the call later. The
+// phone in the call gets the message itself, and knows that the new party isn't holding.
 void store_new_party(pbx_connector_api& leg, const fty_event_ct_complete& complete,
                      const fty_event_name_identification* named) {
     if (!leg.user() || leg.user()->kind() != user_kind::gateway)

@@ -14,7 +14,7 @@ using diversion_kind = diversion_record::kind;
 uint16_t diversion_reason(diversion_kind kind);
 diversion_kind diversion_kind_of(uint16_t reason);
 
-// Target of the user's rule of that kind that has no conditions.
+// Target of the user's rule of that kind, if the rule has no conditions.
 std::optional<sig_party> get_forward(const pbx_user& user, diversion_kind kind);
 void set_forward(pbx_user& user, diversion_kind kind, const sig_party& target);
 void clear_forward(pbx_user& user, diversion_kind kind);

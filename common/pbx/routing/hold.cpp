@@ -73,8 +73,9 @@ void retrieve(pbx_connector_api& leg) {
         connect_media(leg, *peer);
 }
 
-// The result of a request by a former peer, or by the PBX after that peer has left. The new peer's
-// stack would take it for that of its own request, and lose track of who holds.
+// True for the result of a hold or retrieval that a former peer has requested, or the PBX when that
+// peer left. The new peer's stack would take it for the result of a request of its own, and lose
+// track of who holds.
 static bool is_for_former_peer(const pbx_connector_api& leg, const event& facility) {
     const pbx_connector_api* peer = leg.links().peer();
     if (!peer)
@@ -115,7 +116,8 @@ void pbx_connector_api::retrieve_request() {
     retrieve(*this);
 }
 
-// Takes music from an endpoint registered for it, from the one in the options, or from the device.
+// Calls the source of music: an endpoint registered as `_MOH_`, else the one in the options, else
+// the device's own.
 static route_result call_music(pbx_connector_api& caller) {
     pbx_api& pbx = caller.pbx();
     sig_event_setup setup = routed_setup::of_party_at(caller).setup;

@@ -10,15 +10,18 @@ class pbx_connector_api;
 // (leg_marks::holds_by_pbx), the other hears music until that application or the phone retrieves
 // the call. A transfer doesn't end this.
 void connect_media(pbx_connector_api& a, pbx_connector_api& b);
-void begin_media(pbx_connector_api& a, pbx_connector_api& b); // the same between new peers
+// Like connect_media(), for new peers: notifies a party that is now on hold.
+void begin_media(pbx_connector_api& a, pbx_connector_api& b);
 
 // Notifies the leg's peer and plays it music. False without a peer, or if it is held already.
 bool hold(pbx_connector_api& leg);
 void retrieve(pbx_connector_api& leg); // notifies a held peer, and connects their media
-void end_hold(pbx_connector_api& leg); // only notifies the peer: it is about to get another party
-void end_hold(pbx_connector_api& leg, pbx_connector_api* held); // for a held party with a new peer
-void forget_hold(pbx_connector_api& leg); // its endpoint has a new party, who isn't holding
-// Handles hold and retrieve from the leg's phone. False: pass the facility on to the peer.
+void end_hold(pbx_connector_api& leg); // notifies the peer, which is about to get another party
+// Ends the hold of `held`, which already has a new peer.
+void end_hold(pbx_connector_api& leg, pbx_connector_api* held);
+void forget_hold(pbx_connector_api& leg); // when the leg's endpoint has a new party
+// Handles a hold, a retrieval or their results from the leg's phone. False: the facility is for the
+// peer.
 bool handle_hold(pbx_connector_api& leg, const event& facility);
 
 void play_music_on_hold(pbx_connector_api& leg); // until its media are joined with another leg

@@ -33,8 +33,8 @@ static void name_caller(pbx_connector_api& leg, routed_setup& routed) {
     if (routed.setup.cgpn.is_restricted())
         own.number.set_restricted(true);
     routed.set_calling(leg);
-    if (!routed.setup.display.empty()) { // some phones display only this
-        constexpr size_t max_display = 82;
+    if (!routed.setup.display.empty()) {   // some phones display only this
+        constexpr size_t max_display = 82; // Q.931, section 4.5.16
         const std::string name = str::copy_utf8(user.display_name(), max_display);
         routed.setup.display = own.number.is_restricted() ? octets() : octets(byte_view(name));
     }

@@ -86,7 +86,8 @@ static void notify_new_party(pbx_connector_api& leg, transfer_end end) {
 
 void connect_transferred(pbx_connector_api& transferred, pbx_connector_api& target) {
     make_peers(transferred, target);
-    notify_new_party(target, transfer_end::secondary); // first: a leg inside the PBX may pass it on
+    // The target comes first: if it is a leg inside the PBX, it may pass the message on.
+    notify_new_party(target, transfer_end::secondary);
     notify_new_party(transferred, transfer_end::primary);
     resume_media(transferred, target);
 }

@@ -9,21 +9,24 @@ namespace tarv_os {
 class pbx_connector_api;
 class pbx_user;
 
-// Stops all other ringing for them, and releases their former peers. Their media stay as they are.
+// Makes two legs each other's peers. Releases their former peers, and all legs that still ring for
+// them. Doesn't change their media.
 void make_peers(pbx_connector_api& a, pbx_connector_api& b);
-void connect_legs(pbx_connector_api& a, pbx_connector_api& b); // and connects their media
-// The same, but doesn't release the former peers. False if the two may not be joined.
+// Like make_peers(), but also connects their media.
+void connect_legs(pbx_connector_api& a, pbx_connector_api& b);
+// Like connect_legs(), but doesn't release the former peers. False if the two may not be joined.
 bool replace_peer(pbx_connector_api& leg, pbx_connector_api& new_peer);
-// Like connect_legs, and notifies each endpoint of its new party. An endpoint whose call isn't
+// Like connect_legs(), and notifies each endpoint of its new party. An endpoint whose call isn't
 // answered yet gets the answer.
 void connect_transferred(pbx_connector_api& transferred, pbx_connector_api& target);
 
-// The leg has found its party: stops all other ringing for it, and completes a transfer of it.
+// Called when a leg has found its party. Stops all other ringing for the leg, and completes its
+// transfer.
 void party_found(pbx_connector_api& leg);
 // Releases only this leg, not the ones linked with it.
 void unlink_and_release(pbx_connector_api& leg, const cause_ie& cause = {});
 
-// Whether a leg may be joined with one of that user. Joining two outside lines can be forbidden;
+// Whether a leg may be joined with a leg of that user. Joining two outside lines can be forbidden;
 // the attempt is then logged as an error.
 bool may_join(const pbx_connector_api& leg, const pbx_user* other);
 

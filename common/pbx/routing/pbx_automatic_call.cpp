@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// The calling leg in all rounds of one order.
+// The calling leg of one wake-up order, for all attempts to reach the user.
 class pbx_automatic_call final : public pbx_connector_api {
 public:
     MEM_CLASS(pbx_automatic_call, "pbx_automatic_call")
@@ -35,7 +35,7 @@ public:
     }
 
 private:
-    // A refusal by the phones ends only the current round.
+    // A refusal by the phones ends only the current attempt.
     struct refusal_catcher final : pbx_intercept {
         bool intercept_xmit(event& e) override {
             auto& call = static_cast<pbx_automatic_call&>(*leg());

@@ -14,7 +14,7 @@ public:
     struct ringing {
         uint32_t delay = 0;         // seconds before the mobile is called
         bool user_is_busy = false;  // then only forks with call waiting ring
-        uint32_t no_reply_time = 0; // ticks; 0: nothing happens on no reply
+        uint32_t no_reply_time = 0; // ticks; 0: an unanswered call isn't diverted
     };
 
     // Calls the mobile for the fork's user. The setup names the fork's target. The mobile's leg

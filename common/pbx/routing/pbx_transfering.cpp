@@ -51,7 +51,8 @@ void pbx_transfering::follow(pbx_connector_api& transferring) {
 }
 
 std::vector<event> pbx_transfering::facilities(uint32_t identity) const {
-    const bool hides = is_withheld_ && phase_ == phase::calling_target; // not in a call back
+    // A withheld number is hidden from the target, but not from the user who is called back.
+    const bool hides = is_withheld_ && phase_ == phase::calling_target;
     const endpoint_addr by = hides ? endpoint_addr() : user_->address();
     const endpoint_addr& party = transferred_.parties().own;
     return facility_list(

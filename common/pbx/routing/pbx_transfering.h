@@ -38,7 +38,7 @@ private:
 
     pbx_connector_api& transferred_;
     const uint32_t transferring_id_;
-    const bool is_withheld_; // the transferring party
+    const bool is_withheld_; // whether the transferring party's number is withheld
     const user_ref user_;
     const std::multimap<const pbx_user*, pbx_transfering*>::iterator place_;
     phase phase_ = phase::calling_target;

@@ -19,7 +19,7 @@ namespace tarv_os {
 
 // ---- Park
 
-// Represents a user at whom a call is parked.
+// The leg of a user at whom a call is parked: the peer of the parked party.
 class pbx_parked final : public pbx_connector_api {
 public:
     MEM_CLASS(pbx_parked, "pbx_parked")

@@ -31,7 +31,7 @@ pbx_connector_api* find_pickup(pbx_user& user, const pickup_selector& selector);
 // Moves the caller to the user's phones. False if no call matches.
 bool pick_up(pbx_user& user, const pickup_selector& selector);
 
-// The same for an application. The result arrives through the event queue, unless the request is
+// A pickup for an application. The result arrives through the event queue, unless the request is
 // deleted before.
 class pbx_pickup_req final : private serial {
 public:

@@ -14,14 +14,14 @@ class pbx_user;
 struct routed_setup {
     sig_event_setup setup; // its own `facilities` are ignored
     std::vector<event> facilities;
-    sig_party last_diverter = {}; // last party that transferred or diverted it
+    sig_party last_diverter = {}; // last party that transferred or diverted the call
 
     // A call for the party at a leg that is already answered. Its media are negotiated when the
     // called party answers.
     static routed_setup of_party_at(const pbx_connector_api& leg);
     routed_setup clone() const;
 
-    void set_calling(const pbx_connector_api& leg); // with the name, unless withheld
+    void set_calling(const pbx_connector_api& leg); // number and name, unless the name is withheld
     void set_called(const sig_party& party);        // a complete number or name
     // Records a diversion by the user (H.450.3). Reason: 1 unconditional, 2 busy, 3 no reply.
     void add_diversion(const pbx_user& by, uint16_t reason);
@@ -44,8 +44,8 @@ struct leg_target {
     static leg_target of(const pbx_registration& registration);
 };
 
-// Creates a leg and sends it the setup. It is linked with the calling leg, if there is one. Null
-// if the protocol stack creates no call.
+// Creates a leg, links it with the calling leg, if there is one, and sends it the setup. Null if
+// the protocol stack creates no call.
 pbx_connector_api* place_leg(pbx_api& pbx, pbx_connector_api* caller, const leg_target& target,
                              routed_setup routed);
 

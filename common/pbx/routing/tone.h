@@ -13,8 +13,8 @@ using place_call = std::function<route_result(pbx_connector_api& caller)>;
 enum class tone_kind : bool { tone, music_on_hold };
 route_result play_tone(pbx_connector_api& listener, tone_kind kind, const place_call& place);
 
-// The same for a leg that keeps its peer. A leg without one, or on its way to another, places the
-// call itself.
+// Plays a tone to a leg that has a peer. For a leg without a peer, or one that is being
+// transferred, this is an ordinary call to the source.
 route_result call_for_media(pbx_connector_api& leg, const place_call& place);
 
 } // namespace tarv_os

@@ -23,7 +23,7 @@ pbx_connector_api* party_to_transfer(const pbx_connector_api& leg) {
 }
 
 // Both legs belong to one call, which has come back to the user here or through another PBX.
-bool talks_with_himself(const pbx_connector_api& leg, const pbx_connector_api& other) {
+bool are_one_call(const pbx_connector_api& leg, const pbx_connector_api& other) {
     const pbx_connector_api& party = *leg.links().peer();
     const call_identifier& call = leg.ids().call;
     return &party == &other || (party.user() && leg.pbx().peers().is_pbx(*party.user()) &&
@@ -32,7 +32,7 @@ bool talks_with_himself(const pbx_connector_api& leg, const pbx_connector_api& o
 
 bool can_transfer(const pbx_connector_api& leg, const pbx_connector_api& other) {
     const pbx_connector_api* party = party_to_transfer(leg);
-    if (!party || &other == &leg || talks_with_himself(leg, other) || other.released())
+    if (!party || &other == &leg || are_one_call(leg, other) || other.released())
         return false;
     // Two announcements or conferences would never hang up.
     const auto stays = [](const pbx_connector_api* far) {
@@ -46,7 +46,7 @@ bool can_transfer(const pbx_connector_api& leg, const pbx_connector_api& other) 
            may_join(*party, other.links().far_leg()->user());
 }
 
-// If nobody takes a transferred call between people, the transferring user is called back.
+// If nobody answers a transferred call between people, the transferring user is called back.
 void follow_call(pbx_connector_api& transferring) {
     const pbx_connector_api* party = transferring.links().peer();
     if (party && transferring.user() && transferring.marks().is_ordinary && still_rings(*party))

@@ -17,7 +17,7 @@ bool transfer(pbx_connector_api& leg, pbx_connector_api& other);
 bool redirect(pbx_connector_api& leg, pbx_user& by, const sig_party& target,
               std::vector<event> facilities = {});
 
-// The same for a ringing or parked caller, who then rings only at that user's phones.
+// Moves a ringing or parked caller to that user's phones. False: nothing has changed.
 bool move_to_phones(pbx_connector_api& leg, pbx_user& user, std::vector<event> facilities);
 
 // ---- Requests from an endpoint

@@ -27,7 +27,7 @@ struct pbx_links {
     serial_ref admin;   // stores the PBX's forms
     text client_entity; // name of the sub-object that answers "session-info"
 
-    // Takes the words before the first option. False if a required module isn't running.
+    // Finds the modules named before the first option. False if a required one isn't running.
     bool resolve(arguments positions);
 };
 

@@ -15,8 +15,8 @@ public:
     // The gateways that one call has tried.
     struct position {
         size_t device = 0;
-        size_t tried = 0; // of its registrations
-        size_t start = 0; // the one that was tried first
+        size_t tried = 0; // number of the device's registrations tried so far
+        size_t start = 0; // index of the registration that was tried first
     };
 
     const pbx_registration* next(const pbx_user& trunk, position& at); // null when none is left

@@ -16,7 +16,8 @@ struct trunk_config;
 std::optional<sig_party> dial_name(const trunk_config& config, const user_table& users,
                                    const party_number& dialled, bool complete);
 
-// The reverse: the number to dial for such a name. Empty for any other name.
+// The number that callers on the line would dial for an object's name. Empty if they can't reach
+// the name.
 party_number number_in_name(const trunk_config& config, const ucs2_text& name);
 
 } // namespace tarv_os

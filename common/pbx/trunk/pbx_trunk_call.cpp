@@ -119,7 +119,7 @@ bool pbx_trunk_call::divert_failure(const cause_ie& cause) {
             leg()->state().has_seen(call_message::r_alert) && config().rej.is_set();
         return divert_once(for_busy, rejected ? config().rej : config().busy, reason_unknown);
     }
-    // The PBX uses the latter for a user without a phone.
+    // "Subscriber absent" is the PBX's cause for a user without a registered phone.
     return (cause.is(cause_no_user_responding) || cause.is(cause_subscriber_absent)) &&
            divert_once(for_no_resp, config().no_resp, reason_unknown);
 }

@@ -46,8 +46,8 @@ private:
     bool connect_faked_ = false;  // the line is connected, but not yet in the leg's state
     bool media_answered_ = false; // the line's media offer has been answered
     uint8_t diverted_ = 0;
-    party_number collected_;           // while the setup is held for a name
-    std::optional<trunk_setup> retry_; // until the line answers
+    party_number collected_;           // digits dialled while the setup is held for a name
+    std::optional<trunk_setup> retry_; // for the next gateway; none after the answer
     pbx_timer hangup_timer_;
 };
 

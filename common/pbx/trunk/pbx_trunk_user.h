@@ -26,7 +26,7 @@ struct trunk_setup {
     device_rotation::position position;
 };
 
-// A change of its settings replaces this object. Calls on the line continue without it.
+// A change of the trunk's settings replaces this object. Calls on the line continue without it.
 class pbx_trunk_user final : public pbx_pseudo_user, private pbx_connector_info {
 public:
     MEM_CLASS(pbx_trunk_user, "pbx_trunk_user")
@@ -46,8 +46,9 @@ public:
 
     pbx_user& user() const { return user_; }
     const trunk_config& config() const { return config_; }
-    std::string_view access_code() const;           // its own number
-    bool loops_back(const sig_party& called) const; // a call from the line would leave by it again
+    std::string_view access_code() const; // the trunk's own number, which extensions dial first
+    // True if a call from the line to that party would leave by the line again.
+    bool loops_back(const sig_party& called) const;
     route_result call_next_device(pbx_connector_api& caller, trunk_setup call,
                                   int32_t line = line_indexes::any);
     void call_ended(int32_t line);

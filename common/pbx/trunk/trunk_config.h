@@ -26,9 +26,9 @@ struct trunk_config : trunk_numbering {
     bool no_subscribe = false;
 
     std::string out_cgpn;
-    std::string num_name; // names of this text and digits are reached by `num_prefix` and digits
+    std::string num_name; // `num_prefix` and digits reach the object named `num_name` and digits
     std::string num_prefix;
-    std::string no_resp_time; // kept for the editor
+    std::string no_resp_time; // not used; stored for the editor
 
     void read_xml(const xml_io& xml, xml_io::index pseudo);
     void write_xml(xml_io& xml, xml_io::index pseudo) const;

@@ -19,7 +19,8 @@ struct trunk_numbering {
     // `access` is the prefix that extensions dial for the line.
     party_number public_from_line(party_number number, std::string_view access) const;
     party_number public_to_line(party_number number, std::string_view access) const;
-    party_number extension_from_line(party_number number) const; // in full, if it isn't ours
+    // A number that isn't an extension is returned in international form.
+    party_number extension_from_line(party_number number) const;
     party_number extension_to_line(party_number number) const;
 };
 

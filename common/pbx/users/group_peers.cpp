@@ -25,7 +25,8 @@ group_peers::peer_set group_peers::peers(direction which) const {
         const auto own = group->members().find(number_);
         if (own == group->members().end() || (watched && !own->second.active))
             continue;
-        const auto others = static_cast<std::ptrdiff_t>(found.size()); // of earlier groups
+        // Each group is sorted by itself, so its members are merged with those of earlier groups.
+        const auto others = static_cast<std::ptrdiff_t>(found.size());
         for (const auto& [number, member] : watched ? group->members() : group->active_members())
             if (number != number_ &&
                 (watched ? group->lets_see(number_, number) : group->lets_see(number, number_)))

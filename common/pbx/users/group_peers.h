@@ -8,25 +8,26 @@
 namespace tarv_os {
 
 // Both directions agree: A watches B exactly if B is watched by A. Users don't watch themselves,
-// but their observers are notified of them as if they did.
+// but their observers are also notified of the users' own changes and calls.
 class group_peers {
 public:
     explicit group_peers(pbx_user& user);
 
-    uint64_t number() const { return number_; } // orders users by their age
+    uint64_t number() const { return number_; } // higher for users created later
     std::vector<pbx_user*> watched() const;
     bool watches(const pbx_user& other) const;
     bool may_pick_up(const pbx_user& other) const { return &other == &user_ || watches(other); }
 
-    // Only groups that the user isn't out of.
+    // Without the groups that the user has temporarily left.
     std::vector<std::string> group_names() const;
     bool is_active_in(std::string_view group) const;
 
-    // Notified at once of the watched users, of the user itself, and of null to end the list.
+    // The observer is notified at once of the watched users, then of the user, and then of null.
     void add_user_info(pbx_user_info& info);
-    void add_group_connector_info(pbx_group_connector_info& info); // also of present legs
+    // The observer is notified of the present legs at once.
+    void add_group_connector_info(pbx_group_connector_info& info);
 
-    // Called for the user and the user's calls.
+    // Called by the user, and by the user's calls.
     void update_group_peers(); // by the user's present record
     void end();
     void notify_changed(pbx_user_info::change what) const;

@@ -161,8 +161,8 @@ party_number number_plan::without_escape(party_number dialled, const pbx_locatio
     return dialled;
 }
 
-// Escape digits lead up to a node that has the number's node below it. If some node has none, the
-// number from the root will do: find() searches the root, too.
+// Escape digits lead up to a node that has the number's node below it. If a node on the way has no
+// escape digits, returns the number as dialled from the root: find() searches the root, too.
 party_number number_plan::as_dialled(party_number number, const pbx_location& of,
                                      const pbx_location& from) const {
     if (!number.digit_count())

@@ -40,8 +40,8 @@ public:
     // next one in sorting order, or only the next.
     enum class search : uint8_t { exact, this_or_next, next };
     pbx_user* find_user_by_number(std::string_view digits, search how = search::exact) const;
-    // The first free number in the node that has the same length as `first` and isn't below it.
-    // Empty if there is none.
+    // The lowest free number in the node that has as many digits as `first`, and isn't lower. Empty
+    // if there is none.
     static std::string new_e164(const pbx_location& node, std::string_view first);
 
     // The numbers that lead from the root down to this node, each followed by the separator. Empty

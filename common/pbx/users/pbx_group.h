@@ -63,7 +63,8 @@ private:
         void find_last(uint64_t changed);
 
         static constexpr uint64_t nobody = UINT64_MAX;
-        uint64_t last_ = nobody, next_ = nobody; // of the max_peers oldest, and the one after it
+        // Numbers of the youngest among the max_peers oldest members, and of the next member.
+        uint64_t last_ = nobody, next_ = nobody;
     };
 
     const std::string name_;

@@ -39,7 +39,7 @@ private:
     std::map<std::string, std::string, std::less<>> options_; // "esc", "incomplete.e164"
     named_ref<pbx_location> location_;
     pbx_address slave_;
-    std::string domain_; // the slave's domain, unless another had it first
+    std::string domain_; // the slave's domain; empty if another location had it first
 };
 
 } // namespace tarv_os

@@ -1,5 +1,5 @@
-// The names, devices and number under which a user is found. The user waits for those that another
-// user already has.
+// The names, devices and number under which a user is found. A user waits for a name or number that
+// another user already has.
 #pragma once
 
 #include "common/pbx/record/user_record.h"

@@ -1,4 +1,4 @@
-// The observers that take a user's chats.
+// The observers that accept chats for a user.
 #pragma once
 
 #include "common/pbx/pbx_observers.h"

@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// When they return, changes are in force, and observers have been notified. A change of an unknown
-// profile or contact does nothing.
+// Each change is in force when its function returns, and observers have been notified. A change of
+// an unknown profile or contact does nothing.
 class user_profiles {
 public:
     static constexpr size_t max_contacts = 1000; // in all profiles

@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// The registrar owns them, and adds and removes them here.
+// The registrar owns the registrations, and adds and removes them here.
 class user_registrations {
 public:
     explicit user_registrations(pbx_user& user) : user_(user) {}
@@ -19,7 +19,7 @@ public:
     pbx_registration* first() const;            // null if there is none
     pbx_registration* find_device(std::string_view hw) const;
 
-    void add_info(pbx_registration_info& info); // notified of the present ones at once
+    void add_info(pbx_registration_info& info); // reports the present registrations at once
 
     void add(pbx_registration& added);
     void remove(pbx_registration& removed);

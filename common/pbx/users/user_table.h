@@ -38,14 +38,16 @@ public:
     pbx_user* find_user_by_cn(std::string_view cn) const;
     pbx_user* find_user_by_guid(const guid& id) const;
     pbx_user* find_user_by_h323(std::string_view name) const; // also with "@" and the System Name
-    pbx_user* find_user_by_email(std::string_view address) const; // the same
+    // Finds an address also with "@" and the System Name appended.
+    pbx_user* find_user_by_email(std::string_view address) const;
     pbx_user* find_user_by_device(std::string_view hw) const;
     pbx_user* find_domain(std::string_view domain) const; // the slave PBX that registered with it
     pbx_user* find(built_in which) const;
 
     // In name order, which ignores case except between names that are otherwise equal.
     pbx_user* next_user_by_cn(std::string_view cn) const;     // after that name
-    pbx_user* first_user_from(std::string_view cn) const;     // from that name on, in any case
+    // That name, in upper or lower case, or the next.
+    pbx_user* first_user_from(std::string_view cn) const;
     pbx_user* next_user_by_h323(std::string_view name) const; // from that name on
     auto all() const {                                        // valid until a user changes
         return by_cn_ |

@@ -105,7 +105,8 @@ void user_watchers::remove(pbx_watcher& watcher) {
 }
 
 void user_watchers::watcher_changed(const pbx_watcher& watcher) {
-    if (update_unallowed(watcher) || unallowed_.contains(&watcher)) // with a new name
+    // A watcher that stays unallowed may have a new name.
+    if (update_unallowed(watcher) || unallowed_.contains(&watcher))
         notify_unallowed();
 }
 

@@ -52,7 +52,7 @@ public:
 
     void add(pbx_watcher& watcher);
     void remove(pbx_watcher& watcher);
-    void watcher_changed(const pbx_watcher& watcher); // its identity
+    void watcher_changed(const pbx_watcher& watcher); // its name or groups have changed
     void add_own(pbx_own_monitor& monitor) { own_.add(monitor); }
 
     void update(const user_record& before);

@@ -156,7 +156,7 @@ private:
 
     static bool looks_the_same(const fty_event_cp_group_indication_on& a,
                                const fty_event_cp_group_indication_on& b) {
-        // The acknowledgement of a setup is no reason for a notification.
+        // Phones aren't notified when a setup is only acknowledged.
         const auto state = [](uint32_t word) {
             return static_cast<call_state>(word & 0x0f) == call_state::incomplete ? word - 1 : word;
         };

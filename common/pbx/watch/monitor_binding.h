@@ -27,8 +27,9 @@ class pbx_monitor : public retirable, pbx_watcher, pbx_own_monitor, pbx_group_in
 public:
     void connect();
     void end();
-    void set_groups(std::vector<std::string> groups); // of the user on whose behalf it watches
-    void members_wanted_changed();                    // its observer's wants_calls()
+    // Sets the groups of the user on whose behalf the monitor watches.
+    void set_groups(std::vector<std::string> groups);
+    void members_wanted_changed(); // its observer's wants_calls() has a new result
 
     pbx_user* target_user() const { return bound_.user; } // null for a group, or one elsewhere
 
@@ -37,7 +38,7 @@ protected:
 
     pbx_api& pbx() const { return pbx_; }
     bool ended() const { return !owner_; }
-    const endpoint_addr& address() const { return address_; } // of the target
+    const endpoint_addr& address() const { return address_; } // the target's address
     uint32_t rights() const { return rights_; }
 
     // Nothing is reported after the end.
@@ -46,9 +47,10 @@ protected:
     virtual void watch(pbx_user&) {} // the target, or a member of it
     virtual void unwatch(pbx_user&) {}
     virtual void unwatch_all() {}                       // also calls reported by another system
-    virtual bool wants_members() const { return true; } // of a group
+    virtual bool wants_members() const { return true; } // whether to watch the members of a group
     virtual event subscribe_facility() const { return {}; }
-    virtual void handle_notifications(std::vector<event> /*facilities*/) {} // from the other system
+    // Handles facilities from the other system that serves the target.
+    virtual void handle_notifications(std::vector<event> /*facilities*/) {}
 
 private:
     struct target {
@@ -93,7 +95,7 @@ private:
     remote_monitor_leg* leg_ = nullptr;
     endpoint_addr address_;
     uint32_t rights_ = 0;
-    bool members_wanted_ = true; // the last one sent to the group or the other system
+    bool members_wanted_ = true; // the last value used
     pbx_timer retry_timer_;
 };
 

@@ -8,8 +8,8 @@ namespace tarv_os {
 class pbx_api;
 class pbx_connector_api;
 
-// Takes a call whose first facility publishes presence, subscribes to presence or dialogs, or opens
-// a chat. False leaves it, unchanged, to be routed like any other.
+// Handles a call whose first facility publishes presence, subscribes to presence or dialogs, or
+// opens a chat. False for any other call, which is then unchanged.
 bool handle_service_call(pbx_api& pbx, pbx_connector_api& leg, sig_event_setup& setup,
                          std::vector<event>& facilities);
 

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Owned by the call's leg. Its monitor does the watching; the call ends when that goes down.
+// Owned by the call's leg. A monitor watches the target; when the monitor goes down, the call ends.
 class subscription : public pbx_intercept {
 protected:
     monitor_request request_of_call() const;

@@ -52,7 +52,7 @@ public:
                                        fty_event_cc_request_result{.no_reply = no_reply_}))});
     }
 
-    // Asks the network of each of the user's mobiles whether that is busy.
+    // Asks the networks of the user's mobiles whether the mobiles are busy.
     void ask_mobiles() {
         std::vector<uint64_t> forks;
         for (const pbx_fork& fork : target_.forks().all())
@@ -125,7 +125,7 @@ private:
         watches,
         notified,
         suspended
-    }; // suspended: until the phone resumes
+    }; // suspended: the phone has asked for a pause, and will resume
 
     void cc_changed() override { check_availability(); }
 
@@ -177,6 +177,7 @@ private:
     }
 
     void lose_call() {
+        // The phone may be gone for good, and would never cancel its request.
         constexpr uint32_t longest_wait = 3600 * ticks_per_second;
         call_ = nullptr;
         if (keeps_call_ || step_ == step::notified)
@@ -192,7 +193,7 @@ private:
     const fty_event_cc_exec_possible news_;
     const bool no_reply_;
     const bool keeps_call_;
-    bool awaits_activity_; // a user who didn't answer must phone first
+    bool awaits_activity_; // a user who didn't answer must use a phone first
     step step_ = step::watches;
     bool ended_ = false;
     phone_call* call_ = nullptr;
@@ -245,7 +246,8 @@ std::optional<route_result> user_completions::handle_call(pbx_connector_api& cal
         pbx_cc_monitor& made =
             *monitors_.emplace_back(std::make_unique<pbx_cc_monitor>(user_, caller, *request));
         made.accept(caller);
-        if (!find_facility<fty_event_forked>(routed.facilities)) // else it is another user's mobile
+        // A forked request is itself about another user's mobile, so no further mobiles are asked.
+        if (!find_facility<fty_event_forked>(routed.facilities))
             made.ask_mobiles();
         made.check_availability();
         return route_result::placed();

@@ -108,7 +108,7 @@ private:
 
     config_ip video_{this, "simulate-video"};
     config_ip collab_{this, "simulate-collab"};
-    std::optional<coder_entry> simulated_; // what each codec offers in the simulation
+    std::optional<coder_entry> simulated_; // offered by simulated sessions; none without simulation
 };
 
 modular_of<remote_media> remote_media_kind("remote_media");

@@ -1,4 +1,4 @@
-// The four calls to a remote media server: the code that SOAP and JSON share.
+// The four calls to a remote media server, as far as they are the same in SOAP and JSON.
 #pragma once
 
 #include "common/os/debug.h"
@@ -35,11 +35,11 @@ struct remote_media_method<remote_media_event_delete> {
                                             "_remote_media_json_call_delete"};
 };
 
-// Index into the names of a remote_media_method. The name is reported at the end of a call. Without
-// its underscore, it is the call's memory class.
+// Index into the names of a remote_media_method. That name is reported to scripts at the end of a
+// call; without its first underscore, it is also the call's memory class.
 enum remote_media_encoding : size_t { soap_encoding = 1, json_encoding };
 
-// Calls `handle` with the event if it is one of the four.
+// Calls `handle` if the event is one of the four requests. Otherwise returns false.
 template <class Handle>
 bool for_remote_media_request(event& e, Handle handle) {
     const auto any_of = [&]<class... Requests>(Requests*... requests) {
@@ -49,7 +49,7 @@ bool for_remote_media_request(event& e, Handle handle) {
                   e.as<remote_media_event_disconnect>(), e.as<remote_media_event_delete>());
 }
 
-// A call may outlive its session.
+// A call to the server. It may outlive its session.
 template <class Request, remote_media_encoding Encoding, class WebsocketCall>
 class remote_media_call : public WebsocketCall {
 public:
@@ -65,7 +65,8 @@ public:
     ~remote_media_call() override { watch(description::names[Encoding]); }
 
 protected:
-    // `read` fills the result from an answer of the right type.
+    // Sends the result to the requester. `read` fills it from the answer, if that has the right
+    // type.
     template <class Read>
     void answered(str::view type, bool error, Read read) {
         result answer{remote_media_result::failed};
@@ -89,7 +90,7 @@ private:
     const serial_ref session_, requester_;
 };
 
-// A websocket session that makes each request into a `Call`.
+// A websocket session that sends each request as a `Call`.
 template <class Session, template <class> class Call>
 class remote_media_connection_of : public Session, public remote_media_link {
 public:

@@ -17,9 +17,10 @@ public:
 
 protected:
     serial* adopt(std::unique_ptr<remote_media_entry> session, serial& user);
-    remote_media_session* find_session(const char* name) const; // also null for a simulated one
+    remote_media_session* find_session(const char* name) const; // null if unknown or simulated
     modular_account lookup(const char* user, bool, uint8_t) override;
-    void delete_sessions(); // while the application of their connections still exists
+    // Call it in the destructor of the derived class, whose members they use.
+    void delete_sessions();
 
     remote_media_index index_;
 

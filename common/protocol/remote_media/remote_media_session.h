@@ -9,11 +9,11 @@ namespace tarv_os {
 
 class remote_media_session;
 
-// The websocket of a server. Its module owns it.
+// The websocket connection to a server. The module owns it.
 class remote_media_link {
 public:
     virtual void call(event request, serial& requester) = 0;
-    virtual void ask_to_close() = 0; // it ends when the server has logged out
+    virtual void ask_to_close() = 0; // the connection ends when the server has logged out
     virtual void end_now() = 0;
 
     remote_media_session* session = nullptr; // null once another link has replaced this one
@@ -33,7 +33,7 @@ public:
     const text id;
 };
 
-// Finds sessions by the names that servers log in with; it doesn't own them.
+// Finds sessions by the names with which servers log in. Doesn't own the sessions.
 class remote_media_index {
 public:
     using by_name = std::map<std::string, remote_media_entry*, std::less<>>;
@@ -49,7 +49,8 @@ private:
     bool has(const remote_media_entry& entry) const;
 
     by_name by_id_;
-    std::map<std::pair<std::string, std::string>, remote_media_entry*> by_h323_; // and id
+    // Key: H.323 name and id.
+    std::map<std::pair<std::string, std::string>, remote_media_entry*> by_h323_;
 };
 
 class remote_media_session : public remote_media_entry {
@@ -66,7 +67,8 @@ public:
 
     bool connected() const { return link_; }
     void connect(remote_media_link& link, const ip_addr& server);
-    // The server reconnects, and the old link hasn't noticed the loss.
+    // Called when a server logs in. If the session has a link to the same server, that link is
+    // dead: drops it.
     void drop_stale_link(const ip_addr& server);
     void link_ended();
 

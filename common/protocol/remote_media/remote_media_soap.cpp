@@ -39,8 +39,8 @@ auto soap_members_from(soap_reader& in) {
     };
 }
 
-// The ICE data of a codec, whose first coder determines the kind of media. Null for media without
-// ICE.
+// Returns the ICE data for the kind of media, which the first codec determines. Returns null for
+// media without ICE.
 candidate_section* ice_of(channels& codec) {
     const uint64_t first = codec.coders.empty() ? 0 : coder_bit(codec.coders.front().coder);
     return first & audio_coders           ? &codec.audio

@@ -34,8 +34,9 @@ void relay_forms::answer() {
     writer_.answer(gk_, changed_.of_route ? changed_route_xml() : changed_interface_xml());
 }
 
-// If one form is saved while the lines of another are being stored, the answer after those lines is
-// for the new requester. So answer the first one now, without the settings not in force yet.
+// The lines of a form are stored one after the other, and its requester gets an answer after the
+// last. If a second form arrives meanwhile, only its requester gets that answer. So answer the
+// first one now; the answer doesn't show the new settings yet.
 void relay_forms::answer_previous(const serial& next) {
     if (!writer_.busy() || writer_.requester().get() == &next)
         return;
@@ -45,8 +46,8 @@ void relay_forms::answer_previous(const serial& next) {
 
 // ---- The forms
 
-// Each row ends with the field "alias". In one of the forms, a field missing from a row repeats the
-// value from the row before.
+// Each row of the form ends with the field "alias". In one of the forms, a field that is missing in
+// a row has the value from the row before (`repeating`).
 enum class alias_rows { each_alone, repeating };
 static std::vector<interface_alias> aliases_of_form(arguments words, alias_rows rows) {
     static constexpr const char* fields[] = {"e164", "h323", "alias"};
@@ -88,7 +89,7 @@ packet relay_forms::submit_alias(const form& sent) {
                             {.aliases = aliases_of_form(sent.words, alias_rows::repeating)});
 }
 
-// Each row ends with the field "map", and each list with a field of its name.
+// Each row of the form ends with the field "map". A field named after a list ends that list.
 static std::string number_maps_of_form(arguments words) {
     static constexpr const char* fields[] = {"ton",     "in",      "out",      "plan",    "map",
                                              "cgpn-in", "cdpn-in", "cgpn-out", "cdpn-out"};
@@ -120,7 +121,8 @@ packet relay_forms::submit_maps(const form& sent) {
 
 packet relay_forms::change_interface(const form& sent, const gk_interface& interface,
                                      const interface_change& change) {
-    if (interface.settings().kind == interface_kind::reg) // it has no configuration line
+    // Registrations have no configuration line of their own.
+    if (interface.settings().kind == interface_kind::reg)
         return interfaces_done();
     const gk_interface* registration = interface.registration();
     const written_interface line =

@@ -1,4 +1,4 @@
-// The commands of the module.
+// The commands of the module, which come from its administration pages.
 #include "common/lib/str.h"
 #include "common/protocol/http/httpfile.h"
 #include "common/relay/admin/relay_xml.h"
@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// The frame of the administration's pages.
+// Lists the administration pages that the user may open.
 static packet modes_xml(arguments words) {
     constexpr size_t max_user = 255;
     xml_io xml;

@@ -1,5 +1,5 @@
-// Forms that edit interfaces and routes. They don't change tables directly: they write
-// configuration lines, after which the relay is configured again.
+// Forms that edit interfaces and routes. They write configuration lines, with which the relay is
+// then configured again.
 #pragma once
 
 #include "common/os/config_writer.h"
@@ -17,8 +17,9 @@ public:
                 gk_route_table& routes)
         : gk_(gk), interfaces_(interfaces), registrar_(registrar), routes_(routes) {}
 
-    // The first word is a command such as "submit-phys". Returns the answer, which is empty for
-    // unknown commands; or packet() if the answer follows once the requester has stored all lines.
+    // The first word is a command such as "submit-phys". Returns the answer, which is an empty text
+    // for unknown commands. Returns packet() if the answer is sent later, when all lines are
+    // stored.
     packet submit(serial& requester, arguments words);
     void config_result();
     void set_has_features() { has_features_ = true; }
@@ -65,11 +66,11 @@ private:
     config_writer writer_;
     struct {
         bool of_route = false;
-        bool shown = false; // else the answer only says "ok"
+        bool shown = false; // the answer shows the changed object, not only "ok"
         id8 id{};
         uint16_t map = 0;
         bool passwords_differ = false;
-    } changed_; // by the last form
+    } changed_; // what the last form has changed
 };
 
 } // namespace tarv_os

@@ -67,7 +67,7 @@ std::optional<mib_var> relay_mib::read(const mib_cell& cell) const {
     return table_.get_var(static_cast<uint8_t>(cell.column), values[cell.column - 1]);
 }
 
-std::optional<std::vector<uint32_t>> relay_mib::row_behind(const std::vector<uint32_t>& row) const {
+std::optional<std::vector<uint32_t>> relay_mib::row_after(const std::vector<uint32_t>& row) const {
     const std::vector<gk_interface*> all = interfaces_.all();
     const uint32_t slot = row.empty() ? 0 : row[0], alias = row.size() > 1 ? row[1] : 0;
     if (slot - 1 < all.size() && alias < all[slot - 1]->aliases().all().size())
@@ -85,11 +85,12 @@ void relay_mib::get(mib_event_get& e, serial* agent) {
 }
 
 void relay_mib::get_next(mib_event_getnext& e, serial* agent) {
-    const bool lies_before = e.name.decode() <= relay_table_prefix().decode();
-    mib_cell cell = table_.split_oid(e.name).value_or(mib_cell{lies_before ? 1 : mib_columns + 1});
+    const bool precedes_table = e.name.decode() <= relay_table_prefix().decode();
+    mib_cell cell =
+        table_.split_oid(e.name).value_or(mib_cell{precedes_table ? 1 : mib_columns + 1});
     for (cell = cell.column ? cell : mib_cell{1}; cell.column <= mib_columns;
          cell = {cell.column + 1}) {
-        if (const auto row = row_behind(cell.row)) {
+        if (const auto row = row_after(cell.row)) {
             cell.row = *row;
             return relay_.send(agent, mib_event_getnext_result{e.vb, e.sid, read(cell)->to_packet(),
                                                                table_.make_oid(cell)});

@@ -1,5 +1,5 @@
-// The table of interfaces and registrations for the SNMP agent. A row is indexed by the interface's
-// slot, and an alias also by its number in the interface; both count from 1.
+// The table of interfaces and registrations for the SNMP agent. The index of a row is the
+// interface's slot. Aliases have a second index: their number in the interface. Both count from 1.
 #pragma once
 
 #include "common/os/mib.h"
@@ -17,7 +17,7 @@ public:
 
 private:
     std::optional<mib_var> read(const mib_cell& cell) const;
-    std::optional<std::vector<uint32_t>> row_behind(const std::vector<uint32_t>& row) const;
+    std::optional<std::vector<uint32_t>> row_after(const std::vector<uint32_t>& row) const;
 
     serial& relay_;
     const gk_interface_table& interfaces_;

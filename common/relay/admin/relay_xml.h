@@ -11,9 +11,9 @@ class relay_entity;
 // ---- interface_xml.cpp
 
 struct interface_listing {
-    id8 id{};                   // of one interface, listed in full detail; zero for all
-    const char* kind = nullptr; // null for all, followed by "MAP" and "DISC"
-    bool full = false;          // with their options
+    id8 id{};                   // lists only this interface, in full detail; zero for all
+    const char* kind = nullptr; // only this kind; null for all, and then "MAP" and "DISC", too
+    bool full = false;          // includes the options
 };
 packet interfaces_xml(const gk_interface_table& interfaces, const gk_registrar& registrar,
                       const interface_listing& wanted);
@@ -23,7 +23,7 @@ packet tone_sets_xml();
 
 packet routes_xml(const gk_route_table& routes, const gk_interface_table& interfaces,
                   const id8& source, const id8& destination);
-// One map of one route; where not found, the last.
+// Shows one map of one route. If the route or map doesn't exist, shows the last one.
 packet maps_xml(const gk_route_table& routes, const gk_interface_table& interfaces,
                 const id8& route, std::optional<uint16_t> map);
 void add_route_sources(xml_io& xml, xml_io::index parent, const gk_interface_table& interfaces,
@@ -33,7 +33,8 @@ void add_route_sources(xml_io& xml, xml_io::index parent, const gk_interface_tab
 
 packet call_xml(const relay_entity& call);
 std::string status_text(const gk_interface_table& interfaces, const gk_registrar& registrar);
-// The registration that holds the alias, or else the interface's own; null if none.
+// Returns the registration that uses the alias, or else the interface's own registration. Null if
+// there is neither.
 const gk_registration* registration_of(const gk_alias& alias, const gk_interface& of,
                                        const gk_registrar& registrar);
 

@@ -1,5 +1,5 @@
-// Routes are stored in lines with fixed ids. Inserting or deleting one moves the routes after it by
-// a line.
+// The forms for routes. Routes are stored in lines with fixed ids, so inserting or deleting a route
+// moves all routes after it to the next or previous line.
 #include "common/lib/str.h"
 #include "common/os/module.h"
 #include "common/relay/admin/relay_forms.h"
@@ -40,7 +40,8 @@ std::string relay_forms::route_line(const id8& id, const std::string& text) cons
     return lib_string("change %s %I %s", gk_.owner()->instance_name(), id, text);
 }
 
-// Lines for routes that the relay itself has created. They must be stored before any of them moves.
+// Returns lines for the routes that the relay itself has created. They must be stored before a form
+// can move them.
 relay_forms::route_lines relay_forms::unsaved_routes() {
     route_lines lines;
     if (routes_.take_unsaved())
@@ -97,7 +98,7 @@ packet relay_forms::insert_template(const form& sent) const {
     return xml.encode();
 }
 
-// The texts of `first` and all routes after it.
+// Returns the texts of `first` and all routes after it.
 static std::vector<std::string> texts_from(const gk_route_table& table, const gk_to* first) {
     std::vector<std::string> texts;
     for (const auto& route : table.routes())
@@ -203,7 +204,7 @@ packet relay_forms::edit_map(const form& sent) {
                          sent.is("Apply"));
 }
 
-// Each row ends with a field "cgpn".
+// Each row of the form ends with the field "cgpn".
 static std::string cgpn_maps_of_form(arguments words) {
     static constexpr const char* fields[] = {"in",         "name",      "out",
                                              "restricted", "screening", "cgpn"};

@@ -35,7 +35,7 @@ static void add_route_map(xml_io& xml, xml_io::index route, const gk_map& map) {
     add_if_set("counter", map.counter);
     add_if_set("count", map.counter.empty() ? "" : std::to_string(map.limit));
     if (map.cgpn_maps.empty())
-        xml.add_tag(element, "cgpn"); // the form has a row for a new one
+        xml.add_tag(element, "cgpn"); // an empty row of the form, for a new map
     for (const auto& cgpn : map.cgpn_maps)
         add_cgpn_map(xml, xml.add_tag(element, "cgpn"), *cgpn);
 }

@@ -18,7 +18,7 @@ void on_disc(relay_connector& from, event& e) {
     relay_entity& call = from.entity;
     relay_connector& to = from.other();
     sig_event_disc& disc = *e.as<sig_event_disc>();
-    const bool from_h323 = from.speaks(voip_protocol::h323);
+    const bool from_h323 = from.uses(voip_protocol::h323);
     const bool completable = from_h323 && may_be_completed(from, disc.cause);
     const bool in_band_info = disc.in_band_info;
     call.progress.clear();
@@ -31,7 +31,8 @@ void on_disc(relay_connector& from, event& e) {
 
     if (!to.has_call()) {
         from.send(sig_event_rel{});
-    } else if (from.ref || !call.routing.retries_stopped()) { // the other leg may get a new peer
+        // The call may continue with another party.
+    } else if (from.ref || !call.routing.retries_stopped()) {
         from.send(sig_event_disc{});
         if (in_band_info)
             to.send(sig_event_progress{.media = {.command = channels_command::select},
@@ -51,7 +52,7 @@ void on_disc(relay_connector& from, event& e) {
 
 static void pass_release(relay_connector& to, sig_event_rel& rel) {
     if (to.disconnect_sent && to.generates_tones() && to.other().hook)
-        return; // the feature codes have announced the cause, and the caller may request a callback
+        return; // a phone with feature codes stays connected: its user may still request a callback
     if (to.disconnect_sent || !to.generates_tones())
         return to.deliver(sig_event_rel{.cause = to.entity.routing.cause(),
                                         .user_user = std::move(rel.user_user),
@@ -99,7 +100,8 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
         return on_transfer_call_released(from);
     case step::identifying:
     case step::awaits_held_call:
-        if (call.transfer.source == &from) // the user has left; the other party waits
+        // The transferring user has left, and the other party waits.
+        if (call.transfer.source == &from)
             return await_join(call);
         if (!to.has_call())
             return release_remaining_party(call);
@@ -113,7 +115,7 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
     }
     if (!to.has_call()) {
         if (!call.has_media())
-            call.relay.completions.withdraw(to);
+            call.relay.completions.deactivate(to);
     } else if (from.is_incoming() || call.routing.retries_stopped()) {
         if (completable)
             offer_completion(to, rel.facilities);
@@ -123,10 +125,10 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
     }
 }
 
-// Called after the facilities of the release have been handled, which may have moved the leg.
+// Handle the facilities of the release before this: they may move the leg to another call.
 static void release_leg(relay_connector& from, sig_event_rel& rel, relay_call_state before) {
     relay_entity& call = from.entity;
-    const bool completable = may_be_completed(from, rel.cause) && from.speaks(voip_protocol::h323);
+    const bool completable = may_be_completed(from, rel.cause) && from.uses(voip_protocol::h323);
     from.close();
     release_replaced_leg(from);
     call.routing.leg_ended(rel.cause);
@@ -149,7 +151,7 @@ void on_rel(relay_connector& from, event& e) {
     constexpr uint32_t protocol_error = 0x10003;
     relay_entity& call = from.entity;
     sig_event_rel& rel = *e.as<sig_event_rel>();
-    // A cause without a value: the stack keeps this leg until the other one is released.
+    // If the cause has no value, the stack wants to keep this leg until the other one is released.
     if (rel.cause.length == 1 && from.other().has_call() && !from.other().release_pending) {
         from.release_pending = true;
         return;
@@ -164,7 +166,7 @@ void on_rel(relay_connector& from, event& e) {
         call.relay.records.report_fault(from, {protocol_error, "Protocol Error", "RELAY", 1});
     call.progress.clear();
     const context_t connection = from.connection_context();
-    if (!call.moh_relay) // music takes no part in services
+    if (!call.moh_relay) // calls to music have no supplementary services
         pass_facilities(from, e);
     relay_connector* const moved = call.relay.calls.find_leg(connection);
     release_leg(moved ? *moved : from, rel, before);

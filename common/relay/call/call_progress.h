@@ -12,10 +12,10 @@ enum class relay_call_state : uint8_t {
     alerting,
     connected,
     clearing,
-    transfer // released by its user for a transfer to a held call
+    transfer // its user has left, to transfer it to a held call
 };
 
-struct call_dates { // 0: not yet
+struct call_dates { // 0 if it hasn't happened yet
     int64_t alerted = 0, connected = 0, disconnected = 0;
 };
 
@@ -24,7 +24,7 @@ public:
     relay_call_state state() const { return state_; }
     bool is(relay_call_state state) const { return state_ == state; }
     const char* state_name() const;
-    uint32_t begun() const { return begun_; } // uptime
+    uint32_t begun() const { return begun_; } // in seconds of uptime
     const call_dates& dates() const { return dates_; }
 
     void dial() { state_ = relay_call_state::dialing; }
@@ -32,10 +32,10 @@ public:
     void alert();
     void connect();
     void clear();
-    // For a leg moved here from another call: sets the state, but no date.
+    // Sets the state without a date, after a leg was moved here from another call.
     void set_state(relay_call_state reached) { state_ = reached; }
 
-    // When another party replaces one: a call record ends, and the next begins.
+    // When a party is replaced, one call record ends and the next begins.
     void end_record() { dates_.disconnected = kernel::get_date(); }
     void begin_record();
     void copy_alert_date(const call_progress& other) { dates_.alerted = other.dates_.alerted; }

@@ -41,7 +41,7 @@ std::string statistics_text(const media_record& media) {
                       jitter_ms(media.max_jitter), media.packet_loss);
 }
 
-// Escapes a peer's text, so that it can't end its value or the record.
+// Escapes a text from a peer, so that it can't add fields to the record.
 std::string as_query_value(std::string_view value, std::string_view reserved = "&") {
     std::string safe;
     for (const char c : value) {
@@ -66,7 +66,7 @@ std::string element_text(std::span<const uint8_t> octets) {
     return all;
 }
 
-// The labels are for units, amount and currency.
+// `labels` are the names for units, amount and currency.
 std::string charge_text(const call_charge& charge, std::array<const char*, 3> labels) {
     if (!charge.is_amount)
         return charge.units ? lib_string("%s=%u", labels[0], charge.units) : "";

@@ -9,8 +9,8 @@ class call_table;
 struct log_event_error;
 struct relay_options;
 
-// The codec with which a leg sends, or else the one with which the other leg receives. Empty if
-// unknown.
+// Returns the codec with which the leg sends. If that is unknown, returns the one with which the
+// other leg receives. Empty if both are unknown.
 std::string sending_coder_text(const relay_connector& leg);
 std::string call_log_text(const relay_entity& call);
 std::string dtmf_event_word(const relay_connector& from, char digit);
@@ -27,7 +27,8 @@ public:
     void call_event(const std::string& word, relay_connector& leg,
                     const relay_connector* cross_leg = nullptr);
 
-    void log(relay_entity& call, const std::string& line); // if it passes the filter
+    // Unless the log filter excludes the call.
+    void log(relay_entity& call, const std::string& line);
     void log_enum(const relay_entity& call, const std::string& line);
     route_trace trace_of_routing(serial& from, const relay_entity& call) const;
     void report_fault(const relay_connector& leg, log_event_error fault);

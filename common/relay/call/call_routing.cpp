@@ -83,7 +83,7 @@ void set_destination(relay_entity& call, const gk_route_result& found) {
         leg.count_on(found.map->counter);
 }
 
-// None if more digits are needed to choose one of a registrar's endpoints.
+// Returns none if more digits are needed to find the registered endpoint.
 std::optional<sig_event_setup> build_setup(relay_entity& call, const gk_interface& to,
                                            const gk_map& map) {
     const relay_context& relay = call.relay;
@@ -180,7 +180,7 @@ bool route_call(relay_entity& call) {
         return wait_for_digits(call);
 
     gk_interface& to = *found.destination;
-    if (!call.outgoing.has_call()) // a transfer may have taken an earlier leg away
+    if (!call.outgoing.has_call()) // after a transfer, the media relay of an earlier leg may remain
         give_up_attempt(call);
     set_destination(call, found);
     const uint32_t options = options_of_route(to, found.map->flags);
@@ -189,7 +189,7 @@ bool route_call(relay_entity& call) {
         return wait_for_digits(call);
     call.outgoing.create_facility_entity(*to.sig().get());
     translate_facilities(call, *setup);
-    // A facility may have joined this call with another.
+    // A transfer facility may have joined this call with another. Then it needs no outgoing leg.
     if (call.outgoing.has_call() || call.retired())
         return true;
     if (place_call(call, to, options, std::move(*setup)))
@@ -258,7 +258,7 @@ bool make_call(relay_entity& call, gk_interface& to, uint32_t options, sig_event
     if (call.has_media() && leg.at.id == str::to_id8("TONE"))
         leg.play(tone::ringback);
     leg.create_facility_entity(*to.sig().get());
-    if (call.incoming.paused) { // the channels will negotiate directly
+    if (call.incoming.paused) { // after CHANNEL_UNPAUSE, the two channels exchange new offers
         setup.media.channels = {};
         setup.media.faststart = {};
     }

@@ -14,7 +14,7 @@ namespace tarv_os {
 static const decltype(sig_event_setup::bc) bearer_of_signalling{0xa8, 0x80};
 constexpr size_t max_dialled_digits = 30;
 
-// Sets the leg's source, and returns the options for its call.
+// Copies the properties of the interface to the leg. Returns the options for the leg's call.
 static uint32_t set_leg_interface(relay_connector& leg, const gk_interface& from,
                                   context_t registration) {
     const relay_context& relay = leg.entity.relay;
@@ -57,7 +57,8 @@ void accept_setup(relay_context& relay, gk_interface& from, serial* listener,
     if (!from.listens())
         return relay.calls.remove(call);
     const uint32_t options = set_leg_interface(leg, from, setup.reference);
-    const bool is_disabled = from.settings().disabled; // a disabled port still listens
+    // Disabled ports still get calls, and refuse them.
+    const bool is_disabled = from.settings().disabled;
     if (is_disabled || (!channel && setup.bc != bearer_of_signalling)) {
         refuse(is_disabled ? cause_destination_out_of_order : cause_user_busy);
         return relay.calls.remove(call);
@@ -178,7 +179,8 @@ void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup) 
         return refuse_unrouted(call);
     if (!at_once)
         acknowledge_setup(call);
-    if (!call.outgoing.has_call() && !call.outgoing.hook) // else this would stop its running timer
+    // Otherwise this would stop the timer, which scripts would see.
+    if (!call.outgoing.has_call() && !call.outgoing.hook)
         await_digits(call);
 }
 
@@ -207,8 +209,8 @@ static void append_digits(party_number& number, std::string_view digits) {
                                        std::min(max_dialled_digits, number.digits().size())));
 }
 
-// A setup without a number hasn't been mapped, so map all digits dialled since. Returns the new
-// ones.
+// If the setup had no called number, the interface's maps apply to all digits dialled since.
+// Returns the mapped digits that are new.
 static std::string map_dialled_digits(relay_entity& call, const party_number& digits) {
     relay_connector& leg = call.incoming;
     party_number& dialled = call.request.dialled;
@@ -290,7 +292,8 @@ void on_call_timer(relay_entity& call) {
     if (!call.incoming.has_call())
         return;
     if (call.attempt.preempts) {
-        reset_for_retry(call, retry_at::same_destination); // a channel is free now
+        // The other call has released its channel.
+        reset_for_retry(call, retry_at::same_destination);
     } else if (call.routing.collects_digits() && !call.progress.is(relay_call_state::clearing)) {
         call.relay.records.call_event("Overlap-Timeout", call.incoming);
         call.incoming.sending_complete = true;

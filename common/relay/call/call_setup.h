@@ -9,32 +9,36 @@ namespace tarv_os {
 
 void accept_setup(relay_context& relay, gk_interface& from, serial* listener,
                   sig_event_setup& setup);
-// An ISDN request for call completion, which arrives without a call.
+// Accepts a request for call completion from ISDN, which arrives outside calls.
 void accept_register(relay_context& relay, gk_interface& from, serial* listener,
                      sig_event_register& request);
 void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup);
-void dummy_call(relay_context& relay, gk_interface& registered); // identifies us to the gatekeeper
+// A call that only identifies us to the gatekeeper.
+void dummy_call(relay_context& relay, gk_interface& registered);
 
 void on_info(relay_connector& from, sig_event_info& info);
 void on_call_timer(relay_entity& call);
-void on_deadline(relay_entity& call, const p_timer& timer); // of relay_entity::wait
-void play_signal(relay_connector& leg, uint8_t signal); // of Q.931; an unknown one stops the tone
+void on_deadline(relay_entity& call, const p_timer& timer); // see relay_entity::start_deadline
+// A signal value of Q.931; an unknown value stops the tone.
+void play_signal(relay_connector& leg, uint8_t signal);
 
 // ---- call_routing.cpp: the outgoing leg
 
-// Routes the call: first, after each further digit, and at each retry. True also if more digits are
-// needed; false leaves the reason in the call's cause.
+// Looks for a route and places the outgoing call: for the first time, after each further digit, and
+// at each retry. Returns true also if more digits are needed. If it returns false, call.routing has
+// the cause.
 bool route_call(relay_entity& call);
-void route_again(relay_entity& call);  // route_call(); if that fails, the caller gets a busy tone
-void await_digits(relay_entity& call); // then: starts the timer if the map collects digits
+void route_again(relay_entity& call);  // like route_call(); on failure, the caller gets a busy tone
+void await_digits(relay_entity& call); // restarts the timer for digits, if the map collects them
 void refuse_unrouted(relay_entity& call);
 void reset_for_retry(relay_entity& call, retry_at where = retry_at::next_destination);
 
 bool make_call(relay_entity& call, gk_interface& to, uint32_t options, sig_event_setup& setup);
-void send_held_setup(relay_entity& call); // unless a media relay still waits for its ports
-void send_next_post_dial_digit(relay_entity& call); // if any is left
+void send_held_setup(relay_entity& call); // does nothing while a media relay waits for its ports
+void send_next_post_dial_digit(relay_entity& call); // does nothing if none is left
 
-// Applies the number maps of the leg's interface. Returns the number unchanged if that is gone.
+// Applies the number maps of the leg's interface. If the interface was removed, returns the number
+// unchanged.
 enum class number_role : uint8_t { calling, called };
 party_number map_at(const relay_connector& leg, map_direction way, number_role role,
                     const party_number& number);

@@ -5,19 +5,20 @@
 
 namespace tarv_os {
 
-// Owns the calls. Also owns media relays, which outlive their call until they have returned their
-// channels.
+// Owns the calls. Also owns the media relays, which may outlive their call because their channels
+// take time to close.
 class call_table {
 public:
     relay_entity& create(relay_context& relay, relay_entity::use kind);
     void remove(relay_entity& entity);
     void remove_all();
 
-    // Oldest first. Calls that end meanwhile stay valid until the event handler returns.
+    // Returns the oldest first. The pointers stay valid until the current event is handled, even if
+    // calls end meanwhile.
     std::vector<relay_entity*> all() const;
-    relay_entity* find(context_t number) const; // null if none, like all below
+    relay_entity* find(context_t number) const; // null if there is none, like the functions below
 
-    // The leg whose present call or channel has sent an event with that context.
+    // Finds the leg whose call or channel has that context, or has sent an event with it.
     relay_connector* find_leg(context_t context) const;
     relay_connector* find_leg(context_t context, const serial* sender) const;
     void add_connection(leg_connection& connection) {
@@ -27,7 +28,7 @@ public:
         connections_.erase(connection.context);
     }
 
-    relay_call_index& index() { return index_; } // each call adds itself
+    relay_call_index& index() { return index_; } // calls add themselves to it
     auto with_conference_id(const guid& id) const {
         return index_.by_conference.find(relay_call_index::key_of(id));
     }
@@ -39,7 +40,7 @@ public:
         return index_.by_music.first(relay_call_index::key_of(interface));
     }
 
-    context_t begin_lookup(relay_entity& of); // returns the number of a new DNS query
+    context_t begin_lookup(relay_entity& of); // returns the context for a new DNS query
     relay_entity* end_lookup(context_t number);
 
     template <class Helper>

@@ -18,7 +18,8 @@ public:
     void set_called(const party_number& number) { caller_.called = number; }
     void complete_number() { caller_.sending_complete = true; }
     bool number_is_complete() const { return caller_.sending_complete; }
-    // Whether to collect digits, until none has come for dial_timeout() ticks.
+    // Whether to collect digits before the call is placed. The number is complete after a pause of
+    // dial_timeout() ticks.
     bool collects_digits() const { return enblock_; }
     uint16_t dial_timeout() const { return dial_timeout_; }
 
@@ -26,12 +27,12 @@ public:
 
     gk_route_result next(const gk_route_table& routes, const gk_interface_table& interfaces,
                          const route_trace& trace);
-    bool has(map_flag flag) const { return flags_.has(flag); } // of the map chosen
+    bool has(map_flag flag) const { return flags_.has(flag); } // a flag of the selected map
     void copy_map_flags(const destination_search& other) { flags_ = other.flags_; }
 
     void fail(const cause_ie& cause) { cause_ = cause; }
-    void leg_ended(const cause_ie& cause);           // some causes rule out other destinations
-    const cause_ie& cause() const { return cause_; } // of the last failure
+    void leg_ended(const cause_ie& cause); // after some causes, no other destination is tried
+    const cause_ie& cause() const { return cause_; } // cause of the last failure
 
     void stop_retries() { retries_stopped_ = true; } // no other destination is tried
     bool retries_stopped() const { return retries_stopped_; }
@@ -43,7 +44,7 @@ private:
     unsigned tried_ = 0;
     bool retries_stopped_ = false;
     bool enblock_ = false;
-    uint16_t dial_timeout_ = gk_map::usual_dial_timeout;
+    uint16_t dial_timeout_ = gk_map::default_dial_timeout;
     map_flags flags_;
     cause_ie cause_;
 };

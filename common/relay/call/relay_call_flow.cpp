@@ -14,7 +14,7 @@ namespace tarv_os {
 
 namespace {
 
-// Passes one event from one leg to the other.
+// Handles one event from a leg, and passes it to the other leg.
 class leg_step {
 public:
     leg_step(relay_connector& from, event& e)
@@ -51,8 +51,8 @@ private:
             to_.send(sig_event_channels{std::exchange(media, {{}, media.command, media.channel})});
     }
 
-    // Connects an interface that can't play audio before the answer, so that the caller hears the
-    // announcement.
+    // Some interfaces can't play audio before the call is answered. Connects such a caller early,
+    // so that the caller hears announcements.
     bool connect_early(bool in_band_info, call_media& media) {
         if (!in_band_info || !to_.at.early_connect)
             return false;
@@ -127,7 +127,7 @@ private:
     }
 
     void on_alert(sig_event_alert& e) {
-        const bool from_h323 = from_.speaks(voip_protocol::h323);
+        const bool from_h323 = from_.uses(voip_protocol::h323);
         call_.progress.alert();
         call_.routing.stop_retries();
         from_.url = e.url;
@@ -161,18 +161,20 @@ private:
                       octet(now.tm_hour), octet(now.tm_min)};
     }
 
-    // The network sends local time without a time zone. When summer time ends, one hour occurs
-    // twice, so the clock is also right if its local time is the same.
+    // Sets our clock by the time from the network, which is local time without a time zone. When
+    // summer time ends, one hour occurs twice. So leave the clock unchanged if its local time is
+    // the same.
     static void follow_clock_of(std::span<const uint8_t> datetime) {
-        constexpr int64_t tolerance = 90; // seconds; the element has only minutes
+        constexpr int64_t tolerance = 90; // seconds, because the element has no seconds
         const std::tm shown{.tm_min = datetime[4],
                             .tm_hour = datetime[3],
                             .tm_mday = datetime[2],
                             .tm_mon = datetime[1] - 1,
                             .tm_year = datetime[0] + 100,
-                            .tm_isdst = -1}; // daylight saving by date
+                            .tm_isdst = -1}; // summer time depends on the date
         const int64_t reading = lib_timegm(shown);
-        const int64_t date = reading ? kernel::local_to_date(shown) : 0; // some networks send zeros
+        // 0 for an invalid date: some networks send zeros.
+        const int64_t date = reading ? kernel::local_to_date(shown) : 0;
         const auto is_near = [](int64_t a, int64_t b) { return std::abs(a - b) <= tolerance; };
         if (date > 0 && !is_near(date, kernel::get_date()) &&
             !is_near(reading, lib_timegm(kernel::get_local_date())))
@@ -187,7 +189,7 @@ private:
         from_.play({});
         to_.play({});
         if (!call_.has_media() && call_.completion.inbound &&
-            to_.at.scn) { // it has no call to connect
+            to_.at.scn) { // a request outside calls, so there is no call to connect
             if (!e.facilities.empty())
                 to_.send(sig_event_facility{std::move(e.facilities)});
             return;
@@ -222,7 +224,7 @@ private:
         from_.send(sig_event_hold_ack{});
     }
 
-    // An ISDN phone releases its channel while it holds a call.
+    // An ISDN phone has released its channel during the hold, and needs a new one.
     void on_retrieve(sig_event_retrieve&) {
         if (!to_.has_call())
             return;
@@ -249,7 +251,7 @@ private:
         from_.media_prot = e.protocol;
         from_.media_mode = e.mode;
         update_media_records(from_, &e.xmit, &e.recv);
-        if (to_.at.scn) // a gateway at the far end then knows how its media arrive
+        if (to_.at.scn) // reports to a gateway at the far end how its media is received
             from_.send_facility(event_);
     }
 

@@ -7,11 +7,11 @@ namespace tarv_os {
 
 // ---- relay_call_flow.cpp
 
-void on_leg_event(relay_connector& from, event& e);     // from the leg's call
-void handle_leg_event(relay_connector& from, event& e); // after the hook for feature codes
+void on_leg_event(relay_connector& from, event& e);     // for events from the leg's call
+void handle_leg_event(relay_connector& from, event& e); // bypasses the leg's feature codes
 void on_channel_event(relay_connector& from, event& e);
 
-// Null leaves a record unchanged.
+// Stores the codecs and statistics for call records. Null leaves a direction unchanged.
 void update_media_records(relay_connector& leg, const sig_event_media_info::direction* sent,
                           const sig_event_media_info::direction* received);
 
@@ -23,6 +23,6 @@ inline call_media media_selected(packet channels = {}) {
 
 void on_disc(relay_connector& from, event& disc);
 void on_rel(relay_connector& from, event& rel);
-void release_if_idle(relay_entity& call); // ends it when neither leg has a call
+void release_if_idle(relay_entity& call); // ends the relayed call if neither leg has a call
 
 } // namespace tarv_os

@@ -21,15 +21,15 @@ public:
     relay_call_ids(relay_call_index& index, relay_entity& call);
 
     const guid& conference_id() const { return conference_id_; }
-    uint32_t transfer_id() const { return transfer_id_; } // 0: none, like the next
-    uint32_t pr_call_id() const { return pr_call_id_; }   // of a path replacement
+    uint32_t transfer_id() const { return transfer_id_; } // 0 if none
+    uint32_t pr_call_id() const { return pr_call_id_; }   // id of a path replacement; 0 if none
     void set_conference_id(const guid& id);
     void set_transfer_id(uint32_t id);
     void set_pr_call_id(uint32_t id);
 
-    void offer_music(const id8& interface); // to calls on hold at that interface
-    void withdraw_music() { by_music_.remove(); }
-    void remove(); // the call can't be found any more
+    void offer_music(const id8& interface); // other held calls at the interface can find this one
+    void remove_music() { by_music_.remove(); }
+    void remove(); // the call can't be found after this
 
 private:
     void file(text_index<relay_entity>::entry& entry, text_index<relay_entity>& index, uint32_t id);

@@ -53,7 +53,7 @@ void relay_connector::close() {
     connection_.reset();
 }
 
-bool relay_connector::speaks(voip_protocol protocol) const {
+bool relay_connector::uses(voip_protocol protocol) const {
     return connection_ && connection_->handle.stack() &&
            connection_->handle.stack()->get_prot() == protocol;
 }

@@ -26,7 +26,8 @@ private:
     std::weak_ptr<Part> part_;
 };
 
-// The properties of a leg and its party. `local` is the number that represents the other leg.
+// The properties of a leg and its party. `remote` is the party's number; `local` is the number that
+// the party sees for the other leg.
 struct leg_properties {
     leg_interface at;
     leg_media_settings media;
@@ -35,19 +36,21 @@ struct leg_properties {
     text url, div_url;
     ip_addr peer_addr;
     uint16_t peer_port = 0;
-    context_t ref = 0; // identifies the far endpoint: the same in all calls of an ISDN phone
+    // Identifies the device at the leg; an ISDN phone has the same in all its calls.
+    context_t ref = 0;
 
-    bool is_called = false; // called by the relay, even if it is `incoming` now
+    // The relay has called this party; a transfer may have moved the leg since.
+    bool is_called = false;
     bool held = false, remote_hold = false;
-    bool hold_notified = false; // notified of being on hold; the peer may not report the retrieval
+    bool hold_notified = false; // notified of a hold, whose end the peer may not report
     bool sending_complete = false, no_cdpn = false;
-    bool paused = false; // its channel needs CHANNEL_UNPAUSE
+    bool paused = false; // the channel waits for CHANNEL_UNPAUSE
     bool in_band_info = false;
     bool disconnect_sent = false, release_pending = false;
     bool no_cdr = false;
     std::optional<tone> playing;
-    call_link<relay_connector> replaces; // a leg to release when this one is answered
-    uint32_t changes_at_once = 0;        // changes of the remote party within one second
+    call_link<relay_connector> replaces; // leg to be released when this one is answered
+    uint32_t changes_at_once = 0;        // how often the party was replaced within one second
 
     const char *media_prot = nullptr, *media_mode = nullptr;
     sig_event_media_info::direction tx_media, rx_media;
@@ -61,7 +64,7 @@ struct leg_connection {
     const context_t context = next_relay_context();
     relay_connector* leg;
     call_handle handle;
-    std::unique_ptr<facility_entity> facilities; // needed before the call exists
+    std::unique_ptr<facility_entity> facilities; // exists before the call
 };
 
 // One of the two sides of a call. A transfer exchanges the contents of two sides.
@@ -71,9 +74,9 @@ public:
     relay_connector(const relay_connector&) = delete;
 
     relay_entity& entity;
-    serial_ptr<relayfty_call> hook; // the feature codes, through which its signalling passes
+    serial_ptr<relayfty_call> hook; // feature codes: events to and from the call pass through this
 
-    bool is_incoming() const; // by its side
+    bool is_incoming() const; // true for relay_entity::incoming
     relay_connector& other() const;
     call_link<relay_connector> link();
 
@@ -83,7 +86,7 @@ public:
     bool create_channel(int kind, const char* name);
     void create_facility_entity(signaling& of);
     void close_channel();
-    void close(); // call, channel and facilities
+    void close(); // closes the call, its channel and its facilities
 
     call* get_call() const { return connection_ ? connection_->handle.get_call() : nullptr; }
     serial* channel() const { return connection_ ? connection_->handle.channel() : nullptr; }
@@ -92,7 +95,7 @@ public:
     }
     bool has_call() const { return get_call(); }
     bool generates_tones() const { return has_call() && get_call()->generates_tones(); }
-    bool speaks(voip_protocol protocol) const;
+    bool uses(voip_protocol protocol) const;
     context_t connection_context() const { return connection_ ? connection_->context : 0; }
 
     // ---- The counter of the map that has led to this party
@@ -103,18 +106,19 @@ public:
 
     // ---- Events, which are dropped if there is no receiver
 
-    void send(event e);    // to the call
-    void deliver(event e); // the same, through the hook if there is one
+    void send(event e);    // sends the event to the call
+    void deliver(event e); // sends it through the hook if there is one, otherwise to the call
     void send_to_channel(event e);
     void send_coder_settings(const leg_media_settings& settings);
-    void play(std::optional<tone> which); // none stops it
+    void play(std::optional<tone> which); // none stops the tone
 
-    packet encode(const event& facility) const; // null if it has no encoding
+    packet encode(const event& facility) const; // null if the leg has no encoding for it
     packet_list encode_alone(const event& facility) const;
-    bool send_facility(const event& facility); // in a SIG_FACILITY; false without an encoding
+    bool send_facility(const event& facility); // false if the leg has no encoding for it
 
-    void exchange(relay_connector& with);              // all contents
-    void adopt_connection_of(relay_connector& former); // only the stack's objects, and the counter
+    void exchange(relay_connector& with); // exchanges everything
+    // Moves the stack's objects and the counter here.
+    void adopt_connection_of(relay_connector& former);
 
 private:
     leg_connection& connection();

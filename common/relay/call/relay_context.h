@@ -12,7 +12,7 @@
 namespace tarv_os {
 
 struct relay_context {
-    serial& self; // sends their events, and gets their timers
+    serial& self; // sender of the calls' events, and owner of their timers
     serial& gk;
     const relay_options& options;
     gk_interface_table& interfaces;

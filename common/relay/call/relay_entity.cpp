@@ -17,7 +17,7 @@ std::unique_ptr<p_timer> relay_entity::start_deadline(uint32_t ticks) {
 }
 
 void relay_entity::detach() {
-    life_.reset();
+    lifetime_.reset();
     ids.remove();
     relay.completions.remove(completion.request);
     if (relay_media_relay* forwarding = media_relay.take())

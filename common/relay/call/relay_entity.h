@@ -1,5 +1,5 @@
-// One relayed call, with its incoming and its outgoing leg. Its behaviour is in functions: see
-// call_setup.h, relay_call_flow.h and the folder service.
+// A relayed call, with its incoming and its outgoing leg. The functions that work on it are in
+// call_setup.h, relay_call_flow.h and the folder `service`.
 #pragma once
 
 #include "common/relay/call/call_progress.h"
@@ -27,58 +27,59 @@ enum class relay_call_type : uint8_t {
 // The caller's request.
 struct relay_call_request {
     relay_call_type type = relay_call_type::media;
-    int16_t channel = 0;  // 0: it has no media
-    party_number dialled; // digits from overlap dialling, before number maps
+    int16_t channel = 0;  // 0 if the call has no media
+    party_number dialled; // all digits from overlap dialling, before number maps
     ucs2_text calling_name, called_name;
-    sig_event_setup setup; // as received; each attempt sends a copy
+    sig_event_setup setup; // as received; a copy is sent to each destination
 };
 
 // The state of an attempt to reach one destination.
 struct relay_attempt {
-    std::optional<sig_event_setup> held_setup; // for ENUM, or for the ports of a media relay
-    std::string post_dial;                     // sent as DTMF after the answer
-    text enum_suffix;                          // empty: no ENUM lookup
-    std::string enum_number;                   // being looked up, such as "+491"
+    std::optional<sig_event_setup> held_setup; // waits for ENUM, or for the ports of a media relay
+    std::string post_dial;                     // digits to be sent as DTMF after the answer
+    text enum_suffix;                          // empty if there is no ENUM lookup
+    std::string enum_number;                   // number being looked up, such as "+491"
     context_t lookup = 0;
-    bool more_digits = false; // arrived during the lookup
+    bool more_digits = false; // digits have arrived during the lookup
     bool preempts = false;    // another call is releasing its channel for this one
-    // Runs after a 302 from a SIP destination, until the caller has followed it.
+    // Time for the caller to follow a 302 from a SIP destination.
     std::unique_ptr<p_timer> redirect_deadline;
 };
 
 // ---- State of the services, written only in their files
 
 struct call_diversion {
-    std::optional<fty_event_diverting_leg2> last; // the diversion that led the call here
-    party_number rerouted_to;                     // target of a partial rerouting
+    std::optional<fty_event_diverting_leg2> last; // last diversion before the call arrived
+    party_number rerouted_to;                     // target of the last partial rerouting
     bool deflection_sent = false;
 };
 
 struct call_transfer {
     enum class step : uint8_t {
         none,
-        rerouting,        // this is the new call to the target
-        identifying,      // the far side has been asked for an identity
-        awaits_held_call, // its user has released it for a transfer
+        rerouting,        // this new call connects the transferred party to the target
+        identifying,      // the gateway of both parties was asked to connect them
+        awaits_held_call, // its user has left; the party waits for the user's held call
         anonymous_setup,
         joined_at_setup,
-        identified, // it has handed out an identity
+        identified, // the user got an identity for this call, for use in a transfer
     };
     step at = step::none;
     call_link<relay_entity> peer;
     call_link<relay_connector> source;      // leg of the transferring party
     call_link<relay_connector> destination; // leg of the transferred party
     uint32_t ect_link_id = 0;
-    call_link<relay_connector> ect_leg;     // leg that has requested the explicit transfer
-    call_link<relay_connector> proposed_to; // leg that a path replacement moves to another call
-    std::unique_ptr<p_timer> join_deadline; // until the parties are joined
+    call_link<relay_connector> ect_leg; // leg that has got ect_link_id
+    // Leg that a path replacement would move to another call.
+    call_link<relay_connector> proposed_to;
+    std::unique_ptr<p_timer> join_deadline; // time for the gateway to connect the parties
 };
 
 struct call_completion {
-    context_t request = 0; // the completion record that this call belongs to
-    bool inbound = false;  // requested by an ISDN caller
+    context_t request = 0; // completion record of this call; 0 if none
+    bool inbound = false;  // this call carries the request of an ISDN caller
     guid inbound_id{};
-    call_link<relay_entity> inbound_call; // the call for which this is the recall
+    call_link<relay_entity> inbound_call; // the call with the request, if this one is the callback
     bool is_recall = false;
 };
 
@@ -88,7 +89,8 @@ struct call_charge {
     std::string amount, currency;
 };
 
-// Owned by the call table until neither leg has a call. Deleted after the event handler returns.
+// The call table owns it until neither leg has a call. It is deleted when the current event has
+// been handled.
 class relay_entity final : public retirable {
 public:
     MEM_CLASS_DESCRIBED(relay_entity, "relay_entity", describe)
@@ -97,8 +99,9 @@ public:
     relay_entity(relay_context& relay, use kind);
 
     relay_context& relay;
-    const context_t number = next_relay_context(); // of its timer; older calls have lower ones
-    const uint16_t id = mem_stamp(this);           // for logs and commands
+    // Context of its timers; older calls have lower numbers.
+    const context_t number = next_relay_context();
+    const uint16_t id = mem_stamp(this); // shown in logs, and used in commands
     const bool appl_busy;
 
     relay_connector incoming{*this}, outgoing{*this};
@@ -111,32 +114,33 @@ public:
     call_transfer transfer;
     call_completion completion;
     call_charge charge;
-    bool is_logged = false; // it has passed the filter of the log
+    bool is_logged = false; // it has matched the log filter once, so all its lines are logged
     serial_ptr<relay_media_relay> media_relay;
     serial_ptr<relay_moh_relay> moh_relay;
     relay_call_ids ids;
-    // Runs for the next digit, for digits after the answer, or until a channel is free. Scripts may
-    // name this timer, so every other wait has a timer of its own.
+    // Runs while digits are collected, between digits sent after the answer, and until another call
+    // has released its channel. Scripts may name this timer and check each start, so use
+    // start_deadline() for anything else.
     p_timer timer;
 
     bool has_media() const { return request.channel; }
     bool interprets() const { return routing.has(map_flag::interpret); }
     const char* type_name() const;
-    const std::string& counter() const; // in which the call counts
+    const std::string& counter() const; // name of the counter that counts this call
     void unpause_both();
-    std::unique_ptr<p_timer> start_deadline(uint32_t ticks); // calls on_deadline at the end
-    void detach(); // drops all references from and to the call, which the call table has removed
+    std::unique_ptr<p_timer> start_deadline(uint32_t ticks); // a new timer that calls on_deadline()
+    void detach(); // ends its legs and all references; for the call table
 
     call_link<relay_entity> link() { return link_to(*this); }
     template <class Part>
     call_link<Part> link_to(Part& part) {
-        return life_ ? call_link<Part>(life_, part) : call_link<Part>();
+        return lifetime_ ? call_link<Part>(lifetime_, part) : call_link<Part>();
     }
 
 private:
     static void describe(const void* entity, packet& into);
 
-    std::shared_ptr<void> life_ = std::make_shared<char>();
+    std::shared_ptr<void> lifetime_ = std::make_shared<char>();
 };
 
 } // namespace tarv_os

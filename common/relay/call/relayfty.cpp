@@ -9,8 +9,8 @@ namespace tarv_os {
 
 namespace {
 
-// The feature codes of phones at a port, which have no display. Their PIN and settings are
-// variables under the registration's id.
+// The feature codes of phones at a port. These phones have no display. The PIN and the settings are
+// stored as variables, with the id of the registration as their module.
 class relayfty_ep final : public dtmffty_ep {
 public:
     MEM_CLASS(relayfty_ep, "relayfty_ep")
@@ -124,7 +124,7 @@ void relayfty_call::user_setup(sig_event_setup setup, const std::vector<event>&)
     relay_entity& call = leg_->entity;
     if (!from)
         return refuse_unrouted(call);
-    if (call.incoming.at.id == id8()) { // a recall, which has no calling leg yet
+    if (call.incoming.at.id == id8()) { // in a recall, there is no calling leg yet
         move_to(call.incoming);
         call.incoming.at = from->for_leg();
         call.request.channel = setup.media.channel;
@@ -158,7 +158,7 @@ packet_list relayfty_call::encode_network_facility(const std::vector<event>& fac
     return leg_ && leg_->facilities() ? leg_->facilities()->encode_list(facilities) : packet_list();
 }
 
-// Exchanges the legs of two calls. Each hook stays with its call.
+// Exchanges the hooked legs of two calls.
 void relayfty_call::join(dtmffty_call& other) {
     auto& theirs = static_cast<relayfty_call&>(other);
     relay_connector *const here = leg_, *const there = theirs.leg_;
@@ -170,7 +170,7 @@ void relayfty_call::join(dtmffty_call& other) {
     for (relay_entity* call : {&here->entity, &there->entity}) {
         if (call->incoming.channel() && call->outgoing.channel())
             call->unpause_both();
-        release_if_idle(*call); // its other leg has gone meanwhile
+        release_if_idle(*call); // if the other leg has ended meanwhile
     }
 }
 

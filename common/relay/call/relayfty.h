@@ -1,5 +1,6 @@
-// Feature codes of a relay, for phones at a port whose registration has "/reg.fty". The leg on that
-// registration is the network side of the feature code engine, the other leg the user side.
+// Feature codes of a relay, for phones at a port whose registration has the option "/reg.fty". For
+// the codes, the leg at the registration is the network side, and the leg at the port is the user
+// side.
 #pragma once
 
 #include "common/os/modular.h"
@@ -22,14 +23,14 @@ public:
     std::unique_ptr<dtmffty_ep> create_endpoint(relay_context& relay, const gk_interface& of);
 };
 
-// Intercepts the signalling of a leg, which ends this hook when the call ends.
+// The hook of a leg: events to and from the leg's call pass through it. Ends with the relayed call.
 class relayfty_call final : public dtmffty_call {
 public:
     MEM_CLASS(relayfty_call, "relayfty_call")
 
     relayfty_call(dtmffty_ep& endpoint, relay_connector& leg);
     void hook_into(relay_connector& leg) { leg_ = leg.link(); }
-    void leg_released(event release); // the relay then handles the release itself
+    void leg_released(event release); // call it before the relay handles the release
 
 private:
     void network_setup(sig_event_setup& setup, const std::vector<event>& request) override;
@@ -47,7 +48,7 @@ private:
         return cause_ie::of(cause_facility_not_implemented);
     }
 
-    gk_interface* interface() const; // null when it is gone
+    gk_interface* interface() const; // null if it was removed
     void move_to(relay_connector& leg);
 
     call_link<relay_connector> leg_;

@@ -26,7 +26,7 @@ constexpr interface_option flag_option(const char* name, const char* lines) {
             [](const settings& s) { return value_if(s.*Field); }};
 }
 
-// Sets the bit, or clears one that is set by default.
+// An option that sets a bit or, if `Sets` is false, clears a bit that is set by default.
 template <auto Field, uint32_t Bit, bool Sets = true>
 constexpr interface_option bit_option(const char* name, const char* lines,
                                       const char* key = nullptr) {
@@ -43,7 +43,7 @@ constexpr interface_option stack_option(const char* name, const char* lines) {
     return bit_option<&settings::options, 1u << Bit>(name, lines);
 }
 
-// The values from 1 to Highest have a bit each.
+// An option whose values 1 to `Highest` each set a bit, from `FirstBit` on.
 template <int FirstBit, uint32_t Highest>
 constexpr interface_option stack_choice(const char* name) {
     constexpr uint32_t bits = ((1u << Highest) - 1) << FirstBit;
@@ -160,7 +160,7 @@ constexpr interface_option all_options[] = {
      },
      [](const settings& s) { return value_if(s.tones, std::to_string(s.tones)); }},
 
-    // The peer
+    // Options for the peer
     {"prot", "g", value::word, read_protocol,
      [](const settings& s) { return stored_value(s.protocol_word(s.protocol)); }},
     {"type", "g", value::word, read_type,
@@ -197,7 +197,8 @@ constexpr interface_option all_options[] = {
      [](settings& s, const char* word) { s.aliases = parse_alias_list(str::view(word)); },
      [](const settings& s) { return value_if(!s.aliases.empty(), alias_list_text(s.aliases)); }},
     {"prefixes", "g", value::word, [](settings&, const char*) {},
-     [](const settings&) { return stored_value(); }}, // from old configurations
+     // Read from old configurations, but never written.
+     [](const settings&) { return stored_value(); }},
 
     // SIP
     stack_option<0>("no-video", "gs"),
@@ -244,7 +245,8 @@ constexpr interface_option all_options[] = {
     coder_option<&settings::coder, coder::g729a>("coder"),
     coder_option<&settings::lcoder, coder::g711a>("lcoder"),
 
-    // The number plan of a port. Lines accept these options only in lower case.
+    // The number plan of a port. The letter "I" means that lines accept these options only in lower
+    // case.
     text_option<&settings::plan>("maps", "I", value::word),
     text_option<&settings::area>("area", "I", value::word),
     text_option<&settings::root>("root", "I", value::word),

@@ -7,18 +7,19 @@ namespace tarv_os {
 
 struct interface_option {
     enum class value : uint8_t {
-        none,    // a switch
-        word,    // written as is
+        none,    // no value: the option is a switch
+        word,    // written unchanged
         encoded, // URL-encoded
-        host,    // read as URL-encoded, but written as is if that is safe
+        host,    // URL-encoded only if necessary
     };
 
     const char* name;
     const char* lines; // kinds of lines: g for "gateway", i for "interface", s for "sip"
     value takes;
-    void (*read)(interface_settings& into, const char* decoded);        // null: no value given
-    std::optional<std::string> (*stored)(const interface_settings& of); // none: not to be written
-    const char* other_key = nullptr;                                    // in forms and XML
+    void (*read)(interface_settings& into, const char* decoded); // null if the line has no value
+    // Returns none if the option isn't written.
+    std::optional<std::string> (*stored)(const interface_settings& of);
+    const char* other_key = nullptr; // its name in forms and XML, if that differs
 
     const char* key() const { return other_key ? other_key : name; }
     bool is_for(interface_kind kind) const;
@@ -32,7 +33,7 @@ struct interface_option {
 
 using option_names = std::span<const char* const>;
 
-// Options that are written in this order.
+// These options are written in this order, which stored configurations have.
 constexpr const char* sip_behaviour_options[] = {"local-domain-as-filter",
                                                  "direct-sig",
                                                  "no-early-media",

@@ -39,21 +39,21 @@ interface_settings begin_settings(arguments words, interface_kind kind) {
     return made;
 }
 
-// Reads "gateway" and "interface" lines, where some options take the next word even if that looks
-// like an option.
+// Reads "gateway" and "interface" lines. For some options, the next word is the value even if it
+// looks like an option.
 void read_word_by_word(arguments words, interface_settings& into) {
     for (size_t at = first_option; at < words.size(); ++at) {
         const interface_option* option = option_of(words[at], into.kind);
         if (!option)
             continue;
         const str::view name = option->name;
-        const bool only_looks = name == "srtp" || name == "keying";
-        const bool takes_any = into.kind == interface_kind::voip || only_looks || name == "record";
+        const bool keeps_value = name == "srtp" || name == "keying";
+        const bool takes_any = into.kind == interface_kind::voip || keeps_value || name == "record";
         const char* value = nullptr;
         if (option->takes != interface_option::value::none)
             value = takes_any ? word_at(words, at + 1) : value_at(words, at + 1);
         option->apply(into, value);
-        at += value && !only_looks;
+        at += value && !keeps_value;
     }
 }
 
@@ -99,7 +99,8 @@ id8 registration_id(const char* word) {
     return map_destination::take(rest).id;
 }
 
-// The registration gets the name and the media options of its owner.
+// Reads the "/reg" options of a line. The registration also gets the name and the media options of
+// its owner.
 std::optional<interface_settings> read_registration(arguments words,
                                                     const interface_settings& owner) {
     static constexpr const char* names[] = {
@@ -178,7 +179,8 @@ interface_line read_sip_line(arguments words) {
         str::view value = value_at(words, at + 1);
         if (!option || (value.empty() && !std::ranges::count(need_no_value, option->name)))
             continue;
-        if (str::view(option->name) == "alias" && value[0] != ':') // only its number, if any
+        // Uses only the number of "NUMBER:NAME".
+        if (str::view(option->name) == "alias" && value[0] != ':')
             value = value.substr(0, value.find(':'));
         option->apply(trunk, std::string(value).c_str());
     }

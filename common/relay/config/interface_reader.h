@@ -1,4 +1,4 @@
-// Reads the lines that configure interfaces. There are no errors: unknown words are ignored.
+// Reads the lines that configure interfaces. Unknown words are ignored, so there are no errors.
 //
 //     gateway ID FLAGS /OPTION ...
 //     interface ID - REG-ID FLAGS /OPTION ... /reg PROTOCOL /reg.OPTION ...
@@ -15,7 +15,7 @@ struct interface_line {
     std::optional<interface_settings> registration;
 };
 
-// Each takes all words of its line, at least two.
+// `words` are all words of the line, at least two.
 interface_line read_gateway_line(arguments words);
 interface_line read_port_line(arguments words);
 interface_line read_sip_line(arguments words);

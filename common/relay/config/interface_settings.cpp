@@ -24,9 +24,9 @@ void interface_alias::put(packet& alias_list) const {
         alias_list_put(alias_list, alias_entry::of_name(name));
 }
 
-coder_config media_options::usual(uint16_t model) {
+coder_config media_options::with_defaults(uint16_t model) {
     return {.coder = model,
-            .frame = usual_frame,
+            .frame = default_frame,
             .srtp = srtp_suite::aes128_32,
             .keying = srtp_keying::sdes_dtls};
 }

@@ -10,8 +10,8 @@
 
 namespace tarv_os {
 
-// Interfaces of a "gateway" line, of an "interface" line (a port of the device) and of a "sip"
-// line; and the registration that the last two may contain.
+// The line that configures the interface: `voip` for "gateway", `phys` for "interface" (a port of
+// the device), `sip` for "sip". `reg` is a registration, which the last two may contain.
 enum class interface_kind : uint8_t { voip, phys, sip, reg };
 const char* interface_kind_name(interface_kind kind);
 
@@ -28,21 +28,21 @@ struct interface_alias {
     std::string number;
     std::u16string name;
 
-    void put(packet& alias_list) const; // its number, then its name
+    void put(packet& alias_list) const; // adds the number, then the name
 };
 
 struct media_options {
-    static constexpr uint16_t usual_frame = 30;
-    static coder_config usual(uint16_t model);
+    static constexpr uint16_t default_frame = 30;
+    static coder_config with_defaults(uint16_t model);
 
-    coder_config coder = usual(coder::g729a);
-    coder_config lcoder = usual(coder::g711a); // within the local network
+    coder_config coder = with_defaults(coder::g729a);
+    coder_config lcoder = with_defaults(coder::g711a); // for peers in the local network
     uint8_t srtp = srtp_suite::none;
     uint8_t keying = srtp_keying::none;
     bool t38 = false, audio_fax = false;
     bool media_relay = false, video_relay = false;
     bool no_dtmf = false, pcm = false;
-    bool moh = false; // for calls on hold, which share one call to the music source
+    bool moh = false; // calls to this interface are on hold, and share one call to the music source
     text record;
 };
 
@@ -51,7 +51,7 @@ struct interface_settings : media_options {
         {255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255}};
     interface_kind kind = interface_kind::voip;
     id8 id{};
-    id8 reg_gw{}; // the id of its registration
+    id8 reg_gw{}; // id of the registration in the same line
     text name;
     std::string flags;
     bool disabled = false;
@@ -60,23 +60,23 @@ struct interface_settings : media_options {
     uint16_t tones = 0;
     interface_maps maps;
 
-    // With a protocol stack
-    voip_protocol protocol = voip_protocol::h323; // as configured
+    // For interfaces of a protocol stack
+    voip_protocol protocol = voip_protocol::h323; // configured; the provider's may differ
     uint32_t type = voip_type::gateway;
     bool has_addr = false;
     ip_addr addr, alt_gk, mask = whole_mask;
     uint16_t port = 0, remote_port = 0;
     text gk_id, auth_name, local_domain, proxy, stun_srv, enum_suffix;
-    bool has_pwd = false; // the password itself is a variable
+    bool has_pwd = false; // the password itself is stored in a variable
     uint32_t reg_ttl = 0;
     uint32_t sig_flags =
         voip_option::send_facilities | voip_option::send_hlc | voip_option::send_subaddress;
-    uint32_t options = 0; // the stack's own
+    uint32_t options = 0; // options for the protocol stack
     uint32_t call_options = call_option::h245_tunneling | call_option::faststart;
     bool trace = false;
     std::vector<interface_alias> aliases;
 
-    // For a port: the number plan from which its maps are generated
+    // For a port: the number plan, from which the number maps are generated
     text plan, area, ntl, intl, root, msn1, ext1, msn2, ext2, msn3, ext3;
 
     // For a registration: feature codes
@@ -84,7 +84,7 @@ struct interface_settings : media_options {
     text group, hotline, hotline_delay, lock_exceptions;
 
     bool is_federation() const { return options & (closed_federation | open_federation); }
-    bool is_wildcard() const;                                   // any number may register
+    bool is_wildcard() const;                                   // any number may register here
     const char* protocol_word(voip_protocol of_provider) const; // such as "TH323"; null if none
 };
 

@@ -57,7 +57,7 @@ private:
     void put_value(std::string_view name, std::string_view value, std::string_view prefix = {}) {
         const interface_option& option = interface_option::named(name);
         std::string written = option.written(value);
-        // A "sip" line takes the stack's switches only with a value.
+        // In a "sip" line, switches of the protocol stack need a value.
         if (own_.kind == interface_kind::sip && option.takes == interface_option::value::none &&
             (!prefix.empty() || std::ranges::count(sip_behaviour_options, name)))
             written += " " + (value.empty() ? "on" : str::value_word(value));
@@ -79,7 +79,7 @@ private:
     }
     void put(names all) { put(option_names(all)); }
 
-    // If the two entries differ, the old password stays.
+    // The form has two fields for the password. If they differ, the old password stays.
     void put_password(const id8& id, bool has_one, const std::string& prefix = {}) {
         if (form_) {
             const std::string first = (*form_)[prefix + "pwd"];
@@ -104,7 +104,7 @@ private:
             if (const std::string* model = form_->find(name + ".model"))
                 put_value(name,
                           lib_string("%s,%u,%s%s%s", str::value_word(*model),
-                                     frame ? frame : media_options::usual_frame,
+                                     frame ? frame : media_options::default_frame,
                                      mark(".exclusive", "e"), mark(".sc", "s"),
                                      own_.kind == interface_kind::voip ? mark(".cng", "c") : ""));
         }
@@ -197,15 +197,15 @@ private:
     }
 
     void put_non_default_media() {
-        interface_settings usual;
-        usual.srtp = srtp_suite_default(own_.keying, usual.srtp);
-        const auto put_if_unusual = [&](const char* name) {
+        interface_settings defaults;
+        defaults.srtp = srtp_suite_default(own_.keying, defaults.srtp);
+        const auto put_if_not_default = [&](const char* name) {
             const auto stored = interface_option::named(name).stored;
-            if (stored(own_) != stored(usual))
+            if (stored(own_) != stored(defaults))
                 put_stored(name, own_);
         };
-        std::ranges::for_each(media_option_order, put_if_unusual);
-        std::ranges::for_each(names{"coder", "lcoder"}, put_if_unusual);
+        std::ranges::for_each(media_option_order, put_if_not_default);
+        std::ranges::for_each(names{"coder", "lcoder"}, put_if_not_default);
     }
 
     void put_plan(const std::string& plan) {
@@ -236,7 +236,8 @@ private:
             put_stored(name, *reg, "reg.");
     }
 
-    // Some fields are in the form once for each protocol.
+    // The form contains some fields twice, once for each protocol. Uses those of the selected
+    // protocol.
     void put_registration_of_form() {
         const std::string protocol = str::value_word((*form_)["reg"]);
         if (protocol.empty())

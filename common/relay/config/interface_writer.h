@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// The fields of a form that have a value, decoded.
+// The fields of a submitted form that have a value, decoded.
 class form_fields {
 public:
     form_fields() = default;
@@ -22,12 +22,12 @@ private:
 
 struct stored_interface {
     const interface_settings& own;
-    voip_protocol protocol;                 // of its provider
+    voip_protocol protocol;                 // protocol of the interface's provider
     const interface_settings* registration; // null if none
     voip_protocol registration_protocol;
 };
 
-// New values, which replace those of the interface.
+// Values that replace the stored ones.
 struct interface_change {
     const form_fields* form = nullptr;
     std::optional<std::string> number_maps; // " /cgpn-in ..."
@@ -35,11 +35,12 @@ struct interface_change {
 };
 
 struct written_interface {
-    std::string options; // each begins with a blank
+    std::string options; // each option begins with a blank
     bool passwords_differ = false;
 };
 
-// Stores a new password from the form in the variables at once.
+// Returns the options for the new line. A new password in the form is stored in its variable
+// immediately.
 written_interface write_interface(const stored_interface& stored, const interface_change& change);
 
 } // namespace tarv_os

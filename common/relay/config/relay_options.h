@@ -15,12 +15,12 @@ private:
 
 public:
     config_text gk{context_, "gk"};
-    config_bool auto_cgpn{context_, "auto-cgpn"}; // stored, but has no effect
+    config_bool auto_cgpn{context_, "auto-cgpn"}; // kept for stored configurations; has no effect
     config_bool log{context_, "log"};
     config_bool log_route{context_, "log-route"};
     config_choice<cdr_mode> records{
         context_, "cdr-mode", {{"all", "All"}, {"billing", "Only Billing"}, {"no", "No"}}};
-    config_bool billing_cdr{context_, "billing-cdr"}; // older form of "billing"
+    config_bool billing_cdr{context_, "billing-cdr"}; // older way to write "/cdr-mode billing"
     config_bool silent_xfer{context_, "silent-xfer"};
     config_bool ext_xfer{context_, "ext-xfer"};
     config_bool no_blind_xfer{context_, "no-blind-xfer"};

@@ -8,7 +8,8 @@
 
 namespace tarv_os {
 
-// An endpoint that has registered here, an interface's own registration, or its fixed peer.
+// An endpoint that has registered at the relay, or a registration of the relay itself, or a fixed
+// peer.
 struct gk_registration {
     MEM_CLASS(gk_registration, "gk_registration")
     enum class kind : uint8_t { gatekeeper, endpoint, gateway, interface };
@@ -18,10 +19,10 @@ struct gk_registration {
     uint16_t port = 0;
     text proxy;
     std::string product;
-    packet aliases; // as confirmed
+    packet aliases; // the aliases that were confirmed
     bool authenticated = false;
 
-    // The kind of an interface's peer. Without an address, that is the interface itself.
+    // The kind of a fixed peer. A peer without an address is listed as the interface itself.
     static kind kind_of_peer(const ip_addr& addr) {
         return ip_addr_is_any(addr) ? kind::interface : kind::gatekeeper;
     }
@@ -31,16 +32,16 @@ struct gk_registration {
 struct gk_alias : interface_alias {
     MEM_CLASS(gk_alias, "gk_alias")
     size_t place = 0;
-    context_t holder = 0; // the handle of a registration, which may have ended
+    context_t holder = 0; // handle of the registration that uses it, which may have ended
 };
 
-// Aliases in the order in which they were added. If several match, the first one is used.
+// The aliases of an interface. If several match, the one added first is used.
 class alias_table {
 public:
     gk_alias& add(const interface_alias& alias);
     const std::vector<std::unique_ptr<gk_alias>>& all() const { return aliases_; }
 
-    gk_alias* by_number(std::string_view digits) const; // null if none, like the others
+    gk_alias* by_number(std::string_view digits) const; // null if there is none, like the others
     gk_alias* by_name(std::u16string_view name) const;
     gk_alias* find(const alias_entry& entry) const;
 
@@ -55,7 +56,7 @@ private:
 
     std::vector<std::unique_ptr<gk_alias>> aliases_;
     digit_index numbers_;
-    digit_index prefixes_; // proper prefixes of the numbers
+    digit_index prefixes_; // all beginnings of the numbers, to detect incomplete ones
     std::map<std::u16string, gk_alias*, std::less<>> names_;
 };
 

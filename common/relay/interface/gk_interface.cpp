@@ -18,7 +18,7 @@ voip_protocol gk_interface::protocol() const {
 }
 
 bool gk_interface::is_isdn() const {
-    // Ports number protocols in their own way: here this value is ISDN.
+    // The signaling of a port numbers its protocols differently: this value is ISDN.
     return sig_ && sig_->get_prot() == voip_protocol::tsip;
 }
 
@@ -35,7 +35,7 @@ uint32_t gk_interface::call_options() const {
     return settings_.call_options | (is_sip(protocol()) ? of_sip_family : 0);
 }
 
-// Q.931, section 4.5.5
+// Returns true if the bearer capability is for data, not for audio (Q.931, section 4.5.5).
 static bool is_data_bearer(std::span<const uint8_t> bearer) {
     constexpr uint8_t unrestricted_digital = 0x88, restricted_digital = 0x89, last_of_group = 0x80;
     constexpr uint8_t layer_bits = 0x60, layer_1 = 0x20, protocol_bits = 0x1f;

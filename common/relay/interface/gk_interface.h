@@ -15,8 +15,8 @@ struct leg_interface {
     id8 id{};
     uint64_t slot_bit = 0;
     uint16_t tones = 0;
-    bool scn = false;         // a port of the device
-    bool gk = false;          // its peers register here
+    bool scn = false;         // the interface is a port of the device
+    bool gk = false;          // peers register at the interface
     bool private_net = false; // the peer has a private address
     bool early_connect = false, generate_time = false, setup_ack = false, set_time = false;
 };
@@ -27,7 +27,7 @@ struct leg_media_settings {
     int channel_kind = channel_kind::audio;
 };
 
-// The interface table owns it; all others keep a weak_ptr.
+// The interface table owns it. All others keep a weak_ptr.
 class gk_interface : public std::enable_shared_from_this<gk_interface> {
 public:
     MEM_CLASS(gk_interface, "gk_interface")
@@ -38,35 +38,36 @@ public:
     const id8& id() const { return settings_.id; }
     unsigned slot() const { return slot_; }
     uint64_t slot_bit() const { return uint64_t{1} << slot_; }
-    context_t context() const { return context_; } // of its listeners
+    context_t context() const { return context_; } // context of its listeners
     bool is_port() const { return settings_.kind == interface_kind::phys; }
     bool is_registrar() const { return !is_port() && settings_.type == voip_type::registrar; }
-    bool is_isdn() const; // a port that also signals outside calls
+    bool is_isdn() const; // an ISDN port, which also exchanges facilities outside calls
     voip_provider* provider() const { return provider_; }
-    voip_protocol protocol() const; // of the provider
+    voip_protocol protocol() const; // protocol of the provider
 
-    const shared_signaling& sig() const { return sig_; } // empty while it can't be used
+    const shared_signaling& sig() const { return sig_; } // empty while the interface can't be used
     bool listens() const { return listen_ && !cancelled_; }
     bool is_up() const { return link_state_; }
     bool needs_password() const { return needs_password_; }
     alias_table& aliases() { return aliases_; }
     const alias_table& aliases() const { return aliases_; }
-    // The interface's own registration, or its fixed peer.
+    // The registration of the interface itself, or its fixed peer.
     const gk_registration* static_reg() const { return static_reg_.get(); }
     dtmffty_ep* features() const { return features_.get(); }
     const gk_interface* registration() const { return registration_.lock().get(); }
 
     leg_interface for_leg() const;
-    uint32_t call_options() const; // for calls on this interface
-    // Changes an audio bearer to speech if the interface doesn't support audio bearers.
+    uint32_t call_options() const; // options for calls on this interface
+    // Returns the media settings for a call with this bearer capability. If the interface doesn't
+    // support audio bearers, changes "audio" to "speech".
     leg_media_settings media_settings(decltype(sig_event_setup::bc)& bearer) const;
 
-    // ISDN facilities outside calls
+    // ISDN facilities outside calls.
     event decode_cei_facility(const packet& p) const;
     void send_cei_facility(serial& from, const event& facility) const;
 
 private:
-    friend class gk_interface_table; // sets it up, and takes it down
+    friend class gk_interface_table; // starts and stops the interface
 
     interface_settings settings_;
     const unsigned slot_;
@@ -76,14 +77,14 @@ private:
     std::weak_ptr<gk_interface> registration_;
 
     shared_signaling sig_;
-    bool owns_sig_ = false; // until a successor takes it, or it is told to unregister
+    bool owns_sig_ = false; // must close sig_; false once another interface uses it
     bool needs_password_ = false;
     serial_ptr<call> listen_, cei_listen_;
     bool cancelled_ = false;
     std::unique_ptr<facility_entity> cei_facilities_;
 
     uint8_t link_state_ = 0;
-    uint32_t alarm_ = 0; // code of the alarm raised, or 0
+    uint32_t alarm_ = 0; // code of the current alarm; 0 if none
     std::unique_ptr<gk_registration> static_reg_;
     std::unique_ptr<dtmffty_ep> features_;
 };

@@ -144,9 +144,10 @@ void gk_interface_table::unregister_confirmed(ras_event_unregister_confirm&, ser
         remove_closed(*old);
 }
 
-// The signaling closes after the last leg on it.
+// Deletes a removed interface. Its signaling closes when no leg uses it any more.
 void gk_interface_table::remove_closed(const gk_interface& removed) {
-    const auto kept = removed.shared_from_this(); // deleting it releases calls, which use the lists
+    // Delete it last: that releases calls, which use the lists.
+    const auto kept = removed.shared_from_this();
     std::erase(removed_, kept);
 }
 
@@ -172,7 +173,7 @@ void gk_interface_table::clear_alarm(gk_interface& interface) {
         gk_.send(log_, log_event_clear_alarm{code, alarm_source(interface)});
 }
 
-// States 0 and 1 report the line as down and up; 2 and 3 do so for the data link on it.
+// States 0 and 1: the line is down or up. States 2 and 3: the same for the data link on the line.
 void gk_interface_table::link_info(gk_interface& interface, const sig_event_link_info& info) {
     if (info.state > 3 || interface.cancelled_)
         return;
@@ -189,7 +190,8 @@ void gk_interface_table::registration_up(ras_event_registration_up& e, serial* s
         return;
     if (interface->features_)
         interface->features_->registered(e);
-    else if (!is_sip(interface->protocol())) // on SIP it would be an INVITE without destination
+    // A SIP stack would send an INVITE without a destination.
+    else if (!is_sip(interface->protocol()))
         user_.dummy_call(*interface);
     interface->static_reg_.reset(new gk_registration{
         .is = gk_registration::kind_of_peer(e.addr), .addr = e.addr, .aliases = e.alias});

@@ -1,5 +1,4 @@
-// The interfaces of a relay, from their configuration line to the end of their signaling, and the
-// protocol stacks that they use.
+// The interfaces of a relay, and the protocol stacks that they use.
 #pragma once
 
 #include "common/relay/config/interface_reader.h"
@@ -13,7 +12,7 @@ struct vars_record;
 // What the interfaces need from the relay, which handles the calls.
 class interface_user {
 public:
-    virtual serial& call_serial() = 0; // receives the calls offered
+    virtual serial& call_serial() = 0; // receives the incoming calls
     virtual std::unique_ptr<dtmffty_ep> new_fty_endpoint(const gk_interface& of) = 0; // may be null
     virtual void dummy_call(gk_interface& registered) = 0;
 
@@ -25,7 +24,7 @@ class gk_interface_table {
 public:
     static constexpr size_t slots = 64, max_providers = 8;
 
-    // `gk` receives the events of the signalings, and sends alarms.
+    // `gk` receives the events of the signalings, and is the sender of alarms.
     gk_interface_table(serial& gk, interface_user& user, serial* log)
         : gk_(gk), user_(user), log_(log) {}
 
@@ -33,24 +32,25 @@ public:
 
     void add_provider(voip_provider* provider); // ignores null
     std::vector<voip_provider*> providers() const;
-    voip_provider* provider_of_gatekeeper(const serial* gatekeeper) const; // null if none
+    voip_provider* provider_of_gatekeeper(const serial* gatekeeper) const; // null if unknown
     bool is_private(const ip_addr& addr) const;
     void set_gk_id(const text& id);
 
     // ---- Configuration
 
-    void add(interface_line line); // dropped when its id is taken, or no slot is free
-    // Removes all interfaces. Those added next under the same ids take over signalings that still
-    // fit.
+    void add(interface_line line); // ignores the line if its id is in use or no slot is free
+    // Removes all interfaces before a new configuration. A new interface with the same id continues
+    // to use the signaling, if that still has the right settings.
     void clear_config();
     void end_features();
 
     // ---- Finding; null if none
 
-    std::vector<gk_interface*> all() const; // by slot
+    std::vector<gk_interface*> all() const; // sorted by slot
     gk_interface* find(const id8& id) const;
-    gk_interface* find_listening(context_t context) const;  // also one that is being removed
-    party_number alias_number(const ucs2_text& name) const; // of any registrar
+    // Includes interfaces that are being removed.
+    gk_interface* find_listening(context_t context) const;
+    party_number alias_number(const ucs2_text& name) const; // number of a registered endpoint
     ucs2_text alias_name(const party_number& number) const;
 
     // ---- Events of the stacks
@@ -91,8 +91,9 @@ private:
     const serial_ref log_;
     text gk_id_ = "";
     std::vector<provider_entry> providers_;
-    std::vector<std::shared_ptr<gk_interface>> interfaces_; // slots are assigned in order
-    std::vector<std::shared_ptr<gk_interface>> removed_;    // until their signaling has ended
+    std::vector<std::shared_ptr<gk_interface>> interfaces_; // sorted by slot
+    // Interfaces whose signaling is still closing.
+    std::vector<std::shared_ptr<gk_interface>> removed_;
 };
 
 } // namespace tarv_os

@@ -52,8 +52,8 @@ bool gk_registrar::may_register(const gk_interface& at, const ras_event_registra
     const interface_settings& allowed = at.settings();
     ip_addr masked = e.addr;
     std::ranges::transform(masked.bytes, allowed.mask.bytes, masked.bytes.begin(), std::bit_and());
-    // An IPv4 mask is stored as an IPv4-mapped address, so masking keeps the prefix of such
-    // addresses.
+    // IPv4 addresses and masks are both stored as IPv4-mapped addresses, so masking keeps their
+    // common prefix.
     const bool from_its_network =
         ip_addr_is_any(allowed.addr) || ip_addr_is_any(e.addr) || masked == allowed.addr;
     const gk_registration* standing = find(e.refreshed);

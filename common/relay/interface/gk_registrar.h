@@ -14,11 +14,12 @@ public:
     void registration(ras_event_registration& e, serial* gatekeeper);
     void unregistration(ras_event_unregistration& e, serial*) { registrations_.erase(e.reference); }
 
-    const gk_registration* find(context_t handle) const;                      // null if none
-    ucs2_text name_of(const gk_interface& interface, context_t handle) const; // of its first alias
+    const gk_registration* find(context_t handle) const; // null if unknown
+    // Name in the registration's first alias.
+    ucs2_text name_of(const gk_interface& interface, context_t handle) const;
 
     struct called_endpoint {
-        context_t handle = 0; // 0: no endpoint is registered
+        context_t handle = 0; // 0 if no endpoint is registered
         bool incomplete = false;
     };
     called_endpoint find_called(const gk_interface& interface, const party_number& number,
@@ -26,9 +27,9 @@ public:
 
 private:
     struct alias_match {
-        gk_interface* interface = nullptr;         // null: no interface has all of these aliases
-        std::vector<gk_alias*> aliases;            // each once
-        std::optional<interface_alias> new_number; // which a wildcard would accept
+        gk_interface* interface = nullptr;         // null if no interface has all of these aliases
+        std::vector<gk_alias*> aliases;            // without duplicates
+        std::optional<interface_alias> new_number; // accepted because of a wildcard
         packet confirmed() const;
     };
 

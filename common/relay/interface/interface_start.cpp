@@ -64,7 +64,7 @@ void gk_interface_table::start_port(gk_interface& port, signaling& line) {
         line.create_facility_entity(user_.call_serial(), port.context(), 0, "CEI-FTY", false);
 }
 
-// Without aliases, registers under the name of the device.
+// Returns the aliases for a registration. If none are configured, returns the name of the device.
 static packet registration_aliases(const interface_settings& settings, const id8& id) {
     packet list;
     for (const interface_alias& alias : settings.aliases)
@@ -126,8 +126,8 @@ bool gk_interface_table::open_signaling(gk_interface& interface, const char* nam
         interface.sig_ = shared_signaling(gk_, *provider, *made);
         return true;
     }
-    // The stack has kept the signaling. It reports an existing registration again, but not a
-    // missing one.
+    // The stack has kept the signaling. It reports again that it is registered, but it doesn't
+    // report that it isn't.
     old->owns_sig_ = false;
     interface.sig_ = old->sig_;
     interface.alarm_ = std::exchange(old->alarm_, 0);

@@ -5,12 +5,13 @@
 
 namespace tarv_os {
 
-// Numbers of the module manager's channel drivers. Slaves send what their master receives.
+// Numbers of the channel drivers for forwarding channels. A slave sends what its
+// master receives.
 constexpr int forwarding_master = 7, forwarding_slave = 8;
 void attach_forwarding(serial& from, serial& slave, const serial& master);
 
-// Two forwarding channels between the legs of a call; for video two more, with their own RTP ports.
-// Owned by the call table; closes after its last channel.
+// Two forwarding channels between the legs of a call. For video there are two more, with their own
+// RTP ports. The call table owns it until all channels have closed.
 class relay_media_relay final : public serial {
 public:
     MEM_CLASS(relay_media_relay, "relay_media_relay")
@@ -20,7 +21,7 @@ public:
     void detach();
 
     bool relays_video() const { return video_; }
-    bool setup_may_go(); // if not, the held setup is sent later
+    bool setup_may_go(); // if false, calls send_held_setup() when the ports are known
     serial* channel_for(const relay_connector& leg) const {
         return sides_[!leg.is_incoming()].audio;
     }
@@ -43,13 +44,13 @@ private:
 
     relay_context& relay_;
     call_link<relay_entity> call_;
-    std::array<side, 2> sides_; // of the incoming leg, and of the outgoing
+    std::array<side, 2> sides_; // for the incoming and for the outgoing leg
     bool video_ = false;
     bool setup_waits_ = false;
 };
 
 bool start_media_relay(relay_entity& call,
-                       packet& offer);                             // false: no channels available
-void adjust_media(const relay_connector& from, call_media& media); // if the call has a media relay
+                       packet& offer); // false if no channels are available
+void adjust_media(const relay_connector& from, call_media& media); // only with a media relay
 
 } // namespace tarv_os

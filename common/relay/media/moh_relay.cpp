@@ -79,7 +79,7 @@ void relay_moh_relay::close() {
     close_next_channel();
 }
 
-// The slave goes first, since it is attached to the master.
+// Closes the slave channel before the master channel to which it is attached.
 void relay_moh_relay::close_next_channel() {
     if (!slave_channel_ && !master_channel_)
         send(relay_.self, serial_event_close{this});
@@ -144,7 +144,7 @@ void relay_moh_relay::leg_released(const relay_connector& leg) {
             master_->stop_source_if_unused();
         return;
     }
-    leg.entity.ids.withdraw_music();
+    leg.entity.ids.remove_music();
     for (relay_moh_relay& listener : listeners_)
         listener.call_->incoming.send(sig_event_rel{});
 }
@@ -152,7 +152,7 @@ void relay_moh_relay::leg_released(const relay_connector& leg) {
 void relay_moh_relay::stop_source_if_unused() {
     if (!call_ || !listeners_.empty())
         return;
-    call_->ids.withdraw_music();
+    call_->ids.remove_music();
     call_->outgoing.send(sig_event_disc{});
     call_->outgoing.send(sig_event_rel{});
 }

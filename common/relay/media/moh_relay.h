@@ -6,14 +6,15 @@
 
 namespace tarv_os {
 
-// The first held call is routed to the music source, and its relay is the master, to which those of
-// later calls attach. Owned by the call table; closes after its channels.
+// One for each held call. The first call at an interface is routed to the music source, and its
+// object is the master; those of later calls attach to it. The call table owns them until their
+// channels have closed.
 class relay_moh_relay final : public serial, public list_element {
 public:
     MEM_CLASS(relay_moh_relay, "relay_moh_relay")
 
     explicit relay_moh_relay(relay_entity& call);
-    bool open_as_master(); // both return false if a channel is unavailable
+    bool open_as_master(); // false if a channel is unavailable, like the next
     bool open_as_slave(relay_moh_relay& master);
     void close();
 
@@ -32,14 +33,14 @@ private:
     relay_context& relay_;
     call_link<relay_entity> call_;
     serial_ptr<serial> master_channel_, slave_channel_;
-    serial_ptr<relay_moh_relay> master_; // of a master: itself
-    list<relay_moh_relay> listeners_;    // of a master: relays with a held call, including itself
+    serial_ptr<relay_moh_relay> master_; // a master points to itself
+    list<relay_moh_relay> listeners_; // in a master: all that have a held call, maybe itself, too
     const coder_config held_coder_;
     packet source_channels_;
     bool connected_ = false;
 };
 
-bool start_music_source(relay_entity& call); // false: no channels available
-bool join_music(relay_entity& call);         // false: no music source at its interface
+bool start_music_source(relay_entity& call); // false if no channels are available
+bool join_music(relay_entity& call);         // false if no call at its interface has music yet
 
 } // namespace tarv_os

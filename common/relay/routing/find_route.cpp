@@ -10,8 +10,8 @@ cause_ie cause_of_private_network(uint32_t value) {
     return {0x81, static_cast<uint8_t>(value | 0x80)};
 }
 
-// One search through the routes. After choosing a map it goes on, and then makes a second pass
-// through the maps that only rewrite, to find out whether another destination could take the call.
+// One search through the routes. After it has selected a map, it continues, to find out whether
+// there is another destination for a retry. The second pass includes the maps that only rewrite.
 class route_search {
 public:
     route_search(const gk_route_table& routes, const gk_interface_table& interfaces,
@@ -264,7 +264,7 @@ private:
             return;
         }
         trace("ENBLOCK", "cdpn=%n", number_);
-        // Don't run the timer for the next digit while there is nothing to send.
+        // If there are no digits to be sent yet, don't start the timer for the next digit.
         const std::string_view digits = number_.digits();
         if ((rest >= digits.size() || digits[rest] == '#') && !enblock_by_map_ && map.out.empty())
             result_.enblock = false;
@@ -276,7 +276,8 @@ private:
             result_.is = outcome::incomplete;
     }
 
-    // A degree sign in the name is replaced by the digits, which are then removed from the number.
+    // Sets the called name. A degree sign in the map's name stands for the digits, which are then
+    // removed from the number.
     void set_name(const gk_map& map) {
         std::u16string name;
         for (const char16_t character : map.name.view()) {
@@ -338,12 +339,12 @@ private:
 
     unsigned pass_ = 0;
     unsigned skip_;
-    party_number number_; // the called number, as rewritten so far
+    party_number number_; // the called number after the maps so far
     bool found_ = false;
     bool rewriting_stopped_ = false;
     bool enblock_by_map_ = false;
 
-    // For the trace
+    // Only for the trace
     const gk_to *route_ = nullptr, *chosen_route_ = nullptr;
     const gk_map* map_ = nullptr;
     size_t map_place_ = 0, chosen_place_ = 0;

@@ -28,18 +28,18 @@ std::string_view take_first(std::string_view& text, size_t length) {
     return std::exchange(text, text.substr(std::min(length, text.size()))).substr(0, length);
 }
 
-// Leaves the terminating character in the text.
+// Returns the text before one of the characters `ends`, and removes it.
 std::string_view take_before(std::string_view& text, std::string_view ends) {
     return take_first(text, text.find_first_of(ends));
 }
 
-// None after the last field.
+// Returns the next field and removes it from the text. Returns none after the last field.
 std::optional<std::string_view> take_field(std::string_view& text) {
     return skip(text, ",") ? std::optional(take_before(text, ",")) : std::nullopt;
 }
 
-// Reads digits. Other characters may stand between them: `skip_sign` removes those that it knows,
-// and returns false for others.
+// Returns digits and removes them from the text. Between digits, calls `skip_sign` for other
+// characters. That function removes the characters that it knows, and returns false for others.
 template <class SkipSign>
 std::string take_digits(std::string_view& text, std::string_view wildcards, SkipSign skip_sign) {
     std::string digits;
@@ -182,7 +182,7 @@ std::unique_ptr<gk_map> gk_map::read(std::string_view text, map_destination dst,
     map->dst = dst;
     map->cause = cause;
     read_numbers(take_before(text, ","), *map);
-    take_field(text); // an unused time
+    take_field(text); // skips a time, which isn't used
     map->cgpn_maps = read_cgpn_maps(take_field(text).value_or(""));
     map->text = take_field(text).value_or("");
     read_destination(take_field(text).value_or(""), *map);
@@ -201,7 +201,7 @@ std::string gk_map::route_text(const std::optional<std::string>& other_cgpn_maps
                       uui, other_cgpn_maps.value_or(cgpn_maps_text()), text, dst.text(),
                       cause ? ":" : "", number_if(cause, cause), flags.letters(flag_letters),
                       counter, number_if(!counter.empty(), limit),
-                      number_if(dial_timeout != usual_dial_timeout, dial_timeout * ms_per_tick));
+                      number_if(dial_timeout != default_dial_timeout, dial_timeout * ms_per_tick));
 }
 
 std::string gk_map::cgpn_name_text(const ucs2_text& name) {

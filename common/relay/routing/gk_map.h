@@ -16,17 +16,17 @@ namespace tarv_os {
 struct map_destination {
     enum class kind : uint8_t {
         none,
-        map,     // only rewrites the number for the maps that follow
-        reverse, // "TRY": used only for reverse mapping
-        reroute, // "RERT": read as `map` with the flag `final`
+        map,     // no destination: only rewrites the number for the next maps
+        reverse, // "TRY": the map is used only for reverse mapping
+        reroute, // "RERT": like `map` with the flag `final`
         disc,
         interface
     };
     kind is = kind::none;
     id8 id{};
 
-    // Removes the destination from the text. Anything that begins with "MAP", "TRY", "RERT" or
-    // "DISC" is taken as that.
+    // Returns the destination at the beginning of the text, and removes it. A name that begins with
+    // "MAP", "TRY", "RERT" or "DISC" isn't an interface.
     static map_destination take(std::string_view& text);
     static map_destination of(const id8& interface) { return {kind::interface, interface}; }
     std::string text() const;
@@ -35,7 +35,7 @@ struct map_destination {
 
 enum class map_flag : char {
     enblock = 'b', // digits are collected up to a "#" or a pause
-    deflect = 'd', // a partial rerouting becomes a call deflection
+    deflect = 'd', // a partial rerouting is converted to a call deflection
     emergency = 'e',
     final = 'f',
     keep_hash = 'h',
@@ -43,7 +43,7 @@ enum class map_flag : char {
     by_diverting = 'l',
     stop = 'm',
     not_reversed = 'n',
-    preempts = 'p', // releases another call when the interface is full
+    preempts = 'p', // an emergency call: releases another call if the interface is full
     verify_cgpn = 'v',
     wrong_number_ends = 'w',
     disabled = 'x',
@@ -65,26 +65,26 @@ using gk_map_list = std::vector<std::unique_ptr<gk_map>>;
 
 struct gk_map {
     MEM_CLASS(gk_map, "gk_map")
-    static constexpr uint16_t usual_dial_timeout = 4 * ticks_per_second;
+    static constexpr uint16_t default_dial_timeout = 4 * ticks_per_second;
     static constexpr size_t max_counter_name = 31;
 
-    std::string in;     // "." and "?" match any digit
-    bool whole = false; // drops the digits after `in`
+    std::string in;     // digits to match; "." and "?" match any digit
+    bool whole = false; // removes the digits after `in`
     std::string out;
     ucs2_text name;
 
-    // For interfaces
-    std::optional<uint8_t> ton; // as in octet 3
+    // Only in maps of interfaces
+    std::optional<uint8_t> ton; // type of number, as in octet 3 of Q.931
     std::optional<uint8_t> plan;
 
-    // For the calling number
+    // Only in maps for calling numbers
     bool restrict_clear = false; // matches only a restricted number
     bool restrict_set = false;
     std::optional<uint8_t> screening;
 
-    // For routes
+    // Only in maps of routes
     uint16_t id = 0;
-    std::optional<std::string> caret; // sent after the answer, with the remaining digits
+    std::optional<std::string> caret; // digits sent after the answer, before the remaining ones
     std::string uui;
     gk_map_list cgpn_maps;
     std::string text; // URL-encoded
@@ -94,11 +94,11 @@ struct gk_map {
     map_flags flags;
     std::string counter;
     uint16_t limit = 0;
-    uint16_t dial_timeout = usual_dial_timeout;
-    uint64_t shadow = 0; // sources whose calls match an earlier map with the same `in`
+    uint16_t dial_timeout = default_dial_timeout;
+    uint64_t shadow = 0; // sources (a bit each) whose calls match an earlier map with the same `in`
 
-    // Accepts any text: an unexpected character ends an element. Maps of interfaces have no
-    // destination.
+    // Reads a map. There are no errors: an unexpected character ends an element. Maps of interfaces
+    // have no destination.
     static std::unique_ptr<gk_map> read(std::string_view text, map_destination dst = {},
                                         uint32_t cause = 0);
     std::string in_text() const { return whole ? in + '!' : in; }
@@ -106,7 +106,7 @@ struct gk_map {
     std::string route_text(const std::optional<std::string>& other_cgpn_maps = {}) const;
     std::string cgpn_maps_text() const;
     static std::string cgpn_name_text(const ucs2_text& name);
-    std::string ton_text() const; // its letter, or nothing
+    std::string ton_text() const; // letter for the type of number, or ""
     std::string plan_text() const;
 };
 

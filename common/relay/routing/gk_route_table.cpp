@@ -69,7 +69,7 @@ void gk_route_table::read_line(arguments words) {
             const uint32_t cause = word.starts_with(',') ? str::to_unsigned(word.substr(1)) : 0;
             for (const char* text : values.subspan(1)) {
                 auto map = read_map(text, to, cause);
-                map->id = static_cast<uint16_t>(route->maps.size()); // identifies it in forms
+                map->id = static_cast<uint16_t>(route->maps.size()); // identifies the map in forms
                 route->maps.push_back(std::move(map));
             }
         }
@@ -82,7 +82,8 @@ void gk_route_table::read_line(arguments words) {
 
 void gk_route_table::mark_shadows(gk_to& added) const {
     using enum map_destination::kind;
-    // By `in`, and whether the map is only for reverse mapping.
+    // The sources of earlier maps. The key is `in`, and whether the map is only for reverse
+    // mapping.
     std::map<std::pair<std::string_view, bool>, uint64_t> earlier_sources;
     for (const auto& route : routes_) {
         for (const auto& each : route->maps) {
@@ -94,7 +95,8 @@ void gk_route_table::mark_shadows(gk_to& added) const {
     }
 }
 
-// They use the ids of the lines after the last route, under which a form will store them.
+// Adds the routes between ports and their registrations. Their ids are those of the next free
+// lines, because a form may store them there.
 void gk_route_table::add_registration_routes() {
     for (const gk_interface* owner : interfaces_.all()) {
         const gk_interface* reg = owner->registration();
@@ -125,7 +127,7 @@ std::string gk_route_table::write_route(const gk_to& route, uint64_t sources,
             line += lib_string(" %I", interface->id());
     if (route.reg != id8())
         line += lib_string(" /reg %I", route.reg);
-    line += " /to TEST"; // each map names its own destination
+    line += " /to TEST"; // unused, because each map has its own destination
 
     const gk_map* const edited = edit ? route.find_map(edit->id) : nullptr;
     const std::string added = edit && !edit->text.value_or("").empty() ? " " + *edit->text : "";
@@ -153,7 +155,7 @@ void gk_route_table::count_call(const std::string& counter) {
         ++found->second->calls;
 }
 
-// After a reconfiguration, calls may end that the new counters have never counted.
+// The counter may already be 0: after a reconfiguration, a call may end that was never counted.
 void gk_route_table::release_call(const std::string& counter) {
     if (calls_on(counter))
         --counters_[counter]->calls;

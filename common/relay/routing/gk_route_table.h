@@ -16,11 +16,11 @@ class gk_interface_table;
 struct gk_to {
     MEM_CLASS(gk_to, "gk_to")
     id8 id{};
-    uint64_t sources = 0; // a bit for each slot of the interface table
-    id8 reg{};            // the registration for which it was made
+    uint64_t sources = 0; // interfaces whose calls use the route: a bit for each slot
+    id8 reg{};            // if the relay created the route for a registration, that registration
     gk_map_list maps;
 
-    const gk_map* find_map(uint16_t map_id) const; // the first; null if none
+    const gk_map* find_map(uint16_t map_id) const; // null if there is none
 };
 
 struct gk_call_counter {
@@ -32,9 +32,9 @@ struct gk_call_counter {
 struct map_edit {
     enum class place : uint8_t { instead, before, behind };
     uint16_t id = 0;
-    std::optional<std::string> text; // of the new map; an empty one deletes
+    std::optional<std::string> text; // text of the new map; if empty, the old map is deleted
     place where = place::instead;
-    std::optional<std::string> cgpn_maps; // for the old map
+    std::optional<std::string> cgpn_maps; // new maps for the calling number in the old map
 };
 
 class gk_route_table {
@@ -43,18 +43,20 @@ public:
 
     explicit gk_route_table(const gk_interface_table& interfaces) : interfaces_(interfaces) {}
 
-    void read_line(arguments words); // id "REG": routes between interfaces and their registrations
+    void read_line(arguments words); // the id "REG" adds routes between ports and registrations
     void clear();
 
     const std::vector<std::unique_ptr<gk_to>>& routes() const { return routes_; }
-    const gk_to* find(const id8& id) const; // null if none
+    const gk_to* find(const id8& id) const; // null if there is none
 
     // ---- For forms, which move routes from one line to the next
 
     const std::vector<id8>& line_ids() const { return line_ids_; } // in the order first read
     size_t lines_in_use() const { return std::min(lines_in_use_, line_ids_.size()); }
-    bool take_unsaved() { return std::exchange(has_unsaved_, false); } // routes without a line
-    // Returns "/from A B /to TEST MAP ...". If `sources` is 0, uses those of the route.
+    // Whether there are new routes without a line.
+    bool take_unsaved() { return std::exchange(has_unsaved_, false); }
+    // Returns the text of a route, "/from A B /to TEST MAP ...". If `sources` is 0, writes those of
+    // the route.
     std::string write_route(const gk_to& route, uint64_t sources = 0,
                             const std::optional<map_edit>& edit = {}) const;
 

@@ -9,7 +9,7 @@ namespace {
 constexpr uint8_t last_octet = 0x80, ton_bits = 0x70, plan_bits = 0x0f, isdn_plan = 1;
 constexpr uint8_t presentation_bits = 0x60, restricted = 0xa0, screening_bits = 0x03;
 
-// The octets in front of the digits (Q.931, section 4.5.10).
+// The octets before the digits of a number (Q.931, section 4.5.10).
 struct number_head {
     uint8_t octet3 = 0;
     std::optional<uint8_t> octet3a;
@@ -43,7 +43,7 @@ bool fits_pattern(char pattern, char digit) {
     return pattern == digit || pattern == '.' || pattern == '?';
 }
 
-// `head` is that of the result if a map matches.
+// If a map matches, the result begins with the octets in `head`.
 party_number through_interface(const gk_map_list& maps, map_direction way,
                                const party_number& number, number_head head) {
     const std::string_view digits = number.digits();
@@ -127,7 +127,7 @@ bool matches_backwards(const gk_map& map, const party_number& number) {
 party_number rewrite_backwards(const gk_map& map, const party_number& number) {
     number_head head = number_head::of(number, party_number::unknown);
     head.set_presentation(map);
-    const size_t kept_from = map.in.find('.'); // the digits from here on were never removed
+    const size_t kept_from = map.in.find('.'); // the map keeps the digits from "." on
     const bool has_rest = !map.whole || kept_from != map.in.npos;
     return head.with(map.in.substr(0, kept_from) +
                      std::string(has_rest ? digits_from(number.digits(), map.out.size()) : ""));

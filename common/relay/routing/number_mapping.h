@@ -8,8 +8,8 @@ namespace tarv_os {
 // ---- Maps of routes, and their maps for the calling number
 
 struct map_match {
-    size_t rest = 0;         // the digits from here on are kept
-    bool incomplete = false; // more digits may still make it match
+    size_t rest = 0;         // position of the digits that are kept
+    bool incomplete = false; // the number may match when it has more digits
     std::string captured;    // digits matched by "?"
 };
 std::optional<map_match> match_map(const gk_map& map, const party_number& number);
@@ -19,7 +19,7 @@ struct rewritten_number {
     party_number number;
     std::string post_dial;
 };
-// `octet3` is used if the number has none.
+// If the number has no octet 3, the result has `octet3`.
 rewritten_number rewrite(const gk_map& map, const party_number& number, const map_match& match,
                          uint8_t octet3);
 
@@ -31,7 +31,7 @@ party_number with_digits(const party_number& number, std::string_view digits);
 
 // ---- The maps of interfaces
 
-enum class map_direction : uint8_t { in, out }; // of the call, seen from the relay
+enum class map_direction : uint8_t { in, out }; // calls from the interface, and calls to it
 
 class interface_maps {
 public:
@@ -42,7 +42,7 @@ public:
     gk_map_list& called(map_direction way) { return lists[first_of(way) + 1]; }
 
     party_number map_cgpn(map_direction way,
-                          const party_number& number) const; // diverting too
+                          const party_number& number) const; // also for the diverting number
     party_number map_cdpn(map_direction way, const party_number& number) const;
 
     std::string text() const; // " /cgpn-in i->00 n->0 /cdpn-out ..."

@@ -1,5 +1,5 @@
-// Reverse mapping: walks through the routes backwards, from the map that leads to the interface,
-// over a TRY map, to the first map.
+// Reverse mapping: follows the maps backwards, from the one that leads to the interface, through
+// "TRY" maps, to the first.
 #include "common/relay/interface/gk_interface_table.h"
 #include "common/relay/routing/routing.h"
 
@@ -14,8 +14,8 @@ bool admits_caller(const gk_map& map, const party_number& calling) {
            });
 }
 
-// Undoes the maps that only rewrite. Maps after one that stops the rewriting had no effect, so this
-// restores the number from before undoing them.
+// Undoes the maps that only rewrite. Some maps stop the rewriting, so the maps after them had no
+// effect. When such a map is found, restores the number from before those were undone.
 class rewriting_undone {
 public:
     void undo(const gk_map& map, party_number& number) {
@@ -40,7 +40,7 @@ party_number reverse_map(const gk_route_table& routes, const gk_interface_table&
         if (const gk_alias* alias = at->aliases().by_name(request.reg_name))
             number = party_number(party_number::unknown, alias->number);
 
-    std::vector<const gk_map*> maps; // still to be searched
+    std::vector<const gk_map*> maps; // maps that aren't searched yet
     for (const auto& route : routes.routes())
         if (route->sources & request.sources)
             for (const auto& map : route->maps)

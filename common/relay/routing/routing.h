@@ -1,4 +1,4 @@
-// Finds the destination and the numbers of a call. These functions depend only on the tables.
+// Finds the destination and the numbers of a call. These functions only read the tables.
 #pragma once
 
 #include "common/relay/routing/gk_route_table.h"
@@ -11,29 +11,29 @@ namespace tarv_os {
 
 class gk_interface;
 
-// Receives the steps of an evaluation as log lines. Empty if they aren't wanted.
+// Receives a log line for each step of an evaluation. Empty if nothing is logged.
 using route_trace = std::function<void(const std::string& line)>;
 
 struct gk_route_request {
-    uint64_t source = 0; // the bit of the interface from which the call came
+    uint64_t source = 0; // bit for the interface of the caller
     party_number called, calling, diverting;
-    ucs2_text reg_name; // of the caller's registration
+    ucs2_text reg_name; // name in the caller's registration
     bool sending_complete = false;
-    unsigned skip = 0; // number of destinations already tried
+    unsigned skip = 0; // number of destinations tried before, which are skipped
 };
 
 struct gk_route_result {
     enum class outcome : uint8_t { none, incomplete, found };
     outcome is = outcome::none;
-    cause_ie cause; // of a DISC map, or of a full counter on the way
+    cause_ie cause; // from a DISC map, or because a counter is full
 
     party_number called, calling, diverting;
     bool sending_complete = false;
-    bool enblock = false; // digits are collected until a pause of dial_timeout
-    uint16_t dial_timeout = gk_map::usual_dial_timeout;
-    bool final = true; // no other map could take the call
+    bool enblock = false; // collect digits until a pause of dial_timeout
+    uint16_t dial_timeout = gk_map::default_dial_timeout;
+    bool final = true; // there is no other destination for a retry
 
-    // Set if a destination is found. Both pointers are valid until the configuration changes.
+    // Set if a destination was found. Both pointers are valid until the configuration changes.
     gk_interface* destination = nullptr;
     const gk_map* map = nullptr;
     ucs2_text name;
@@ -43,8 +43,8 @@ struct gk_route_result {
 gk_route_result find_route(const gk_route_table& routes, const gk_interface_table& interfaces,
                            const gk_route_request& request, const route_trace& trace = {});
 
-// Finds the number that callers from `sources` dial to reach the endpoint with this number, or else
-// this name, at `interface`.
+// Asks for the number that callers from `sources` dial to reach an endpoint at `interface`, which
+// is given by its number or, without one, by its name.
 struct reverse_request {
     id8 interface {};
     uint64_t sources = 0;

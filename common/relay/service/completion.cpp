@@ -34,7 +34,7 @@ void completion_table::add_offer(const relay_connector& caller, uint8_t linkage_
 
 relay_cc* completion_table::claim_offer(const relay_connector& caller) {
     relay_entity& call = caller.entity;
-    if (relay_cc* own = find(call.completion.request)) // from a previous attempt
+    if (relay_cc* own = find(call.completion.request)) // a record from a previous attempt
         return own;
     relay_cc* const offer = first_record(records_, [&](const relay_cc& one) {
         return !one.call && begins_with(one.party_a, caller.local) &&
@@ -116,7 +116,7 @@ std::optional<bool> completion_table::send_request(relay_entity& call, gk_interf
     return true;
 }
 
-void completion_table::withdraw(const relay_connector& port_leg) {
+void completion_table::deactivate(const relay_connector& port_leg) {
     const relay_context& relay = port_leg.entity.relay;
     const relay_cc* request = find(port_leg.entity.completion.request);
     const gk_interface* port = relay.interfaces.find(port_leg.at.id);

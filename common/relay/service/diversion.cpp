@@ -1,5 +1,5 @@
-// Call diversion. ISDN has partial rerouting between exchanges, and call deflection for phones. If
-// one is refused, the relay tries the other.
+// Call diversion. ISDN exchanges use partial rerouting, and ISDN phones use call deflection. If one
+// is refused, the relay tries the other.
 #include "common/relay/call/call_setup.h"
 #include "common/relay/service/facilities.h"
 
@@ -21,8 +21,8 @@ public:
 private:
     static constexpr int32_t q932_encoding = 0, h450_encoding = 1;
 
-    // A SIP destination has sent a 302. If the caller doesn't follow it in time, the next route is
-    // tried.
+    // A SIP destination has sent a 302, which the caller may follow. If that doesn't happen in
+    // time, the next route is tried.
     void await_caller() {
         constexpr uint32_t for_caller = 10 * ticks_per_second;
         facility_entity* const reader = to.facilities();
@@ -48,7 +48,7 @@ private:
         for (fty_party* party : {&e.last_rerouting, &e.calling, &e.original_called})
             party->number = map_across(from, number_role::calling, party->number);
         e.called.number = map_across(from, number_role::called, e.called.number);
-        if (from.speaks(voip_protocol::sip) && !from.is_incoming())
+        if (from.uses(voip_protocol::sip) && !from.is_incoming())
             await_caller();
         if (!call.interprets() || action.is == dropped)
             return;
@@ -102,7 +102,7 @@ private:
     void on_leg1(fty_event_diverting_leg1& e) {
         e.nominated.number = diverted_to(e.nominated.number);
         if (call.interprets() && to.at.scn && to.has_call() && to.facilities() &&
-            carrier.is<sig_event_alert>()) { // ISDN needs a separate message
+            carrier.is<sig_event_alert>()) { // ISDN expects it in a separate message
             to.send_facility(fty_event_diverting_leg1(e));
             action = dropped;
         }

@@ -10,9 +10,9 @@ namespace tarv_os {
 
 namespace {
 
-// The position after the "]" of the bracket expression that starts at `at`. Skips classes such as
-// [:digit:] inside it.
-size_t behind_brackets(std::string_view pattern, size_t at) {
+// Returns the position after the "]" of the bracket expression that starts at `at`. The expression
+// may contain classes such as [:digit:].
+size_t after_brackets(std::string_view pattern, size_t at) {
     at += 1 + pattern.substr(at + 1).starts_with('^');
     for (bool first = true; at < pattern.size() && (first || pattern[at] != ']');
          first = false, ++at)
@@ -31,21 +31,22 @@ bool counts_are_small(std::string_view bounds) { // "{2,5"
     return true;
 }
 
-// The pattern comes from an untrusted DNS server. The C library uses gigabytes for nested
-// repetitions and for many anchors, and may never return for a repeated group that can be empty.
+// The pattern comes from an untrusted DNS server, so only simple patterns are allowed. For nested
+// repetitions or many anchors, the C library would use gigabytes. For a repeated group that can be
+// empty, it may never return.
 bool is_harmless(std::string_view pattern) {
     constexpr unsigned max_anchors = 4;
     unsigned anchors = 0;
-    char before = 0; // the first character of the last element
+    char before = 0; // first character of the previous element
     for (size_t at = 0; at < pattern.size();) {
         const char c = pattern[at];
         size_t end = at + 1;
-        if (c == '\\') { // back-references, and the library's own anchors
+        if (c == '\\') { // refuse back-references, and anchors that only this library knows
             if (end < pattern.size() && str::is_one_of(pattern[end], "0123456789bB<>`'"))
                 return false;
             ++end;
         } else if (c == '[') {
-            end = behind_brackets(pattern, at);
+            end = after_brackets(pattern, at);
         } else if (str::is_one_of(c, "*+?{")) {
             if (c == '{')
                 end = std::min(pattern.find('}', at), pattern.size()) + 1;
@@ -61,7 +62,7 @@ bool is_harmless(std::string_view pattern) {
     return true;
 }
 
-constexpr size_t max_groups = 4; // including the whole match
+constexpr size_t max_groups = 4; // the whole match and three groups
 
 std::optional<std::string> substituted(std::string_view replacement, const std::string& number,
                                        std::span<const regmatch_t, max_groups> groups) {
@@ -80,7 +81,7 @@ std::optional<std::string> substituted(std::string_view replacement, const std::
     return made;
 }
 
-// Applies a rule of the form "!PATTERN!REPLACEMENT!".
+// Applies a rule of the form "!PATTERN!REPLACEMENT!" to the number.
 std::optional<std::string> apply_rule(const std::string& rule, const std::string& number) {
     std::array<size_t, 3> marks{};
     for (size_t from = 0; size_t & mark : marks) {

@@ -9,14 +9,14 @@
 namespace tarv_os {
 
 struct enum_target {
-    std::string number; // either number or user
+    std::string number; // either number or user is set
     std::string user;
-    std::string host; // either host or addr
+    std::string host; // either host or addr is set
     ip_addr addr;
     uint16_t port = 0;
 };
 
-// Only the first record whose services contain the scheme is used. The number begins with "+".
+// Uses only the first record whose services contain the scheme. `number` begins with "+".
 std::optional<enum_target> enum_naptr_select(const packet_list& records, std::string_view scheme,
                                              const std::string& number);
 

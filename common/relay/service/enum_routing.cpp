@@ -48,9 +48,9 @@ static void ask_again(relay_entity& call) {
 
 bool start_enum(relay_entity& call) {
     call.attempt.enum_number = lib_string("+%s", call.outgoing.remote.digits());
-    const bool digits_will_come =
+    const bool awaits_digits =
         !call.outgoing.remote.digit_count() && !call.routing.number_is_complete();
-    if (digits_will_come || ask_for_number(call))
+    if (awaits_digits || ask_for_number(call))
         return true;
     call.routing.fail({0x81, 0x80 | cause_no_route_to_destination});
     return false;
@@ -67,8 +67,8 @@ void enum_more_digits(relay_entity& call, std::string_view digits) {
 
 // ---- The answers
 
-// Null if no call waits for this answer any more.
-static relay_entity* call_that_asked(relay_context& relay, context_t lookup) {
+// Returns null if no call waits for this answer any more.
+static relay_entity* call_of_lookup(relay_context& relay, context_t lookup) {
     relay_entity* const call = relay.calls.end_lookup(lookup);
     if (!call || (call->incoming.has_call() && call->attempt.held_setup))
         return call;
@@ -138,7 +138,7 @@ static bool log_records(relay_entity& call, const dns_event_query_result& answer
 }
 
 void on_enum_result(relay_context& relay, const dns_event_query_result& answer) {
-    relay_entity* const call = call_that_asked(relay, answer.context);
+    relay_entity* const call = call_of_lookup(relay, answer.context);
     if (!call)
         return;
     const gk_interface* to = relay.interfaces.find(call->outgoing.at.id);
@@ -152,7 +152,7 @@ void on_enum_result(relay_context& relay, const dns_event_query_result& answer) 
         return try_next_route(*call);
     if (call->attempt.more_digits)
         return ask_again(*call);
-    if (!has_records) { // the name exists, and longer numbers may have records
+    if (!has_records) { // the DNS name exists, so longer numbers may have records
         if (call->routing.number_is_complete() || call->routing.collects_digits())
             try_next_route(*call);
         return;
@@ -167,7 +167,7 @@ void on_enum_result(relay_context& relay, const dns_event_query_result& answer) 
 }
 
 void on_enum_host(relay_context& relay, const dns_event_gethostbyname_result& answer) {
-    relay_entity* const call = call_that_asked(relay, answer.context);
+    relay_entity* const call = call_of_lookup(relay, answer.context);
     if (!call)
         return;
     if (call->attempt.more_digits)

@@ -1,5 +1,5 @@
-// A call to an interface of the type "enum" holds its SETUP until DNS returns the destination.
-// Without a usable answer the next route is tried.
+// Calls to an interface of the type "enum". The SETUP is held until DNS returns the destination. If
+// there is no usable answer, the next route is tried.
 #pragma once
 
 #include "common/relay/call/relay_context.h"

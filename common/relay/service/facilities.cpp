@@ -9,7 +9,7 @@ namespace tarv_os {
 
 namespace {
 
-constexpr uint8_t call_is_waiting = 0xe0; // a notification indicator of Q.932
+constexpr uint8_t call_is_waiting = 0xe0; // notification indicator (Q.932)
 
 // Hold, call waiting, names and charges.
 class call_services : facility_service {
@@ -24,7 +24,7 @@ public:
     }
 
 private:
-    // For a port, the relay itself plays the hold tone.
+    // A port has no hold notification: the relay itself plays the hold tone there.
     void hold(bool on, const event& result) {
         action = to.at.scn ? dropped : known;
         if (!to.at.scn) {
@@ -64,7 +64,7 @@ private:
         action = known;
     }
 
-    // ISDN accepts the name of a busy party only after CALL PROCEEDING.
+    // ISDN accepts the name of a busy party only after CALL PROCEEDING, so send that first.
     void on_name(fty_event_name_identification& e) {
         constexpr uint32_t busy_name = 3;
         if (call.interprets() && e.kind == busy_name && to.facilities() &&
@@ -124,8 +124,8 @@ facility_action action_for(const received_facility& received, event& facility) {
                                                 : facility_action::kind::unknown;
 }
 
-// Passes the packet if the leg accepts its encoding. For a port that accepts events, encodes the
-// facility as one.
+// Returns the packet unchanged if the leg accepts its encoding. Some ports accept facilities as
+// events: for these, encodes the facility as an event.
 packet untranslated(const relay_connector& to, packet received, const event& facility) {
     facility_entity* const reader = to.facilities();
     if (!reader || reader->accepts(received.sort_key()))
@@ -134,7 +134,7 @@ packet untranslated(const relay_connector& to, packet received, const event& fac
                                                                         : packet();
 }
 
-packet pass_one(relay_connector& from, event& carrier, packet received) {
+packet pass_facility(relay_connector& from, event& carrier, packet received) {
     using enum facility_action::kind;
     relay_entity& call = from.entity;
     relay_connector& to = from.other();
@@ -169,10 +169,10 @@ packet_list receive_fty(relay_connector& from, event& carrier, packet_list facil
     packet_list passed;
     const context_t connection = from.connection_context();
     for (packet& each : facilities) {
-        // The sender may have moved to another call.
+        // Stop if a transfer facility has moved the sending leg to another call.
         if (!from.facilities() || from.connection_context() != connection)
             break;
-        if (packet going = pass_one(from, carrier, std::move(each)))
+        if (packet going = pass_facility(from, carrier, std::move(each)))
             passed.add(std::move(going));
     }
     return passed;

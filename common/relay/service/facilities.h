@@ -1,6 +1,7 @@
-// Passes facilities (supplementary services) from one leg to the other. A call passes them
-// unchanged if the other leg accepts their encoding. If its map has the flag "i", it translates
-// those that it knows, and drops the rest. Some services are handled by the relay itself.
+// Passes facilities (supplementary services) from one leg to the other. Normally they are passed
+// unchanged, if the other leg accepts their encoding. If the map of the call has the flag "i",
+// known facilities are translated and unknown ones are dropped. Some services are handled by the
+// relay itself.
 #pragma once
 
 #include "common/relay/call/relay_context.h"
@@ -10,41 +11,43 @@ namespace tarv_os {
 // What to do with one facility.
 struct facility_action {
     enum class kind : uint8_t {
-        unknown, // passed only in a call that doesn't translate
-        known,   // translated, in a call that does
+        unknown, // passed unchanged, but dropped if the call translates facilities
+        known,   // passed unchanged, or translated if the call translates facilities
         dropped,
-        unchanged, // passed as received
+        unchanged, // passed as received, in any call
         replaced
     };
     facility_action(kind is) : is(is) {}
-    // Without a packet the result is `otherwise`.
+    // Replaces the facility. If there is no replacement, the action is `otherwise`.
     static facility_action instead(packet replacement, kind otherwise);
 
     kind is;
     packet replacement;
 };
 
-// A decoded facility from a leg. A transfer may exchange the contents of the legs meanwhile.
+// A decoded facility from a leg. If it belongs to a transfer, its handler may exchange the legs'
+// contents.
 struct received_facility {
     relay_connector &from, &to;
     relay_entity& call;
     relay_context& relay;
     event& carrier;
-    int32_t encoding; // the sort key of its packet
+    int32_t encoding; // sort key of the received packet, which identifies the encoding
 };
 
 // Returns the facilities to pass to the other leg.
 packet_list receive_fty(relay_connector& from, event& carrier, packet_list facilities);
-void pass_facilities(relay_connector& from, event& carrier); // the same for those of the carrier
+void pass_facilities(relay_connector& from, event& carrier); // the same for all in the event
 
-// Removes the last FTY_DIVERTING_LEG2 from the setup. It is sent again with its number mapped.
+// Moves the last FTY_DIVERTING_LEG2 from the setup to the call. The outgoing setup gets it with its
+// number mapped.
 void extract_diversion(relay_entity& call, sig_event_setup& setup);
 void pass_notifications(const relay_connector& from, sig_event_alert& alert);
 // Changes the party at a leg: ends a call record, and begins the next.
 void change_party(relay_connector& leg, party_number number, const ucs2_text& name);
 void prepend(packet_list& list, packet first); // ignores null
 
-// The services in other files. Each returns none for a facility that isn't its own.
+// The services in other files. Each returns none for facilities of other services.
 std::optional<facility_action> on_diversion_facility(const received_facility& received,
                                                      event& facility);
 std::optional<facility_action> on_transfer_facility(const received_facility& received,
@@ -54,7 +57,7 @@ std::optional<facility_action> on_isdn_transfer_facility(const received_facility
 std::optional<facility_action> on_completion_facility(const received_facility& received,
                                                       event& facility);
 
-// The base class of services, whose handlers may set the action.
+// The base class of services. Their handlers set `action`.
 class facility_service : protected received_facility {
 public:
     explicit facility_service(const received_facility& received) : received_facility(received) {}

@@ -9,8 +9,8 @@ namespace tarv_os {
 
 namespace {
 
-// Connects the far ends of a user's two calls. If both are at the same interface, first asks its
-// far side to connect them.
+// Connects the two parties of a user who leaves both calls. If both parties are behind the same
+// gateway, first asks the gateway to connect them.
 void connect_far_ends(relay_connector& first, relay_connector& second) {
     relay_connector &transferred = first.other(), &target = second.other();
     for (const relay_connector* leg : {&first, &second})
@@ -38,7 +38,7 @@ void mark_transferring(relay_connector& first, relay_connector& second) {
     }
 }
 
-// References are unique only within a stack, so compare the interface too.
+// `ref` is unique only within a protocol stack, so compare the interface, too.
 bool have_same_user(const relay_connector& first, const relay_connector& second) {
     return first.at.id == second.at.id && first.ref == second.ref;
 }
@@ -64,7 +64,7 @@ relay_connector* leg_at(relay_entity& call, const id8& interface) {
 
 // ---- Path replacement (ISO/IEC 13874)
 
-// Returns an id that no other call has.
+// Returns an unused id for a path replacement.
 uint32_t next_pr_call_id(const relay_entity& call) {
     constexpr uint32_t highest = 9999;
     static uint32_t last = 0;
@@ -76,8 +76,8 @@ uint32_t next_pr_call_id(const relay_entity& call) {
     return last;
 }
 
-// Identifies the proposals of this relay. It is made from the device's short serial number, such as
-// "0a-1b-2c".
+// The rerouting number by which the relay recognises its own proposals. It is derived from the
+// device's short serial number, such as "0a-1b-2c".
 party_number own_pinx_number() {
     constexpr size_t serial_length = 8, max_digits = 8;
     std::string serial = kernel::get_serial_short();
@@ -112,7 +112,7 @@ public:
 
     std::optional<facility_action> on_facility(event& facility) {
         using s = isdn_transfer_service;
-        // A proposal returns on the other call, even if the map of that call doesn't translate.
+        // Our own proposal returns in another call, whose map may not have the flag to translate.
         if (!call.interprets() && !facility.is<fty_event_qsig_pr_propose>())
             return std::nullopt;
         action = dropped;
@@ -189,7 +189,7 @@ private:
             return;
         mark_transferring(from, *second);
         connect_far_ends(from, *second);
-        if (!to.has_call()) // the user has released the other call before
+        if (!to.has_call()) // the user has left the other call before, and leaves this one, too
             from.send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
     }
 };
@@ -201,7 +201,8 @@ std::optional<facility_action> on_isdn_transfer_facility(const received_facility
     return isdn_transfer_service(received).on_facility(facility);
 }
 
-// After a transfer in another system, both of its calls may lead through this relay and back.
+// After a transfer in another system, both calls of the transfer may lead through this relay.
+// Proposes a shorter path, or asks the far side to connect the parties.
 void propose_path_replacement(relay_connector& from, const event& carrier,
                               uint32_t end_designation) {
     constexpr uint32_t secondary_end = 1;
@@ -241,19 +242,21 @@ void propose_path_replacement(relay_connector& from, const event& carrier,
 
 void transfer_by_release(relay_connector& released, relay_call_state before) {
     relay_entity& call = released.entity;
-    if (awaits_join(call) && call.transfer.peer) // started by the release of the other call
+    // The release of the other call has started the transfer.
+    if (awaits_join(call) && call.transfer.peer)
         return;
     relay_connector* const second = leg_of_other_call(
         call, [&](const relay_connector& leg) { return can_be_joined(released, leg); });
     if (!second)
         return;
     mark_transferring(released, *second);
-    if (!released.held) { // the held call is released next
+    if (!released.held) { // the user will release the held call next
         call.progress.set_state(relay_call_state::transfer);
         call.transfer.at = call_transfer::step::awaits_held_call;
         return;
     }
-    // A phone sends DISCONNECT before RELEASE, and the far end hasn't been notified of that.
+    // The state is `clearing` because the phone has sent DISCONNECT before RELEASE. The other party
+    // wasn't notified, so for the transfer it is still connected.
     const bool only_user_left =
         before == relay_call_state::clearing && !released.other().disconnect_sent;
     call.progress.set_state(only_user_left ? relay_call_state::connected : before);
@@ -282,10 +285,12 @@ void join_locally(relay_entity& call) {
         call.transfer.at = call_transfer::step::none;
         return transferred ? transferred->send(sig_event_rel{}) : void();
     }
-    for (relay_entity* each : {&call, other}) // the user's releases have cleared them
+    // The user's releases have set the state to `clearing`.
+    for (relay_entity* each : {&call, other})
         each->progress.set_state(relay_call_state::connected);
     pause_and_join(*transferred, *replaced);
-    for (relay_connector* leg : {&call.outgoing, &call.incoming}) // the user may still be there
+    // The user's legs may still be connected.
+    for (relay_connector* leg : {&call.outgoing, &call.incoming})
         leg->send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
     release_if_idle(call);
 }
@@ -300,7 +305,7 @@ void release_waiting_transfer(const relay_connector& held) {
     for (relay_entity* other : held.entity.relay.calls.all()) {
         const call_transfer& transfer = other->transfer;
         if (other == &held.entity || transfer.at != call_transfer::step::awaits_held_call ||
-            transfer.peer) // it waits for its gateway now
+            transfer.peer) // its gateway is connecting the parties
             continue;
         for (relay_connector* leg : {&other->outgoing, &other->incoming})
             if (have_same_user(*leg, held))

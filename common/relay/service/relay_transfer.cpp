@@ -13,7 +13,7 @@ using transfer_step = call_transfer::step;
 
 // ---- Joining
 
-// The number that the party at `from` dials to reach the party at `at`.
+// Returns the number that the party at `from` dials to reach the party at `at`.
 static party_number number_to_reach(const relay_connector& at, const relay_connector& from,
                                     const party_number& number, const ucs2_text& name,
                                     const party_number& calling) {
@@ -30,7 +30,8 @@ static void renumber(relay_entity& call) {
     }
 }
 
-// Feature codes serve the phone at the port, and must end with its leg: else the phone stays busy.
+// Ends the feature codes on the leg if the phone that they serve has left the call. Otherwise they
+// would still treat the phone as busy.
 static void end_features(relay_connector& leg) {
     const gk_interface* port = leg.entity.relay.interfaces.find(leg.other().at.id);
     const gk_interface* registration = port ? port->registration() : nullptr;
@@ -38,8 +39,8 @@ static void end_features(relay_connector& leg) {
         leg.hook.take()->end();
 }
 
-// Forgets a hold by the former party.
-static void forget_hold(relay_connector& leg) {
+// Clears the state and the tone of a hold by the former party.
+static void clear_hold(relay_connector& leg) {
     leg.hold_notified = false;
     if (leg.playing == tone::hold && leg.entity.progress.is(relay_call_state::connected))
         leg.play({});
@@ -49,55 +50,55 @@ void reset_for_new_party(relay_connector& leg) {
     end_features(leg);
     if (std::exchange(leg.remote_hold, false))
         leg.send_facility(fty_event_remote_retrieve{});
-    forget_hold(leg);
+    clear_hold(leg);
 }
 
 static void record_join(relay_connector& ending_leg, relay_connector& new_place) {
-    relay_entity &ending = ending_leg.entity, &going_on = new_place.entity;
+    relay_entity &ending = ending_leg.entity, &continuing = new_place.entity;
     call_records& records = ending.relay.records;
-    for (relay_entity* call : {&ending, &going_on})
+    for (relay_entity* call : {&ending, &continuing})
         call->incoming.no_cdr = call->outgoing.no_cdr = false;
     records.call_event("X", ending_leg, &new_place);
-    const relay_call_state reached = going_on.progress.state();
+    const relay_call_state reached = continuing.progress.state();
     if (reached != ending.progress.state() && reached == relay_call_state::alerting)
-        records.call_event("Alert", going_on.outgoing);
+        records.call_event("Alert", continuing.outgoing);
     if (reached != ending.progress.state() && reached == relay_call_state::connected)
-        records.call_event("Connect", going_on.outgoing);
+        records.call_event("Connect", continuing.outgoing);
     ending.incoming.no_cdr = ending.outgoing.no_cdr = true;
 }
 
 void join_transfer(relay_connector& transferred, relay_connector& replaced) {
-    relay_entity &ending = transferred.entity, &going_on = replaced.entity;
+    relay_entity &ending = transferred.entity, &continuing = replaced.entity;
     transferred.exchange(replaced);
-    for (relay_entity* call : {&ending, &going_on})
+    for (relay_entity* call : {&ending, &continuing})
         if (call->incoming.channel() && call->outgoing.channel())
             call->unpause_both();
     for (relay_connector* leg :
-         {&going_on.incoming, &going_on.outgoing, &ending.incoming, &ending.outgoing})
+         {&continuing.incoming, &continuing.outgoing, &ending.incoming, &ending.outgoing})
         reset_for_new_party(*leg);
-    going_on.progress.copy_alert_date(ending.progress);
+    continuing.progress.copy_alert_date(ending.progress);
     ending.progress.end_record();
     renumber(ending);
-    renumber(going_on);
+    renumber(continuing);
     record_join(transferred.other(), replaced);
 
-    for (relay_connector* leg : {&going_on.incoming, &going_on.outgoing})
+    for (relay_connector* leg : {&continuing.incoming, &continuing.outgoing})
         if (const ucs2_text& name = leg->other().src_name; leg->local || name)
             leg->send_facility(fty_event_ct_complete{.redirection = {leg->local, name}});
     if (ending.progress.is(relay_call_state::clearing) ||
-        going_on.progress.is(relay_call_state::clearing))
+        continuing.progress.is(relay_call_state::clearing))
         for (relay_connector* leg :
-             {&going_on.outgoing, &going_on.incoming, &ending.outgoing, &ending.incoming})
+             {&continuing.outgoing, &continuing.incoming, &ending.outgoing, &ending.incoming})
             leg->send(sig_event_rel{});
-    for (relay_entity* call : {&ending, &going_on}) {
+    for (relay_entity* call : {&ending, &continuing}) {
         call->transfer.join_deadline.reset();
         end_earlier_transfer(*call);
-        call->ids.set_transfer_id(0); // else a repeated id would take over the call
+        call->ids.set_transfer_id(0); // ids are used again, and would find this call
         call->routing.stop_retries();
         if (call->transfer.at != transfer_step::joined_at_setup)
             call->transfer.at = transfer_step::none;
     }
-    release_if_idle(going_on); // when both far ends have gone meanwhile
+    release_if_idle(continuing); // if both parties have left meanwhile
 }
 
 void pause_and_join(relay_connector& transferred, relay_connector& replaced) {
@@ -109,9 +110,9 @@ void pause_and_join(relay_connector& transferred, relay_connector& replaced) {
 
 // ---- A new call to the target
 
-// The leg of the user who has requested the identity. The new call of a transfer has the same
-// identity, but its user is in the old call.
-static relay_connector* leg_of_identity(uint32_t id, const relay_entity& other_than) {
+// Returns the leg of the user who has requested the identity. The new call of a transfer has the
+// same identity, but is skipped: the user's leg isn't in that call.
+static relay_connector* leg_with_identity(uint32_t id, const relay_entity& other_than) {
     for (const relay_entity& call : other_than.relay.calls.with_transfer_id(id))
         if (relay_connector* user = call.transfer.source;
             &call != &other_than && user && &user->entity == &call)
@@ -119,11 +120,11 @@ static relay_connector* leg_of_identity(uint32_t id, const relay_entity& other_t
     return nullptr;
 }
 
-// A port without a free channel for the new call already has a call to the target: the one with
-// that identity. Joins the party there.
+// Called if the port has no free channel for the new call to the target. The port already has a
+// call to the target, which has the same identity. Connects the party there.
 static bool join_at_port(relay_entity& call) {
     relay_connector* const source = call.transfer.source;
-    relay_connector* const replaced = leg_of_identity(call.ids.transfer_id(), call);
+    relay_connector* const replaced = leg_with_identity(call.ids.transfer_id(), call);
     if (!source || !replaced || !replaced->other().has_call() ||
         &replaced->entity == &source->entity)
         return false;
@@ -131,13 +132,13 @@ static bool join_at_port(relay_entity& call) {
     replaced->send(sig_event_rel{});
     call.transfer.at = transfer_step::none;
     pause_and_join(call.incoming, *replaced);
-    release_if_idle(call); // the user may have left the other call before
+    release_if_idle(call); // if the user has already left the other call
     return true;
 }
 
 static bool place_transfer_call(relay_entity& call) {
     const bool placed = route_call(call) || (call.outgoing.at.scn && join_at_port(call));
-    if (placed && call.moh_relay) // no answer is reported for music
+    if (placed && call.moh_relay) // the music source doesn't report an answer, so complete it now
         complete_transfer_initiate(call);
     return placed;
 }
@@ -151,7 +152,7 @@ static party_number transfer_target(const relay_connector& from,
     return number_to_reach(from, from.other(), asked.rerouting, asked.name, from.other().remote);
 }
 
-// False if the user has been released already.
+// Returns false if the user was released before.
 static bool release_transferring_user(relay_entity& call,
                                       const fty_event_ct_initiate_result& result) {
     if (call.transfer.at != transfer_step::rerouting)
@@ -173,7 +174,8 @@ static void begin_step(relay_entity& call, transfer_step next) {
 }
 
 static fty_event_ct_initiate_result failure_of(const relay_entity& call) {
-    constexpr uint16_t establishment_failure = 1 + 1006; // of H.450.2; 0 is success
+    // Error 1006 of H.450.2, plus 1 because 0 means success.
+    constexpr uint16_t establishment_failure = 1 + 1006;
     return {establishment_failure, call.routing.cause().value()};
 }
 
@@ -200,9 +202,9 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
                         .scn = moving.at.scn,
                         .private_net = moving.at.private_net};
     call.incoming.media = moving.media;
-    call.incoming.remote = moving.remote; // needed for a further transfer
+    call.incoming.remote = moving.remote; // used if the party is transferred again
     call.incoming.src_name = moving.src_name;
-    call.incoming.ref = moving.ref; // an ISDN phone may be the next to transfer
+    call.incoming.ref = moving.ref; // identifies an ISDN phone that transfers the call later
     call.incoming.hold_notified = std::exchange(moving.hold_notified, false);
     call.incoming.replaces = std::exchange(moving.replaces, {});
     call.incoming.adopt_connection_of(moving);
@@ -226,8 +228,9 @@ packet_list transfer_setup_facility(const relay_entity& call) {
         fty_event_ct_setup{call.ids.transfer_id(), source ? source->remote : party_number()});
 }
 
-// With an identity, the joining side notifies the party. But nothing else ends a hold of which the
-// party was only notified, so send the notification here too.
+// Releases the user, and notifies the transferred party of the target. If the transfer has an
+// identity, the side that joins the calls sends that notification. But a party that was notified of
+// a hold needs one here, too: nothing else would end the hold.
 static void end_transfer(relay_entity& call, const fty_event_ct_initiate_result& result) {
     if (!release_transferring_user(call, result))
         return;
@@ -263,7 +266,7 @@ static bool setup_transfer(relay_connector& from, const fty_event_ct_setup& aske
         begin_step(call, transfer_step::anonymous_setup);
         return false;
     }
-    relay_connector* const source = leg_of_identity(asked.id, call);
+    relay_connector* const source = leg_with_identity(asked.id, call);
     if (!source || from.other().has_call())
         return false;
     const relay_entity& old = source->entity;
@@ -278,7 +281,8 @@ static bool setup_transfer(relay_connector& from, const fty_event_ct_setup& aske
     packet_list result = from.encode_alone(fty_event_ct_setup_result{});
     begin_step(call, transfer_step::joined_at_setup);
     call.progress.set_state(old.progress.state());
-    call.routing.copy_map_flags(old.routing); // it has no route of its own
+    // This call wasn't routed, so it has no flags of its own.
+    call.routing.copy_map_flags(old.routing);
     if (rings) {
         from.send(sig_event_alert{.facilities = std::move(result)});
         source->send(sig_event_rel{});
@@ -328,8 +332,8 @@ public:
     }
 
 private:
-    // Four digits, the first in the lowest byte. Skips identities in use, since a call may last
-    // longer than it takes to reach 0000 again.
+    // Returns an unused identity: four digits, with the first in the lowest byte. After 9999 comes
+    // 0000, which a long call may still have.
     uint32_t free_identity() const {
         constexpr int identities = 10000;
         uint32_t id = 0;
@@ -353,8 +357,7 @@ private:
         from.send_facility(fty_event_ct_identify_result{id, from.local, from.dst_name});
     }
 
-    // The far side's answer to connect_far_ends(), which has requested an identity for an explicit
-    // transfer.
+    // connect_far_ends() has requested an identity from the gateway, and this is the answer.
     void on_identify_result(fty_event_ct_identify_result& e) {
         const party_number number =
             !e.rerouting && e.name ? relay.interfaces.alias_number(e.name) : e.rerouting;
@@ -366,7 +369,7 @@ private:
     }
 
     relay_connector* identified_leg(uint32_t id) const {
-        relay_connector* const leg = leg_of_identity(id, call);
+        relay_connector* const leg = leg_with_identity(id, call);
         const bool fits = leg && leg->entity.transfer.at == transfer_step::identified &&
                           leg->at.id == from.at.id && leg->other().has_call();
         return fits ? leg : nullptr;
@@ -388,7 +391,7 @@ private:
         } else if (relay.options.no_blind_xfer && !to.at.scn) {
             action = known;
         } else {
-            if (std::exchange(to.remote_hold, false)) // nothing else would end it
+            if (std::exchange(to.remote_hold, false)) // nothing else would end the hold
                 to.send_facility(fty_event_remote_retrieve{});
             reroute(from, e);
         }
@@ -401,15 +404,15 @@ private:
             action = unknown;
     }
 
-    // The FTY_CT_SETUP in a setup has been handled before routing.
+    // An FTY_CT_SETUP that arrives in a SETUP was already handled by replaces_another_call().
     void on_setup(fty_event_ct_setup& e) {
         if (carrier.is<sig_event_setup>() || !setup_transfer(from, e))
             action = known;
     }
 
-    // Transfers at both ends of a chain of calls can close it to a ring, in which messages
-    // circulate for ever and no user is left to hang up. No other call changes its parties so
-    // often.
+    // Transfers at both ends of a chain of calls can connect it to a ring without any user. Then
+    // notifications of new parties circulate for ever. Detects this by their frequency, which no
+    // other call reaches.
     bool is_ring(int64_t last_change) {
         constexpr uint32_t most_changes_a_second = 20;
         const bool same_second = call.progress.dates().connected == last_change;
@@ -427,7 +430,7 @@ private:
                 leg->send(sig_event_rel{});
             return;
         }
-        forget_hold(to);
+        clear_hold(to);
         number = map_at(to, map_direction::out, number_role::calling, from.remote);
         if (call.interprets())
             propose_path_replacement(from, carrier, e.end_designation);

@@ -1,5 +1,5 @@
-// Call transfer. If both calls run through the relay, it joins their far ends; else it calls the
-// target for the transferred party.
+// Call transfer. If both calls of the transferring user run through the relay, the relay connects
+// the other two parties. Otherwise it calls the target for the transferred party.
 #pragma once
 
 #include "common/relay/call/relay_context.h"
@@ -8,21 +8,23 @@ namespace tarv_os {
 
 // ---- relay_transfer.cpp: H.450.2, also for the REFER of SIP
 
-// The transferred leg replaces the transferring user's leg in that user's other call, which goes
-// on. The first call is left with both legs of the user, and ends.
+// Moves the leg `transferred` to the user's other call, where it replaces the user's leg
+// `replaced`. That call continues. The first call is left with both legs of the user, and ends.
 void join_transfer(relay_connector& transferred, relay_connector& replaced);
 void pause_and_join(relay_connector& transferred, relay_connector& replaced);
-// Ends what the former party at the other leg has applied to this one, such as hold.
+// Called when another party replaces the one at the other leg. Ends a hold and feature codes that
+// belong to the former party.
 void reset_for_new_party(relay_connector& leg);
 
-// Handles an FTY_CT_SETUP in the call's setup. If the call replaces another, it needs no route.
+// Handles an FTY_CT_SETUP in the call's setup. Returns true if the call replaces another one, and
+// therefore needs no route.
 bool replaces_another_call(relay_entity& call);
 packet_list transfer_setup_facility(const relay_entity& call);
-void complete_transfer_initiate(relay_entity& call); // at the target's first response
+void complete_transfer_initiate(relay_entity& call); // called at the target's first response
 void on_transfer_call_released(relay_connector& leg);
 void release_replaced_leg(relay_connector& by); // called when `by` is answered or has ended
-// Releases a transferring user who still waits for the target's answer, because the transferred
-// party takes part in the next transfer.
+// Called when a party that was just transferred takes part in another transfer. Releases the user
+// of the first transfer, who still waits for the target's answer.
 void end_earlier_transfer(relay_entity& call);
 
 // ---- isdn_transfer.cpp: explicit transfer, path replacement, and transfer by hanging up
@@ -30,16 +32,16 @@ void end_earlier_transfer(relay_entity& call);
 void propose_path_replacement(relay_connector& from, const event& carrier,
                               uint32_t end_designation);
 void transfer_by_release(relay_connector& released, relay_call_state before);
-// Called when a held call is retrieved or has ended. Releases the party that waits to be joined
-// with it.
+// Called when a held call is retrieved or has ended. Releases the party that was waiting for a
+// transfer to it.
 void release_waiting_transfer(const relay_connector& held);
 
-// A party whose user has left waits to be joined with the party in that user's other call: until
-// the user releases that call too, or until the gateway of both parties, which has been asked to,
-// connects them.
+// When a user leaves a call to transfer it, the other party waits for the party in the user's other
+// call. The wait ends when the user leaves that call, too, or when the gateway of both parties has
+// connected them.
 bool awaits_join(const relay_entity& call);
 void await_join(relay_entity& call);
-void join_locally(relay_entity& call);            // on timeout, or if the gateway refuses
-void release_remaining_party(relay_entity& call); // the other party has gone
+void join_locally(relay_entity& call);            // if the gateway refuses or doesn't answer
+void release_remaining_party(relay_entity& call); // called if the other party has left
 
 } // namespace tarv_os

@@ -12,7 +12,7 @@ namespace tarv_os {
 
 // Replaces an RTP channel, and writes the calls it receives to the debug output.
 struct fake_channel final : serial, media_channel {
-    enum class kind { rtp, local }; // a local one stays with its owner
+    enum class kind { rtp, local }; // a `local` channel can't be lent
     static inline std::vector<std::unique_ptr<fake_channel>> all;
     static inline kind next_kind = kind::rtp;
     static inline std::function<void(media_user&)> activated = [](media_user&) {};

@@ -5,7 +5,7 @@ using namespace tarv_os;
 
 namespace {
 
-// The call layer between two endpoints.
+// Plays the call layer, which connects two endpoints.
 struct joining_logic final : serial {
     joining_logic(serial& a, serial& b) : serial("LOGIC"), a(a), b(b) {
         a.bind(*this, 0);
@@ -26,9 +26,9 @@ packet local_descriptor(uint32_t id, std::initializer_list<uint16_t> coders) {
 
 class media_endpoints : public testing::Test {
 protected:
-    // "a" is a packet of one frame. Each further character of a word adds a frame, or half a frame
-    // if "h" precedes it. A number sets the time stamp of the next packet, in frames. "." lets a
-    // tick pass.
+    // Sends the packets described by `story`, and returns the frames played. Each word is a packet
+    // with a frame for each character, or half a frame after "h". A number sets the time stamp of
+    // the next packet, in frames. "." lets a tick pass.
     std::string play(const std::string& story) {
         std::istringstream words(story);
         for (std::string word; words >> word;) {
@@ -65,7 +65,8 @@ TEST_F(media_endpoints, play_frames_in_the_order_of_their_time_stamps) {
         {"0 ha .....", "....."}};
     for (const auto& [story, played] : cases) {
         one.configure_g711();
-        play(". z ................................................"); // drains earlier audio
+        play(". z ................................................"); // plays the rest of earlier
+                                                                      // audio
         one.configure_g711();
         play(".");
         EXPECT_EQ(play(story), played) << story;
@@ -114,7 +115,8 @@ TEST_F(media_endpoints, are_connected_by_local_channels) {
     event_recorder<> listener;
     listener.partner = &other;
     listener.send(ph_event_dtmf_recv{reinterpret_cast<context_t>(static_cast<serial*>(&listener))});
-    for (int round = 0; round < 2; ++round) { // the second time the old channels must close first
+    // In the second round, the old channels must close first.
+    for (int round = 0; round < 2; ++round) {
         logic.send(one, channel_event_unpause{});
         logic.send(other, channel_event_unpause{});
         serial_queue_run();
@@ -170,7 +172,8 @@ TEST_F(media_endpoints, answer_every_offer) {
               "CHANNEL_MEDIA_REJECT CHANNEL_MEDIA_REJECT");
 }
 
-// The owner may end before it has requested its channel, or while the channel is being returned.
+// The owner of a lent channel may end before it has asked for its return, or while it is being
+// returned.
 TEST_F(media_endpoints, close_a_channel_whose_owner_has_gone) {
     struct lender final : serial, medialib {
         lender() : serial("OWNER"), medialib(static_cast<serial&>(*this)) {}

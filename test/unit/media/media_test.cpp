@@ -56,7 +56,7 @@ TEST(media_module, finds_the_services_of_its_channels) {
     EXPECT_EQ(user.command(module, "help"), "");
 
     const char* const checksums[] = {"M", "0", "/rtp-chksum"};
-    EXPECT_EQ(kind.update(checksums, *media), nullptr); // open sockets can't follow this change
+    EXPECT_EQ(kind.update(checksums, *media), nullptr); // open sockets keep the old option
     EXPECT_EQ(kind.update(checksums, *media), media.get());
     initialize();
     EXPECT_EQ(services_used.socket_options, 0x80081);

@@ -11,12 +11,12 @@ using namespace tarv_os;
 
 namespace {
 
-// A signalling channel, which offers its media to its peer, or a media endpoint, which borrows
-// them.
+// Plays a signalling channel, which offers its media channel, or a media endpoint, which borrows
+// it.
 struct side final : serial, medialib {
     explicit side(const char* name) : serial(name), medialib(static_cast<serial&>(*this)) {}
 
-    std::string heard; // all other events
+    std::string events; // all other events
     int closes_awaited = 0;
     std::function<void()> after_event = [] {};
 
@@ -30,7 +30,7 @@ struct side final : serial, medialib {
             e.trace(text);
             if (const auto* dtmf = e.as<ph_event_rtp_dtmf>())
                 text.print(" %c", dtmf->digit);
-            heard += text.str() + ";";
+            events += text.str() + ";";
         }
         after_event();
     }
@@ -49,7 +49,7 @@ protected:
         const char* const line[] = {"MEDIA"};
         media.reset(module::find("media")->create(line));
         rtp_channels = fake_channel::make;
-        fake_channel::activated = [](media_user& owner) { // instead of media_closed()
+        fake_channel::activated = [](media_user& owner) { // called instead of media_closed()
             static_cast<side&>(owner).closes_awaited = 0;
         };
     }
@@ -63,39 +63,39 @@ protected:
 
 } // namespace
 
-// Both sides act in any order, even while events from the other side are pending.
+// Both sides act in random order, even while events between them are still queued.
 TEST_F(medialib_channel, is_closed_once_and_never_while_it_is_lent) {
     for (unsigned seed = 0; seed < 20000 && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         std::minstd_rand random(seed);
         const auto chance = [&](unsigned n) { return random() % n == 0; };
         fake_channel::next_kind = chance(4) ? fake_channel::kind::local : fake_channel::kind::rtp;
-        side owner("owner"), taker("taker");
-        owner.bind(taker, 0);
+        side owner("owner"), borrower("taker");
+        owner.bind(borrower, 0);
         const auto act = [&] {
             if (chance(3))
                 owner.media_initialize({});
             if (chance(20))
-                taker.media_initialize({});
+                borrower.media_initialize({});
             if (chance(2))
                 owner.media_initialized();
             if (chance(6))
                 owner.close();
             if (chance(6))
-                taker.close();
+                borrower.close();
             owner.media_sendrecv();
         };
-        owner.after_event = taker.after_event = act;
+        owner.after_event = borrower.after_event = act;
         for (int i = 0; i < 5; ++i) {
             act();
             if (chance(2))
                 serial_queue_run();
         }
-        owner.after_event = taker.after_event = [] {};
-        taker.close();
+        owner.after_event = borrower.after_event = [] {};
+        borrower.close();
         owner.close();
         serial_queue_run();
-        EXPECT_EQ(owner.closes_awaited + taker.closes_awaited, 0);
+        EXPECT_EQ(owner.closes_awaited + borrower.closes_awaited, 0);
         for (const auto& channel : fake_channel::all)
             EXPECT_TRUE(channel->closed);
         fake_channel::all.clear();
@@ -103,8 +103,8 @@ TEST_F(medialib_channel, is_closed_once_and_never_while_it_is_lent) {
 }
 
 TEST_F(medialib_channel, gets_the_operations_that_a_borrower_gets_as_events) {
-    side owner("owner"), taker("taker");
-    owner.bind(taker, 0);
+    side owner("owner"), borrower("taker");
+    owner.bind(borrower, 0);
     const auto use = [&] {
         kernel_answers kernel;
         channels own{.audio = {.candidates = {{}}}};
@@ -123,7 +123,7 @@ TEST_F(medialib_channel, gets_the_operations_that_a_borrower_gets_as_events) {
         owner.bearer().ph_fax_send(3, packet("b"));
         owner.bearer().rtp_dtmf('b');
         serial_queue_run();
-        return kernel.debug + std::exchange(taker.heard, "");
+        return kernel.debug + std::exchange(borrower.events, "");
     };
     EXPECT_EQ(use(), "PH-RECV-RESULT;PH-FAX-RECV-RESULT(control=0x0);");
     owner.media_initialize({});
@@ -154,7 +154,7 @@ TEST_F(medialib_channel, returns_its_processing_budget_when_no_channel_is_create
     side owner("owner");
     const int used = the_kernel().mips;
     ASSERT_TRUE(kernel::alloc_mips(3));
-    rtp_channels = make_rtp_channel; // it finds no socket provider
+    rtp_channels = make_rtp_channel; // creates none without a socket provider
     owner.media_initialize({.mips = 3});
     EXPECT_EQ(the_kernel().mips, used);
 }

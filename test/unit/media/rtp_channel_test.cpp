@@ -1,4 +1,4 @@
-// What connected channels carry, which sources they follow, and their reports.
+// The media and reports of connected channels, and the sources that they accept.
 #include "common/media/rtp/rtp_security.h"
 #include "common/media/sctp/sctp_packet.h"
 #include "test/unit/media/two_channels.h"
@@ -22,9 +22,9 @@ TEST(rtp_channel, listens_to_a_multicast_group_until_it_is_reconfigured) {
 TEST(rtp_channel, sends_digits_one_by_one_in_place_of_audio) {
     two_channels rig;
     for (const char digit : {'1', 'e', 'a'})
-        rig.anna->bearer().rtp_dtmf(digit); // they wait until media are configured
-    rig.bob->bearer().media_config(rig.bob->way_to(*rig.anna));
-    rig.anna->bearer().media_config(rig.anna->way_to(*rig.bob));
+        rig.anna->bearer().rtp_dtmf(digit); // digits wait until the media is configured
+    rig.bob->bearer().media_config(rig.bob->config_to(*rig.anna));
+    rig.anna->bearer().media_config(rig.anna->config_to(*rig.bob));
     const uint32_t start = the_kernel().ticks();
     std::string sent;
     for (size_t seen = 0; the_kernel().ticks() < start + 20; run_for(1)) {
@@ -46,7 +46,7 @@ TEST(rtp_channel, sends_digits_one_by_one_in_place_of_audio) {
 
     rig.anna->bearer().rtp_dtmf('#');
     rig.anna->bearer().rtp_dtmf('2');
-    rig.anna->bearer().local_config({}, {}, {}); // immediately ends the first digit
+    rig.anna->bearer().local_config({}, {}, {}); // completes the first digit immediately
     run_for(20);
     EXPECT_EQ(rig.bob->received(), "PH-DTMF-NEAR-START PH-DTMF-NEAR");
 }
@@ -77,10 +77,10 @@ TEST(rtp_channel, follows_a_source_that_keeps_sending) {
     for (const char* payload : {"1", "2", "3", "4", "5"})
         rig.to_bob(rig.rtp(*payload, payload), 0, third_sender_addr);
     EXPECT_EQ(rig.bob->take_audio(), "145");
-    for (int offers = 0; offers < 2; ++offers) { // the second one changes nothing
-        rig.bob->say("here");
+    for (int offers = 0; offers < 2; ++offers) { // the second offer changes nothing
+        rig.bob->send_audio("here");
         EXPECT_EQ(rig.third_sender.take_datagrams().size(), 1u);
-        rig.bob->bearer().media_config(rig.bob->way_to(*rig.anna));
+        rig.bob->bearer().media_config(rig.bob->config_to(*rig.anna));
     }
 }
 
@@ -93,15 +93,15 @@ TEST(rtp_channel, follows_the_known_peer_as_long_as_it_sends) {
         const ip_addr& at;
         uint16_t port;
         const char* said;
-        const char* heard;
+        const char* received;
         const char* answered;
-        uint32_t pause = 0; // after the first word
+        uint32_t pause = 0; // ticks after the first word
     };
     const struct {
         const char* name;
         std::vector<speaker> speakers;
         bool protects = false;
-        bool goes_on = false; // after a new offer
+        bool continues = false; // the same audio continues after a new offer
     } cases[] = {
         {"a third sender beside him",
          {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
@@ -154,11 +154,11 @@ TEST(rtp_channel, follows_the_known_peer_as_long_as_it_sends) {
     for (const auto& one : cases) {
         SCOPED_TRACE(one.name);
         two_channels rig;
-        media_config to_anna = rig.bob->way_to(*rig.anna);
+        media_config to_anna = rig.bob->config_to(*rig.anna);
         to_anna.rtp_port = 5000;
         if (one.protects)
             to_anna.own_key = to_anna.peer_key = key_of('k');
-        if (one.goes_on) {
+        if (one.continues) {
             media_config former = to_anna;
             former.media_type = media_type::g711u;
             rig.bob->bearer().media_config(former);
@@ -180,39 +180,39 @@ TEST(rtp_channel, follows_the_known_peer_as_long_as_it_sends) {
                 if (word == s.said)
                     run_for(s.pause);
             }
-            EXPECT_EQ(rig.bob->take_audio(), s.heard);
+            EXPECT_EQ(rig.bob->take_audio(), s.received);
             rig.wire.clear();
-            rig.bob->say("here");
+            rig.bob->send_audio("here");
             EXPECT_EQ(lib_string("%a:%u", rig.wire.at(0).to.addr, rig.wire.at(0).to.port),
                       s.answered);
         }
     }
 }
 
-// The same after a new offer, and for a peer that only listens. Each place sends one word every 20
-// ms. Anna is behind a NAT.
+// Bob's audio must follow the latest source after a new offer. Anna is behind a NAT. Each source
+// sends one word every 20 ms.
 TEST(rtp_channel, sends_to_the_latest_source_and_to_a_peer_that_only_listens) {
     two_channels rig;
     int sequence = 0;
-    const auto say = [&](const ip_addr& from, int words) {
+    const auto count_received = [&](const ip_addr& from, int words) {
         for (int i = 0; i < words; ++i) {
             rig.to_bob(rig.rtp(++sequence, ".", 8, from == third_sender_addr ? 6 : 5), 0, from);
             run_for(1);
         }
-        const auto heard = static_cast<int>(rig.bob->take_audio().size());
+        const auto received = static_cast<int>(rig.bob->take_audio().size());
         rig.wire.clear();
-        rig.bob->say("here");
+        rig.bob->send_audio("here");
         EXPECT_EQ(rig.wire.at(0).to.addr, from);
-        return heard;
+        return received;
     };
-    media_config music = rig.bob->way_to(*rig.anna);
+    media_config music = rig.bob->config_to(*rig.anna);
     music.addr = third_sender_addr;
     music.rtp_port = 7000;
     rig.bob->bearer().media_config(music);
-    EXPECT_EQ(say(third_sender_addr, 10), 10);
-    rig.bob->bearer().media_config(rig.bob->way_to(*rig.anna));
-    EXPECT_EQ(say(third_sender_addr, 20), 12); // packets that were still on the way
-    EXPECT_EQ(say(outside_addr, 20), 18);
+    EXPECT_EQ(count_received(third_sender_addr, 10), 10);
+    rig.bob->bearer().media_config(rig.bob->config_to(*rig.anna));
+    EXPECT_EQ(count_received(third_sender_addr, 20), 12); // packets that were still on the way
+    EXPECT_EQ(count_received(outside_addr, 20), 18);
 
     for (int i = 0; i < 1000; ++i) {
         rig.to_bob(rig.rtp(++sequence, ".", 8, 6), 0, third_sender_addr);
@@ -221,7 +221,7 @@ TEST(rtp_channel, sends_to_the_latest_source_and_to_a_peer_that_only_listens) {
         run_for(1);
     }
     rig.wire.clear();
-    rig.bob->say("here");
+    rig.bob->send_audio("here");
     EXPECT_EQ(rig.wire.at(0).to.addr, outside_addr);
 }
 
@@ -229,7 +229,7 @@ TEST(rtp_channel, sends_to_the_latest_source_and_to_a_peer_that_only_listens) {
 TEST(rtp_channel, agrees_on_keys_despite_packets_from_another_sender) {
     two_channels rig({.flags = channels::no_ice});
     media_party &anna = *rig.anna, &bob = *rig.bob;
-    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+    media_config to_bob = anna.config_to(bob), to_anna = bob.config_to(anna);
     to_bob.peer_ice = bob.own.audio;
     to_anna.peer_ice = anna.own.audio;
     to_bob.ice_controlling = true;
@@ -241,7 +241,7 @@ TEST(rtp_channel, agrees_on_keys_despite_packets_from_another_sender) {
                                          bytes("15 feff 0000 000000000000 0002 02 28"));
     }
     run_for(5 * ticks_per_second);
-    anna.say("Hello");
+    anna.send_audio("Hello");
     EXPECT_EQ(bob.take_audio(), "Hello");
 }
 
@@ -264,7 +264,7 @@ TEST(rtp_channel, follows_a_source_at_its_fax_port_only_until_the_fax_runs) {
             rig.third_sender.send_to({bob_addr, rig.bob->own.t38_port}, bytes("0000 01 06 0000"));
         if (type == media_type::t38udp)
             rig.bob->bearer().ph_fax_send(0x83, packet::empty_packet());
-        rig.bob->say("private");
+        rig.bob->send_audio("private");
         EXPECT_EQ(rig.third_sender.take_datagrams().size(), diverted);
     }
 }
@@ -288,19 +288,19 @@ TEST(rtp_channel, carries_messages_in_sctp_through_dtls) {
         void keys_agreed() override {}
         void handshake_failed() override {}
         void config_failed(media_failure) override {}
-        void dtls_deliver(packet data) override { got = data.str(); }
+        void dtls_deliver(packet data) override { delivered = data.str(); }
         void send_to_peer(media_flow flow, packet datagram) override {
             if (flow == media_flow::rtp)
                 rig.net.deliver(
                     {{third_sender_addr, 7000}, {bob_addr, rig.bob->own.rtp_port}, datagram});
         }
-        std::string listen() { // the last SCTP packet received
+        std::string listen() { // returns the last SCTP packet received
             for (int tick = 0; tick < 10; ++tick) {
                 run_for(1);
                 for (const memory_datagram& d : rig.third_sender.take_datagrams())
                     security.receive({*port, media_flow::rtp, {d.from.addr, d.from.port}}, d.data);
             }
-            return std::exchange(got, {});
+            return std::exchange(delivered, {});
         }
         std::string ask(uint32_t tag, const sctp_chunk& chunk) {
             security.send_application_data(sctp_packet_of(tag, chunk));
@@ -309,7 +309,7 @@ TEST(rtp_channel, carries_messages_in_sctp_through_dtls) {
         two_channels& rig;
         rtp_security security;
         socket* port;
-        std::string got;
+        std::string delivered;
     };
     two_channels rig({.flags = channels::no_ice});
     browser peer(rig);
@@ -331,19 +331,19 @@ TEST(rtp_channel, carries_messages_in_sctp_through_dtls) {
                     .ends_with(bytes("0b000004")));
     peer.ask(tag, {sctp_chunk_type::data, 3, bytes("00000001 0000 0000 00000035") + "Hello"});
     EXPECT_EQ(rig.bob->take_audio(), "Hello");
-    rig.bob->say("Hello you!!!");
+    rig.bob->send_audio("Hello you!!!");
     EXPECT_TRUE(peer.listen().ends_with("Hello you!!!"));
-    EXPECT_FALSE(str::contains(rig.on_the_wire(), "Hello"));
+    EXPECT_FALSE(str::contains(rig.sent_data(), "Hello"));
 }
 
 TEST(rtp_channel, accepts_copied_packets_only_from_the_port_of_the_peer) {
     two_channels rig;
-    media_config to_bob = rig.anna->way_to(*rig.bob), to_anna = rig.bob->way_to(*rig.anna);
+    media_config to_bob = rig.anna->config_to(*rig.bob), to_anna = rig.bob->config_to(*rig.anna);
     to_bob.own_key = to_anna.peer_key = to_anna.own_key = to_bob.peer_key = key_of('k');
     rig.anna->bearer().media_config(to_bob);
     rig.bob->bearer().media_config(to_anna);
     for (int i = 0; i < 100; ++i)
-        rig.anna->say(".");
+        rig.anna->send_audio(".");
     EXPECT_EQ(rig.bob->take_audio().size(), 100u);
     const auto sent = std::exchange(rig.wire, {});
     for (const memory_datagram& d : sent)
@@ -357,7 +357,7 @@ TEST(rtp_channel, accepts_copied_packets_only_from_the_port_of_the_peer) {
 
 TEST(rtp_channel, raises_one_alarm) {
     const struct {
-        void (*happens)(two_channels&);
+        void (*act)(two_channels&);
         const char* alarm;
         bool keys = false;
     } cases[] = {
@@ -401,11 +401,11 @@ TEST(rtp_channel, raises_one_alarm) {
     for (const auto& one : cases) {
         two_channels rig;
         rig.connect();
-        media_config to_anna = rig.bob->way_to(*rig.anna);
+        media_config to_anna = rig.bob->config_to(*rig.anna);
         to_anna.own_key = to_anna.peer_key = one.keys ? key_of('k') : srtp_key{};
         rig.bob->bearer().media_config(to_anna);
         rig.bob->bearer().media_connected();
-        one.happens(rig);
+        one.act(rig);
         run_for(501);
         rig.bob->media_close();
         EXPECT_EQ(rig.bob->alarms, one.alarm);
@@ -417,12 +417,12 @@ TEST(rtp_channel, captures_even_the_shortest_call) {
         two_channels rig(
             {.flags = no_ice_or_dtls, .capture_directory = "/calls", .capture_id = {0xab}});
         rig.files->folders.insert("/calls");
-        rig.bob->bearer().media_config(rig.bob->way_to(*rig.anna));
-        rig.anna->bearer().media_config(rig.anna->way_to(*rig.bob));
+        rig.bob->bearer().media_config(rig.bob->config_to(*rig.anna));
+        rig.anna->bearer().media_config(rig.anna->config_to(*rig.bob));
         for (int i = 0; i < packets; ++i) {
             rig.anna->media_recording(i != 7);
-            rig.anna->say(std::string(160, 'a'));
-            rig.bob->say(std::string(160, 'b'));
+            rig.anna->send_audio(std::string(160, 'a'));
+            rig.bob->send_audio(std::string(160, 'b'));
         }
         rig.anna->media_close();
         serial_queue_run();
@@ -462,7 +462,7 @@ TEST(rtp_channel, survives_truncated_random_and_foreign_datagrams) {
     std::mt19937 chance(1);
     for (const uint8_t type : {media_type::g711a, media_type::t38udp, media_type::data_channel}) {
         two_channels rig({.flags = 0, .t38 = true});
-        media_config config[] = {rig.anna->way_to(*rig.bob), rig.bob->way_to(*rig.anna)};
+        media_config config[] = {rig.anna->config_to(*rig.bob), rig.bob->config_to(*rig.anna)};
         const bool fax = type == media_type::t38udp;
         config[0].media_type = config[1].media_type = type;
         config[0].peer_ice = fax ? rig.bob->own.t38 : rig.bob->own.audio;
@@ -472,7 +472,7 @@ TEST(rtp_channel, survives_truncated_random_and_foreign_datagrams) {
         rig.anna->bearer().media_config(config[0]);
         rig.bob->bearer().media_config(config[1]);
         run_for(100);
-        rig.anna->say("sound");
+        rig.anna->send_audio("sound");
         rig.anna->bearer().rtp_dtmf('1');
         rig.anna->bearer().ph_fax_send(0x200, packet("frame"));
         run_for(500);

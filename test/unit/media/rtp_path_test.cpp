@@ -56,7 +56,7 @@ TEST(rtp_channel, two_channels_find_each_other_and_carry_audio_and_reports) {
         SCOPED_TRACE(one.name);
         two_channels rig({.flags = one.flags, .ice_trace = true});
         media_party &anna = *rig.anna, &bob = *rig.bob;
-        configs config{anna.way_to(bob), bob.way_to(anna)};
+        configs config{anna.config_to(bob), bob.config_to(anna)};
         config[0].peer_ice = bob.own.audio;
         config[1].peer_ice = anna.own.audio;
         config[0].ice_controlling = true;
@@ -65,11 +65,11 @@ TEST(rtp_channel, two_channels_find_each_other_and_carry_audio_and_reports) {
         bob.bearer().media_config(config[1]);
         run_for(100);
 
-        anna.say("Hello Bob");
-        bob.say("Hello Anna");
+        anna.send_audio("Hello Bob");
+        bob.send_audio("Hello Anna");
         EXPECT_EQ(bob.take_audio(), "Hello Bob") << rig.kernel.debug;
         EXPECT_EQ(anna.take_audio(), "Hello Anna");
-        EXPECT_NE(str::contains(rig.on_the_wire(), "Hello"), one.secret);
+        EXPECT_NE(str::contains(rig.sent_data(), "Hello"), one.secret);
 
         run_for(2 * 250); // the second report answers the first
         for (media_party* side : {&anna, &bob}) {
@@ -88,10 +88,10 @@ TEST(rtp_channel, two_channels_find_each_other_and_carry_audio_and_reports) {
     }
 }
 
-// As the controlling ICE agent it would leave the start to the peer, which waits too.
+// Normally the controlling ICE agent waits for the peer's handshake. But this peer waits, too.
 TEST(rtp_channel, starts_the_handshake_announced_to_an_ice_lite_peer) {
     two_channels rig({.flags = 0});
-    media_config to_bob = rig.anna->way_to(*rig.bob), to_anna = rig.bob->way_to(*rig.anna);
+    media_config to_bob = rig.anna->config_to(*rig.bob), to_anna = rig.bob->config_to(*rig.anna);
     to_bob.peer_ice = rig.bob->own.audio;
     to_bob.peer_ice->lite = true;
     to_bob.dtls_role = tls_role::client;
@@ -107,7 +107,7 @@ TEST(rtp_channel, starts_the_handshake_announced_to_an_ice_lite_peer) {
 
 TEST(rtp_channel, finds_a_path_to_a_peer_without_rtcp) {
     two_channels rig({.flags = channels::no_dtls});
-    media_config to_bob = rig.anna->way_to(*rig.bob), to_anna = rig.bob->way_to(*rig.anna);
+    media_config to_bob = rig.anna->config_to(*rig.bob), to_anna = rig.bob->config_to(*rig.anna);
     to_bob.ice_controlling = true;
     to_bob.peer_ice = rig.bob->own.audio;
     to_anna.peer_ice = rig.anna->own.audio;
@@ -117,21 +117,22 @@ TEST(rtp_channel, finds_a_path_to_a_peer_without_rtcp) {
     rig.anna->bearer().media_config(to_bob);
     rig.bob->bearer().media_config(to_anna);
     run_for(100);
-    rig.anna->say("Hello");
+    rig.anna->send_audio("Hello");
     EXPECT_EQ(rig.bob->take_audio(), "Hello");
 }
 
-// The peer answers checks, but has nominated its path once and for all.
+// The peer answers checks, but it doesn't nominate a path again.
 TEST(rtp_channel, finds_a_new_path_to_a_peer_that_continues_its_session) {
     two_channels rig({.flags = channels::no_dtls});
     media_party &anna = *rig.anna, &bob = *rig.bob;
-    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+    media_config to_bob = anna.config_to(bob), to_anna = bob.config_to(anna);
     to_bob.ice_controlling = true;
     to_bob.peer_ice = bob.own.audio;
     to_anna.peer_ice = anna.own.audio;
-    to_anna.peer_ice->candidates.push_back({outside_addr, {}, 7000, 7001}); // leads nowhere
+    // Nothing answers at this address.
+    to_anna.peer_ice->candidates.push_back({outside_addr, {}, 7000, 7001});
     anna.bearer().media_config(to_bob);
-    media_party again; // with Bob's credentials, but without his state
+    media_party again; // has Bob's credentials, but starts a new ICE agent
     again.open({.flags = channels::no_dtls, .addr = bob_addr});
     candidate_section own = again.own.audio;
     own.usr = bob.own.audio.usr;
@@ -147,7 +148,7 @@ TEST(rtp_channel, finds_a_new_path_to_a_peer_that_continues_its_session) {
         to_anna.peer_ice->candidates.resize(anna.own.audio.candidates.size() + with_dead_end);
         from.bearer().media_config(to_anna);
         run_for(ticks);
-        from.say("Hello");
+        from.send_audio("Hello");
         EXPECT_EQ(anna.take_audio(), "Hello");
     }
 }
@@ -177,7 +178,7 @@ TEST(rtp_channel, encrypted_media_never_continue_in_the_clear) {
         two_channels rig({.flags = 0});
         media_party &anna = *rig.anna, &bob = *rig.bob;
         rig.connect(); // its timers still run
-        configs config{anna.way_to(bob), bob.way_to(anna)};
+        configs config{anna.config_to(bob), bob.config_to(anna)};
         config[0].peer_ice = bob.own.audio;
         config[1].peer_ice = anna.own.audio;
         config[0].ice_controlling = true;
@@ -186,7 +187,7 @@ TEST(rtp_channel, encrypted_media_never_continue_in_the_clear) {
         bob.bearer().media_config(config[1]);
         anna.bearer().rtp_dtmf('1');
         for (int second = 0; second < 20; ++second, run_for(50))
-            anna.say("Hello");
+            anna.send_audio("Hello");
         EXPECT_EQ(anna.last<channel_event_media_config_failed>().reason, uint8_t(one.why));
         for (const memory_datagram& d : rig.wire)
             EXPECT_FALSE(d.from.addr == anna_addr && d.data.str()[0] & 0x80) << hex(d.data);
@@ -196,17 +197,17 @@ TEST(rtp_channel, encrypted_media_never_continue_in_the_clear) {
 TEST(rtp_channel, a_former_peer_cannot_resume_in_place_of_a_new_one) {
     two_channels rig({.flags = channels::no_ice});
     media_party &anna = *rig.anna, &bob = *rig.bob;
-    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+    media_config to_bob = anna.config_to(bob), to_anna = bob.config_to(anna);
     to_bob.peer_ice = bob.own.audio;
     to_anna.peer_ice = anna.own.audio;
     to_bob.ice_controlling = true;
-    for (const char* heard : {"again", "again", ""}) {
-        to_bob.peer_ice->fingerprint.octets[0] += !*heard;
+    for (const char* received : {"again", "again", ""}) {
+        to_bob.peer_ice->fingerprint.octets[0] += !*received;
         anna.bearer().media_config(to_bob);
         bob.bearer().media_config(to_anna);
         run_for(50);
-        bob.say("again");
-        EXPECT_EQ(anna.take_audio(), heard);
+        bob.send_audio("again");
+        EXPECT_EQ(anna.take_audio(), received);
     }
 }
 
@@ -217,7 +218,7 @@ TEST(rtp_channel, with_ice_other_senders_cannot_end_a_handshake) {
         SCOPED_TRACE(empty_hello);
         two_channels rig({.flags = 0});
         media_party &anna = *rig.anna, &bob = *rig.bob;
-        media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+        media_config to_bob = anna.config_to(bob), to_anna = bob.config_to(anna);
         to_bob.peer_ice = bob.own.audio;
         to_anna.peer_ice = anna.own.audio;
         (bob_listens ? to_anna : to_bob).ice_controlling = true;
@@ -233,12 +234,13 @@ TEST(rtp_channel, with_ice_other_senders_cannot_end_a_handshake) {
         anna.bearer().media_config(to_bob);
         bob.bearer().media_config(to_anna);
         run_for(ticks_per_second);
-        bob.say("Hello");
+        bob.send_audio("Hello");
         EXPECT_EQ(anna.take_audio(), "Hello");
     }
 }
 
-// Happens with phones that keep their DTLS role on a new path. Some never give way.
+// Some phones keep their DTLS role on a new path, whatever the other side does. Then both sides may
+// act as client.
 TEST(rtp_channel, both_sides_may_start_the_handshake) {
     const struct {
         const char* name;
@@ -254,7 +256,7 @@ TEST(rtp_channel, both_sides_may_start_the_handshake) {
             two_channels rig({.flags = channels::no_ice});
             rig.kernel.random_step = 0x01030507 * chance;
             media_party &anna = *rig.anna, &bob = *rig.bob;
-            media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+            media_config to_bob = anna.config_to(bob), to_anna = bob.config_to(anna);
             to_bob.peer_ice = bob.own.audio;
             to_anna.peer_ice = anna.own.audio;
             to_bob.dtls_role = to_anna.dtls_role = tls_role::client;
@@ -269,8 +271,8 @@ TEST(rtp_channel, both_sides_may_start_the_handshake) {
                 run_for(ticks_between);
             bob.bearer().media_config(to_anna);
             run_for(2 * ticks_per_second);
-            anna.say("Hello Bob");
-            bob.say("Hello Anna");
+            anna.send_audio("Hello Bob");
+            bob.send_audio("Hello Anna");
             EXPECT_EQ(bob.take_audio(), "Hello Bob");
             EXPECT_EQ(anna.take_audio(), "Hello Anna");
         }
@@ -279,12 +281,12 @@ TEST(rtp_channel, both_sides_may_start_the_handshake) {
 // A new offer and answer stop Anna's media briefly, and may swap the DTLS roles. Bob is notified
 // later, or not at all if nothing changes for him.
 TEST(rtp_channel, a_handshake_continues_during_a_renegotiation) {
-    for (const bool bob_is_told : {true, false})
+    for (const bool bob_is_notified : {true, false})
         for (int moment = 0; moment < 18; ++moment) {
-            SCOPED_TRACE(lib_string("%i%s", moment, bob_is_told ? "" : ", Anna alone"));
+            SCOPED_TRACE(lib_string("%i%s", moment, bob_is_notified ? "" : ", Anna alone"));
             two_channels rig({.flags = channels::no_ice});
             media_party &anna = *rig.anna, &bob = *rig.bob;
-            media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+            media_config to_bob = anna.config_to(bob), to_anna = bob.config_to(anna);
             to_bob.peer_ice = bob.own.audio;
             to_anna.peer_ice = anna.own.audio;
             to_bob.ice_controlling = true;
@@ -295,7 +297,7 @@ TEST(rtp_channel, a_handshake_continues_during_a_renegotiation) {
                     to_bob.ice_controlling = false;
                     anna.bearer().media_config(to_bob);
                 }
-                if (datagrams++ == moment + 3 && bob_is_told) {
+                if (datagrams++ == moment + 3 && bob_is_notified) {
                     to_anna.ice_controlling = true;
                     bob.bearer().media_config(to_anna);
                 }
@@ -306,16 +308,16 @@ TEST(rtp_channel, a_handshake_continues_during_a_renegotiation) {
             run_for(ticks_per_second);
             anna.bearer().media_config(to_bob);
             run_for(10 * ticks_per_second);
-            bob.say("Hello");
+            bob.send_audio("Hello");
             EXPECT_EQ(anna.take_audio(), "Hello");
         }
 }
 
-// Anna may have to wait for the answer to her offer, and Bob sends nothing before that.
+// The handshake fails while Anna waits for the answer to her offer.
 TEST(rtp_channel, a_handshake_that_fails_during_a_renegotiation_ends_no_call) {
     two_channels rig({.flags = channels::no_ice});
     media_party &anna = *rig.anna, &bob = *rig.bob;
-    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+    media_config to_bob = anna.config_to(bob), to_anna = bob.config_to(anna);
     to_bob.peer_ice = bob.own.audio;
     to_anna.peer_ice = anna.own.audio;
     to_anna.ice_controlling = true;
@@ -327,16 +329,16 @@ TEST(rtp_channel, a_handshake_that_fails_during_a_renegotiation_ends_no_call) {
     anna.bearer().media_config(to_bob);
     bob.bearer().media_config(to_anna);
     run_for(50);
-    bob.say("Hello");
+    bob.send_audio("Hello");
     EXPECT_EQ(anna.take_audio(), "Hello");
 }
 
-// A peer that keeps its DTLS association also continues its packet count.
+// A peer that keeps its DTLS association also continues its packet numbers.
 TEST(rtp_channel, renegotiation_with_the_same_peer_needs_no_new_handshake) {
     constexpr char handshake = 22;
     two_channels rig({.flags = channels::no_ice});
     media_party &anna = *rig.anna, &bob = *rig.bob;
-    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+    media_config to_bob = anna.config_to(bob), to_anna = bob.config_to(anna);
     to_bob.peer_ice = bob.own.audio;
     to_anna.peer_ice = anna.own.audio;
     to_anna.ice_controlling = true;
@@ -344,14 +346,14 @@ TEST(rtp_channel, renegotiation_with_the_same_peer_needs_no_new_handshake) {
     bob.bearer().media_config(to_anna);
     run_for(50);
     for (int packets = 0; packets < 0x10100; ++packets)
-        bob.say(".");
+        bob.send_audio(".");
     anna.take_audio();
 
     rig.wire.clear();
     anna.bearer().media_config({});
     anna.bearer().media_config(to_bob);
-    anna.say("Hello Bob");
-    bob.say("Hello Anna");
+    anna.send_audio("Hello Bob");
+    bob.send_audio("Hello Anna");
     EXPECT_EQ(bob.take_audio(), "Hello Bob");
     EXPECT_EQ(anna.take_audio(), "Hello Anna");
     for (const memory_datagram& d : rig.wire)
@@ -366,18 +368,18 @@ TEST(rtp_channel, renegotiation_with_the_same_peer_needs_no_new_handshake) {
 TEST(rtp_channel, a_peer_on_hold_keeps_its_packet_count) {
     two_channels rig;
     media_party &anna = *rig.anna, &bob = *rig.bob;
-    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+    media_config to_bob = anna.config_to(bob), to_anna = bob.config_to(anna);
     to_bob.own_key = to_anna.peer_key = key_of('a');
     to_bob.peer_key = to_anna.own_key = key_of('b');
     anna.bearer().media_config(to_bob);
     bob.bearer().media_config(to_anna);
     for (int packets = 0; packets < 0x10100; ++packets)
-        bob.say(".");
+        bob.send_audio(".");
     anna.take_audio();
 
     anna.bearer().media_config({});
     anna.bearer().media_config(to_bob);
-    bob.say("Hello Anna");
+    bob.send_audio("Hello Anna");
     EXPECT_EQ(anna.take_audio(), "Hello Anna");
 }
 
@@ -399,13 +401,13 @@ TEST(rtp_channel, switches_to_the_address_family_of_the_peer_and_back) {
         {.media_type = 16, .peer_ice = dora.own.audio, .ice_controlling = true});
     dora.bearer().media_config({.media_type = 16, .peer_ice = carl.own.audio});
     run_for(50);
-    carl.say("six");
+    carl.send_audio("six");
     EXPECT_EQ(dora.take_audio(), "six");
 
     carl.bearer().local_config({}, {}, {});
-    carl.bearer().media_config(carl.way_to(*rig.bob));
-    rig.bob->bearer().media_config(rig.bob->way_to(carl));
-    carl.say("four");
+    carl.bearer().media_config(carl.config_to(*rig.bob));
+    rig.bob->bearer().media_config(rig.bob->config_to(carl));
+    carl.send_audio("four");
     EXPECT_EQ(rig.bob->take_audio(), "four");
 }
 
@@ -426,7 +428,7 @@ TEST(rtp_channel, uses_the_ice_variant_of_a_peer_that_names_its_version) {
         return rig.third_sender.take_datagrams().at(0).data;
     };
     serial_queue_run();
-    const packet check = answers(2); // it begins again, and leaves this one unanswered
+    const packet check = answers(2); // the agent starts again and doesn't answer this check
     const stun_credentials peer{"peer", own.usr.view(), "secret"};
     EXPECT_EQ(stun_parse_request(check, peer).error, stun_unauthorized);
     EXPECT_EQ(stun_parse_request(check, peer, stun_flavour::microsoft).error, 0);
@@ -444,7 +446,7 @@ TEST(rtp_channel, learns_its_outside_address_from_a_stun_server) {
     rig.resolver->partner = dynamic_cast<serial*>(carl.channel());
     rig.resolver->send(dns_event_gethostbyname_result{.addr = third_sender_addr});
     EXPECT_EQ(rig.third_sender.take_datagrams().size(), 3u);
-    run_for(10); // the channel asks again
+    run_for(10); // the channel repeats its request
     for (const memory_datagram& d : rig.third_sender.take_datagrams()) {
         EXPECT_EQ(carl.own.rtp_port, 0);
         stun_transaction transaction;

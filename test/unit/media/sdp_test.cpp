@@ -7,7 +7,7 @@ using namespace tarv_os;
 
 namespace {
 
-// In these tables "; " ends a line.
+// In the tables of this file, "; " stands for the end of a line.
 std::string as_lines(std::string text) {
     for (size_t at = 0; (at = text.find("; ", at)) != text.npos;)
         text.replace(at, 2, "\r\n");
@@ -41,8 +41,8 @@ channels decoded(const std::string& lines) {
     return media;
 }
 
-// "STREAM CODEC/TYPE", followed by all values other than 8000 Hz, 20 ms, the session's address and
-// no flags.
+// Returns "STREAM CODEC/TYPE" for each codec, followed by its other values if they aren't 8000 Hz,
+// 20 ms, the session's address and no flags.
 std::string coders_of(const channels& media) {
     std::string all;
     for (const coder_entry& e : media.coders) {

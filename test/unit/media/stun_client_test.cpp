@@ -48,7 +48,7 @@ std::string local_addr_is(const char* addr) {
                       addr);
 }
 
-// The GUID of each test repeats its digit.
+// In these tests, the GUID of test N consists of the digit N.
 std::string transaction_of(int test) {
     return hex(std::string(16, static_cast<char>('0' + test)));
 }

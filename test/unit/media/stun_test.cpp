@@ -79,7 +79,7 @@ TEST(stun, truncated_request_is_refused) {
         EXPECT_NE(stun_parse_request(packet(cut), sample_user).error, 0);
         if (length < 20)
             continue;
-        cut[2] = 0; // claims to be complete
+        cut[2] = 0; // the length matches the truncated message
         cut[3] = static_cast<char>(length - 20);
         const bool only_fingerprint_missing = length == whole.size() - 8;
         EXPECT_EQ(stun_parse_request(packet(cut), sample_user).error == 0, only_fingerprint_missing)
@@ -165,7 +165,7 @@ TEST(stun, microsoft_attributes_come_back) {
     EXPECT_EQ(read.check.implementation_version, 2u);
 }
 
-// Scripts that don't care about the id leave it out, and expect these bytes.
+// Many scripts don't set the random numbers, and expect the transaction id that results from 0.
 TEST(stun, transaction_id_uses_the_random_numbers_of_the_kernel) {
     const kernel_answers nothing_to_say;
     EXPECT_EQ(hex(stun_transaction_init()), "2112a442000000000000000000000000");

@@ -13,19 +13,19 @@ struct t38_end final : serial, t38_user {
     t38_end() : serial("T38") {}
     void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
     void t38_deliver(fax_message m) override {
-        told += lib_string("%x%s ", m.control.word, m.data.str());
+        events += lib_string("%x%s ", m.control.word, m.data.str());
     }
-    void t38_send(packet datagram) override { told += hex(datagram) + " "; }
-    void t38_lost() override { told += "lost "; }
-    std::string take() { return std::exchange(told, {}); }
+    void t38_send(packet datagram) override { events += hex(datagram) + " "; }
+    void t38_lost() override { events += "lost "; }
+    std::string take() { return std::exchange(events, {}); }
 
     stack_kernel kernel;
     running_time time;
     t38 transport{*this, *this, false, false};
-    std::string told;
+    std::string events;
 };
 
-// Returns the end of a good frame. Its data is the last digit of its number.
+// Returns a datagram with the end of a valid frame. Its data is the last digit of its number.
 packet frame_datagram(uint16_t number, bool with_secondary = false) {
     const auto message = [](uint16_t n) {
         return fax_message{{fax_field::hdlc_fcs_ok, {}}, packet(lib_string(":%u", n % 10))};
@@ -56,7 +56,7 @@ TEST(t38, repeats_a_short_message_until_the_next_one_carries_it) {
 
 TEST(t38, delivers_in_order_and_marks_messages_after_a_gap) {
     const struct {
-        std::vector<int> numbers; // negative: with a secondary
+        std::vector<int> numbers; // negative numbers: with a copy of the previous message
         const char *at_once, *later;
     } cases[] = {
         {{0, 2, 1, 1, 0}, "200:0 200:1 200:2 ", ""},

@@ -60,22 +60,23 @@ struct two_channels {
         return datagram_fate::arrives;
     }
     void connect() {
-        anna->bearer().media_config(anna->way_to(*bob));
-        bob->bearer().media_config(bob->way_to(*anna));
+        anna->bearer().media_config(anna->config_to(*bob));
+        bob->bearer().media_config(bob->config_to(*anna));
         serial_queue_run();
     }
-    // A packet that seems to come from Anna.
-    void to_bob(const std::string& datagram, uint16_t behind_rtp = 0,
+    // Sends a packet to Bob that seems to come from Anna.
+    void to_bob(const std::string& datagram, uint16_t port_offset = 0,
                 const ip_addr& from = anna_addr) {
-        net.deliver(
-            {{from, 7000}, {bob_addr, uint16_t(bob->own.rtp_port + behind_rtp)}, packet(datagram)});
+        net.deliver({{from, 7000},
+                     {bob_addr, uint16_t(bob->own.rtp_port + port_offset)},
+                     packet(datagram)});
         serial_queue_run();
     }
     static std::string rtp(int sequence, const char* payload, int type = 8, int ssrc = 5) {
         return bytes(lib_string("80 %02x %04x %08x %08x", type, sequence, 160 * sequence, ssrc)) +
                payload;
     }
-    std::string on_the_wire() const {
+    std::string sent_data() const {
         std::string all;
         for (const memory_datagram& d : wire)
             all += d.data.str();
@@ -95,7 +96,7 @@ struct two_channels {
     const std::unique_ptr<recording_module<event_recorder<dns_provider>>> resolver =
         start_module<recording_module<event_recorder<dns_provider>>>("test_stun_resolver", "DNS");
     std::optional<media_device> devices[2];
-    memory_peer third_sender{net.add_host("STRANGER", third_sender_addr)};
+    memory_peer third_sender{net.add_host("THIRD", third_sender_addr)};
     std::optional<media_party> anna{std::in_place}, bob{std::in_place};
     std::vector<memory_datagram> wire;
     bool nat = false;

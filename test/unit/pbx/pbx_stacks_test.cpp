@@ -13,7 +13,7 @@
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_registrations.h"
 #include "common/pbx/users/user_table.h"
-#include "test/unit/protocol/sip/sip_peer.h"
+#include "test/unit/protocol/sip/played_peer.h"
 #include "test/unit/protocol/soap_client.h"
 #include "test/unit/rig/browser.h"
 #include "test/unit/rig/client_rig.h"
@@ -33,7 +33,7 @@ protected:
     pbx_stacks() {
         box.pbx().interfaces().add(provider_in(*sip_of_pbx));
         admin.command("<add><admin pwd='master'/></add>");
-        stranger.bind_datagrams(5060);
+        played_peer.bind_datagrams(5060);
         run_for(2 * ticks_per_second);
     }
 
@@ -43,8 +43,8 @@ protected:
                                      attributes, command)),
             "ok"));
     }
-    void register_stranger(const char* name, const char* contact) {
-        stranger.send_to(
+    void register_played_peer(const char* name, const char* contact) {
+        played_peer.send_to(
             {b.addr, 5060},
             lib_string("REGISTER sip:pbx.example SIP/2.0\r\n"
                        "Via: SIP/2.0/UDP 192.0.2.66;branch=z9hG4bK%u\r\n"
@@ -62,7 +62,7 @@ protected:
         start_module<module_entity>("sip", "SIP1", "0 A_TCP");
     started_pbx box{"PBX0", "/mode master /gk-id pbx.example /client-enabled", "", "B"};
     pbx_admin_client admin{box};
-    memory_peer stranger{net.add_host("STRANGER", ip_addr::v4(192, 0, 2, 66))}; // uses SIP
+    memory_peer played_peer{net.add_host("PLAYED-PEER", ip_addr::v4(192, 0, 2, 66))}; // uses SIP
     unsigned requests = 0;
 };
 
@@ -87,7 +87,7 @@ TEST_F(pbx_stacks, a_new_password_unregisters_phones_with_the_old_one) {
 TEST_F(pbx_stacks, a_first_password_unregisters_a_sip_phone_with_any_contact) {
     put_anna("add", "");
     for (const char* contact : {"192.0.2.66", "198.51.100.1", "[::1]"}) {
-        register_stranger("anna", contact);
+        register_played_peer("anna", contact);
         put_anna("modify", "dn='asks it again'");
         EXPECT_EQ(phones_of_anna(), 1u) << contact;
         put_anna("modify", "pwd='hers'");
@@ -127,8 +127,8 @@ TEST_F(pbx_stacks, a_browser_calls_a_sip_phone) {
         "anna", "10",
         {"<user pwd='" + password + "'/>", "<device hw='web'><reg voip='LINES'/></device>"});
     box.put_user("carl", "30");
-    register_stranger("carl", "192.0.2.66");
-    stranger.take_datagrams();
+    register_played_peer("carl", "192.0.2.66");
+    played_peer.take_datagrams();
 
     browser anna(box);
     anna.log_in("anna", "hers");
@@ -139,13 +139,13 @@ TEST_F(pbx_stacks, a_browser_calls_a_sip_phone) {
     app.call("UserCall", "<user>2</user><e164>30</e164>");
     anna.send_media("Answer", 1, 4000);
     anna.send_media("Offer", 2, 4002);
-    const sip_sent invite{stranger.take_datagrams().back().data.str()};
+    const sip_sent invite{played_peer.take_datagrams().back().data.str()};
     EXPECT_TRUE(invite.header("From").starts_with("<sip:10@pbx.example;")) << invite.data;
     EXPECT_TRUE(str::contains(invite.body(), "m=audio 4002")) << invite.data;
 
     const sip_peer carl{.contact = "<sip:carl@192.0.2.66>"};
     anna.received();
-    stranger.send_to(
+    played_peer.send_to(
         {b.addr, 5060},
         carl.response(invite, 200, {.body = sdp_at("192.0.2.66", "m=audio 7000 RTP/AVP 8")}));
     const std::string received = anna.received();
@@ -154,7 +154,7 @@ TEST_F(pbx_stacks, a_browser_calls_a_sip_phone) {
         << received;
     anna.log_out();
     run_for(1);
-    EXPECT_EQ(sip_sent{stranger.take_datagrams().back().data.str()}.kind(), "BYE");
+    EXPECT_EQ(sip_sent{played_peer.take_datagrams().back().data.str()}.kind(), "BYE");
     EXPECT_EQ(box.user("anna").registrations().count(), 0u);
 }
 
@@ -163,8 +163,8 @@ TEST_F(pbx_stacks, a_client_chats_with_a_sip_phone) {
     modman::cmd_cmdline("PBX0 pbx_client CLIENT PBX0-DIR PBX0-DIR");
     put_anna("add", "pwd='secret-anna'");
     box.put_user("carl", "30");
-    register_stranger("carl", "192.0.2.66:5060");
-    stranger.take_datagrams();
+    register_played_peer("carl", "192.0.2.66:5060");
+    played_peer.take_datagrams();
     pbx_client_app anna(box, "anna");
     anna.updates();
 
@@ -175,8 +175,8 @@ TEST_F(pbx_stacks, a_client_chats_with_a_sip_phone) {
                          .contact = "<sip:carl@192.0.2.66:5060>"};
     sip_peer carl = phone;
     const sip_extra session{.body = sdp_at("192.0.2.66", "m=message 5060 sip null")};
-    const auto send = [&](const std::string& text) { stranger.send_to({b.addr, 5060}, text); };
-    const auto sent = [&] { return sip_sent{stranger.take_datagrams().back().data.str()}; };
+    const auto send = [&](const std::string& text) { played_peer.send_to({b.addr, 5060}, text); };
+    const auto sent = [&] { return sip_sent{played_peer.take_datagrams().back().data.str()}; };
     const auto chat = [&](const std::string& id) {
         EXPECT_TRUE(str::contains(anna.updates(), "<update-im id='" + id + "' state='up'/>"));
         anna.ask("im-send", {{"id", id}, {"text", "<\xc3\xa4>"}});
@@ -220,10 +220,10 @@ TEST_F(pbx_stacks, an_application_makes_an_h323_phone_place_a_call) {
     app.call("UserCall", "<user>2</user><e164>20</e164>");
     app_call& order = phone.accept();
     order.send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
-    const auto told = phone.sig()
-                          .create_facility_entity(order, 0, 0, "FTY", false)
-                          ->decode_list(order.last<sig_event_facility>().facilities);
-    const auto* asked = find_facility<fty_event_ct_initiate>(told);
+    const auto facilities = phone.sig()
+                                .create_facility_entity(order, 0, 0, "FTY", false)
+                                ->decode_list(order.last<sig_event_facility>().facilities);
+    const auto* asked = find_facility<fty_event_ct_initiate>(facilities);
     ASSERT_TRUE(asked);
     EXPECT_EQ(asked->id, 0x39393939u); // "9999"
     EXPECT_EQ(asked->rerouting.digits(), "20");
@@ -282,9 +282,9 @@ protected:
         box.put_user("bob", "20", {"<fork e164='0171' mobility='mob'/>"});
         box.put_user("line", "0", {"<user type='gw'/>"});
         box.put_user("carl", "30");
-        register_stranger("line", "192.0.2.66");
-        register_stranger("carl", "192.0.2.66:5060");
-        stranger.take_datagrams();
+        register_played_peer("line", "192.0.2.66");
+        register_played_peer("carl", "192.0.2.66:5060");
+        played_peer.take_datagrams();
     }
 
     party& add_party(const char* name) {
@@ -299,7 +299,7 @@ protected:
             6000 + 1000 * count);
     }
     void send(const std::string& message) {
-        stranger.send_to({b.addr, 5060}, message);
+        played_peer.send_to({b.addr, 5060}, message);
         follow(10);
     }
     void answer(party& who) { send(who.dialog.response(who.invite, 200, who.sdp())); }
@@ -316,11 +316,13 @@ protected:
     // A new call adds a party and keeps ringing. All other requests are accepted.
     void follow(uint32_t ticks) {
         for (; ticks--; run_for(1))
-            for (const auto& datagram : stranger.take_datagrams())
+            for (const auto& datagram : played_peer.take_datagrams())
                 take({datagram.data.str()});
     }
     void take(const sip_sent& got) {
-        const auto reply = [&](const std::string& text) { stranger.send_to({b.addr, 5060}, text); };
+        const auto reply = [&](const std::string& text) {
+            played_peer.send_to({b.addr, 5060}, text);
+        };
         const auto known = std::ranges::find(parties, got.header("Call-ID"),
                                              [](const party& each) { return each.dialog.call_id; });
         if (known == parties.end()) {
@@ -505,15 +507,15 @@ protected:
 
 TEST_F(pbx_stacks_transfer, to_a_sip_phone_connects_the_media) {
     box.put_user("carl", "30");
-    register_stranger("carl", "192.0.2.66");
+    register_played_peer("carl", "192.0.2.66");
     transfer_to("30");
-    const sip_sent invite{stranger.take_datagrams().back().data.str()};
-    stranger.send_to({b.addr, 5060},
-                     sip_peer{.contact = "<sip:carl@192.0.2.66>"}.response(
-                         invite, 200, {.body = sdp_at("192.0.2.66", "m=audio 7000 RTP/AVP 8")}));
+    const sip_sent invite{played_peer.take_datagrams().back().data.str()};
+    played_peer.send_to({b.addr, 5060},
+                        sip_peer{.contact = "<sip:carl@192.0.2.66>"}.response(
+                            invite, 200, {.body = sdp_at("192.0.2.66", "m=audio 7000 RTP/AVP 8")}));
     anna.follow();
     EXPECT_EQ(anna.sends_to, 7000);
-    const sip_sent ack{stranger.take_datagrams().back().data.str()};
+    const sip_sent ack{played_peer.take_datagrams().back().data.str()};
     EXPECT_TRUE(str::contains(ack.body(), "m=audio 4000")) << ack.data;
     EXPECT_TRUE(box.user("bob").calls().legs().empty());
 }

@@ -153,7 +153,7 @@ static void join(fake_call& held, fake_call& active) {
 }
 
 // Anna transfers Cleo to Ben while he rings, and he transfers her to Dora.
-TEST(two_pbxs, a_party_that_answers_later_is_told_the_new_caller) {
+TEST(two_pbxs, a_party_that_answers_later_is_notified_of_the_new_caller) {
     four_phones rig;
     rig.cleo.dial("10");
     const fake_call_ptr held = rig.anna.call();

@@ -1,4 +1,4 @@
-// Keypad codes: their table, and a phone at a port of the relay that dials them.
+// The table of feature codes, and a phone at a port of the relay that dials them.
 #include "common/feature_codes/dtmffty_cfg.h"
 #include "test/unit/rig/relay_rig.h"
 
@@ -48,7 +48,8 @@ public:
     void dial(const char* code) {
         const fake_call_ptr call = port->offer(relay.setup_to(code));
         ASSERT_TRUE(call);
-        EXPECT_EQ(network.take_call()->setup().cdpn.digits(), ""); // hidden from the network
+        // The network doesn't get the digits of a code.
+        EXPECT_EQ(network.take_call()->setup().cdpn.digits(), "");
         call->hang_up();
     }
 
@@ -87,7 +88,8 @@ TEST(feature_codes, a_diversion_is_requested_from_the_network_and_other_digits_p
     const fake_call_ptr request = rig.network.take_call();
     ASSERT_TRUE(request);
     EXPECT_EQ(request->last<fty_event_diversion_activate>().diverted_to.number.digits(), "030");
-    EXPECT_EQ(rig.network.take_call()->setup().cdpn.digits(), ""); // the phone's call, for its tone
+    // A call without a number, so that the user hears the dial tone.
+    EXPECT_EQ(rig.network.take_call()->setup().cdpn.digits(), "");
     request->hang_up();
     phone->hang_up();
 
@@ -111,7 +113,8 @@ TEST(feature_codes, a_phone_that_has_transferred_a_call_is_free_again) {
     for (const fake_call_ptr& leg : {active, held})
         leg->send(sig_event_rel{.transfer = true});
     second->send_facility(fty_event_ct_identify_result{.id = 1});
-    first->send_facility(fty_event_ct_initiate_result{.error = 1}); // the relay transfers it itself
+    // The gateway refuses, so the relay transfers the call itself.
+    first->send_facility(fty_event_ct_initiate_result{.error = 1});
     ASSERT_TRUE(first->reconnected_with(*second));
 
     rig.network.offer(rig.relay.setup_to("20"));
@@ -206,7 +209,7 @@ TEST(feature_codes, codes_at_a_registered_port_use_its_number) {
     ras_event_registration_up up;
     alias_list_put_e164(up.alias, "20");
     rig.network.come_up(std::move(up));
-    rig.network.take_call()->hang_up(); // the dummy call
+    rig.network.take_call()->hang_up(); // the call that only identifies the port
 
     rig.relay.update(with_codes);
     const fake_call_ptr question = rig.network.take_call();

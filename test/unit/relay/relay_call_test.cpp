@@ -14,7 +14,7 @@ std::vector<std::string> three_gateways_and(std::vector<std::string> lines) {
     return lines;
 }
 
-// Returns "GW2 10->4930", the cause, or "waits".
+// Returns the result of a call from GW1: "GW2 10->4930", a cause, or "waits" for more digits.
 std::string outcome_of_call(relay_rig& rig, sig_event_setup setup) {
     const fake_call_ptr in = rig.line("GW1").offer(std::move(setup));
     for (const char* interface : {"GW2", "GW3"}) {
@@ -166,7 +166,7 @@ TEST(relay_call, only_a_failure_leads_to_the_next_route) {
     const struct {
         uint8_t cause;
         const char* flags;
-        bool goes_on;
+        bool tries_next;
     } cases[] = {{34, "", true}, {17, "", false}, {16, "", false}, {1, "", true}, {1, "w", false}};
     for (const auto& each : cases) {
         SCOPED_TRACE(lib_string("%u %s", each.cause, each.flags));
@@ -175,8 +175,8 @@ TEST(relay_call, only_a_failure_leads_to_the_next_route) {
         const fake_call_ptr in = rig.dial("GW1", "5");
         rig.line("GW2").take_call()->hang_up(each.cause);
         const fake_call_ptr next = rig.line("GW3").take_call();
-        ASSERT_EQ(next != nullptr, each.goes_on);
-        EXPECT_EQ(in->cause(), each.goes_on ? -1 : each.cause);
+        ASSERT_EQ(next != nullptr, each.tries_next);
+        EXPECT_EQ(in->cause(), each.tries_next ? -1 : each.cause);
         if (next) {
             EXPECT_EQ(next->setup().cdpn.digits(), "75");
             EXPECT_TRUE(next->reconnected_with(*in));
@@ -213,7 +213,8 @@ TEST(relay_call, a_disabled_port_places_no_calls) {
 }
 
 TEST(relay_call, an_emergency_call_takes_the_channel_of_another) {
-    for (const bool caller_speaks : {false, true}) { // like a caller who was called and transferred
+    // A transfer can make a called party the caller.
+    for (const bool caller_speaks : {false, true}) {
         relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 1->1,,,,GW2,p 2->2"}));
         const fake_call_ptr other = rig.dial("GW1", "2"), emergency = rig.dial("GW1", "1");
         rig.line("GW2").take_call()->answer();
@@ -283,7 +284,7 @@ TEST(relay_registrar, an_alias_belongs_to_one_endpoint_with_the_password) {
     EXPECT_TRUE(stack.admit("20", {.authenticated = 1}));
 }
 
-// Random events on any leg, with transfers and new configurations in between.
+// Sends random events on all legs, and transfers calls and changes the configuration in between.
 class relay_disorder : public chance {
 public:
     using chance::chance;
@@ -354,7 +355,7 @@ private:
             rig_.setup_to("", one_in(4) ? event_list(any_facility()) : std::vector<event>());
         setup.cdpn = any_digits();
         setup.sending_complete = one_in(2);
-        setup.reference = one_in(5); // an unknown endpoint
+        setup.reference = one_in(5); // 1 is an unknown endpoint
         if (const fake_call_ptr call =
                 rig_.line(pick({"GW1", "GW2", "GW3"})).offer(std::move(setup)))
             calls_.push_back(call);
@@ -383,7 +384,7 @@ private:
         }
     }
     void take_calls() {
-        serial_queue_run(); // deletes removed interfaces
+        serial_queue_run(); // removed interfaces are deleted here
         for (const auto& line : rig_.stack().signalings)
             while (const fake_call_ptr call = line->take_call())
                 calls_.push_back(call);

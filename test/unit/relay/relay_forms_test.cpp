@@ -1,4 +1,5 @@
-// The relay's forms, with a store that applies their lines.
+// The forms of the relay. The rig stores the lines that they write, and configures the relay with
+// them.
 #include "test/unit/rig/relay_rig.h"
 
 #include <gtest/gtest.h>

@@ -112,7 +112,8 @@ TEST(relay_stacks, calls_the_address_found_by_enum_for_a_number) {
     rig.vars.create("GATEWAY_NET", "DNS0", -1, "192.0.2.9", vars_type::text);
     memory_peer name_server(rig.net.add_host("NAMES", ip_addr::v4(192, 0, 2, 9)));
     name_server.bind_datagrams(53);
-    rig.own.host.mask = ip_addr::v4(255, 255, 255, 255); // otherwise its media would cross networks
+    // Otherwise the call would need a media relay between two networks.
+    rig.own.host.mask = ip_addr::v4(255, 255, 255, 255);
     rig.start({"gateway GW1 - /prot SIP /addr 192.0.2.4 /port 5060",
                "gateway GW2 - /prot SIP /type enum /suffix enum.example /port 5062",
                "route RT0 /from GW1 /to GW2 0->49"});
@@ -147,7 +148,8 @@ TEST(relay_stacks, calls_the_address_found_by_enum_for_a_number) {
 }
 
 TEST(relay_stacks, a_sip_phone_transfers_a_call_with_and_without_consultation) {
-    // The references of the two channels decide which far end receives an offerless INVITE.
+    // Which of the two parties receives an offerless INVITE depends on the references of their
+    // channels.
     for (const auto& [consults, step] : {std::pair(false, 1), {false, -1}, {true, 1}, {true, -1}}) {
         SCOPED_TRACE(lib_string("%u %i", consults, step));
         gateway_rig rig;
@@ -164,7 +166,7 @@ TEST(relay_stacks, a_sip_phone_transfers_a_call_with_and_without_consultation) {
         app_call& transferred = first.accept();
         transferred.send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
 
-        // An endpoint offers when it is asked to, and answers offers.
+        // Plays the media of a phone: sends an offer when requested, and answers offers.
         const auto reply_to = [](const call_media& media, uint16_t port) {
             const bool offered = media.command == channels_command::proposal;
             return app_media(offered ? channels_command::select : channels_command::proposal, port);
@@ -319,8 +321,8 @@ TEST(relay_stacks, a_call_from_sip_to_h323_is_held_and_transferred) {
         const auto asked_of_callee = [&] {
             std::string names;
             for (const event& e : std::exchange(callee.events, {}))
-                if (const auto* told = e.as<sig_event_facility>())
-                    for (const event& facility : services.decode_list(told->facilities))
+                if (const auto* facilities = e.as<sig_event_facility>())
+                    for (const event& facility : services.decode_list(facilities->facilities))
                         names += facility.type()->name;
             return names;
         };
@@ -337,9 +339,9 @@ TEST(relay_stacks, a_call_from_sip_to_h323_is_held_and_transferred) {
         callee.forget();
         callee.send(sig_event_rel{});
         for (app_call* phone : {&caller, &callee, &target}) {
-            phone->channel.send(channel_event_media_reject{}); // its RTP channel isn't lent
-            const std::string heard = phone->received_until_release();
-            EXPECT_TRUE(heard.ends_with("SIG_REL")) << heard;
+            phone->channel.send(channel_event_media_reject{}); // refuse to borrow its RTP channel
+            const std::string received = phone->received_until_release();
+            EXPECT_TRUE(received.ends_with("SIG_REL")) << received;
         }
         EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
         EXPECT_TRUE(mem_client_count_is("h323_channel", 0));

@@ -68,13 +68,14 @@ TEST(relay_transfer, the_relay_calls_the_target_and_releases_the_user_when_it_ri
     EXPECT_TRUE(transferred->reconnected_with(*target));
 }
 
-// A device that joins the party by an identity notifies it itself, but ends no hold.
+// If the transfer has an identity, the device that joins the calls notifies the party of the
+// target. But it doesn't end a hold.
 TEST(relay_transfer, the_party_is_notified_of_the_target) {
     constexpr uint32_t none = 0, known_elsewhere = 0x30303032;
     const struct {
         bool held;
         uint32_t identity;
-        bool told;
+        bool is_notified;
     } cases[] = {{false, none, true},
                  {true, none, true},
                  {false, known_elsewhere, false},
@@ -87,12 +88,13 @@ TEST(relay_transfer, the_party_is_notified_of_the_target) {
         user->send_facility(fty_event_ct_initiate{each.identity, party_number::from_text("30")});
         const fake_call_ptr target = rig.line("GW3").take_call();
         target->answer();
-        EXPECT_EQ(str::contains(party->received(), "FTY_CT_COMPLETE"), each.told)
+        EXPECT_EQ(str::contains(party->received(), "FTY_CT_COMPLETE"), each.is_notified)
             << each.held << each.identity;
         target->send_facility(
             fty_event_ct_initiate{known_elsewhere + 1, party_number::from_text("10")});
         rig.line("GW1").take_call()->answer();
-        EXPECT_FALSE(str::contains(party->received(), "FTY_CT_COMPLETE")); // no longer on hold
+        // The hold has already ended.
+        EXPECT_FALSE(str::contains(party->received(), "FTY_CT_COMPLETE"));
     }
 }
 
@@ -119,7 +121,7 @@ TEST(relay_transfer, the_user_is_notified_of_a_failure) {
         if (const fake_call_ptr target = rig.line("GW3").take_call())
             target->hang_up(each.cause);
         EXPECT_EQ(user->cause(), each.cause);
-        EXPECT_EQ(user->last<fty_event_ct_initiate_result>().error, 1007); // phones expect 1006
+        EXPECT_EQ(user->last<fty_event_ct_initiate_result>().error, 1007); // phones show 1006
         EXPECT_EQ(user->last<fty_event_ct_initiate_result>().cause, each.cause);
     }
 }
@@ -136,10 +138,10 @@ TEST(relay_transfer, if_the_port_is_full_an_identity_finds_the_target) {
 }
 
 TEST(relay_transfer, an_isdn_phone_joins_only_its_own_calls) {
-    // The second party may have a phone at the same port.
+    // The second party may be at a gateway or at the same port.
     for (const auto& [line, number] : {std::pair{"GW3", "31"}, {"BRI1", "40"}}) {
         services_rig rig("i");
-        rig.connect("BRI1", "GW3", "30"); // a call of another phone
+        rig.connect("BRI1", "GW3", "30"); // a call of another phone, which must continue
         const auto [held, first, active, second] = rig.hold_and_connect(line, number);
         held->send_facility(fty_event_q950_ect_execute{});
         EXPECT_TRUE(first->reconnected_with(*second)) << line;
@@ -227,23 +229,23 @@ TEST(relay_transfer, digits_after_the_number_wait_for_the_answer_of_the_transfer
         leg->send(sig_event_cei{.reference = 7});
     for (const fake_call_ptr& leg : {active, held})
         leg->send(sig_event_rel{.transfer = true});
-    const auto hears_digit = [&target = *target] {
+    const auto received_digit = [&target = *target] {
         run_for(6 * ticks_per_second);
         return str::contains(target.media().received(), "PH-DTMF");
     };
-    EXPECT_FALSE(hears_digit());
+    EXPECT_FALSE(received_digit());
     target->answer();
-    EXPECT_TRUE(hears_digit());
+    EXPECT_TRUE(received_digit());
 }
 
 TEST(relay_transfer, phones_at_two_interfaces_may_have_the_same_reference) {
     services_rig rig;
     const auto [held, first] = rig.connect("BRI1", "GW2", "20");
-    const auto [stranger, second] = rig.connect("GW1", "GW3", "30");
+    const auto [other_users_leg, second] = rig.connect("GW1", "GW3", "30");
     held->send(sig_event_hold{});
-    for (const fake_call_ptr& leg : {held, stranger})
+    for (const fake_call_ptr& leg : {held, other_users_leg})
         leg->send(sig_event_cei{.reference = 7});
-    stranger->send(sig_event_rel{.transfer = true});
+    other_users_leg->send(sig_event_rel{.transfer = true});
     EXPECT_TRUE(second->closed());
 }
 
@@ -307,7 +309,7 @@ TEST(relay_transfer, the_relay_connects_two_parties_whose_gateway_does_not_answe
             std::swap(held, active);
         for (const fake_call_ptr& leg : {active, held})
             leg->send(sig_event_rel{.transfer = phone != asks});
-        first->send_facility(fty_event_ct_identify{}); // it has no other call to transfer to
+        first->send_facility(fty_event_ct_identify{}); // this party has no other call
         run_for(6 * ticks_per_second);
         EXPECT_TRUE(first->reconnected_with(*second));
         second->hang_up();

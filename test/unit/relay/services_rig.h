@@ -1,4 +1,4 @@
-// A relay with gateways, a port, ENUM and video, for services other than connecting calls.
+// A relay with gateways, a port, ENUM and video, for tests of its services.
 #pragma once
 
 #include "common/media/rtpch.h"
@@ -11,7 +11,7 @@
 
 namespace tarv_os {
 
-// Reads each encoding that a test assigns to a facility.
+// Decodes facilities in any encoding.
 struct port_facilities final : facility_entity {
     using facility_entity::facility_entity;
     static inline bool fails = false;
@@ -35,12 +35,12 @@ struct isdn_port : fake_signaling {
     voip_protocol get_prot() override { return protocol; }
     voip_protocol protocol = voip_protocol::tsip;
 
-    // The relay's second listener is for signalling outside calls.
-    void tell_outside_calls(event facility) {
+    // Sends a facility outside calls, to the relay's second listener.
+    void send_outside_calls(event facility) {
         listener().send(
             sig_event_cei_facility{.facilities = {{event_to_packet(std::move(facility))}}});
     }
-    event told_outside_calls() const {
+    event received_outside_calls() const {
         return fty_packets_to_events(listener().last<sig_event_cei_facility>().facilities)
             .at(0)
             .clone();

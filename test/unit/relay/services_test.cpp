@@ -41,11 +41,11 @@ TEST(relay_facilities, a_diversion_is_passed_on_once_with_its_number_mapped) {
     EXPECT_EQ(out->last<fty_event_diverting_leg2>().reason, 2);
 }
 
-// The exchange supports one of two kinds of diversion. If the first fails, the relay requests the
-// other, and the phone gets only the final result.
+// The exchange supports only one of two kinds of diversion. If it refuses the first, the relay
+// requests the other, and the phone gets only the final result.
 TEST(relay_facilities, a_phone_diverts_a_call_back_to_the_exchange) {
     constexpr int32_t q932 = 0, h450 = 1;
-    const auto say = [](fake_call& call, int32_t encoding, event facility) {
+    const auto send_encoded = [](fake_call& call, int32_t encoding, event facility) {
         packet encoded = event_to_packet(std::move(facility));
         encoded.set_sort_key(encoding);
         call.send(sig_event_facility{.facilities = {{encoded}}});
@@ -62,16 +62,16 @@ TEST(relay_facilities, a_phone_diverts_a_call_back_to_the_exchange) {
                             phone = phones->take_call();
         phone->alert();
         caller->received();
-        say(*phone, h450,
-            fty_event_diversion_callreroute{.called = {party_number::from_text("7")}});
+        send_encoded(*phone, h450,
+                     fty_event_diversion_callreroute{.called = {party_number::from_text("7")}});
         if (!deflects) {
             EXPECT_EQ(caller->last<fty_event_diversion_callreroute>().called.number.digits(), "7");
-            say(*caller, q932, fty_event_diversion_callreroute_result{1});
+            send_encoded(*caller, q932, fty_event_diversion_callreroute_result{1});
         }
         EXPECT_EQ(caller->last<fty_event_diversion_calldeflection>().deflect_to.number.digits(),
                   "7");
         phone->received();
-        say(*caller, q932, fty_event_diversion_calldeflection_result{0});
+        send_encoded(*caller, q932, fty_event_diversion_calldeflection_result{0});
         EXPECT_EQ(phone->received(), "SIG_FACILITY(FTY_DIVERSION_CALLREROUTE_RESULT)");
         phone->hang_up();
     }
@@ -112,10 +112,11 @@ TEST(relay_facilities, the_clock_follows_isdn_also_in_summer_and_in_the_last_nig
     const started_relay relay({"interface BRI1 - . - /set-time", "interface BRI2 - . -",
                                "route RT0 /from BRI2 /to BRI1 2->2"},
                               {});
-    constexpr int64_t when_summer_ends = 1792888200; // half past two, the first time that night
+    // 2:30, which occurs twice that night; this is the first time.
+    constexpr int64_t when_summer_ends = 1792888200;
     const struct {
         int64_t own;
-        std::array<uint8_t, 5> told; // year, month, day, hour, minute
+        std::array<uint8_t, 5> datetime; // year, month, day, hour, minute
         int64_t then;
     } cases[] = {{0, {26, 1, 15, 12, 0}, 1768474800},
                  {0, {26, 7, 15, 12, 0}, 1784109600},
@@ -123,11 +124,11 @@ TEST(relay_facilities, the_clock_follows_isdn_also_in_summer_and_in_the_last_nig
                  {when_summer_ends, {26, 10, 25, 2, 30}, when_summer_ends},
                  {when_summer_ends + 3600, {26, 10, 25, 2, 30}, when_summer_ends + 3600},
                  {1784109600, {0, 0, 0, 0, 0}, 1784109600}};
-    for (const auto& [own, told, then] : cases) {
+    for (const auto& [own, datetime, then] : cases) {
         kernel::set_date(own);
         const fake_call_ptr caller = phones->offer(started_relay::setup_to("20"));
-        exchange->take_call()->send(
-            sig_event_conn{.datetime = {told[0], told[1], told[2], told[3], told[4]}});
+        exchange->take_call()->send(sig_event_conn{
+            .datetime = {datetime[0], datetime[1], datetime[2], datetime[3], datetime[4]}});
         EXPECT_EQ(kernel::get_date(), then);
     }
     unsetenv("TZ");
@@ -151,19 +152,19 @@ TEST(relay_completion, a_request_goes_to_the_network_outside_calls_until_it_is_c
     services_rig rig("i");
     const fake_call_ptr asker = ask_for_completion(rig);
     EXPECT_FALSE(rig.port->take_call());
-    const auto request = *rig.port->told_outside_calls().as<fty_event_q950_cc_request>();
+    const auto request = *rig.port->received_outside_calls().as<fty_event_q950_cc_request>();
     EXPECT_EQ(request.linkage_id, 3);
-    rig.port->tell_outside_calls(
+    rig.port->send_outside_calls(
         fty_event_q950_cc_request_result{.cc_reference = 9, .context = request.context});
     run_for(60 * ticks_per_second);
-    rig.port->tell_outside_calls(fty_event_q950_cc_remoteuser_free{.cc_reference = 9});
+    rig.port->send_outside_calls(fty_event_q950_cc_remoteuser_free{.cc_reference = 9});
     EXPECT_EQ(asker->received(),
               "SIG_CONN(FTY_CC_REQUEST_RESULT) SIG_FACILITY(FTY_CC_EXEC_POSSIBLE)");
 
     rig.dial("GW1", "40", fty_event_cc_ringout{});
     EXPECT_EQ(rig.port->take_call()->last<fty_event_q950_cc_call>().cc_reference, 9);
     asker->hang_up();
-    EXPECT_TRUE(rig.port->told_outside_calls().is<fty_event_q950_cc_deactivate>());
+    EXPECT_TRUE(rig.port->received_outside_calls().is<fty_event_q950_cc_deactivate>());
     EXPECT_TRUE(mem_client_count_is("relay_cc", 0));
 }
 
@@ -284,10 +285,10 @@ TEST(relay_media, video_passes_through_two_ports_of_the_relay) {
     EXPECT_EQ(video_in(in->last<sig_event_conn>().media), ":::6000 98");
 
     const auto sends_to = [&](size_t port) {
-        const media_config& told =
+        const media_config& config =
             rig.video->open.at(port)->last<channel_event_media_config>().config;
-        return lib_string("%a:%u,%u %u<%u", told.addr, told.rtp_port, told.rtcp_port,
-                          told.xmit_type, told.recv_type);
+        return lib_string("%a:%u,%u %u<%u", config.addr, config.rtp_port, config.rtcp_port,
+                          config.xmit_type, config.recv_type);
     };
     EXPECT_EQ(sends_to(0), "10.0.0.2:7000,7001 97<98");
     EXPECT_EQ(sends_to(1), "10.0.0.2:8000,8001 98<97");
@@ -349,7 +350,7 @@ public:
             answer_lookups();
             rig_.hang_up_all();
         }
-        run_for(17 * ticks_per_second); // all offers of call completion expire
+        run_for(17 * ticks_per_second); // until all offers of call completion have expired
     }
 
 private:
@@ -361,7 +362,7 @@ private:
         return open;
     }
 
-    // Makes a line run out of channels, refuse calls, or fail to encode facilities.
+    // From now on, a random line has no channels, refuses calls, or can't encode facilities.
     void make_trouble() {
         fake_signaling& line = rig_.line(pick({"GW1", "GW2", "GW3", "BRI1"}));
         line.refuses_media = one_in(2);

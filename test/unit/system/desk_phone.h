@@ -1,5 +1,4 @@
-// A phone on a real protocol stack, with real media. The test controls it: dials, listens and
-// speaks.
+// A phone with a real protocol stack and real media, whose user the test plays.
 //
 //     desk_phone anna(stack, account), bob(other_stack, other_account);
 //     desk_phone::conversation& out = anna.dial("20"), &in = bob.answer();
@@ -16,7 +15,7 @@ namespace tarv_os {
 
 class desk_phone final : public serial {
 public:
-    // It remains after the call.
+    // One call of the phone. The object remains after the call has ended.
     struct conversation {
         conversation(desk_phone& phone, context_t number) : handle(phone, number) {
             ear.descriptor = own_channels();
@@ -25,17 +24,17 @@ public:
 
         call_handle handle;
         speaking_endpoint ear;
-        uint32_t identity = 0; // for a transfer to it
+        uint32_t identity = 0; // used in a transfer to this call
         bool rings = false;
         bool connected = false;
-        bool holds = false;         // the other party
-        bool notifies_only = false; // of the hold, without a request
-        bool retrieves = false;     // ends the hold once there are new media
-        bool is_held = false;       // by the other party
+        bool holds = false;         // the other party is on hold
+        bool notifies_only = false; // the hold was only notified, not requested
+        bool retrieves = false;     // ends the hold when new media was negotiated
+        bool is_held = false;       // the other party holds us
         bool over = false;
     };
 
-    // It encrypts its media where the other side does, unless its keying is `no_srtp`.
+    // The phone supports encryption, unless `keying` is `no_srtp`.
     desk_phone(voip_provider& stack, signaling_config account,
                uint8_t keying = srtp_keying::no_srtp)
         : serial("PHONE"), keying_(keying), listener_(*this, 0) {
@@ -70,7 +69,7 @@ public:
         serial_queue_run();
         return made;
     }
-    conversation& answer() { // waits for a call, and lets it ring for a while
+    conversation& answer() { // waits for a call, and answers after some ringing
         await("a call", [this] { return offers_; });
         conversation& made = ring();
         run_for(ticks_per_second);
@@ -80,7 +79,7 @@ public:
 
     // ---- The same in steps
 
-    int offers() const { return offers_; } // calls that wait for an answer
+    int offers() const { return offers_; } // number of ringing calls
     conversation& ring() {
         conversation& made = begin();
         --offers_;
@@ -103,7 +102,7 @@ public:
 
     // ---- In a call
 
-    // Some phones only send a notification that they hold, and may play music.
+    // Some phones only notify the other party of a hold, and may play music.
     enum class hold_kind : bool { requested, notified };
     void hold(conversation& held, hold_kind how = hold_kind::requested) {
         held.holds = true;
@@ -114,7 +113,7 @@ public:
         send(held.ear, channel_event_pause{});
         serial_queue_run();
     }
-    // The channel and the ear agree on new media. Then the other side is notified.
+    // Negotiates new media, and then notifies the other party.
     void retrieve(conversation& held) {
         held.holds = false;
         held.retrieves = true;
@@ -122,7 +121,7 @@ public:
         send(held.ear, channel_event_unpause{});
         serial_queue_run();
     }
-    // Connects the party of the first call with that of the second.
+    // Connects the other parties of both calls.
     void transfer(conversation& held, conversation& consultation) {
         identify(consultation);
         await("an identity", [&] { return consultation.identity; });
@@ -145,7 +144,7 @@ public:
         serial_queue_run();
     }
 
-    // Both sides speak for a while.
+    // Both sides speak for a while. Returns true if they hear each other.
     static bool talk(conversation& one, conversation& other) {
         return audio_passes(one, other) == std::pair(true, true);
     }

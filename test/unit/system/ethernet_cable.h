@@ -10,21 +10,21 @@ class ethernet_cable {
 public:
     ethernet_cable(wired_port& one, wired_port& other) : ends_{&one, &other} { put_back(); }
     ethernet_cable(const ethernet_cable&) = delete;
-    ~ethernet_cable() { cut(); } // the devices still send their last messages
+    ~ethernet_cable() { cut(); } // the devices may still send messages after this
 
-    std::function<datagram_fate()> fate; // of each frame; by default all arrive
+    std::function<datagram_fate()> fate; // what happens to each frame; by default it arrives
 
     void pull() {
         cut();
         for (wired_port* end : ends_)
-            end->tell(ph_event_link_info{.link_up = false});
+            end->notify(ph_event_link_info{.link_up = false});
     }
     void put_back() {
         for (size_t i : {0, 1}) {
             ends_[i]->wire = [this, &to = *ends_[1 - i]](const std::string& frame) {
                 carry(frame, to);
             };
-            ends_[i]->tell(ph_event_link_info{.link_up = true});
+            ends_[i]->notify(ph_event_link_info{.link_up = true});
         }
     }
     void move(const wired_port& from, wired_port& to) { // while it is unplugged

@@ -55,7 +55,7 @@ struct phones_in_an_outage {
         run_for(4 * minute);
         for (desk_phone* phone : {anna.get(), bob.get()})
             for (const desk_phone::conversation* call : phone->open_calls())
-                EXPECT_TRUE(call == out && !call->connected); // a caller waits as long as they like
+                EXPECT_TRUE(call == out && !call->connected); // only a caller may wait longer
         hang_up_all();
         run_for(4 * minute);
         lost.reset();
@@ -91,7 +91,7 @@ struct phones_in_an_outage {
     const phone_stack of_anna, of_bob;
     two_devices rig{ip_version::ip4, "/session-expires 90"};
     std::unique_ptr<desk_phone> anna = annas_phone(), bob = bobs_phone();
-    std::unique_ptr<desk_phone> lost; // lost with its device
+    std::unique_ptr<desk_phone> lost; // the phone in a device that was restarted
     desk_phone* called = nullptr;
     desk_phone::conversation *out = nullptr, *in = nullptr;
 };

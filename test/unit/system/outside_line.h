@@ -18,7 +18,7 @@ public:
         run_for(10 * ticks_per_second);
     }
 
-    // The carrier's only phone. It is in the second device.
+    // Adds the carrier's only phone, which runs in the second device.
     desk_phone add_phone() const {
         return desk_phone(rig_.second.stack(phone_stack::sip),
                           {.addr = ip_addr::v4(198, 51, 100, 1),

@@ -44,8 +44,8 @@ TEST(outside_line, a_caller_is_held_and_transferred) {
     }
 }
 
-// The phone has both ends of a call that went through the PBX. Connected, they would form a ring
-// that nobody can hang up.
+// The phone has called itself through the PBX. If it connected the two calls, they would form a
+// ring without a user who could hang up.
 TEST(outside_line, connecting_both_ends_of_ones_own_call_ends_it) {
     for (const bool by_anna : {false, true}) {
         SCOPED_TRACE(by_anna);
@@ -73,7 +73,7 @@ TEST(outside_line, connecting_both_ends_of_ones_own_call_ends_it) {
     }
 }
 
-// The carrier plays music to the held party, and never signals its end.
+// The carrier plays music to the held party, and doesn't signal the end of the hold.
 TEST(outside_line, a_party_held_and_transferred_by_an_outside_phone_is_heard_at_the_target) {
     for (const phone_stack stack : {phone_stack::sip, phone_stack::h323}) {
         two_devices rig(ip_version::ip4);

@@ -51,7 +51,7 @@ enum class ip_version : bool { ip4, ip6 };
 // blocked.
 class networked_device {
 public:
-    // `sip_options` begin with "TCP" if SIP must not use UDP.
+    // If `sip_options` begin with "TCP", SIP uses TCP.
     networked_device(ip_rig& rig, wired_port& port, int number, ip_version version,
                      const char* sip_options)
         : rig_(rig), port_(&port), number_(number), version_(version), sip_options_(sip_options),
@@ -109,7 +109,7 @@ private:
     const int number_;
     const ip_version version_;
     const char* const sip_options_;
-    int modules_; // the number in their names
+    int modules_; // number in the names of the modules
 };
 
 class two_devices : public ip_rig {
@@ -117,7 +117,7 @@ public:
     explicit two_devices(ip_version version, const char* sip_options = "")
         : version_(version), sip_options_(sip_options) {
         kernel.random_step = kernel.unique_id_step = 1;
-        kernel.random = 0x01010101; // DTLS skips random numbers that contain a zero byte
+        kernel.random = 0x01010101; // without zero bytes, which DTLS doesn't use
         kernel.srtp_mips = 1000;
         rtp_channels = make_in_its_device;
         start_pbx();
@@ -137,7 +137,7 @@ public:
                           keying);
     }
 
-    // Phones in the old device get no more events.
+    // Restarts a device. Phones in the old one get no more events.
     void restart(networked_device& device) {
         device.restart(cable);
         if (&device == &second)
@@ -146,7 +146,7 @@ public:
 
     started_pbx& pbx() { return all_pbx_.back(); }
 
-    // The living objects after all time-outs have passed, on a good cable.
+    // Waits for all time-outs on a good cable, and then returns the objects that are still alive.
     std::string alive() {
         const auto faults = std::exchange(cable.fate, {});
         run_for(600 * ticks_per_second);
@@ -187,7 +187,7 @@ private:
         return &from == &second ? addr_of("127.0.0.1") : ip_addr();
     }
 
-    // All devices share the media module of this process.
+    // All devices share one media module, so this selects the IP stack of the user's device.
     static media_channel* make_in_its_device(media_user& user, const rtp_channel_config& config,
                                              const media_services& of_all) {
         media_services services = of_all;
@@ -204,7 +204,7 @@ private:
         &start("tls_provider", "CIPHERS"), &start("rsa_crypt", "RSA"),
         &start("media", "MEDIA",
                version_ == ip_version::ip4 ? "0 IP1 - - - RSA" : "0 - IP1 - - RSA")};
-    std::list<pbx_name_server> names_; // the last of each is connected by the cable
+    std::list<pbx_name_server> names_; // the last one of each device is connected by the cable
     std::list<started_pbx> all_pbx_;
 };
 

@@ -23,7 +23,7 @@ public:
             add_phone(rig_.first, "carl", "own");
         else
             phones_.emplace_back(new desk_phone(line_.emplace(rig_).add_phone()));
-        stranger_.emplace(rig_.first.stack(pick({phone_stack::sip, phone_stack::h323})),
+        attacker_.emplace(rig_.first.stack(pick({phone_stack::sip, phone_stack::h323})),
                           signaling_config{.addr = address_of(2)});
         before_ = alive();
         if (!cable_is_sound_)
@@ -43,7 +43,7 @@ public:
     void wind_up() {
         rig_.cable.fate = {};
         scans_.clear();
-        for (int round = 0; round < 5; ++round) { // transferring users may be called back
+        for (int round = 0; round < 5; ++round) { // after a transfer, a user may be called back
             for (desk_phone* phone : phones()) {
                 while (phone->offers())
                     phone->refuse();
@@ -116,10 +116,10 @@ private:
         return addr_of(lib_string("%s%u", is_ip6_ ? "2001:db8::" : "198.51.100.", device).c_str());
     }
 
-    // The ports used last by a device belong to calls that are being set up.
+    // Attacks the ports that a device has opened last, which belong to calls being set up.
     void intrude() {
-        if (one_in(4) && stranger_->open_calls().empty())
-            return void(stranger_->dial(pick({"10", "20", ""})));
+        if (one_in(4) && attacker_->open_calls().empty())
+            return void(attacker_->dial(pick({"10", "20", ""})));
         if (!scans_.empty() && one_in(2)) {
             socket_end& scan = *one_of(scans_);
             if (str::contains(scan.received(), "CONNECT_COMPLETE"))
@@ -139,7 +139,7 @@ private:
                                   : static_cast<uint16_t>(next_port - 1 - below(6))});
     }
 
-    // Each party sends its own letter, and must hear the party that hears it.
+    // Each party sends its own letter. Checks that parties hear each other, and nobody else.
     void all_speak() {
         std::vector<conversation*> all;
         for (desk_phone* phone : phones())
@@ -177,7 +177,7 @@ private:
     two_devices rig_;
     std::optional<outside_line> line_;
     std::vector<std::unique_ptr<desk_phone>> phones_;
-    std::optional<desk_phone> stranger_;
+    std::optional<desk_phone> attacker_;
     std::vector<std::unique_ptr<socket_end>> scans_;
     std::string before_;
 };

@@ -10,9 +10,9 @@ namespace tarv_os {
 
 // Anna's phone calls Bob's, holds him, consults Carl, and connects the two. Each bit of `choice`
 // selects H.323 instead of SIP for one phone.
-static void tell_story(two_devices& rig, int choice, uint32_t patience) {
+static void tell_story(two_devices& rig, int choice, uint32_t pause) {
     const auto stack = [&](int phone) { return phone_stack{(choice >> phone & 1) != 0}; };
-    const auto wait = [&] { run_for(patience); };
+    const auto wait = [&] { run_for(pause); };
     desk_phone anna = rig.add_phone(rig.first, stack(0), "anna", "hers"),
                bob = rig.add_phone(rig.second, stack(1), "bob", "his"),
                carl = rig.add_phone(rig.first, stack(2), "carl", "own");
@@ -67,8 +67,8 @@ TEST(two_devices, phones_also_work_while_frames_are_lost_doubled_and_overtaken) 
     }
 }
 
-// Each connection uses keys agreed by DTLS between its two ends. A phone registered for that
-// purpose plays the music.
+// Each connection has its own keys, agreed by DTLS between its two ends. The music comes from a
+// phone that has registered for that.
 TEST(two_devices, speech_and_music_on_hold_are_encrypted) {
     for (int choice = 0; choice < 8; ++choice) {
         SCOPED_TRACE(choice);

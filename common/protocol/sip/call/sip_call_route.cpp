@@ -86,7 +86,8 @@ static std::string proxy_text(const sip_host& host) {
     return ip_addr_is_any(addr) ? "" : lib_string("%#a", addr);
 }
 
-// Each call begins with a random proxy among those whose address is known. Null if all have failed.
+// Each call begins with a random proxy, to spread the load. Proxies without a known address are
+// skipped. Returns null if all have failed.
 const sip_host* sip_call_route::next_usable_proxy(std::span<const sip_host* const> known) {
     for (; proxy_retries_ < known.size(); ++proxy_retries_) {
         const sip_host* host = known[(first_proxy_ + proxy_retries_) % known.size()];
@@ -162,7 +163,7 @@ sip_client& sip_call_route::make_awaited_endpoint(const sip_socket_addr& found, 
 
 // ---- Alternatives after a refusal
 
-bool sip_call_route::turn_to_next_proxy() {
+bool sip_call_route::switch_to_next_proxy() {
     const std::vector<sip_socket_addr> proxies = call_.sig_app.hosts.proxy_addresses();
     if (call_.sig_app.config.voip_type != sip_voip_type::gateway ||
         proxy_retries_ + 1 >= proxies.size())
@@ -177,7 +178,7 @@ bool sip_call_route::turn_to_next_proxy() {
     return true;
 }
 
-bool sip_call_route::turn_to_fallback() {
+bool sip_call_route::switch_to_fallback() {
     sip_client& client = *call_.client();
     const ip_addr& fallback = call_.sig_app.config.alt_addr;
     if (call_.sig_app.config.voip_type != sip_voip_type::gateway || ip_addr_is_any(fallback) ||
@@ -187,7 +188,7 @@ bool sip_call_route::turn_to_fallback() {
     return true;
 }
 
-bool sip_call_route::take_redirect() {
+bool sip_call_route::count_redirect() {
     constexpr unsigned most = 3;
     return redirects_ < most && ++redirects_;
 }
@@ -230,16 +231,16 @@ bool sip_call_route::comes_from(const ip_addr& source) const {
         const sip_target_uri named = sip_parse_target_uri(sip_get_uri_with_params(uri));
         return named.addr == source || sip_host_cache::instance().has(named.host, source);
     };
-    return source == heard_at_ || std::ranges::count(came_by_, source) ||
+    return source == last_source_ || std::ranges::count(passed_hosts_, source) ||
            is_there(call_.dialog.target()) || std::ranges::any_of(call_.dialog.routes(), is_there);
 }
 
 void sip_call_route::follow(const SIPMessage& message, const sip_transaction& came_by) {
-    heard_at_ = came_by.source_addr();
+    last_source_ = came_by.source_addr();
     if (message.is_request())
-        came_by_ = hosts_passed_by(message);
+        passed_hosts_ = hosts_passed_by(message);
     const sip_call_dialog& dialog = call_.dialog;
-    const sip_routing routing = call_.dialog.take_routes(message);
+    const sip_routing routing = call_.dialog.read_routes(message);
     if (routing == sip_routing::unknown)
         return;
     call_.note("sip_call::process_routing(0x%X) %s routing; remote_target_uri=%s",
@@ -247,9 +248,9 @@ void sip_call_route::follow(const SIPMessage& message, const sip_transaction& ca
 
     const sip_route_set& routes = dialog.routes();
     if (call_.client())
-        aim(routing == sip_routing::loose ? sip_get_uri_with_params(routes.front())
-                                          : dialog.target().view(),
-            came_by);
+        send_to_first_hop(routing == sip_routing::loose ? sip_get_uri_with_params(routes.front())
+                                                        : dialog.target().view(),
+                          came_by);
     for (size_t i = 0; i < routes.size(); ++i)
         call_.note("sip_call::process_routing(0x%X) [%u] %s", call_.call_number, i, routes[i]);
 }
@@ -270,7 +271,7 @@ void sip_call_route::follow_move(const SIPMessage& reinvite, const sip_transacti
     if (nameless)
         client.set_addr_port({source, came_by.source_port()});
     else
-        aim(call_.dialog.target(), came_by);
+        send_to_first_hop(call_.dialog.target(), came_by);
 }
 
 // A GRUU names the phone, not its address: its host is this system.
@@ -279,16 +280,16 @@ bool sip_call_route::is_gruu(str::view uri) const {
     return client.registered() && !uri.empty() && client.registration.gruu().view() == uri;
 }
 
-void sip_call_route::aim(str::view first_hop, const sip_transaction& came_by) {
+void sip_call_route::send_to_first_hop(str::view first_hop, const sip_transaction& came_by) {
     sip_client& client = *call_.client();
     if (!client.registered() || !client.behind_nat)
-        return aim_at(first_hop);
+        return send_to_uri(first_hop);
     call_.note("sip_call::process_routing(0x%X) Registered client behind NAT: %#a:%u",
                call_.call_number, came_by.source_addr(), came_by.source_port());
     client.set_addr_port({came_by.source_addr(), came_by.source_port()});
 }
 
-void sip_call_route::aim_at(str::view uri) {
+void sip_call_route::send_to_uri(str::view uri) {
     sip_client& client = *call_.client();
     const sip_target_uri target = sip_parse_target_uri(uri);
     if (target.protocol && target.protocol != call_.provider.protocol())
@@ -326,8 +327,9 @@ bool sip_call_route::look_up(const sip_target_uri& target) {
                             !call_.sig_app.has(sip_option::closed_federation));
 }
 
-std::optional<sip_socket_addr> sip_call_route::take_answer(const dns_event_query_result& answer,
-                                                           const sip_dns_query_context& query) {
+std::optional<sip_socket_addr>
+sip_call_route::on_lookup_result(const dns_event_query_result& answer,
+                                 const sip_dns_query_context& query) {
     sip_signaling& sig_app = call_.sig_app;
     const bool closed = call_.sig_app.has(sip_option::closed_federation);
     std::optional<sip_socket_addr> found =
@@ -345,7 +347,7 @@ std::optional<sip_socket_addr> sip_call_route::take_answer(const dns_event_query
     return found;
 }
 
-void sip_call_route::turn_to(const sip_socket_addr& found, const text& host) {
+void sip_call_route::switch_to(const sip_socket_addr& found, const text& host) {
     sip_client* client = call_.client();
     if (ip_addr_is_any(found.addr) || !client || client->registered())
         return;

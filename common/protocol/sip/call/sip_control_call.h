@@ -20,7 +20,7 @@ using sip_control_services =
                      fty_event_cp_group_indication_on, fty_event_cp_group_indication_off,
                      fty_event_cp_pick_req, fty_event_cc_request, fty_event_cc_exec_possible>;
 
-constexpr size_t sip_control_number_size = 32; // of its parties, in bytes
+constexpr size_t sip_control_number_size = 32; // the longest number of a party, in bytes
 
 struct sip_control_offer {
     sip_route_kind route = sip_route_kind::registered_client;
@@ -28,16 +28,17 @@ struct sip_control_offer {
     bool sending_complete = true;
     bool anonymous = false;        // the sender has asked for privacy
     std::vector<event> facilities; // the first one names the service
-    uint32_t fty_type = 0;         // or this number of a facility event names it
+    uint32_t fty_type = 0;         // names the service if it has no facility
 
-    sip_subscription* subscription = nullptr; // to be linked with the call, both ways
-    sip_tas* pending = nullptr;               // to be answered when the call ends
+    sip_subscription* subscription = nullptr; // is linked with the call
+    sip_tas* pending = nullptr;               // is answered when the call ends
 };
 
-// Makes a control call, binds it to the endpoint and sends its SIG_SETUP. No answer comes before
-// the running handler has returned.
+// Makes a control call, binds it to the endpoint and sends its SIG_SETUP. The answer comes later,
+// as an event.
 sip_call& offer_control_call(sip_client& client, sip_signaling& sig_app, sip_control_offer offer);
-// From the server of an interface: the call gets an endpoint of its own, which ends with it.
+// The same for a request of the server at which the interface registers. The call gets an endpoint
+// of its own, which ends with the call.
 void offer_control_call(sip_signaling& sig_app, sip_control_offer offer);
 
 // Sends SIG_CONN, with the facility if there is one, if the call is still waiting for it.

@@ -10,15 +10,15 @@ namespace tarv_os {
 enum class sip_name_kind : uint32_t { calling, alerting, connected };
 
 struct sip_identity {
-    std::string address; // as in the header, without a tag; empty if the message has none
+    std::string address; // the header without its tag; empty if the message has none
     SIP_URI uri;
     bool restricted = false;
 
     explicit operator bool() const { return !address.empty(); }
     ucs2_text display_name() const;
-    sig_party party() const; // its user as a number with its restriction, or as a name
+    sig_party party() const; // a number, which may be restricted, or a name
     fty_event_name_identification name_facility(sip_name_kind kind) const;
-    void add_name(packet_list& facilities, sip_name_kind kind) const; // if it has one
+    void add_name(packet_list& facilities, sip_name_kind kind) const; // does nothing without a name
 };
 
 // P-Asserted-Identity, else P-Preferred-Identity, else Remote-Party-ID, else `last_resort`.

@@ -24,7 +24,7 @@ static sip_auth_data digest_record(const sip_provider& provider, unsigned status
             .password = account.password};
 }
 
-// Approximate, as all months have 30 days. Good enough to compare two clocks.
+// Every month counts as 30 days, which is exact enough to compare two clocks.
 static int64_t rough_seconds(const std::tm& time) {
     const int64_t days = time.tm_year * int64_t{365} + time.tm_mon * int64_t{30} + time.tm_mday;
     return ((days * 24 + time.tm_hour) * 60 + time.tm_min) * 60 + time.tm_sec;

@@ -1,4 +1,4 @@
-// Answers to the challenges of servers.
+// Answers challenges of servers.
 #pragma once
 
 #include "common/protocol/sip/sip_forward.h"
@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// The account of an interface or a registration at its server.
+// User name and password of an interface or registration at its server.
 struct sip_account {
     std::string user;
     sip_password password;
@@ -14,19 +14,19 @@ struct sip_account {
     friend bool operator==(const sip_account&, const sip_account&) = default;
 };
 
-// These functions replace the record. The first one reads the Digest challenge of a 401 or 407, and
-// returns whether that marks the last nonce as stale.
+// These functions replace `record` by the data for signed requests. The first one reads the Digest
+// challenge of a 401 or 407, and returns true if the server says that the last nonce was stale.
 bool calc_auth_data(sip_provider& provider, const SIPMessage& response, str::view uri,
                     const sip_account& account, sip_auth_data& record);
 void calc_auth_data(sip_provider& provider, unsigned status, str::view method, str::view uri,
                     const SIP_Digest_Authenticate& challenge, const sip_account& account,
                     sip_auth_data& record);
-// False, with an unchanged record, if offsets in the CHALLENGE message are invalid.
+// Returns false, and leaves the record unchanged, if the server's CHALLENGE message is malformed.
 bool calc_auth_data(sip_provider& provider, unsigned status, const SIP_NTLM_Authenticate& challenge,
                     const sip_account& account, sip_auth_data& record);
 
-// Whether a challenged request should be sent again: it had no credentials, and there is a
-// password. Otherwise the debug output gives the reason.
+// Whether to repeat a challenged request with credentials: only if it had none, and there is a
+// password. Otherwise writes the reason to the debug output.
 bool sip_can_authorize(const sip_transaction& challenged, const sip_account& account,
                        str::view aor);
 

@@ -1,5 +1,5 @@
-// Connectionless NTLM (MS-SIPAE): the first challenge only names the scheme, the second contains
-// the server's CHALLENGE message.
+// Connectionless NTLM (MS-SIPAE). The first challenge only names the scheme, and the second one
+// contains the server's CHALLENGE message.
 #include "common/lib/codec/base64.h"
 #include "common/lib/codec/utf16.h"
 #include "common/lib/crypto/random.h"
@@ -12,8 +12,8 @@ namespace tarv_os {
 namespace {
 
 constexpr size_t shortest_ntlm_challenge = 52;
-constexpr size_t longest_target_info = 975; // keeps the response below 1024 bytes
-constexpr size_t longest_ntlm_name = 128;   // in units of UTF-16
+constexpr size_t longest_target_info = 975; // so that the response stays below 1024 bytes
+constexpr size_t longest_ntlm_name = 128;   // UTF-16 units
 constexpr size_t longest_dns_domain = 255;
 constexpr uint16_t dns_domain_tag = 4;
 
@@ -67,7 +67,7 @@ void print_ntlm_flags(uint32_t flags) {
         debug::print("DEBUG NTLM_FLAG_56BIT");
 }
 
-// Empty if the target info has no DNS domain, none if it is malformed.
+// Returns an empty text if there is no DNS domain, and none if the target info is malformed.
 std::optional<std::string> ntlm_dns_domain(byte_view target_info) {
     std::string domain;
     for (little_endian_reader in(target_info); !in.left().empty();) {
@@ -89,7 +89,7 @@ ntlm_nonce draw_client_challenge() {
     return nonce;
 }
 
-// The AUTHENTICATE message. Empty if the CHALLENGE is malformed.
+// Returns the AUTHENTICATE message, or nothing if the CHALLENGE is malformed.
 std::vector<uint8_t> answer_ntlm_challenge(byte_view message, const sip_account& account) {
     const ntlm_challenge challenge = ntlm_decode_challenge(message);
     print_ntlm_challenge(challenge);

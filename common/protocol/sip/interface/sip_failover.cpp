@@ -64,7 +64,8 @@ void sip_failover::start() {
         initialize(*reg);
 }
 
-// The secondary registers at another address of the proxy, else at the alternative.
+// The secondary registration uses the second address of the proxy. If there is none, it uses the
+// alternative proxy.
 sip_failover::place sip_failover::place_for(const sip_reg& reg) const {
     const auto& proxies = parts_.hosts.proxies();
     if (&reg == primary_.get())
@@ -72,7 +73,7 @@ sip_failover::place sip_failover::place_for(const sip_reg& reg) const {
     return proxies[0].addr_count() > 1 ? place{proxies[0], 1} : place{proxies[1], 0};
 }
 
-static bool is_served(const sip_reg& reg) { // as far as is known
+static bool is_served(const sip_reg& reg) { // or a response is still due
     return reg.registered() || reg.state() == sip_reg::state_id::registering;
 }
 
@@ -84,9 +85,9 @@ std::vector<sip_socket_addr> sip_failover::servers_in_use() const {
     return servers;
 }
 
-// DNS returns equal servers in changing order. Moving for that reason would cut off the calls that
-// the old server knows. If DNS names only one server, both registrations want it: the primary gets
-// it.
+// True if the registration should stay at its server. DNS lists equal servers in changing order,
+// and each move would cut off the calls that the old server knows. If DNS names only one server,
+// the primary registration gets it.
 bool sip_failover::keeps_server(const sip_reg& reg) const {
     const sip_socket_addr& server = reg.server.configured();
     if (&reg != primary_.get() && primary_->registered() && server == primary_->server.configured())
@@ -96,7 +97,7 @@ bool sip_failover::keeps_server(const sip_reg& reg) const {
     return is_served(reg) && priority && priority == host.priority_of(host.get_addr(index));
 }
 
-// Unspecified if there is no server for it.
+// Returns an unspecified address if there is no server for this registration.
 sip_socket_addr sip_failover::server_for(const sip_reg& reg) const {
     if (keeps_server(reg))
         return reg.server.configured();
@@ -124,7 +125,7 @@ void sip_failover::initialize(sip_reg& reg) {
 }
 
 bool sip_failover::must_move(const sip_reg& reg) const {
-    // The servers can be assigned only when all answers have arrived.
+    // Servers can be assigned only when all DNS answers have arrived.
     if (parts_.hosts.looking_up_registrars() || (&reg == primary_.get() && calls_hold_secondary()))
         return false;
     const sip_socket_addr addr = server_for(reg);
@@ -235,7 +236,7 @@ void sip_failover::on_down(ras_event_registration_down& down, const serial* send
         if (reg == current())
             pass_down(down);
         fail_over(*reg);
-    } else if (sender == &sig_app_ && !up_) { // the start has failed
+    } else if (sender == &sig_app_ && !up_) { // the interface could not start
         pass_down(down);
     }
 }
@@ -251,8 +252,8 @@ void sip_failover::fail_over(const sip_reg& failed) {
     if (&failed == current() && other.registered())
         activate(other);
 
-    // The primary may be idle because of calls at the secondary. Register it again if these have
-    // ended, or have lost their server, too.
+    // The primary registration may be idle because there were calls at the secondary. Register it
+    // again if these calls have ended, or if the secondary has failed, too.
     const bool primary_wanted = up_ ? !sig_app_.calls.busy() : &failed != primary_.get();
     if (primary_wanted && primary_->idle() && !parts_.lifecycle.stopped() && !provider_.stopped())
         initialize(*primary_);

@@ -1,4 +1,4 @@
-// The registrations of an interface, and the choice between them.
+// The two registrations of an interface, and the choice between them.
 #pragma once
 
 #include "common/protocol/sip/message/sip_tables.h"
@@ -13,8 +13,9 @@ class sip_hosts;
 class sip_interface_lifecycle;
 class sip_nat_keepalive;
 
-// An interface registers with two servers at the same time. It uses the primary whenever that is
-// up. Calls that began at the secondary keep the interface there until they end.
+// An interface registers with two servers at the same time. It uses the primary registration
+// whenever that is up. But if calls began while the secondary was in use, it keeps using that until
+// they end.
 class sip_failover {
 public:
     struct parts {
@@ -25,34 +26,35 @@ public:
     sip_failover(sip_signaling& sig_app, const parts& used);
     ~sip_failover();
 
-    void start();                                             // for an interface that registers
-    void fail_start(const char* reason, const char* details); // reports it to the call layer
+    void start(); // does nothing unless the interface registers
+    // Notifies the call layer of the failure.
+    void fail_start(const char* reason, const char* details);
     bool servers_have_moved() const;
     void follow_servers();
     void cancel();
-    void clear(); // the interface is being deleted
+    void clear(); // call this when the interface is being deleted
 
     void on_up(ras_event_registration_up& up, const serial* sender);
     void on_down(ras_event_registration_down& down, const serial* sender);
-    void report_again(); // to a new user
+    void report_again(); // notifies a new user of the interface
     void calls_changed();
     void connection_lost(tsip_conn_ref connection);
-    void request_unanswered(sip_method method); // within a call
+    void request_unanswered(sip_method method); // a request within a call got no response
 
     bool up() const { return up_; }
     bool idle() const;
     sip_reg* primary() const { return primary_.get(); }     // null before the first start
-    sip_reg* secondary() const { return secondary_.get(); } // likewise
-    sip_reg* active() const { return active_; } // null until a registration has first come up
+    sip_reg* secondary() const { return secondary_.get(); } // null before the first start
+    sip_reg* active() const { return active_; }             // null until a registration comes up
     sip_reg* current() const { return active_ ? active_ : primary(); }
     std::vector<sip_reg*> all() const;
     std::vector<sip_socket_addr> servers_in_use() const;
-    std::string aor() const;     // of the active one, else empty
-    const text& domain() const;  // of the active one, else as configured
-    bool at_same_vendor() const; // registered with a device of the same vendor
+    std::string aor() const;     // address of record of the active registration, or empty
+    const text& domain() const;  // domain of the active registration, or the configured one
+    bool at_same_vendor() const; // true if the server is a device of the same vendor
 
 private:
-    struct place { // of an address
+    struct place { // a host and the index of one of its addresses
         const sip_host& host;
         size_t index;
     };
@@ -77,7 +79,7 @@ private:
     std::unique_ptr<sip_reg> primary_, secondary_;
     sip_reg* active_ = nullptr;
     bool up_ = false;
-    text diversion_; // the server's text, as last reported to the call layer
+    text diversion_; // diversion text that was last reported to the call layer
 };
 
 } // namespace tarv_os

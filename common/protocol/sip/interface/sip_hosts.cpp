@@ -113,7 +113,7 @@ bool sip_hosts::looking_up_registrars() const {
 
 // ---- Answers
 
-// The host name in the query, without the service and protocol of an SRV query.
+// Removes service and protocol from the name of an SRV query.
 static std::string queried_host(const sip_dns_query_context& query) {
     if (query.qtype != dns_type::srv)
         return query.name;
@@ -134,8 +134,8 @@ static sip_srv_targets addresses_in(const dns_event_query_result& answer,
     return found;
 }
 
-// Whether an SRV answer without targets means that there is no SRV record. If so, the host's own
-// addresses are looked up.
+// True if the result means that the service has no SRV record. Then the addresses of the host
+// itself are looked up.
 static bool denies_the_service(dns_result result) {
     return result == dns_result::success || result == dns_result::nxdomain ||
            result == dns_result::refused;

@@ -1,4 +1,4 @@
-// The servers that an interface knows by name.
+// The servers that are configured for an interface.
 #pragma once
 
 #include "common/os/timer.h"
@@ -10,35 +10,36 @@ namespace tarv_os {
 class sip_interface_lifecycle;
 struct sip_dns_query_context;
 
-// A proxy with three alternatives, and a STUN server. Their addresses are looked up (RFC 3263), and
+// A proxy with three alternatives, and a STUN server. Their names are looked up (RFC 3263), and
 // looked up again when the answers have expired.
 class sip_hosts {
 public:
-    // The interface forwards the timer's events. `lifecycle` is notified when a lookup has ended.
+    // The interface forwards the events of this timer. `lifecycle` is notified after each lookup.
     sip_hosts(sip_signaling& sig_app, sip_interface_lifecycle& lifecycle, context_t timer);
 
     void set_proxies(const std::array<str::view, 4>& names);
-    void set_default_proxy(); // as configured with the interface
+    void set_default_proxy(); // address or domain of the interface
     void set_stun_server(str::view name);
 
-    void look_up(); // starts the lookups that are due, and repeats them from now on
-    void refresh(); // the timer has expired
+    void look_up(); // looks up all names now, and from now on whenever they expire
+    void refresh(); // call this when the timer has expired
     void stop();
     void dns_result(const dns_event_query_result& answer, const sip_dns_query_context& query);
     bool looking_up() const;
-    bool looking_up_registrars() const; // for the two servers that it registers with
+    bool looking_up_registrars() const; // true if the servers for registration are being looked up
 
     const std::array<sip_host, 4>& proxies() const { return proxies_; }
     const sip_host& stun_server() const { return stun_server_; }
-    // The first address of each proxy that has any.
+    // Returns the first address of each proxy, if it has any.
     std::vector<sip_socket_addr> proxy_addresses() const;
     bool has_proxy_at(const ip_addr& addr) const;
     void set_failed(const sip_socket_addr& proxy, bool failed);
 
 private:
-    static constexpr unsigned stun_index = 4; // after the proxies
+    static constexpr unsigned stun_index = 4; // the proxies have the indexes before
 
-    // The DNS queries for one host. Answers to an earlier lookup no longer count.
+    // The DNS queries for one host. Answers to an earlier lookup have another number, and are
+    // ignored.
     struct lookup {
         unsigned number = 0;
         unsigned open_queries = 0;
@@ -59,7 +60,7 @@ private:
     std::array<sip_host, 4> proxies_;
     sip_host stun_server_;
     std::array<lookup, stun_index + 1> lookups_;
-    bool refreshes_ = false; // the timer runs
+    bool refreshes_ = false; // true while the timer runs
     bool alarm_ = false;
     sys_timer timer_;
 };

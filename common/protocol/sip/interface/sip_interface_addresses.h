@@ -1,4 +1,4 @@
-// The addresses used between an interface and its server.
+// Our own address and the server's address, as an interface uses them.
 #pragma once
 
 #include "common/protocol/sip/sip_forward.h"
@@ -12,17 +12,18 @@ class sip_interface_addresses {
 public:
     explicit sip_interface_addresses(sip_signaling& sig_app) : sig_app_(sig_app) {}
 
-    // Destination of requests. A gateway also accepts requests from there, within the configured
-    // mask.
+    // Requests are sent to this address. A gateway also accepts requests from there, and from all
+    // other addresses within the configured mask.
     const sip_socket_addr& server() const { return server_; }
     void use_server(const sip_socket_addr& server) { server_ = server; }
 
     const ip_addr& local() { return find_local(server_.addr); }
-    const ip_addr& find_local(const ip_addr& towards); // queries the IP stack until it is known
+    // Asks the IP stack if the address isn't known yet.
+    const ip_addr& find_local(const ip_addr& towards);
     const ip_addr& known_local() const { return local_; }
     void use_local(const ip_addr& addr) { local_ = addr; }
     uint16_t local_port() const;
-    std::string contact(); // its URI; empty if it must register and hasn't yet
+    std::string contact(); // our URI; empty if the interface isn't registered, but should be
 
 private:
     sip_signaling& sig_app_;

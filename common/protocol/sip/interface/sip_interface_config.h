@@ -1,4 +1,4 @@
-// An interface's configuration by the call layer, and the names derived from it.
+// The configuration that the call layer gives to an interface.
 #pragma once
 
 #include "common/lib/str.h"
@@ -8,12 +8,12 @@
 
 namespace tarv_os {
 
-// Only a gateway over TLS can be part of a federation.
+// Federation is only possible for a gateway over TLS.
 bool sip_asks_for_federation(const sip_provider& provider, const signaling_config& config);
 
 struct sip_interface_config {
     sip_interface_config(const sip_provider& provider, const signaling_config& given);
-    // Sets the names for registration. Names that aren't configured come from the device.
+    // Sets the names for a registration. A name that isn't configured is derived from the device.
     void find_names(const sip_settings& settings);
 
     bool has(sip_option option) const { return options & static_cast<uint64_t>(option); }
@@ -28,19 +28,19 @@ struct sip_interface_config {
     text domain;
     text local_domain = "";
     packet aliases;
-    std::string user;        // of its address of record
-    std::string endpoint_id; // empty for none
-    text authorization_name; // as given
+    std::string user;        // user part of the address of record
+    std::string endpoint_id; // empty if there is none
+    text authorization_name; // as configured
     sip_account account;
     text user_agent;
     uint32_t reg_ttl = sip_default_reg_ttl;
     text server_certificate;
 
-    ip_addr addr, mask; // of its server, or of the peers of a gateway
-    ip_addr alt_addr;   // for calls that the first address doesn't answer
+    ip_addr addr, mask; // address of the server, or address and mask for the peers of a gateway
+    ip_addr alt_addr;   // used when a call to the first address isn't answered
 };
 
-// Whether an existing interface matches the wanted configuration, apart from its options.
+// True if an existing interface has the wanted configuration. The options may differ.
 bool sip_interface_fits(const sip_signaling& existing, const signaling_config& wanted);
 
 } // namespace tarv_os

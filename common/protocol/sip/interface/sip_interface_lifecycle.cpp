@@ -20,7 +20,7 @@ void sip_interface_lifecycle::start_soon() {
 }
 
 void sip_interface_lifecycle::on_start(const serial* sender) {
-    if (stopped() && sender == &sig_app_) // it was sent before the stop
+    if (stopped() && sender == &sig_app_) // this event was sent before the interface was stopped
         return;
     stop_ = stop_kind::none;
     stop_postponed_ = false;
@@ -64,7 +64,8 @@ bool sip_interface_lifecycle::await_transport() {
     return false;
 }
 
-// Only the timer of `hosts` repeats a lookup: a resolver may fail at once, again and again.
+// Failed lookups are repeated only by the timer of `hosts`, because a resolver may fail at once
+// every time.
 bool sip_interface_lifecycle::await_addresses() {
     if (state_ < state_id::resolving) {
         state_ = state_id::resolving;
@@ -82,9 +83,9 @@ void sip_interface_lifecycle::ask_stun_server() {
     provider_.nat().start(server.get_addr(0), server.get_addr(1));
 }
 
-// Only a Contact over UDP needs the mapped port.
+// The mapped port is only needed for a Contact over UDP.
 bool sip_interface_lifecycle::await_mapping() {
-    constexpr unsigned patience = 7; // polls, enough to give up on both servers
+    constexpr unsigned patience = 7; // checks, long enough to try both servers
     if (!parts_.hosts.stun_server().addr_count())
         return true;
     if (state_ < state_id::mapping) {
@@ -146,7 +147,7 @@ void sip_interface_lifecycle::use_addresses() {
         sig_app_.send(sig_app_, ras_event_start{});
 }
 
-// An interface that registers gets the address from its registrations.
+// An interface that registers gets this address from its registrations instead.
 void sip_interface_lifecycle::use_proxy_address() {
     const sip_host& proxy = parts_.hosts.proxies()[0];
     if (!sig_app_.config.registers() && proxy.addr_count())
@@ -156,8 +157,10 @@ void sip_interface_lifecycle::use_proxy_address() {
 // ---- Stopping
 
 void sip_interface_lifecycle::on_stop(const serial* sender) {
-    if (sender != &sig_app_ || stop_postponed_) // otherwise a start has overtaken it
-        stop(stop_ == stop_kind::unregister ? stop_ : stop_kind::stop); // a confirm remains due
+    // Ignore the event if the interface was started again meanwhile.
+    if (sender != &sig_app_ || stop_postponed_)
+        // RAS_UNREGISTER must still be confirmed.
+        stop(stop_ == stop_kind::unregister ? stop_ : stop_kind::stop);
 }
 
 void sip_interface_lifecycle::on_unregister(const serial* sender) {
@@ -165,7 +168,8 @@ void sip_interface_lifecycle::on_unregister(const serial* sender) {
         stop(stop_kind::unregister);
 }
 
-// The server accepts no SUBSCRIBE from an unregistered user, so subscriptions end first.
+// Subscriptions must end before the registration, because the server accepts no SUBSCRIBE from an
+// unregistered user.
 void sip_interface_lifecycle::stop(stop_kind kind) {
     stop_ = kind;
     parts_.subscriptions.end_all();
@@ -197,7 +201,8 @@ void sip_interface_lifecycle::resume_stop() {
         sig_app_.send(sig_app_, ras_event_stop{});
 }
 
-// The call layer then deletes the interface, so RAS_REGISTRATION_DOWN must have been sent before.
+// The call layer deletes the interface when it gets the confirm. So RAS_REGISTRATION_DOWN must have
+// been sent before.
 void sip_interface_lifecycle::confirm_unregister() {
     if (stop_ != stop_kind::unregister || stop_postponed_ || parts_.failover.up() ||
         !parts_.failover.idle())

@@ -1,4 +1,4 @@
-// Start and stop of an interface.
+// Starts and stops an interface.
 #pragma once
 
 #include "common/os/timer.h"
@@ -12,9 +12,9 @@ class sip_hosts;
 class sip_server_subscriptions;
 class sip_proxy_check;
 
-// An interface starts in steps: its port, the addresses of its servers, its public address, its
-// registrations. A step that has to wait makes sure that RAS_START is sent again. Before the
-// interface stops, it ends its subscriptions at the server.
+// An interface starts in steps: it opens its port, looks up its servers, finds its public address,
+// and then registers. If a step has to wait, RAS_START is sent again later, and the start
+// continues. To stop, the interface first ends its subscriptions at the server.
 class sip_interface_lifecycle {
 public:
     enum class state_id : uint8_t { idle, binding, resolving, mapping, started = 5 };
@@ -25,21 +25,22 @@ public:
         sip_proxy_check& proxy_check;
         sip_server_subscriptions& subscriptions;
     };
-    // The timer triggers RAS_START.
+    // When this timer expires, the interface sends RAS_START to itself.
     sip_interface_lifecycle(sip_signaling& sig_app, const parts& used, context_t timer);
 
     state_id state() const { return state_; }
     uint32_t seconds_to_next_try() { return timer_.remaining(); }
     bool stopped() const { return stop_ != stop_kind::none; }
-    bool stop_postponed() const { return stop_postponed_; } // until its subscriptions have ended
+    // True until all subscriptions have ended.
+    bool stop_postponed() const { return stop_postponed_; }
 
     void start_soon();
     void on_start(const serial* sender);
     void on_stop(const serial* sender);
     void on_unregister(const serial* sender);
-    void resume_stop();        // a subscription has ended
-    void confirm_unregister(); // if that is due, after a registration has gone down
-    void end() { stop_ = stop_kind::confirmed; } // the interface is being deleted
+    void resume_stop();        // call this when a subscription has ended
+    void confirm_unregister(); // confirms RAS_UNREGISTER when the registrations are down
+    void end() { stop_ = stop_kind::confirmed; } // call this when the interface is being deleted
 
     // ---- Servers
 
@@ -47,7 +48,7 @@ public:
     void stun_server_configured();
     void stun_server_found();
     void lookup_failed();
-    void use_addresses(); // a lookup has ended
+    void use_addresses(); // call this after a lookup
 
 private:
     enum class stop_kind : uint8_t { none, stop, unregister, confirmed };

@@ -1,4 +1,4 @@
-// The requests that an interface itself sends and answers.
+// Requests outside of calls that an interface sends and receives.
 #pragma once
 
 #include "common/protocol/sip/sip_forward.h"
@@ -13,7 +13,7 @@ public:
     explicit sip_interface_requests(sip_signaling& sig_app);
 
     void recv_options(sip_tas& tas, SIPMessage& request) override;
-    void recv_notify(sip_tas& tas, SIPMessage& notify) override; // service/sip_server_notify.cpp
+    void recv_notify(sip_tas& tas, SIPMessage& notify) override; // in service/sip_server_notify.cpp
     void recv_response(sip_tac& tac, SIPMessage& response) override;
     void recv_timeout(sip_transaction& transaction, SIPMessage& request, bool proceeding) override;
 
@@ -23,14 +23,15 @@ public:
 
     sip_tac& create(const sip_destination& to) { return sip_tac::create(*this, cseq_++, to); }
     sip_tac& send_options(const sip_destination& to, const SIP_Body& body);
-    // Sends a request again with credentials, once. False: the challenge is its final response.
+    // Repeats a challenged request with credentials, but only once. Returns false if the request
+    // isn't repeated.
     bool answer_challenge(sip_tac& tac, const SIPMessage& response, str::view uri);
     void forget_credentials() { auth_ = {}; }
 
 private:
-    // Results of requests made for calls.
-    void on_forwarding_result(const sip_transaction& service, bool accepted); // service/
-    void on_refer_response(sip_tac& refer, const SIPMessage& response);       // call/sip_soft_key
+    // Results of requests that were sent for calls.
+    void on_forwarding_result(const sip_transaction& service, bool accepted); // in service/
+    void on_refer_response(sip_tac& refer, const SIPMessage& response); // in call/sip_soft_key.cpp
 
     sip_signaling& sig_app_;
     uint32_t cseq_;

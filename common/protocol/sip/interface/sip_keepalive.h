@@ -9,15 +9,15 @@ namespace tarv_os {
 
 class sip_hosts;
 
-// Checks all proxies by OPTIONS, at the interval configured for the provider. The next round begins
-// once all have answered or timed out.
+// Sends OPTIONS to all proxies, at the interval in the module's options. The interval starts when
+// all proxies have answered or timed out.
 class sip_proxy_check {
 public:
     sip_proxy_check(sip_signaling& sig_app, sip_hosts& hosts, context_t timer);
 
     void start();
     void stop();
-    void run(); // the timer has expired
+    void run(); // call this when the timer has expired
     void on_result(const sip_transaction& options, bool answered);
 
 private:
@@ -27,13 +27,13 @@ private:
     sys_timer timer_;
 };
 
-// Keeps open the port that a NAT has assigned to the interface.
+// Sends empty datagrams, so that a NAT keeps the port open.
 class sip_nat_keepalive {
 public:
     sip_nat_keepalive(sip_signaling& sig_app, context_t timer);
 
     void enable(bool needed);
-    void send(); // the timer has expired
+    void send(); // call this when the timer has expired
 
 private:
     void start_timer();

@@ -11,7 +11,7 @@
 
 namespace tarv_os {
 
-// The reasons of RAS_REGISTRATION_DOWN.
+// Reasons in RAS_REGISTRATION_DOWN.
 enum class sip_down_reason : uint16_t {
     unspecified = 0,
     timeout = 1,
@@ -22,7 +22,7 @@ enum class sip_down_reason : uint16_t {
     unauthorized = 0x10b,
 };
 
-// Text for users in RAS_REGISTRATION_DOWN: <sip aor="..." code="403">message</sip>.
+// Creates the text for users in RAS_REGISTRATION_DOWN: <sip aor="..." code="403">message</sip>.
 packet sip_alarm_xml(str::view aor, str::view message, unsigned code = 0);
 
 struct sip_reg_config {
@@ -30,22 +30,22 @@ struct sip_reg_config {
     text server_name;
     text domain;
     std::string user;
-    std::string endpoint_id; // empty for none
+    std::string endpoint_id; // empty if there is none
     sip_account account;
     uint32_t ttl = sip_default_reg_ttl;
     text user_agent;
-    bool behind_nat = false; // its Contact has the address found by STUN
+    bool behind_nat = false; // use the address found by STUN in the Contact
 };
 
-// Its identity at the server.
+// The addresses under which the server knows us.
 struct sip_reg_identity {
     text domain, aor;
-    text contact, gruu; // without angle brackets; the server assigns the GRUU
+    text contact, gruu; // without angle brackets; the GRUU is assigned by the server
     sip_socket_addr local;
 };
 
-// Registers one address of record and keeps it registered. Its interface owns it, and receives its
-// RAS_REGISTRATION_UP and RAS_REGISTRATION_DOWN.
+// Registers one address of record, and refreshes the registration. It belongs to an interface, to
+// which it sends RAS_REGISTRATION_UP and RAS_REGISTRATION_DOWN.
 class sip_reg final : public serial, public sip_transaction_user {
 public:
     MEM_CLASS_DESCRIBED(sip_reg, "sip_reg", describe)
@@ -64,9 +64,10 @@ public:
     sip_reg(sip_signaling& sig_app, const char* name);
     ~sip_reg() override;
 
-    void initialize(sip_transport& on, sip_reg_config config); // it registers a tick later
+    // The first REGISTER follows one tick later.
+    void initialize(sip_transport& on, sip_reg_config config);
     void cancel();
-    void probe_first(); // it registers only once its server has answered a probe
+    void probe_first(); // registers only after the server has answered a probe
     void connection_lost(tsip_conn_ref lost);
     void set_ttl(uint32_t seconds) { config_.ttl = seconds; }
     void set_user_agent(const text& product) { config_.user_agent = product; }
@@ -92,18 +93,18 @@ public:
 
     // ---- For sip_reg_subscription
 
-    std::string new_from() const; // with a fresh tag
+    std::string new_from() const; // From header with a new tag
     std::string server_uri() const { return lib_string("sip:%s", identity_.domain); }
     void ended_by_server();
 
-    trace_switch note; // with the provider's "/dbg-trace"
+    trace_switch note; // enabled by "/dbg-trace"
     sip_provider& provider;
     const sip_reg_identity& identity = identity_;
     const sip_reg_server& server = server_;
     sip_reg_login login{provider};
 
 private:
-    static constexpr context_t timer_id = ~context_t{0}; // differs from subscription numbers
+    static constexpr context_t timer_id = ~context_t{0}; // never the number of a subscription
 
     static void describe(const void* object, packet& into);
 
@@ -116,7 +117,7 @@ private:
     bool keeps_connection() const;
     void close_connection();
 
-    // REGISTER
+    // REGISTER requests
     void send_register(uint32_t expires);
     sip_socket_addr find_local_address();
     void on_no_local_address();
@@ -132,17 +133,18 @@ private:
     sip_reg_config config_;
     sip_reg_server server_;
     sip_reg_identity identity_;
-    sys_timer timer_{*this, timer_id}; // for the next REGISTER
+    sys_timer timer_{*this, timer_id}; // until the next REGISTER
 
     text call_id_;
     serial_ptr<sip_tac> pending_;
-    bool probing_ = false; // state Unregistering only serves to find out whether the server is back
+    // The state is Unregistering, but only to test whether the server is back.
+    bool probing_ = false;
     tsip_conn_ref connection_;
     bool nat_detected_ = false;
     ras_event_registration_up last_up_;
 
-    unsigned failures_ = 0, timeouts_ = 0, tries_without_address_ = 0; // each in a row
-    unsigned last_failure_ = 0;                                        // a response code
+    unsigned failures_ = 0, timeouts_ = 0, tries_without_address_ = 0; // in a row
+    unsigned last_failure_ = 0;                                        // response code
 
     sip_reg_subscription subscription_{*this};
 };

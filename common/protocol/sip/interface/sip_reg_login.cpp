@@ -13,7 +13,8 @@ void sip_reg_login::set_password(const sip_password& password) {
 }
 
 bool sip_reg_login::repeat_register(sip_tac& tac, const SIPMessage& challenge, str::view uri) {
-    // Many servers answer a wrong password with a new nonce each time.
+    // Many servers answer a wrong password with a new nonce each time, so the number of attempts is
+    // limited.
     constexpr unsigned most_challenges = 5;
     if (tac.restart_count() >= most_challenges)
         return false;

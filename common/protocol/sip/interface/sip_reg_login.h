@@ -1,4 +1,4 @@
-// Authentication of a registration.
+// User name, password and credentials of a registration.
 #pragma once
 
 #include "common/protocol/sip/interface/sip_auth.h"
@@ -11,15 +11,17 @@ class sip_reg_login {
 public:
     explicit sip_reg_login(sip_provider& provider) : provider_(provider) {}
 
-    void set_account(sip_account account) { account_ = std::move(account); } // keeps the answer
+    // Keeps the credentials.
+    void set_account(sip_account account) { account_ = std::move(account); }
     void set_password(const sip_password& password);
     const sip_account& account() const { return account_; }
 
-    // The answer to the last challenge. Further requests use it, too, and count its uses.
+    // Credentials for the last challenge. Later requests use them again, with a higher nonce count.
     sip_auth_data& answer() { return answer_; }
     void forget() { answer_ = {}; }
 
-    // Both send a challenged request again. False: the challenge is its final response.
+    // These functions repeat a challenged request with credentials. They return false if it isn't
+    // repeated.
     bool repeat_register(sip_tac& tac, const SIPMessage& challenge, str::view uri);
     bool repeat_once(sip_tac& tac, const SIPMessage& challenge, str::view uri, str::view aor);
 

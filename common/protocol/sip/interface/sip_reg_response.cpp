@@ -1,4 +1,4 @@
-// Responses to REGISTER, and the time of the next one.
+// Handles responses to REGISTER, and schedules the next one.
 #include "common/lib/codec/base64.h"
 #include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/message/sip_headers.h"
@@ -55,7 +55,7 @@ static text diversion_text_of(const SIPMessage& ok) {
     return found;
 }
 
-// Leaves enough time for a complete transaction.
+// Leaves enough time before the end for a complete transaction.
 static uint32_t refresh_interval_for(uint32_t granted, uint32_t expires_header) {
     constexpr uint32_t transaction_seconds = 32;
     const uint32_t interval =
@@ -63,7 +63,7 @@ static uint32_t refresh_interval_for(uint32_t granted, uint32_t expires_header) 
     return expires_header && expires_header < interval ? expires_header * 80 / 100 : interval;
 }
 
-// The seconds granted to our Contact. 0 if it is missing, or has no interval.
+// Returns the seconds that the server has granted to our Contact; 0 if the response doesn't say.
 uint32_t sip_reg::read_contacts(const SIPMessage& ok, const sip_socket_addr& seen_as) {
     constexpr size_t longest_uri = 255, longest_vendor_data = 128;
     const std::string own = str::to_lower(str::copy(identity_.contact, longest_uri));
@@ -87,7 +87,8 @@ void sip_reg::on_accepted(const sip_tac& tac, const SIPMessage& ok) {
     if (server_.addr().addr == sip_multicast_addr)
         server_.found_at(tac.source_addr());
     if (connection_ != tac.connection())
-        close_connection(); // otherwise it would be opened again and again without being used
+        // Otherwise this unused connection would be reopened whenever it is lost.
+        close_connection();
     connection_ = tac.connection();
     const SIP_Via via(ok);
     nat_detected_ = via.rport && via.rport != identity_.local.port;
@@ -137,7 +138,7 @@ void sip_reg::on_refused(const SIPMessage& response) {
     const unsigned code = response.response_code();
     const uint32_t retry_after = std::min(SIP_Retry_After(response).value, sip_max_interval);
 
-    if (code < 300) { // without Contact
+    if (code < 300) { // a response without Contact confirms nothing
         fail(state_id::rejected);
         report_down(sip_down_reason::rejected, "Rejected");
     } else if (code == 301 || code == 302) {

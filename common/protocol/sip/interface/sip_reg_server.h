@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// The configured server, or one that it has redirected the registration to.
+// The configured server, or another one to which that server has redirected us.
 class sip_reg_server {
 public:
     const sip_socket_addr& configured() const { return configured_; }
@@ -16,13 +16,16 @@ public:
     const text& name() const { return name_; }
 
     void configure(const sip_socket_addr& addr, const text& name);
-    // Stores the Contacts whose addresses are known without DNS. False: there is no Contact.
+    // Stores the servers in the response, if their addresses are known without DNS. Returns false
+    // if the response names none.
     bool redirect(const SIPMessage& response);
     void forget_redirections() { redirections_.clear(); }
-    // Each alternative is tried once, the best one first, and then the configured server again.
+    // Redirections are tried once, the best one first. After that, the configured server is used
+    // again.
     bool is_redirected() const { return redirected_ || !redirections_.empty(); }
-    bool use_next(uint16_t default_port);                     // true: it has another address
-    void found_at(const ip_addr& addr) { addr_.addr = addr; } // by multicast
+    bool use_next(uint16_t default_port); // returns true if the address has changed
+    // The server has answered a multicast request.
+    void found_at(const ip_addr& addr) { addr_.addr = addr; }
 
 private:
     bool use(const sip_socket_addr& addr, const text& name);
@@ -32,7 +35,7 @@ private:
     sip_socket_addr addr_;
     text name_;
     bool redirected_ = false;
-    std::deque<sip_target_uri> redirections_; // not yet tried
+    std::deque<sip_target_uri> redirections_; // servers that haven't been tried yet
 };
 
 } // namespace tarv_os

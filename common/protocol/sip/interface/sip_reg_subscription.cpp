@@ -38,7 +38,7 @@ void sip_reg_subscription::on_timer() {
     if (reg_.registered())
         subscription_->subscribe(reg_, reg_.destination());
     else
-        subscription_->set_active(false); // the next registration opens it again
+        subscription_->set_active(false); // the next registration subscribes again
 }
 
 void sip_reg_subscription::recv_response(sip_tac& subscribe, SIPMessage& response) {
@@ -66,7 +66,7 @@ bool sip_reg_subscription::ended_by(const SIPMessage& notify) const {
 
 void sip_reg_subscription::recv_notify(const SIPMessage& notify) {
     constexpr uint32_t margin = 2; // seconds
-    // Only the server knows the dialog; anybody can name the address of record.
+    // Anybody could name our address of record, but only the server knows the dialog.
     if (!has_dialog(notify.call_id(), sip_get_tag(notify.header(sip_header::to))))
         return;
     if (ended_by(notify)) {

@@ -1,19 +1,19 @@
-// Detects that a server has ended a registration.
+// Notices when a server has ended a registration.
 #pragma once
 
 #include "common/protocol/sip/subscription/sip_outbound_subscription.h"
 
 namespace tarv_os {
 
-// A subscription to the state of the registration (RFC 3680). Unused if the server doesn't offer
-// this event package.
+// Subscribes to the state of the registration (RFC 3680), if the server supports that.
 class sip_reg_subscription {
 public:
     explicit sip_reg_subscription(sip_reg& reg) : reg_(reg) {}
 
-    void begin();                            // unless it is active
-    void end();                              // also unsubscribes at the server
-    void forget() { subscription_.reset(); } // the server is gone, or has changed
+    void begin(); // does nothing if the subscription is active
+    void end();   // unsubscribes at the server
+    // Sends nothing: the server can't be reached, or has changed.
+    void forget() { subscription_.reset(); }
     void on_timer();
     void recv_response(sip_tac& subscribe, SIPMessage& response);
     void recv_timeout(sip_transaction& subscribe);

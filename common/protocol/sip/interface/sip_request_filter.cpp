@@ -6,7 +6,8 @@
 
 namespace tarv_os {
 
-// Whether the address of the server, or one of the proxy or its first alternative, passes the test.
+// True if `passes` accepts the address of the server, or an address of the proxy or its first
+// alternative.
 template <class Test>
 static bool any_server_address(const sip_signaling& sig_app, Test passes) {
     if (passes(sig_app.addresses.server().addr))
@@ -52,7 +53,7 @@ bool sip_accepts_sender(const sip_signaling& sig_app, const ip_addr& sender) {
     return false;
 }
 
-// The host only has to match the beginning of the domain.
+// True if the domain begins with the host part of the URI. It need not be equal.
 static bool is_for_domain(std::string_view request_uri, std::string_view domain) {
     const size_t at = request_uri.find('@');
     std::string_view host = at == request_uri.npos ? "" : request_uri.substr(at + 1);
@@ -74,7 +75,7 @@ static bool gateway_accepts(const sip_signaling& gateway, const ip_addr& sender,
     return sip_accepts_sender(gateway, sender);
 }
 
-// Peers drop or reorder the parameters of a URI.
+// Compares without parameters, because peers drop or reorder them.
 static bool is_own_uri(const sip_signaling& sig_app, std::string_view uri) {
     const auto occurs = [&](std::string_view own) {
         return !own.empty() && str::contains(uri, own.substr(0, own.find(';')));
@@ -92,7 +93,7 @@ static bool registration_accepts(sip_signaling& sig_app, const ip_addr& sender,
         return false;
     sig_app.provider.note("find_sig_app [%s.%u] request_uri=%s contact_uri=%s", sig_app.name(),
                           sig_app.level(), request_uri, sig_app.addresses.contact());
-    // Check the sender first: this may query the IP stack, and scripts expect that query.
+    // The sender must be checked first: this may ask the IP stack, and scripts expect the question.
     if (sip_accepts_sender(sig_app, sender) &&
         (sig_app.config.voip_type == sip_voip_type::reg_gateway ||
          is_own_uri(sig_app, request_uri.substr(0, request_uri.find(';')))))

@@ -1,4 +1,4 @@
-// Decides which requests an interface accepts. Each function may query the IP stack.
+// Decides which requests an interface accepts. These functions may ask the IP stack.
 #pragma once
 
 #include "common/protocol/sip/message/sip_tables.h"
@@ -7,18 +7,18 @@
 
 namespace tarv_os {
 
-// Whether `peer` is the configured server or proxy of the interface, or a peer of a gateway. For a
-// gateway that is open to all, only the peer that it calls counts.
+// True if `peer` is the server or proxy of the interface. For a gateway, all peers within its mask
+// count. If the mask allows every address, only the configured peer counts.
 bool sip_is_server(const sip_signaling& sig_app, const ip_addr& peer);
 
-// A phone may accept calls that bypass its server, from anybody. Such a peer only gets the call: we
-// sign nothing for it, and carry out none of its other requests.
+// Some phones accept calls from anybody, not only through their server. True if `peer` is such a
+// direct caller. It may call, but we sign nothing for it and carry out no other requests.
 bool sip_bypasses_server(const sip_signaling& sig_app, const ip_addr& peer);
 
-// Whether the interface accepts requests from `sender`: its server, or in some cases anybody.
+// True if the interface accepts requests from `sender`. Usually only its server may send them.
 bool sip_accepts_sender(const sip_signaling& sig_app, const ip_addr& sender);
 
-// Whether the interface accepts a request outside of any dialog.
+// True if the interface accepts a request that belongs to no dialog.
 bool sip_accepts_request(sip_signaling& sig_app, const ip_addr& sender,
                          std::string_view request_uri, sip_method method);
 

@@ -1,4 +1,4 @@
-// The subscriptions of an interface.
+// The subscriptions of an interface at its server.
 #pragma once
 
 #include "common/lib/list.h"
@@ -10,8 +10,8 @@ namespace tarv_os {
 
 class sip_interface_lifecycle;
 
-// Owns the interface's subscriptions at its server. An ending one stays until the server has been
-// notified, and the interface waits for this before it stops.
+// Owns the subscriptions. When a subscription ends, it is kept until the server has confirmed that.
+// An interface that stops waits for this.
 class sip_server_subscriptions {
 public:
     sip_server_subscriptions(sip_signaling& sig_app, sip_interface_lifecycle& lifecycle)
@@ -19,7 +19,7 @@ public:
 
     sip_outbound_subscription& add(const sip_outbound_subscription::config& config);
     sip_outbound_subscription* find(std::string_view call_id, std::string_view local_tag) const;
-    // A subscription that has outlived its call.
+    // Finds a subscription whose call has ended.
     sip_outbound_subscription* find_unused(sip_event_package package,
                                            std::string_view resource) const;
     const owning_list<sip_outbound_subscription>& all() const { return subscriptions_; }
@@ -27,13 +27,14 @@ public:
 
     void end(sip_outbound_subscription& subscription);
     void end_all();
-    void remove(sip_outbound_subscription& ended); // the server has been notified, or can't be
-    void clear();                                  // the interface is being deleted
+    // The server has confirmed its end, or doesn't answer.
+    void remove(sip_outbound_subscription& ended);
+    void clear(); // call this when the interface is being deleted
 
     void resubscribe(sip_outbound_subscription& ended_by_server);
     void recv_response(sip_tac& subscribe, SIPMessage& response);
     void recv_timeout(sip_transaction& subscribe, SIPMessage& request);
-    bool on_timer(context_t timer); // false when it belongs to none of them
+    bool on_timer(context_t timer); // false if the timer belongs to none of them
 
 private:
     sip_outbound_subscription* find_sender(const SIPMessage& subscribe) const;

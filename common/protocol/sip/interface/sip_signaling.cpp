@@ -28,14 +28,15 @@ sip_signaling::sip_signaling(sip_provider& provider, const signaling_config& giv
         addresses.use_server({config.addr, provider.default_port()});
     calls.begin();
 
-    // The call layer goes on to set proxy, STUN server and domain, and sends no RAS_START.
+    // After creating the interface, the call layer sets proxy, STUN server and domain, but sends no
+    // RAS_START. So the interface starts automatically.
     lifecycle.start_soon();
 }
 
 sip_signaling::~sip_signaling() {
     trace("SIP-Signaling(%s.%u) %s deleting (caller=%x) ...", name(), level(), registrations.aor(),
           0);
-    lifecycle.end(); // the calls that end now must not register it again
+    lifecycle.end(); // calls that end now must not start a registration
 
     calls.end_users();
     subscriptions.clear();

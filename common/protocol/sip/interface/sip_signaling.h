@@ -1,4 +1,4 @@
-// One configured interface of the call layer.
+// A SIP interface that the call layer has configured.
 #pragma once
 
 #include "common/lib/list.h"
@@ -18,13 +18,15 @@
 
 namespace tarv_os {
 
-// The From of a new dialog: "<aor>;tag=..." with a fresh tag, and the endpoint id if there is one.
+// Creates a From header for a new dialog: "<aor>;tag=..." with a new tag. Adds the endpoint id, if
+// there is one.
 std::string sip_own_from(str::view aor, str::view endpoint_id);
 
-// A gateway to a peer, the listening side of a registrar, or a registration with a server. Its
-// provider owns it until the call layer closes it. Its calls and call objects end with it.
+// One interface of the call layer: a gateway to a peer, a registrar for phones, or a registration
+// at a server. The provider owns it until the call layer closes it. Its calls and call objects end
+// with it.
 class sip_signaling final : public signaling,
-                            public list_element, // among the interfaces of its port
+                            public list_element, // links it into the list of interfaces of its port
                             public sip_dns_asker {
 public:
     MEM_CLASS(sip_signaling, "sip_signaling")
@@ -43,7 +45,7 @@ public:
     void serial_event(serial* sender, event& e) override;
     void serial_timeout(context_t timer) override;
 
-    void reuse(const signaling_config& wanted); // for a new user, with new options
+    void reuse(const signaling_config& wanted); // applies the options of a new user
     void set_options(uint64_t options) { config_.options = options; }
     void set_local_domain(const char* domain) { config_.local_domain = domain; }
     void set_proxy(const std::array<str::view, 4>& names);
@@ -51,24 +53,26 @@ public:
     void set_user_agent(const text& product);
     void set_reg_ttl(uint32_t seconds);
     void set_gk_cert(const text& certificate_name);
-    void update(); // the provider's trace switches have changed
+    void update(); // call this when trace switches have changed
 
     bool has(sip_option option) const { return config.has(option); }
-    // Null before its start.
+    // Null until the interface has started.
     sip_port* port() const { return static_cast<sip_port*>(requests.transport); }
-    sip_call* find_call_by_call_id(const sip_dialog_key& dialog) const; // searches its whole port
+    // Searches all calls on the port.
+    sip_call* find_call_by_call_id(const sip_dialog_key& dialog) const;
 
     void dns_result(const dns_event_query_result& answer,
                     const sip_dns_query_context& query) override {
         hosts.dns_result(answer, query);
     }
 
-    trace_switch note; // with the provider's "/dbg-trace"
+    trace_switch note; // enabled by "/dbg-trace"
     sip_provider& provider;
     const sip_interface_config& config = config_;
 
 private:
-    // Different from the numbers of subscriptions, whose timers also arrive here.
+    // Contexts of timers. Timers of subscriptions arrive here, too, so these values must differ
+    // from the numbers of subscriptions.
     enum timer_id : context_t {
         proxy_check_timer_id = ~context_t{3},
         life_timer_id,

@@ -12,7 +12,7 @@ namespace tarv_os {
 
 namespace {
 
-// The names in the configuration form for a cause map and its rows.
+// The names of a cause map and its rows in the configuration form.
 struct cause_map_form {
     const char* element;
     const char* key;
@@ -31,7 +31,7 @@ void show_cause_map(xml_io& xml, xml_io::index parent, const cause_map_form& for
     }
 }
 
-// Each row is four words: /KEY number /VALUE number.
+// Reads rows of four words: /KEY number /VALUE number.
 sip_cause_map read_cause_map(arguments words, const cause_map_form& form) {
     const std::string key = lib_string("/%s", form.key), value = lib_string("/%s", form.value);
     const auto number = [](const char* word) {
@@ -50,7 +50,7 @@ sip_cause_map read_cause_map(arguments words, const cause_map_form& form) {
 
 enum class call_side : uint8_t { outgoing, both };
 
-// The action may end calls and endpoints, or make new ones.
+// Calls `action` for each call. The action may end calls and endpoints, or create new ones.
 template <class Action>
 void for_each_call(const sip& provider, call_side side, Action action) {
     std::vector<serial_ptr<sip_call>> calls;
@@ -68,7 +68,7 @@ void for_each_call(const sip& provider, call_side side, Action action) {
             action(*call);
 }
 
-// Offers the media again with a new key.
+// Offers the media again, with a new encryption key.
 void re_key(sip_call& call) {
     sip_channel* channel = call.channel();
     if (!call.app_media.ends_here() || !channel || !entry_is_srtp(channel->coders.audio()))
@@ -80,7 +80,8 @@ void re_key(sip_call& call) {
                   .command = channels_command::proposal}});
 }
 
-// Accepts the settings of phones, which have no effect here, and an action for tests.
+// Accepts settings that phones send, which have no effect, and the command "re_keying", which is
+// for tests.
 packet run_command_words(const sip& provider, arguments words) {
     for (const std::string_view word : words) {
         if (word == "re_keying")
@@ -141,7 +142,7 @@ packet sip_commands::xml_info(const text& user_level) const {
     return xml.encode();
 }
 
-// The maps change when the store activates the new command line.
+// Stores a new start line. The maps change when it is activated.
 packet sip_commands::store_form(arguments words, serial* sender) {
     const text user_level = str::args_value(words, "/userlevel");
     if (form_writer_.busy())

@@ -13,10 +13,10 @@ public:
     explicit sip_commands(sip& provider) : provider_(provider) {}
 
     void on_command(const module_event_cmd& e, serial* sender);
-    void on_config_result(); // the result of a line that stores the form
+    void on_config_result(); // call this for each result of storing the form
 
 private:
-    packet answer(arguments words, serial* sender); // none: the answer comes later
+    packet answer(arguments words, serial* sender); // none if the answer comes later
     packet store_form(arguments words, serial* sender);
     packet xml_info(const text& user_level) const;
 

@@ -12,7 +12,7 @@ namespace tarv_os {
 
 static module_of<sip> sip_kind("sip");
 
-// Scripts may count this memory class, too. No object uses it.
+// Scripts can count the objects of this memory class, but there are none.
 [[maybe_unused]] static const mem_client& sip_context_class = mem_init("sip_context", 0);
 
 // ---- Life
@@ -32,7 +32,7 @@ sip::sip(const char* name, sip_start_line line)
     update(std::move(line));
 }
 
-// Deletes interfaces and registrars first: their calls and endpoints still need the ports.
+// Interfaces and registrars must be deleted first, because their calls and endpoints use the ports.
 sip::~sip() {
     while (!children_.empty()) {
         serial_event_close oldest{children_.front().get()};
@@ -57,13 +57,14 @@ void sip::find_providers(const sip_start_line& line) {
     dns().use(reported(modman::find_serial(line.dns_provider.or_null()), "DNS"));
 }
 
-// Providers and protocol stay as in the first start line.
+// Only settings can be changed. Providers and protocol remain those of the first start line.
 bool sip::configure(arguments start_line) {
     update(sip_start_line(start_line));
     return true;
 }
 
-// All instances share the maps, so a line without one clears only what its own instance had set.
+// All instances share the maps. So a start line without a map only clears it if the same instance
+// has set it.
 static void update_cause_map(sip_cause_map& map, const text& before, const text& now) {
     if (before || now)
         map = sip_cause_map::from_hex(now);
@@ -117,7 +118,7 @@ void sip::on_close(serial_event_close& e, serial*) {
         if (client->ended())
             client->port().endpoints.remove(*client);
         else
-            client->unregister(); // this sends the event again
+            client->unregister(); // the endpoint sends SERIAL_CLOSE again when it has ended
     }
 }
 
@@ -266,7 +267,8 @@ void sip::set_peer_name(signaling& of, const char* certificate_name) {
 }
 
 octets sip::protect_password(const char* password) {
-    if (str::view(password) == "********") // forms show all passwords like this
+    // This is how forms show passwords, so the user hasn't entered one.
+    if (str::view(password) == "********")
         debug::printf("SIP: Password is out of order!");
     return octets(sip_password::protect(password).protected_bytes());
 }

@@ -19,7 +19,7 @@ public:
     explicit sip(arguments start_line);
     ~sip() override;
     bool configure(arguments start_line);
-    const sip_start_line& start_line() const { return start_line_; } // the last one
+    const sip_start_line& start_line() const { return start_line_; } // the most recent one
 
     serial* get_serial() override { return this; }
     void serial_event(serial* sender, event& e) override;
@@ -79,8 +79,8 @@ private:
     const std::unique_ptr<sip_commands> commands_;
 
     owning_list<sip_port> ports_;
-    owning_list<sip_port> retired_ports_; // their sockets are closing
-    child_list children_;                 // interfaces and registrars, the oldest first
+    owning_list<sip_port> retired_ports_; // ports whose sockets are still closing
+    child_list children_;                 // interfaces and registrars, oldest first
     std::unordered_map<const serial*, child_list::iterator> child_places_;
 };
 

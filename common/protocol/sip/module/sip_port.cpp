@@ -1,4 +1,4 @@
-// The users of a port, and the choice of the one that gets a new request.
+// Finds the endpoint, registration or interface that handles a new request.
 #include "common/protocol/sip/provider/sip_port.h"
 
 #include "common/protocol/sip/call/sip_call.h"
@@ -61,7 +61,8 @@ sip_call* sip_port::find_call(const sip_dialog_key& dialog, const sip_client* on
     return nullptr;
 }
 
-// If two phones behind a forking proxy answer, ends the second call: it would stay silent.
+// If two phones behind a forking proxy have answered, ends the call with the second one. Otherwise
+// that phone would stay connected without audio.
 void sip_port::late_invite_response(const SIPMessage& response, const sip_destination& source) {
     const std::string_view callee = sip_get_tag(response.header(sip_header::to));
     for (const sip_call& call : calls_by_id.find(response.call_id())) {
@@ -75,7 +76,7 @@ void sip_port::late_invite_response(const SIPMessage& response, const sip_destin
 
 // ---- The owner of a new request
 
-// The client that comes first in the port's list; either may be null.
+// Returns the endpoint that was created first. One of them may be null.
 static sip_client* earlier_client(sip_client* one, sip_client* other) {
     return !one || (other && other->rank < one->rank) ? other : one;
 }
@@ -146,7 +147,8 @@ bool sip_port::is_follow_up(const SIPMessage& request) const {
     return !sip_get_tag(request.header(sip_header::to)).empty() && find_client_by_dialog(request);
 }
 
-// A script may play the same call twice, to the byte, or a transfer that has failed.
+// Scripts may play the same call twice, byte for byte, or repeat a REFER whose transfer has failed.
+// These requests aren't retransmissions.
 bool sip_port::is_of_earlier_call(const sip_transaction& request) const {
     if (request.kind() != sip_transaction::kind_id::tas || !request.is_final())
         return false;
@@ -187,14 +189,14 @@ sip_client* sip_port::find_client_by_address(const sip_new_request& request) con
     return endpoints.find_by_sender(request.reply, from_uri_of(request.message));
 }
 
-// Phones send these without Contact (RFC 3261, section 11.1, RFC 3428 and RFC 3903).
+// Phones send these requests without a Contact header (RFC 3261, section 11.1, RFC 3428, RFC 3903).
 static bool needs_no_contact(sip_method method) {
     using enum sip_method;
     return method == options || method == message || method == publish;
 }
 
-// The user on whose behalf a gateway calls, since its From may name anybody, or the sender of a
-// request without Contact.
+// Returns the user who has sent the request. A gateway names its user in other headers than From.
+// For a request without Contact, it is the user in From.
 static std::string sending_user(const sip_new_request& request) {
     const SIPMessage& message = request.message;
     const bool contactless =

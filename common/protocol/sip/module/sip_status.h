@@ -1,4 +1,4 @@
-// A SIP module's answer to the command "info".
+// The answer to the command "info".
 #pragma once
 
 #include "common/protocol/sip/sip_forward.h"
@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Its interfaces, registrars and endpoints, and the name cache.
+// Lists interfaces, registrars, endpoints and cached host names.
 std::string sip_status_report(sip& provider);
 
 } // namespace tarv_os

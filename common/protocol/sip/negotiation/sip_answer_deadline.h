@@ -1,4 +1,4 @@
-// Limits the time in which the call layer must give an answer or an offer.
+// Limits the time that the call layer has to give an answer or an offer.
 #pragma once
 
 #include "common/os/timer.h"
@@ -13,9 +13,9 @@ public:
     sip_answer_deadline(sip_call& call, context_t timer);
 
     enum class due : uint8_t {
-        early,     // in a 183 or a PRACK
-        final,     // in the response or the ACK that the peer waits for
-        retrieval, // the offer that ends a hold
+        early,     // the answer goes out in a 183 or a PRACK
+        final,     // the peer waits for the response or the ACK with it
+        retrieval, // the call layer must make the offer that ends a hold
     };
     void await(due when);
     bool is_due() { return timer_.running(); }
@@ -23,7 +23,7 @@ public:
     bool take_early() { return std::exchange(early_, false); }
     void stop() { timer_.stop(); }
 
-    // Makes the answer that the ACK must carry, if it is still missing.
+    // If an ACK waits for the call layer's answer, sends the ACK with an answer made here.
     void answer_now();
     void on_timer();
 

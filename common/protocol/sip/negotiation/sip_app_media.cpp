@@ -14,7 +14,8 @@ static const char* role_name(const channels_descriptor& side) {
     return side.offers() ? "offer" : side.answers() ? "answer" : "null";
 }
 
-// Phones that offer audio twice, with and without SRTP, may close one of the streams: drops that.
+// Drops an audio stream that the peer has closed, if another one is open. Phones offer audio twice,
+// with and without SRTP, and later close one of the streams.
 static channels without_closed_audio(channels record) {
     const auto is_audio = [](const coder_entry& entry) {
         return coder_among(audio_coders, entry.coder) || entry.coder == coder::dtmf;
@@ -34,22 +35,22 @@ call_media sip_app_media::hand_out(channels_command command, const channels& who
     call_media media{.channels =
                          record.encode_as(relay ? channels_type::relay : channels_type::remote),
                      .command = command};
-    if (command != channels_command::request && !has_our_ports() && !descriptions_.net.sdp.empty())
-        media.faststart.add(descriptions_.net.get_sdp());
+    if (command != channels_command::request && !has_our_ports() && !descriptions_.peer.sdp.empty())
+        media.faststart.add(descriptions_.peer.get_sdp());
     return media;
 }
 
 channels sip_app_media::active_channels() const {
     const sip_channel& channel = *call_.channel();
-    const channels& net = descriptions_.net.record;
-    channels active{.key = net.key,
-                    .audio = has_our_ports() ? channel.media.transport().audio : net.audio,
-                    .t38 = has_our_ports() ? channel.media.transport().t38 : net.t38,
+    const channels& peer = descriptions_.peer.record;
+    channels active{.key = peer.key,
+                    .audio = has_our_ports() ? channel.media.transport().audio : peer.audio,
+                    .t38 = has_our_ports() ? channel.media.transport().t38 : peer.t38,
                     .coders = {channel.coders.audio()}};
     if (channel.coders.video().coder)
         active.add_coder(channel.coders.video());
-    const auto dtmf = std::ranges::find(net.coders, coder::dtmf, &coder_entry::coder);
-    if (dtmf != net.coders.end() &&
+    const auto dtmf = std::ranges::find(peer.coders, coder::dtmf, &coder_entry::coder);
+    if (dtmf != peer.coders.end() &&
         channels_payload_type(descriptions_.app.record, coder::dtmf) != no_payload_type)
         active.add_coder(*dtmf);
     return active;
@@ -61,15 +62,15 @@ call_media sip_app_media::channels_out() {
     sip_offer_answer& exchange = call_.exchange;
     const uint32_t number = call_.call_number;
     call_.note("sip_call::channels_out(0x%X) media_state=%u channels_net=%s channels_app=%s ...",
-               number, static_cast<unsigned>(exchange.media_state()), role_name(descriptions_.net),
+               number, static_cast<unsigned>(exchange.media_state()), role_name(descriptions_.peer),
                role_name(descriptions_.app));
 
     if (exchange.is(app_must_offer))
-        return hand_out(channels_command::request, descriptions_.net.record);
+        return hand_out(channels_command::request, descriptions_.peer.record);
     if (exchange.is_one_of({peer_offered, app_must_answer})) {
         call_.note("sip_call::channels_out(0x%X) Provide channels offer ...", number);
         exchange.accept(offer_given);
-        return hand_out(channels_command::proposal, descriptions_.net.record);
+        return hand_out(channels_command::proposal, descriptions_.peer.record);
     }
     if (exchange.accept(answer_given)) {
         const auto wanted = std::exchange(last_.wanted_answer, channels_command::select);
@@ -78,7 +79,7 @@ call_media sip_app_media::channels_out() {
             return {};
         }
         call_.note("sip_call::channels_out(0x%X) Provide channels answer ...", number);
-        return hand_out(wanted, descriptions_.net.record);
+        return hand_out(wanted, descriptions_.peer.record);
     }
     if (exchange.is(app_answered) && call_.channel() && call_.channel()->coders.audio().coder) {
         call_.note("sip_call::channels_out(0x%X) Provide active channel ...", number);
@@ -101,7 +102,7 @@ bool sip_app_media::complete(event& e) {
             fill(offer_or_answer->media);
         if (!offer_or_answer->media.channels)
             return false;
-        offer_or_answer->ice_controlling |= descriptions_.net.answers();
+        offer_or_answer->ice_controlling |= descriptions_.peer.answers();
     }
     call_media* media =
         e.is<sig_event_alert, sig_event_progress, sig_event_conn>() ? sip_media_of(e) : nullptr;
@@ -110,7 +111,7 @@ bool sip_app_media::complete(event& e) {
     return true;
 }
 
-void sip_app_media::give_channels() {
+void sip_app_media::report_channels() {
     call_.process_net_event(sig_event_channels{.media = {.command = channels_command::select}});
 }
 

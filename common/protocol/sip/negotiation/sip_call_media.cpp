@@ -7,7 +7,7 @@
 namespace tarv_os {
 
 bool sip_call_media::peer_insists_on_srtp() const {
-    return net().offers() && descriptions_.streams.have_only_srtp() && call_.client() &&
+    return peer().offers() && descriptions_.streams.have_only_srtp() && call_.client() &&
            !call_.client()->peer.accepts_plain_media();
 }
 
@@ -31,13 +31,13 @@ void sip_dtls_roles::keep(sdp::text_variants& of_peer) {
 
 void sip_call_media::keep_requested_offer_plain() {
     if (app().has_srtp() && app().offers() && channels_has_audio(descriptions_.agreed) &&
-        !channels_has_srtp(net().record) && !call_.client()->peer.same_vendor())
+        !channels_has_srtp(peer().record) && !call_.client()->peer.same_vendor())
         drop_srtp();
 }
 
-void sip_call_media::note_new_direction() {
+void sip_call_media::renew_offer_direction() {
     descriptions_.app.next_version();
-    call_.exchange.note_offer_of(sip_side::app);
+    call_.exchange.set_offerer(sip_side::app);
 }
 
 // ---- Substitutes for a missing description
@@ -46,12 +46,12 @@ bool sip_call_media::assume_peer_coder(const coder_entry& coder) {
     const bool offer = call_.exchange.is(sip_exchange::peer_must_offer);
     if (!offer && !call_.exchange.is(sip_exchange::peer_must_answer))
         return false;
-    channels assumed = net().record;
+    channels assumed = peer().record;
     assumed.coders = {coder};
     if (offer)
-        descriptions_.net.set_offer(assumed);
+        descriptions_.peer.set_offer(assumed);
     else
-        descriptions_.net.set_answer(assumed);
+        descriptions_.peer.set_answer(assumed);
     call_.exchange.accept(offer ? sip_exchange_event::peer_offers_in_response
                                 : sip_exchange_event::peer_answers);
     return true;
@@ -59,13 +59,13 @@ bool sip_call_media::assume_peer_coder(const coder_entry& coder) {
 
 void sip_call_media::assume_current_coder() {
     assume_peer_coder(sip_current_coder(call_));
-    descriptions_.net.next_version();
+    descriptions_.peer.next_version();
 }
 
 void sip_call_media::answer_with_peers_coder() {
-    channels echo{.type = app().record.type, .key = net().record.key};
-    if (!net().empty())
-        echo.add_coder(net().record.coders.front());
+    channels echo{.type = app().record.type, .key = peer().record.key};
+    if (!peer().empty())
+        echo.add_coder(peer().record.coders.front());
     descriptions_.app.set_answer(echo);
     descriptions_.app.next_version();
     call_.exchange.accept(sip_exchange_event::app_answers);
@@ -81,8 +81,8 @@ void sip_call_media::abandon_exchange() {
 void sip_call_media::withdraw_peer_offer() {
     if (call_.exchange.is_idle())
         return;
-    if (net().offers()) {
-        descriptions_.net.copy_from(descriptions_.net_before);
+    if (peer().offers()) {
+        descriptions_.peer.copy_from(descriptions_.peer_before);
         descriptions_.streams = descriptions_.streams_before;
     }
     call_.exchange.accept(sip_exchange_event::peer_cancels);
@@ -92,8 +92,8 @@ void sip_call_media::withdraw_peer_offer() {
 // ---- Changes to the descriptions
 
 void sip_call_media::extend_peer_offer(const coder_entry& coder) {
-    descriptions_.net.record.add_coder(coder);
-    descriptions_.net.has_added_audio = true;
+    descriptions_.peer.record.add_coder(coder);
+    descriptions_.peer.has_added_audio = true;
 }
 
 void sip_call_media::move_local_media(const ip_addr& from, const ip_addr& to) {

@@ -27,7 +27,8 @@ direction sip_call_sdp::direction_now() const {
     return call_.hold.mode();
 }
 
-// The peer's streams count only if it has two for audio: a single one may have another number.
+// The numbers of the streams with SRTP. The peer's numbers are used only if there are two audio
+// streams: a single one may have another number here.
 uint32_t sip_call_sdp::srtp_streams() const {
     const std::vector<coder_entry>& coders = descriptions_.app.record.coders;
     const auto is_audio = [](const coder_entry& entry) {
@@ -37,17 +38,18 @@ uint32_t sip_call_sdp::srtp_streams() const {
     const bool twice = std::any_of(first, coders.end(), [&](const coder_entry& entry) {
         return is_audio(entry) && entry.number != first->number;
     });
-    // Its key tells whether a single stream is protected, unless only the endpoints know it.
+    // For a single stream, the key tells whether it has SRTP, unless only the endpoints know the
+    // key.
     if (!twice && (descriptions_.app.record.key.suite || !descriptions_.app.answers() ||
                    !descriptions_.streams.have_only_srtp()))
         return 0;
     return descriptions_.app.srtp_streams ? descriptions_.app.srtp_streams
-                                          : descriptions_.net.srtp_streams;
+                                          : descriptions_.peer.srtp_streams;
 }
 
 sdp::options sip_call_sdp::options() const {
     const sip_settings& settings = call_.provider.settings;
-    const channels &app = descriptions_.app.record, &net = descriptions_.net.record;
+    const channels &app = descriptions_.app.record, &peer = descriptions_.peer.record;
     const bool answer = descriptions_.app.answers();
     const bool suppresses = std::ranges::any_of(app.coders, [](const coder_entry& entry) {
         return entry.flags & coder_entry::silence_compression;
@@ -59,7 +61,7 @@ sdp::options sip_call_sdp::options() const {
         .direction = direction_now(),
         .t38 = static_cast<sdp::t38_declaration>(
             std::min(settings.t38_cap, static_cast<uint32_t>(sdp::t38_declaration::none))),
-        .t38_first_only = !(descriptions_.net.offers() && channels_mixes_media_kinds(net)),
+        .t38_first_only = !(descriptions_.peer.offers() && channels_mixes_media_kinds(peer)),
         .no_t38 =
             settings.no_t38_in_initial_offer && !answer && call_.state() == sip_call_state::waiting,
         .hold_address = call_.state() == sip_call_state::holding &&
@@ -70,7 +72,7 @@ sdp::options sip_call_sdp::options() const {
         .srtp_streams = srtp_streams(),
         .optional_key = answer ? descriptions_.streams.have_optional_key()
                                : sip_sdp_text(descriptions_.app.sdp.view()).has_optional_key(),
-        .variants = descriptions_.net.variants};
+        .variants = descriptions_.peer.variants};
 
     if (!answer && call_.channel()) {
         const uint8_t keying = call_.channel()->preferences.general().keying;
@@ -78,7 +80,7 @@ sdp::options sip_call_sdp::options() const {
         how.no_sdes = plain || (keying == srtp_keying::dtls && channels_has_fingerprint(app));
         how.no_fingerprint = plain || (keying == srtp_keying::sdes && app.key.suite);
     } else if (answer && call_.app_media.ends_here()) {
-        how.no_sdes = app.key.suite != net.key.suite;
+        how.no_sdes = app.key.suite != peer.key.suite;
         how.no_fingerprint = app.key.suite && !how.no_sdes;
     }
     return how;
@@ -102,7 +104,8 @@ std::string sip_call_sdp::origin() const {
 
 text sip_call_sdp::fitted(sip_sdp_text description, sip_session_streams::source from) const {
     using role = sip_session_streams::role;
-    // A changed description gets our origin line: the peer may ignore changes under an old version.
+    // A changed description gets our origin line, with a new version. Otherwise the peer may ignore
+    // the change.
     if (descriptions_.streams.fit(description, from,
                                   descriptions_.app.answers() ? role::answer : role::offer))
         description.set_origin(origin());

@@ -15,8 +15,8 @@ public:
 
     void run(const sip_active_coders& agreed) { running_ = agreed; }
     void run_audio(const coder_entry& entry) { running_.audio = entry; }
-    void rest() { saved_ = std::exchange(running_, {}); } // while an exchange is under way
-    void restore() {                                      // to the codecs before the last exchange
+    void rest() { saved_ = std::exchange(running_, {}); } // no codec runs during an exchange
+    void restore() { // runs the codecs from before the exchange again
         if (saved_.audio.coder)
             running_ = saved_;
     }

@@ -25,9 +25,10 @@ inline bool entry_is_srtp(const coder_entry& entry) {
 }
 bool entry_has_address(const coder_entry& entry); // unicast or multicast
 bool entry_has_port(const coder_entry& entry);
-bool entries_share_address(const coder_entry& a, const coder_entry& b); // and port
+bool entries_share_address(const coder_entry& a, const coder_entry& b); // and have the same port
 bool coders_match(uint16_t a, uint16_t b); // the same, or variants that understand each other
-bool same_candidates(const candidate_section& a, const candidate_section& b); // and credentials
+bool same_candidates(const candidate_section& a,
+                     const candidate_section& b); // with the same credentials
 
 bool channels_has_audio(const channels& record);
 bool channels_has_stream(const channels& record, uint16_t number);
@@ -36,14 +37,16 @@ const coder_entry* channels_find_new_stream(const channels& record, const channe
 bool channels_has_fingerprint(const channels& record);
 bool channels_has_srtp(const channels& record);        // a key, or a DTLS fingerprint
 uint16_t channels_first_coder(const channels& record); // 0 without entries
-uint16_t channels_payload_type(const channels& record, uint16_t coder); // or no_payload_type
+uint16_t channels_payload_type(const channels& record,
+                               uint16_t coder); // no_payload_type if the codec is missing
 bool channels_equal(const channels& a, const channels& b);
 bool channels_has_srtp_alternatives(const channels& record);
 bool channels_mixes_media_kinds(const channels& record);
 
-void channels_add_dtmf(channels& record, uint16_t payload_type); // unless it has some or is empty
-void channels_remove_dtmf(channels& record, std::string& sdp);   // and from the SDP text
-void channels_remove_cn(channels& record);                       // G.729 without annex B
+void channels_add_dtmf(channels& record,
+                       uint16_t payload_type); // does nothing if it has DTMF or is empty
+void channels_remove_dtmf(channels& record, std::string& sdp); // removes it from the SDP text, too
+void channels_remove_cn(channels& record);                     // G.729 without annex B
 void channels_remove_video(channels& record);
 void channels_remove_fingerprints(channels& record);
 size_t channels_keep_compatible(channels& record, uint16_t coder); // returns how many are left

@@ -30,8 +30,8 @@ static void put_local_address(coder_entry& entry, const media_transport& own) {
         entry.port = entry.coder == coder::t38udp ? own.t38_port : 0;
 }
 
-// Whether the peer must get the ports outside the NAT. Only NATs that keep one mapping for all
-// destinations allow this.
+// True if the peer must get the ports that the NAT has mapped to ours. Works only with NATs that
+// use one mapping for all destinations.
 static bool uses_mapped_addr(const sip_call& call) {
     sip_provider& provider = call.provider;
     const size_t servers = call.sig_app.hosts.stun_server().addr_count();
@@ -40,7 +40,7 @@ static bool uses_mapped_addr(const sip_call& call) {
         ip_addr peer =
             call.client() ? call.client()->remote().addr : call.sig_app.addresses.server().addr;
         if (call.client() && ip_addr_is_any(peer))
-            peer = sdp::first_addr(call.media.net().record);
+            peer = sdp::first_addr(call.media.peer().record);
         mapped = provider.is_outside_local_net(peer);
     }
     call.note("sip_call::use_mapped_media_addr_port() sig_app->stun_server.addr_count=%u "
@@ -111,7 +111,7 @@ void sip_local_media::allocate_ports(sip_call& call, const channels& record, con
                       .t38 = preferences_.fax});
 }
 
-// Null if there is none.
+// The ICE candidate with the address outside the NAT; null if there is none.
 static const candidate* outside_of_nat(const candidate_section& section) {
     const auto found =
         std::ranges::find(section.candidates, candidate_type::srflx, &candidate::type);
@@ -121,8 +121,8 @@ static const candidate* outside_of_nat(const candidate_section& section) {
 void sip_local_media::take_transport(const sip_call& call, const media_transport& reported) {
     const sip_settings& settings = provider_.settings;
     const bool fixed = !ip_addr_is_any(settings.fixed_media_addr);
-    const bool peer_offers = call.media.net().offers() && !call.media.net().empty();
-    const candidate_section& offered = call.media.net().record.audio;
+    const bool peer_offers = call.media.peer().offers() && !call.media.peer().empty();
+    const candidate_section& offered = call.media.peer().record.audio;
     const bool never_ice = fixed || settings.ice_disabled;
     const bool peer_has_no_ice = peer_offers && offered.candidates.empty();
     const bool peer_has_dtls = peer_offers && !offered.fingerprint.empty();
@@ -235,7 +235,7 @@ void sip_local_media::answer() {
                            channels_command::select);
 }
 
-// The audio stays on offer, for a peer that has no T.38.
+// Also offers audio, for a peer that has no T.38.
 void sip_local_media::offer_fax() {
     constexpr uint16_t packet_time = 30;
     const sip_call& call = *channel_.call();
@@ -269,7 +269,7 @@ void sip_local_media::offer_fax() {
 // An incoming call that still rings keeps its key: early media may use it already.
 const srtp_key& sip_local_media::make_key(uint16_t suite) {
     const sip_call& own = *channel_.call();
-    const srtp_key& theirs = own.media.net().record.key;
+    const srtp_key& theirs = own.media.peer().record.key;
     if (theirs.suite)
         suite = theirs.suite;
     if (own.outgoing || own.state() > sip_call_state::alerting || key_.suite != suite)
@@ -280,11 +280,11 @@ const srtp_key& sip_local_media::make_key(uint16_t suite) {
 }
 
 void sip_local_media::renew_key() {
-    const srtp_key& theirs = channel_.call()->media.net().record.key;
+    const srtp_key& theirs = channel_.call()->media.peer().record.key;
     key_ = srtp_key_generate(theirs.tag, theirs.suite);
 }
 
-// 0 if the codec has none.
+// The codec's payload type in this record; 0 if there is none.
 static uint8_t agreed_payload_type(const channels& record, uint16_t coder, uint32_t rate = 0) {
     for (const coder_entry& entry : record.coders)
         if (coders_match(coder, entry.coder) && (!rate || !entry.rate || entry.rate == rate))
@@ -298,8 +298,8 @@ sip_local_media::payload_types sip_local_media::payload_types_in(const channels&
             .red = agreed_payload_type(record, coder::red)};
 }
 
-void sip_local_media::take_payload_types(const channels& of_network, channels& of_app,
-                                         bool app_answers) {
+void sip_local_media::set_payload_types(const channels& of_network, channels& of_app,
+                                        bool app_answers) {
     if (!engine_.own.rtp_port)
         return;
     engine_.of_network = payload_types_in(of_network);
@@ -329,12 +329,12 @@ static bool same_media_config(const media_config& a, const media_config& b) {
 }
 
 media_config sip_local_media::engine_config(const sip_call& call) const {
-    const channels &net = call.media.net().record, &app = call.media.app().record;
-    const sdp::text_variants& variants = call.media.net().variants;
+    const channels &peer = call.media.peer().record, &app = call.media.app().record;
+    const sdp::text_variants& variants = call.media.peer().variants;
     const payload_types &theirs = engine_.of_network, &ours = engine_.of_app;
     const bool srtp = entry_is_srtp(audio_);
-    const candidate_section& ice = audio_.coder == coder::t38udp ? net.t38 : net.audio;
-    if (srtp && app.key.suite != net.key.suite) {
+    const candidate_section& ice = audio_.coder == coder::t38udp ? peer.t38 : peer.audio;
+    if (srtp && app.key.suite != peer.key.suite) {
         channel_.note("sip_channel::local_media_activate(%s.%u) local_key=********",
                       channel_.name(), channel_.level());
         channel_.note("sip_channel::local_media_activate(%s.%u) remote_key=********",
@@ -356,7 +356,7 @@ media_config sip_local_media::engine_config(const sip_call& call) const {
             .dtmf_xmit_type = theirs.dtmf ? theirs.dtmf : uint8_t{usual_dtmf_payload_type},
             .own_key = srtp ? app.key : srtp_key{},
             .dtmf_recv_type = ours.dtmf,
-            .peer_key = srtp ? net.key : srtp_key{},
+            .peer_key = srtp ? peer.key : srtp_key{},
             .ignored_type = ours.red,
             .xmit_type = theirs.coder,
             .recv_type = ours.coder,
@@ -381,7 +381,7 @@ void sip_local_media::activate() {
         engine_.config = config;
     }
     engine_.encrypted = (config.peer_ice && !config.peer_ice->fingerprint.empty()) ||
-                        (own.media.app().record.key.suite && own.media.net().record.key.suite);
+                        (own.media.app().record.key.suite && own.media.peer().record.key.suite);
     update_media_info();
 }
 

@@ -18,12 +18,12 @@ void sip_media_agreement::settle() {
     if (!channel || call_.exchange.media_state() != sip_media_state::answer_received)
         return;
 
-    channels_descriptor &net = descriptions_.net, &app = descriptions_.app;
-    const channels_descriptor& offer = app.offers() ? app : net;
-    const channels_descriptor& answer = app.answers() ? app : net;
+    channels_descriptor &peer = descriptions_.peer, &app = descriptions_.app;
+    const channels_descriptor& offer = app.offers() ? app : peer;
+    const channels_descriptor& answer = app.answers() ? app : peer;
     // Copied before select_coders() drops a key that we refuse.
-    channels peer{.key = net.record.key, .coders = net.record.coders};
-    descriptions_.dtls_roles.agree(net, app);
+    channels now_agreed{.key = peer.record.key, .coders = peer.record.coders};
+    descriptions_.dtls_roles.agree(peer, app);
     const bool selected = select_coders(*channel);
     if (leaves_caller_without_srtp()) {
         call_.note("sip_call::channels_updated(0x%X) No key for a caller who insists on SRTP!",
@@ -31,7 +31,7 @@ void sip_media_agreement::settle() {
         return call_.call_user()->coder_selection_failed();
     }
     if (selected) {
-        take_coders(offer, answer);
+        run_coders(offer, answer);
     } else if (call_.app_media.had_sdp()) { // the endpoints may share a codec that is unknown here
         call_.note("sip_call::channels_updated(0x%X) Unknown coder selected.", number);
     } else if (!revert_fax_switch(offer)) {
@@ -44,31 +44,31 @@ void sip_media_agreement::settle() {
     }
 
     if (!refuses_fax_ && call_.app_media.learns_peer_description())
-        descriptions_.agreed = std::move(peer);
+        descriptions_.agreed = std::move(now_agreed);
     sip_report_media(call_);
-    if (call_.app_media.ends_here() && net.offers())
-        call_.app_media.give_channels();
+    if (call_.app_media.ends_here() && peer.offers())
+        call_.app_media.report_channels();
     if (call_.sig_app.has(sip_option::secure_call_type))
-        call_.give_security_info();
+        call_.report_security_info();
 }
 
 bool sip_media_agreement::select_coders(sip_channel& channel) {
-    channels &net = descriptions_.net.record, &app = descriptions_.app.record;
-    const bool net_offered = !descriptions_.app.offers();
-    const channels_descriptor& offer = net_offered ? descriptions_.net : descriptions_.app;
+    channels &peer = descriptions_.peer.record, &app = descriptions_.app.record;
+    const bool peer_offered = !descriptions_.app.offers();
+    const channels_descriptor& offer = peer_offered ? descriptions_.peer : descriptions_.app;
     channels_descriptor& answer =
-        descriptions_.app.answers() ? descriptions_.app : descriptions_.net;
+        descriptions_.app.answers() ? descriptions_.app : descriptions_.peer;
     const bool ends_here = call_.app_media.ends_here();
-    const bool local_answer = net_offered && ends_here;
+    const bool local_answer = peer_offered && ends_here;
 
-    if (net.key.suite && net.key.suite == app.key.suite)
-        app.key.tag = net.key.tag; // an answer repeats the tag of the line that it accepts
+    if (peer.key.suite && peer.key.suite == app.key.suite)
+        app.key.tag = peer.key.tag; // an answer repeats the tag of the line that it accepts
     const coder_config& general = channel.preferences.general();
     const bool elsewhere =
-        !local_answer && &channel.get_preferences(sdp::first_addr(net)) == &general;
-    const bool follow_answer = !net_offered || elsewhere;
+        !local_answer && &channel.get_preferences(sdp::first_addr(peer)) == &general;
+    const bool follow_answer = !peer_offered || elsewhere;
     channel.note("sip_channel::coder_selection(%s.%u) Follow %s %s's coder preference ...",
-                 channel.name(), channel.level(), net_offered == follow_answer ? "app" : "network",
+                 channel.name(), channel.level(), peer_offered == follow_answer ? "app" : "network",
                  follow_answer ? "answer" : "offer");
     if (channel.note) {
         offer.dump();
@@ -76,21 +76,21 @@ bool sip_media_agreement::select_coders(sip_channel& channel) {
     }
 
     const auto order = follow_answer ? sip_coder_order::of_answer : sip_coder_order::of_offer;
-    channel.coders.run(net_offered ? sip_select_for_offer(offer, answer, order)
-                                   : sip_select_from_answer(answer.record));
+    channel.coders.run(peer_offered ? sip_select_for_offer(offer, answer, order)
+                                    : sip_select_from_answer(answer.record));
     if (!channel.coders.audio().coder)
         return false;
-    channel.media.take_payload_types(net, app, local_answer);
-    if (net_offered)
-        sip_settle_keying(net, app,
+    channel.media.set_payload_types(peer, app, local_answer);
+    if (peer_offered)
+        sip_settle_keying(peer, app,
                           {.keying = general.keying,
                            .own_fingerprint = call_.app_media.has_our_ports() || collision_,
                            .own_key = ends_here || collision_});
     return true;
 }
 
-void sip_media_agreement::take_coders(const channels_descriptor& offer,
-                                      const channels_descriptor& answer) {
+void sip_media_agreement::run_coders(const channels_descriptor& offer,
+                                     const channels_descriptor& answer) {
     sip_channel& channel = *call_.channel();
     const coder_entry &audio = channel.coders.audio(), &video = channel.coders.video();
     const uint32_t number = call_.call_number;
@@ -101,8 +101,8 @@ void sip_media_agreement::take_coders(const channels_descriptor& offer,
         call_.note("sip_call::channels_updated(0x%X) Selected video coder: %s/%u", number,
                    coder_text(video.coder), video.rate);
 
-    channels_descriptor &net = descriptions_.net, &app = descriptions_.app;
-    refuses_fax_ = std::exchange(net.has_added_audio, false) && net.offers() &&
+    channels_descriptor &peer = descriptions_.peer, &app = descriptions_.app;
+    refuses_fax_ = std::exchange(peer.has_added_audio, false) && peer.offers() &&
                    coder_among(t38_coders, channels_first_coder(offer.record)) &&
                    !coder_among(t38_coders, audio.coder);
     app_coders_ = app.record.coders;
@@ -112,21 +112,22 @@ void sip_media_agreement::take_coders(const channels_descriptor& offer,
     if (!std::exchange(collision_, false))
         return;
     answer_has_crossed_ = true;
-    if (call_.app_media.had_sdp()) { // an offer is no answer, so neither SDP text can be passed on
+    if (call_.app_media.had_sdp()) { // the text of an offer can't be sent as an answer
         call_.note("sip_call::channels_updated(0x%X) Stop SDP transit on Offer/Offer collision.",
                    number);
-        app.sdp = net.sdp = {};
+        app.sdp = peer.sdp = {};
     }
-    if (net.offers())
-        call_.app_media.give_channels();
+    if (peer.offers())
+        call_.app_media.report_channels();
 }
 
-// A plain answer to a caller who insists on SRTP would be sent in the clear, or not be heard.
+// True if the caller accepts only SRTP and the answer has none. One side would then send
+// unencrypted audio, or hear nothing.
 bool sip_media_agreement::leaves_caller_without_srtp() const {
     const bool is_answered = call_.was_connected() && !sip_is_unanswered(call_.invites.opening());
     if (is_answered || !call_.media.peer_insists_on_srtp())
         return false;
-    const channels &offer = descriptions_.net.record, &answer = descriptions_.app.record;
+    const channels &offer = descriptions_.peer.record, &answer = descriptions_.app.record;
     if (call_.app_media.has_our_ports())
         return !(offer.key.suite && offer.key.suite == answer.key.suite) &&
                !(channels_has_fingerprint(offer) && channels_has_fingerprint(answer));
@@ -143,7 +144,7 @@ bool sip_media_agreement::revert_fax_switch(const channels_descriptor& offer) {
                call_.call_number);
     revert();
     // The exchange goes on with the same roles.
-    call_.exchange.note_offer_of(descriptions_.app.offers() ? sip_side::app : sip_side::network);
+    call_.exchange.set_offerer(descriptions_.app.offers() ? sip_side::app : sip_side::peer);
     refuses_fax_ = true;
     return true;
 }
@@ -159,8 +160,8 @@ bool sip_media_agreement::take_refusal() {
 }
 
 void sip_media_agreement::revert() {
-    if (descriptions_.net.offers() && !descriptions_.net_before.empty())
-        descriptions_.net.copy_from(descriptions_.net_before);
+    if (descriptions_.peer.offers() && !descriptions_.peer_before.empty())
+        descriptions_.peer.copy_from(descriptions_.peer_before);
     descriptions_.app.clear();
     descriptions_.app.record.coders = app_coders_;
     if (sip_channel* channel = call_.channel(); channel && call_.app_media.has_our_ports())

@@ -19,10 +19,10 @@ void sip_report_media(sip_call& call) {
     if (!channel)
         return;
     const media_transport& own = channel->media.transport();
-    const channels &net = call.media.net().record, &app = call.media.app().record;
+    const channels &peer = call.media.peer().record, &app = call.media.app().record;
     const channels_type type = own.rtp_port ? channel->media.type() : call.app_media.type();
-    const bool sdes = net.key.suite && app.key.suite;
-    const bool dtls = !sdes && channels_has_fingerprint(net) && channels_has_fingerprint(app);
+    const bool sdes = peer.key.suite && app.key.suite;
+    const bool dtls = !sdes && channels_has_fingerprint(peer) && channels_has_fingerprint(app);
 
     const coder_entry& audio = channel->coders.audio();
     const auto direction = [&](uint16_t packet_time) {
@@ -47,7 +47,7 @@ void sip_report_media(sip_call& call) {
                               .remote_port = audio.port};
     if (dtls) {
         info.local_fingerprint = app.audio.fingerprint.view();
-        info.remote_fingerprint = net.audio.fingerprint.view();
+        info.remote_fingerprint = peer.audio.fingerprint.view();
     }
     call.process_net_event(info);
 }

@@ -62,7 +62,10 @@ constexpr exchange_step exchange_steps[] = {
     // The peer requests an offer.
     {peer_requests_offer, {idle, app_must_offer}, app_must_offer},
     {peer_requests_offer, {app_offered}, app_offered},
-    {peer_requests_offer, {peer_must_answer}, app_offered, "collision"}, // once more
+    {peer_requests_offer,
+     {peer_must_answer},
+     app_offered,
+     "collision"}, // the peer asks again, before it answers
     {app_will_offer, {idle, peer_must_offer, app_must_offer}, app_must_offer},
     {invite_lacks_offer, {app_must_offer}, peer_must_offer},
 
@@ -124,7 +127,7 @@ bool sip_offer_answer::accept(sip_exchange_event what) {
     change_state(step->next, step->reason);
     const bool by_app = offered_by_app.has(step->next);
     if (step->next != idle && (before == idle || by_app != offered_by_app.has(before)))
-        note_offer_of(by_app ? sip_side::app : sip_side::network);
+        set_offerer(by_app ? sip_side::app : sip_side::peer);
     return true;
 }
 
@@ -133,9 +136,9 @@ void sip_offer_answer::description_sent() {
         accept(offer_sent);
 }
 
-void sip_offer_answer::note_offer_of(sip_side offerer) {
+void sip_offer_answer::set_offerer(sip_side offerer) {
     using role = channels_descriptor::role;
-    descriptions_.net.role_ = offerer == sip_side::network ? role::offer : role::answer;
+    descriptions_.peer.role_ = offerer == sip_side::peer ? role::offer : role::answer;
     descriptions_.app.role_ = offerer == sip_side::app ? role::offer : role::answer;
 }
 

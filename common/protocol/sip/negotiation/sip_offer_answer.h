@@ -1,5 +1,6 @@
 // The exchange of offer and answer between the peer and the call layer (RFC 3264). All other code
-// reports events to it. Its rules are the table in sip_offer_answer.cpp.
+// reports events to it. Its rules are the table in sip_offer_answer.cpp. What an offer or answer of
+// the call layer means in each state is in the tables of sip_app_media_in.cpp.
 #pragma once
 
 #include "common/protocol/sip/message/sip_tables.h"
@@ -35,7 +36,7 @@ enum class sip_exchange_event : uint8_t {
     peer_offers_first,   // before the call layer's offer was sent
     peer_wins_glare,     // both INVITEs got 491, and the peer retries first
     peer_refuses_srtp,
-    peer_cancels,         // its re-INVITE
+    peer_cancels,         // the peer cancels its re-INVITE
     peer_moves_media,     // in its answer to a retrieval
     another_fork_answers, // our INVITE rang several phones
 
@@ -76,7 +77,7 @@ public:
     bool accept(sip_exchange_event what);
     void description_sent(); // the offer or answer that the peer is due, if any
     // Only notes which side made an offer that needs no exchange, such as a hold.
-    void note_offer_of(sip_side offerer);
+    void set_offerer(sip_side offerer);
 
     sip_exchange state() const { return state_; }
     bool is(sip_exchange state) const { return state_ == state; }

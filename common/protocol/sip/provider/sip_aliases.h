@@ -1,4 +1,4 @@
-// Alias lists: the names and numbers of a registration, in the form in which RAS events carry them.
+// Alias lists contain the names and numbers of a registration, in the format of RAS events.
 #pragma once
 
 #include "common/lib/str.h"
@@ -6,18 +6,21 @@
 
 namespace tarv_os {
 
-std::array<alias_entry, 2> sip_alias_spellings(str::view name_or_number); // as number and as name
+// As a number and as a name.
+std::array<alias_entry, 2> sip_alias_spellings(str::view name_or_number);
 
-// A list of one entry: a number when the decoded user part of a URI is one, else a name.
+// Creates a list with one entry: a number if the decoded user part of a URI is one, otherwise a
+// name.
 packet sip_aliases_of_user(str::view user);
 
-std::string sip_alias_first_number(const packet& aliases); // empty for none
+std::string sip_alias_first_number(const packet& aliases); // empty if there is none
 std::u16string sip_alias_first_name(const packet& aliases);
-sig_party sip_party_from_aliases(const packet& aliases); // the first number and the first name
+sig_party sip_party_from_aliases(const packet& aliases); // first number and first name
 
 bool sip_aliases_contain(const packet& aliases, str::view name_or_number);
-bool sip_alias_list_covers(const packet& wanted, const packet& present); // true if one is empty
-void sip_alias_list_merge(packet& into, const packet& from);             // adds missing entries
+// Also true if one list is empty.
+bool sip_alias_list_covers(const packet& wanted, const packet& present);
+void sip_alias_list_merge(packet& into, const packet& from); // adds missing entries
 
 std::string sip_aliases_for_log(const packet& aliases); // ",NAME:anna,NUMBER:12"
 

@@ -11,21 +11,22 @@ namespace tarv_os {
 
 class sip_provider;
 
-// Data that the owner of a DNS query needs for the answer.
+// Data that are kept for the owner until its DNS query is answered.
 struct sip_dns_query_context {
     MEM_CLASS(sip_dns_query_context, "sip_dns_query_context")
 
-    serial_ref owner; // a sip_dns_asker
-    std::string name; // for the owner; an interface stores the name that it asked for
+    serial_ref owner; // must be a sip_dns_asker
+    std::string name; // the queried name, or for an interface the configured one
     dns_type qtype = dns_type::a;
-    uint16_t port = 0;        // for the addresses of an A answer
-    uint16_t priority = 0;    // likewise
-    unsigned host_index = 0;  // which of an interface's hosts
-    unsigned request_num = 0; // an interface's lookup; for others, the SRV names tried before
-    serial_ref waiting;       // the server transaction whose sender is being checked
+    uint16_t port = 0;       // port for the addresses found by an A query
+    uint16_t priority = 0;   // priority for these addresses
+    unsigned host_index = 0; // index of the configured host, for an interface
+    // For an interface, the number of the lookup; otherwise, the number of SRV names tried before.
+    unsigned request_num = 0;
+    serial_ref waiting; // server transaction that waits until its sender has been verified
 };
 
-// Implemented by interfaces, calls and endpoints.
+// The interface for owners of DNS queries: interfaces, calls and endpoints.
 class sip_dns_asker {
 public:
     virtual void dns_result(const dns_event_query_result& answer,
@@ -41,8 +42,8 @@ public:
     explicit sip_dns(sip_provider& provider) : provider_(provider) {}
 
     void use(serial* resolver) { resolver_ = resolver; }
-    // The answer goes to the context's owner, unless that has been deleted. False without a
-    // resolver: no answer will come.
+    // Sends a query. The answer goes to the owner in the context, if that still exists. Returns
+    // false if there is no resolver; then no answer comes.
     bool ask(str::view name, const sip_dns_query_context& context, bool recursion = true);
     void on_result(const dns_event_query_result& answer);
 

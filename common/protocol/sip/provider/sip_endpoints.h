@@ -13,7 +13,7 @@ namespace tarv_os {
 
 struct alias_entry;
 
-// Data of a peer that are known before its first request has been read.
+// What is known about a peer before its first request is read.
 struct sip_new_client {
     text aor;
     uint16_t source_port = 0;
@@ -21,54 +21,55 @@ struct sip_new_client {
     bool behind_nat = false;
 };
 
-// Owns the endpoints. Its functions are defined in endpoint/.
+// Owns the endpoints of a port. Its functions are defined in endpoint/.
 class sip_endpoints {
 public:
-    // The entries of an endpoint in the indexes.
+    // All index entries of one endpoint.
     using index_entries = std::forward_list<text_index<sip_client>::entry>;
 
     explicit sip_endpoints(sip_port& port);
     ~sip_endpoints();
 
     const owning_list<sip_client>& all() const { return clients_; }
-    sip_client& make(const sip_new_client& peer); // at the end of the list
-    // Removes the endpoint from the indexes. It is deleted in the next turn of the event queue, so
-    // that handlers that have ended their endpoint can return safely.
+    sip_client& make(const sip_new_client& peer); // appends it to the list
+    // Removes the endpoint from the list and the indexes. It is deleted with the next event, so
+    // that handlers that have ended their own endpoint can return safely.
     void end(sip_client& client);
     void remove(sip_client& ended);
-    // Call after a change of its contact, GRUU, address, aliases, state or handle.
+    // Must be called when the contact, GRUU, address, aliases, state or handle of an endpoint has
+    // changed.
     void update_indexes(sip_client& client);
 
     // ---- Registered endpoints
 
-    // Each user of a registrar assigns its own handles, so the same handle may exist at two
-    // interfaces.
+    // Finds a registered endpoint by its handle. Users of different registrars may assign the same
+    // handle, so the interface can be given, too.
     sip_client* find_registered(context_t handle, const sip_signaling* only_at = nullptr) const;
-    // The first `most` endpoints that are registered under this address of record.
+    // Returns up to `most` endpoints that are registered under this address of record.
     std::vector<sip_client*> bindings_of(std::string_view aor, size_t most = SIZE_MAX) const;
-    // Endpoints that are reached at this address, or have registered from it. Without an address:
-    // all.
+    // Returns the endpoints whose requests come from, or go to, this address. An unspecified
+    // address returns all.
     std::vector<sip_client*> registered_at(const sip_socket_addr& at) const;
 
     // ---- Sender of a new request: the first match, or null
 
-    // Also finds a GRUU, under which a phone that has moved is registered twice for a while.
-    // Prefers an endpoint that has registered from `source`.
+    // Finds an endpoint by Contact or GRUU. A phone that has moved may be registered twice with the
+    // same GRUU; then the registration that came from `source` is preferred.
     sip_client* find_by_contact(std::string_view contact, const ip_addr& source = {}) const;
     sip_client* find_by_sender(const sip_socket_addr& at,
-                               std::string_view aor) const; // unregistered
+                               std::string_view aor) const; // finds unregistered endpoints only
     sip_client* find_by_alias(const sip_socket_addr& at, const alias_entry& alias) const;
 
 private:
     std::string sender_key(const sip_socket_addr& at, std::string_view aor) const;
 
     sip_port& port_;
-    text_index<sip_client> by_contact_; // and by GRUU
-    text_index<sip_client> by_sender_;  // address and AOR of those that aren't registered
-    text_index<sip_client> by_alias_;   // with their address
-    text_index<sip_client> by_handle_;  // those that are registered
-    text_index<sip_client> by_aor_;     // the same
-    text_index<sip_client> by_address_; // the same
+    text_index<sip_client> by_contact_; // by Contact and by GRUU
+    text_index<sip_client> by_sender_;  // by address and AOR; unregistered endpoints only
+    text_index<sip_client> by_alias_;   // by address and alias
+    text_index<sip_client> by_handle_;  // registered endpoints only
+    text_index<sip_client> by_aor_;     // registered endpoints only
+    text_index<sip_client> by_address_; // registered endpoints only
     owning_list<sip_client> clients_;
     owning_list<sip_client> ended_;
 };

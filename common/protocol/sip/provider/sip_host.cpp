@@ -27,7 +27,7 @@ sip_target_uri sip_parse_target_uri(str::view text) {
 
 namespace {
 
-// The targets of one priority, in the order of the answer.
+// Targets with the same priority, in the order of the DNS answer.
 struct srv_group {
     std::vector<sip_srv_target> targets;
     std::vector<uint16_t> weights;
@@ -73,8 +73,8 @@ bool is_among(std::span<const sip_socket_addr> servers, const sip_srv_target& ta
 
 } // namespace
 
-// Returns one target for each of the four best priorities. If there are fewer priorities, the other
-// targets of the last one follow.
+// Returns one target for each of the four best priorities. If there are fewer priorities, the
+// remaining targets of the last one follow.
 sip_srv_targets sip_srv_order(const dns_event_query_result& answer, str::view name,
                               std::span<const sip_socket_addr> in_use, uint32_t ends) {
     constexpr size_t priorities = 4;
@@ -132,7 +132,8 @@ void sip_host::set_results(std::span<const sip_srv_target> found, uint16_t defau
     for (const sip_srv_target& target : found)
         add_addr({target.addr, target.port ? target.port : default_port}, target.priority);
     refresh_ = refresh::at_deadline;
-    deadline_ = kernel::get_uptime() + (ttl & ttl_bits) + 1; // when its last second has passed
+    // One second more, so that the last second has passed.
+    deadline_ = kernel::get_uptime() + (ttl & ttl_bits) + 1;
     lookup_failed = found.empty();
     if (lookup_failed)
         debug::printf("SIP: DNS lookup failed for '%s'", name);
@@ -143,7 +144,7 @@ void sip_host::forget_outdated() {
         return;
     addrs_.clear();
     priorities_.clear();
-    failed_mask = 0; // its bits would stand for other addresses
+    failed_mask = 0; // the bits belonged to the old addresses
 }
 
 void sip_host::set_failed(const sip_socket_addr& addr, bool failed) {

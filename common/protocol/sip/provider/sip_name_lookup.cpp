@@ -7,7 +7,7 @@ namespace tarv_os {
 
 namespace {
 
-// The next step after an answer.
+// Decides what follows after a DNS answer.
 struct name_lookup_step {
     using outcome = std::optional<sip_socket_addr>;
     static constexpr sip_socket_addr failed{};
@@ -31,7 +31,8 @@ struct name_lookup_step {
         return failed;
     }
 
-    // Returns an uptime. A lookup for a single call isn't repeated.
+    // Uptime at which the cache entry expires. Interfaces repeat their lookups, but a lookup for a
+    // call isn't repeated.
     static uint32_t end_of(const dns_event_query_result& answer) {
         const uint32_t ttl = answer.answer_rrs.empty() ? 0 : dns_rr_get_ttl(answer.answer_rrs[0]);
         return kernel::get_uptime() + std::min(ttl, sip_max_interval) + 1;

@@ -10,10 +10,11 @@ class sip_provider;
 
 class sip_nat_discovery {
 public:
-    explicit sip_nat_discovery(sip_provider& provider); // the provider's sockets must be known
+    // Call this after the provider has found its sockets.
+    explicit sip_nat_discovery(sip_provider& provider);
 
-    // Does nothing while a discovery is running, or if the type is known. If the result is
-    // "blocked", the two servers take turns.
+    // Does nothing if the type is known, or a discovery is running. If the result is "blocked", the
+    // other server is tried next.
     void start(const sip_socket_addr& stun_server, const sip_socket_addr& reserve = {});
     void on_result(const stun_event_discovery_result& found);
     stun_nat_type type() const { return type_; }

@@ -1,4 +1,4 @@
-// OPTIONS: a query for our capabilities, or a carrier of data between devices of the same vendor.
+// OPTIONS requests ask for our capabilities, or carry data between devices of the same vendor.
 #pragma once
 
 #include "common/protocol/sip/message/sip_body.h"
@@ -8,9 +8,9 @@
 namespace tarv_os {
 
 bool sip_options_want_sdp(const SIPMessage& options);
-void sip_answer_options(sip_tas& tas, const SIPMessage& options); // with SDP if requested
+void sip_answer_options(sip_tas& tas, const SIPMessage& options); // includes SDP if requested
 
-// Data as "tarvelonics/data" with its "cmd". The returned event has no reference yet.
+// Reads a "tarvelonics/data" body and its "cmd" parameter. The caller sets the event's reference.
 std::optional<ras_event_tarvelonics_data> sip_read_own_data(const SIPMessage& options);
 SIP_Body sip_own_data_body(const ras_event_tarvelonics_data& data);
 

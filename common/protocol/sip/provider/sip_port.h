@@ -1,4 +1,4 @@
-// A transport and its users.
+// A transport together with its endpoints, registrars and interfaces.
 #pragma once
 
 #include "common/lib/list.h"
@@ -11,7 +11,7 @@
 
 namespace tarv_os {
 
-// Identifies a dialog. An empty tag isn't compared.
+// Identifies a dialog. Empty tags aren't compared.
 struct sip_dialog_key {
     std::string_view call_id;
     std::string_view remote_tag, local_tag;
@@ -19,8 +19,8 @@ struct sip_dialog_key {
     sip_dialog_key swapped() const { return {call_id, local_tag, remote_tag}; }
 };
 
-// Finds the owner of each new request. Owns its endpoints, but not its interfaces and registrars.
-// It is deleted when the last of those has left.
+// Finds the owner of each new request. It owns the endpoints, but not the interfaces and
+// registrars, and is deleted when the last of these has left.
 class sip_port final : public sip_transport {
 public:
     MEM_CLASS(sip_port, "sip_transport")
@@ -30,7 +30,7 @@ public:
 
     sip_transaction_user* find_owner(const sip_new_request& request) override;
     bool is_from_unregistered(const sip_new_request& request) override;
-    void drop_endpoints() override; // unregisters all
+    void drop_endpoints() override; // unregisters all endpoints
 
     sip_provider& provider;
     list<sip_signaling> interfaces;
@@ -40,17 +40,18 @@ public:
 
     sip_signaling* find_sig_app(const sip_socket_addr& source, str::view request_uri,
                                 sip_method method);
-    bool find_active_sig_app() const; // there is one that accepts registrations
+    bool find_active_sig_app() const; // true if an interface accepts registrations
 
     // ---- Calls of its endpoints: ordered by endpoint, then outgoing, incoming and control calls.
-    // Each call adds and removes itself.
+    // Calls add themselves to this index, and remove themselves.
 
     sip_call* find_call(const sip_dialog_key& dialog, const sip_client* only_of = nullptr) const;
     sip_cancelled_invites cancelled_invites;
     text_index<sip_call> calls_by_id;
-    text_index<sip_inbound_subscription> subscriptions_by_id; // by Call-ID
+    text_index<sip_inbound_subscription> subscriptions_by_id;
 
-    sip_endpoints endpoints{*this}; // destroyed before the indexes, which contain their calls
+    // Must be destroyed before the indexes, which contain calls of these endpoints.
+    sip_endpoints endpoints{*this};
 
 private:
     bool is_follow_up(const SIPMessage& request) const override;

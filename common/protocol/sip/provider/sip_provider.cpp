@@ -23,7 +23,7 @@ sip_call* sip_provider::find_call(uint32_t call_number) const {
 
 // ---- The IP stack
 
-// Without a provider, the query is returned unanswered.
+// Returns the question unanswered if there is no provider.
 template <class Question>
 static Question ask_ip_stack(serial& asker, socket_provider* provider, Question question) {
     return provider ? asker.ask(provider->get_ip_provider(), question) : question;
@@ -95,7 +95,7 @@ void sip_provider::refresh_nonce() {
     const guid drawn = kernel::create_guid();
     nonce_ = lib_string("%.*H", drawn.size(), drawn.data());
     nonce_drawn_ = now;
-    proofs.clear(); // they belong to the former nonce
+    proofs.clear(); // the signatures were made with the old nonce
 }
 
 // ---- Causes
@@ -118,7 +118,8 @@ void sip_provider::log_line(const sip_log_entry& entry) {
     if (!entry.reason.empty())
         line += lib_string(",Reason=%s", entry.reason);
     std::ranges::replace_if(
-        line, [](char c) { return c == '\r' || c == '\n'; }, ' '); // peers choose their names
+        // Peers choose their names, and must not start a new line.
+        line, [](char c) { return c == '\r' || c == '\n'; }, ' ');
     send(log_provider, log_event_packet_prefix(entry.category, 0, packet(line)));
 }
 

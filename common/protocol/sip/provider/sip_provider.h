@@ -1,4 +1,4 @@
-// Services of a SIP module for all its objects.
+// Services of a SIP module that all its objects use.
 #pragma once
 
 #include "common/lib/crypto/replay_guard.h"
@@ -13,7 +13,7 @@
 
 namespace tarv_os {
 
-// A call has ended: sent by the call to its provider.
+// Sent by a call to its provider when the call has ended.
 struct private_event_delete {
     static constexpr event_type type{0x2101};
     uint32_t call_number = 0;
@@ -21,7 +21,7 @@ struct private_event_delete {
 
 // One line for the log provider.
 struct sip_log_entry {
-    const char* category = ""; // "EP" for our registrations, "GK" for those of peers
+    const char* category = ""; // "EP" for our own registrations, "GK" for registrations of peers
     std::string event;
     str::view domain;
     sip_socket_addr addr;
@@ -29,25 +29,26 @@ struct sip_log_entry {
     str::view reason;
 };
 
-// Settings, addresses and names, and the functions by which the objects find each other. The
-// module, which is derived from this class, owns all objects.
+// Holds settings and addresses, and helps objects to find each other. The module is derived from
+// this class, and owns all objects.
 class sip_provider : public module_entity, public voip_provider, public sip_stack {
 public:
-    trace_switch note; // with "/dbg-trace"
+    trace_switch note; // enabled by "/dbg-trace"
     const sip_settings& settings = settings_;
-    const text& local_domain = local_domain_; // the first one that any of its objects was given
+    // The first domain that was set for an interface or registrar.
+    const text& local_domain = local_domain_;
 
     sip_protocol protocol() const { return protocol_; }
     const char* transport_name() const { return sip_transport_name(protocol_); }
     uint16_t default_port() const { return sip_default_port(protocol_); }
     bool is_tls() const { return protocol_ == sip_protocol::tls; }
-    bool stopped() const { return stopped_; } // the device is about to restart
+    bool stopped() const { return stopped_; } // true if the device is about to restart
 
     // ---- Its objects
 
-    // The existing port with this number, else a new one. Port 0 always creates a new one.
+    // Returns the port with this number, or creates it. Port 0 always creates a new one.
     virtual sip_port& get_port(const sip_transport_config& config) = 0;
-    // Both return null if `candidate` isn't an existing object of this provider.
+    // These functions return null if `candidate` isn't an object of this provider.
     virtual sip_signaling* find_signaling(const serial* candidate) const = 0;
     sip_call* find_call(uint32_t call_number) const;
     void add_call(uint32_t call_number, sip_call& made) { calls_by_number_[call_number] = &made; }
@@ -67,18 +68,18 @@ public:
     // ---- Services
 
     sip_dns& dns() { return dns_; }
-    const char* srv_prefix() const; // of the SRV names for SIP servers
+    const char* srv_prefix() const; // prefix for the SRV names of SIP servers
     std::string host_alias(std::string_view name) const override;
     sip_nat_discovery& nat() { return *nat_; }
-    const std::string& nonce() const { return nonce_; } // of its challenges
-    void refresh_nonce();                               // if it is due
-    replay_guard proofs;                                // signatures of phones with this nonce
+    const std::string& nonce() const { return nonce_; } // for our challenges
+    void refresh_nonce();                               // draws a new one if it is due
+    replay_guard proofs; // signatures that phones have made with the current nonce
     unsigned map_q931_to_sip(uint8_t cause) const;
-    void log_line(const sip_log_entry& entry); // with "/log"
+    void log_line(const sip_log_entry& entry); // only with "/log"
 
 protected:
     explicit sip_provider(const char* name);
-    void begin(sip_protocol protocol); // called when its sockets are known
+    void begin(sip_protocol protocol); // call this when the sockets are known
 
     sip_settings settings_;
     text local_domain_;
@@ -87,9 +88,9 @@ protected:
 private:
     sip_protocol protocol_ = sip_protocol::udp;
     std::string nonce_;
-    uint32_t nonce_drawn_ = 0; // a time stamp
+    uint32_t nonce_drawn_ = 0; // time stamp
     sip_dns dns_{*this};
-    std::optional<sip_nat_discovery> nat_; // from begin() on
+    std::optional<sip_nat_discovery> nat_; // created by begin()
     std::unordered_map<uint32_t, sip_call*> calls_by_number_;
 };
 

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// The options of the module's command line, by their names there.
+// Options of the module's start line. Each member has the name of its option.
 struct sip_settings : sip_transport_settings {
     // Registrations
     bool reg_redirect_support = false;
@@ -17,7 +17,7 @@ struct sip_settings : sip_transport_settings {
     bool fixed_contact_addr = false;
     bool keep_active_endpoints = false;
     bool accept_any_reg_interval = false;
-    uint32_t register_interval = 0; // seconds, as all intervals
+    uint32_t register_interval = 0; // all intervals are in seconds
     uint32_t nat_keepalive_interval = 30;
     uint32_t options_interval = 0;
     text product_id;
@@ -73,7 +73,7 @@ enum class sip_voip_type : uint32_t {
     enum_gateway = voip_type::enum_gateway,
 };
 
-// The bits of an interface's voip options that SIP reads.
+// Bits of an interface's voip options that concern SIP.
 enum class sip_option : uint64_t {
     ice_off = voip_option::ice_off,
     dtls_off = voip_option::dtls_off,
@@ -90,20 +90,22 @@ enum class sip_option : uint64_t {
     hold_as_sendonly = 0x400ull << 32,
     hold_with_zero_addr = 0x800ull << 32,
     hold_before_transfer = 0x1000ull << 32,
-    direct_sig = 0x2000ull << 32, // requests may come from any sender
+    direct_sig = 0x2000ull << 32, // accept requests from any sender
     identity_option_1 = 0x4000ull << 32,
     no_inband_error = 0x8000ull << 32,
     no_100rel = 0x40000ull << 32,
-    kpml_dialing = 0x80000ull << 32, // further digits wait for a key-press subscription
+    // Send further digits only to a peer that subscribes to key presses.
+    kpml_dialing = 0x80000ull << 32,
     closed_federation = 0x100000ull << 32,
     open_federation = 0x200000ull << 32,
     remote_cc = 0x400000ull << 32,
     ms_presence_format = 0x800000ull << 32,
 };
 
-constexpr uint32_t sip_default_reg_ttl = 120; // the seconds that a registration asks for
+constexpr uint32_t sip_default_reg_ttl = 120; // requested duration of registrations, in seconds
 
-// Upper limit for intervals requested by peers. More ticks would overflow.
+// Upper limit in seconds for intervals that peers request. Longer ones would overflow when
+// converted to ticks.
 constexpr uint32_t sip_max_interval = 604800;
 
 } // namespace tarv_os

@@ -88,11 +88,11 @@ const start_option start_options[] = {
     {"sip-maps", &sip_start_line::sip_maps},
 };
 
-// Sets the target of one option, and returns the value to be shown for it. An option whose value is
-// missing keeps its default.
+// Sets an option, and returns the value to show for it. If the value is missing, the option keeps
+// its default.
 struct option_setter {
     sip_start_line& line;
-    const char* value; // null if there is none
+    const char* value; // null if missing
 
     const char* operator()(all_traces) const {
         sip_traces& traces = line.traces;
@@ -123,7 +123,7 @@ struct option_setter {
     }
     const char* operator()(text sip_start_line::*map) const {
         line.*map = value ? value : "";
-        return nullptr; // shown as a list
+        return nullptr; // shown as a list instead
     }
 };
 
@@ -143,12 +143,12 @@ sip_start_line::sip_start_line(arguments words) {
     constexpr uint32_t highest_limit = 0x1000000;
     constexpr std::string_view tcp_word = "TCP";
 
-    size_t next = 1; // after the name
+    size_t next = 1; // index of the word after the name
     const auto take_plain_word = [&] {
         return next < words.size() && words[next][0] != '/' ? words[next++] : nullptr;
     };
 
-    take_plain_word(); // a number that has no meaning here
+    take_plain_word(); // this number has no meaning
     for (text* name : {&ip4_provider, &ip6_provider, &log_provider, &dns_provider})
         *name = take_plain_word();
     if (next < words.size() && words[next] != tcp_word) {
@@ -160,7 +160,8 @@ sip_start_line::sip_start_line(arguments words) {
     while (next < words.size()) {
         const std::string_view word = words[next++];
         if (word.starts_with('/'))
-            set_option(*this, word.substr(1), take_plain_word()); // a switch consumes it, too
+            // Even a switch takes the word that follows it.
+            set_option(*this, word.substr(1), take_plain_word());
         else if (word == tcp_word)
             tcp = true;
     }

@@ -1,9 +1,9 @@
-// The command line of a SIP module:
+// The start line of a SIP module:
 //
 //     NAME 0 IP4-PROVIDER IP6-PROVIDER LOG-PROVIDER DNS-PROVIDER [MEMORY-LIMIT] [TCP] [/OPTION ...]
 //
-// These options don't follow the rules of config.h: a switch is on whatever follows it, a number
-// without a value keeps its default, and the form shows only the options that were given.
+// Its options differ from those in config.h: a switch is on whatever value follows it, a number
+// without a value keeps its default, and the configuration form shows only options that were given.
 #pragma once
 
 #include "common/lib/command_line.h"
@@ -11,13 +11,13 @@
 
 namespace tarv_os {
 
-// An option as it was given; a switch has the value "true".
+// An option that was given in the start line. The value of a switch is "true".
 struct sip_given_option {
-    const char* name; // without its slash
+    const char* name; // without the slash
     std::string value;
 };
 
-// Items missing in the line have their defaults.
+// Missing items have their default values.
 struct sip_start_line {
     sip_start_line() = default;
     explicit sip_start_line(arguments words);
@@ -28,8 +28,8 @@ struct sip_start_line {
 
     sip_settings settings;
     sip_traces traces;
-    text q931_maps, sip_maps;            // none when they aren't given
-    std::vector<sip_given_option> given; // the recognised ones, each once
+    text q931_maps, sip_maps;            // empty if not given
+    std::vector<sip_given_option> given; // known options only, each once
 };
 
 } // namespace tarv_os

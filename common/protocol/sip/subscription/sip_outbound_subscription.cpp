@@ -45,7 +45,7 @@ void sip_outbound_subscription::describe_outbound(const void* object, packet& in
 
 // ---- SUBSCRIBE
 
-// Some packages require a list of the requested data.
+// For some packages, the SUBSCRIBE must list the requested data.
 SIP_Body sip_outbound_subscription::body() const {
     SIP_Body list;
     if (package == sip_event_package::vnd_microsoft_provisioning_v2) {
@@ -112,7 +112,7 @@ void sip_outbound_subscription::subscribe() {
 }
 
 void sip_outbound_subscription::schedule_refresh(uint32_t granted) {
-    constexpr uint32_t transaction_time = 32; // a refresh may take that long
+    constexpr uint32_t transaction_time = 32; // seconds that a refresh may take
     granted = std::min(granted, sip_max_interval);
     const uint32_t early = granted <= transaction_time ? granted / 5 : transaction_time;
     start_timer((granted - early) * ticks_per_second);
@@ -128,7 +128,8 @@ bool sip_outbound_subscription::recv_response(sip_tac& tac, SIPMessage& response
 
     if (!ending())
         return code < 300 ? on_success(tac, response) : on_failure(code, response);
-    if (code < 300 && !unsubscribed_) { // it was ended before the server had accepted it
+    // The subscription was ended before the server had accepted it.
+    if (code < 300 && !unsubscribed_) {
         dialog_.to = response.header(sip_header::to);
         subscribe();
         return true;
@@ -158,7 +159,7 @@ bool sip_outbound_subscription::on_success(sip_tac& tac, const SIPMessage& respo
 
 bool sip_outbound_subscription::on_failure(unsigned code, const SIPMessage& response) {
     constexpr uint32_t least_minimum = 10, lost_dialog_delay = 10, trouble_delay = 60;
-    constexpr unsigned most_intervals = 5; // some servers accept none
+    constexpr unsigned most_intervals = 5; // some servers accept no interval
 
     const uint32_t minimum = std::min(SIP_Min_Expires(response).value, sip_max_interval);
     if (code == 423 && minimum > least_minimum && ++refused_intervals_ <= most_intervals) {
@@ -168,8 +169,8 @@ bool sip_outbound_subscription::on_failure(unsigned code, const SIPMessage& resp
     }
 
     const SIP_Retry_After retry(response);
-    // Nothing else would repeat a subscription that has outlived its call, such as one for a
-    // mailbox.
+    // Retry a subscription that isn't linked to a call any more, such as one for a mailbox. Nobody
+    // else would do that.
     const bool in_trouble = established_ && !call() && (code == 408 || code / 100 == 5);
     if (code != 423 && (retry.present || code == 481 || in_trouble)) {
         forget_remote_tag();

@@ -1,4 +1,4 @@
-// A subscription made by this system.
+// A subscription that this system has made.
 #pragma once
 
 #include "common/protocol/sip/subscription/sip_subscription.h"
@@ -8,43 +8,44 @@
 
 namespace tarv_os {
 
-// Owned by an interface or its registration.
+// Belongs to an interface or to its registration.
 class sip_outbound_subscription final : public sip_subscription {
 public:
     MEM_CLASS_DESCRIBED(sip_outbound_subscription, "sip_subscription", describe_outbound)
 
     struct config {
         sip_event_package package = sip_event_package::unknown;
-        text from, to, contact; // From with its tag
+        text from, to, contact; // `from` includes its tag
         uint32_t expires = 3600;
         bool eventlist = false;
-        sig_party served_user, message_centre; // of a mailbox
+        sig_party served_user, message_centre; // for a mailbox only
     };
-    // Indexes for an owner of many subscriptions.
+    // Indexes for owners with many subscriptions.
     struct index {
         text_index<sip_outbound_subscription> by_call_id, by_resource;
     };
     sip_outbound_subscription(sip_provider& provider, serial& timer_owner, const config& config,
                               index* filed_in = nullptr);
 
-    // Releases its control call, and ends the dialog when a SUBSCRIBE is still open.
+    // Releases the control call. Unsubscribes if a SUBSCRIBE is still unanswered.
     ~sip_outbound_subscription() override;
     void terminate(const cause_ie& cause = {}) override;
 
     void subscribe(sip_transaction_user& user, const sip_destination& server);
-    void subscribe(); // again, as before
-    // False: it has ended, and its owner must delete it.
+    void subscribe(); // sends the same SUBSCRIBE again
+    // These functions return false if the subscription has ended. Then its owner must delete it.
     bool recv_response(sip_tac& tac, SIPMessage& response);
     bool recv_timeout(sip_transaction& transaction);
-    void set_active(bool active); // false: the next SUBSCRIBE starts a new dialog
-    bool active() const { return established_ || awaits_response(); } // NOTIFYs may come
+    void set_active(bool active); // if false, the next SUBSCRIBE starts a new dialog
+    // True if the server may send a NOTIFY.
+    bool active() const { return established_ || awaits_response(); }
     bool awaits_response() const { return subscribe_ != nullptr; }
     bool awaits(const sip_tac& tac) const { return subscribe_ == &tac; }
     bool ending() const { return expires_ == 0; }
     void start_timer(uint32_t ticks) { expiry_timer_.start(ticks); }
     void schedule_refresh(uint32_t granted_seconds);
 
-    void keep_summary(const text& body) { summary_ = body; } // of the messages in that mailbox
+    void keep_summary(const text& body) { summary_ = body; } // last message summary of the mailbox
     const text& last_summary() const { return summary_; }
 
     const sig_party served_user, message_centre;
@@ -57,7 +58,7 @@ private:
     SIP_Body body() const;
     bool on_success(sip_tac& tac, const SIPMessage& response);
     bool on_failure(unsigned code, const SIPMessage& response);
-    void join_call(const sip_tac& tac, const SIPMessage& ok); // call/sip_call_subscription.cpp
+    void join_call(const sip_tac& tac, const SIPMessage& ok); // in call/sip_call_subscription.cpp
 
     index* const index_;
     text_index<sip_outbound_subscription>::entry by_call_id_, by_resource_;
@@ -65,10 +66,10 @@ private:
     serial_ptr<sip_tac> subscribe_;
     sip_transaction_user* user_ = nullptr;
     sip_destination server_;
-    std::string server_name_;        // which server_ points to
-    unsigned refused_intervals_ = 0; // in a row
+    std::string server_name_;        // the name in server_ points to this text
+    unsigned refused_intervals_ = 0; // number of 423 responses in a row
     bool established_ = false;
-    bool unsubscribed_ = false; // the SUBSCRIBE that ends it has been sent
+    bool unsubscribed_ = false; // true after the SUBSCRIBE that ends the subscription
 };
 
 } // namespace tarv_os

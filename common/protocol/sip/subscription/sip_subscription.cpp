@@ -5,7 +5,8 @@
 
 namespace tarv_os {
 
-// Far above the contexts that owners use for their own timers.
+// The numbers are also contexts of timers. They start at a high value, so that they differ from the
+// contexts of the owner's own timers.
 static context_t next_subscription_number() {
     static context_t last = 0x10000;
     return last += 2;

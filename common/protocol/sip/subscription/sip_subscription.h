@@ -13,31 +13,33 @@ namespace tarv_os {
 
 class sip_inbound_subscription;
 
-// Common part of inbound and outbound subscriptions. A subscription may represent a control call,
+// Base class for inbound and outbound subscriptions. A subscription may belong to a control call,
 // which ends with it.
 class sip_subscription : public list_element {
 public:
     virtual ~sip_subscription() = default;
-    virtual sip_inbound_subscription* inbound() { return nullptr; } // null if it is outbound
+    // Null for an outbound subscription.
+    virtual sip_inbound_subscription* inbound() { return nullptr; }
     virtual void terminate(const cause_ie& cause = {}) = 0;
 
-    // Its control call, or the call whose digits it reports. The call links back to it. A new link
-    // replaces the old ones of both.
+    // The control call of the subscription, or the call whose digits are reported. Call and
+    // subscription refer to each other. A new link replaces any earlier ones.
     sip_call* call() const { return call_; }
     void link(sip_call& to);
     void unlink();
 
-    context_t timer() const { return number_; } // the context of its timer at the owner
-    uint32_t remaining() { return expiry_timer_.remaining(); } // seconds
+    // Context of the timer events that the owner forwards.
+    context_t timer() const { return number_; }
+    uint32_t remaining() { return expiry_timer_.remaining(); } // seconds until the timer expires
     uint32_t timer_interval() const { return expiry_timer_.interval(); }
     const char* package_name() const { return sip_event_package_name(package); }
 
-    const sip_dialog& dialog() const { return dialog_; } // for our requests
+    const sip_dialog& dialog() const { return dialog_; } // dialog data for our own requests
     const std::string& local_tag() const { return local_tag_; }
-    const text& resource() const { return resource_; } // the URI that is watched
+    const text& resource() const { return resource_; } // URI of the watched resource
     bool microsoft_peer() const { return microsoft_peer_; }
 
-    trace_switch note; // with the provider's "/dbg-trace"
+    trace_switch note; // enabled by "/dbg-trace"
     const sip_event_package package;
     const bool eventlist;
 
@@ -46,8 +48,8 @@ protected:
 
     sip_subscription(sip_provider& provider, serial& timer_owner, sip_event_package package,
                      uint32_t expires, bool eventlist);
-    // Each destructor begins with leave(), which returns the control call, and ends by passing that
-    // to release().
+    // For destructors only: they first call leave(), which returns the control call, and finally
+    // pass that call to release().
     sip_call* leave();
     static void release(sip_call* control_call, const cause_ie& cause = {});
     static void describe(sip_subscription& subscription, const char* direction, packet& into);
@@ -58,11 +60,11 @@ protected:
     std::string local_tag_;
     text resource_;
     bool microsoft_peer_ = false;
-    const context_t number_; // even; the next number is for its digit timer
+    const context_t number_; // always even; the digit timer has the next number
     uint32_t expires_;       // seconds
-    // Scripts see both, whatever the subscription is for.
+    // Both timers exist for every subscription, because scripts may name them.
     p_timer digit_timer_;
-    sys_timer expiry_timer_; // inbound: its end; outbound: the next SUBSCRIBE
+    sys_timer expiry_timer_; // end of an inbound subscription, or next SUBSCRIBE of an outbound one
 
 private:
     virtual bool has_control_call() const { return call_; }

@@ -1,4 +1,5 @@
-// Data for answering a server's challenge. Each request gets its credentials from it.
+// The data from which a request's Authorization header is computed, after a server has challenged
+// us.
 #pragma once
 
 #include "common/protocol/sip/message/sip_headers_auth.h"
@@ -6,28 +7,30 @@
 
 namespace tarv_os {
 
-// Each registration, call and subscription has its own, and replaces it with every new challenge.
-// Before the first challenge it is empty and authorises nothing.
+// Every registration, call and subscription has its own object, and replaces it after each new
+// challenge. An empty object (before the first challenge) adds no credentials.
 struct sip_auth_data {
-    unsigned status = 0;                              // of the challenge: 401 or 407
-    sip_auth_scheme scheme = sip_auth_scheme::digest; // or NTLM
+    unsigned status = 0; // status code of the challenge: 401 or 407
+    sip_auth_scheme scheme = sip_auth_scheme::digest;
     std::string realm, qop, opaque;
 
     // Digest
     std::string method, uri, user, nonce;
-    std::string cnonce; // empty: the requests are not counted
+    std::string cnonce; // empty: no nonce count is sent
     sip_password password;
-    uint32_t nonce_count = 0; // the requests that were signed so far
+    uint32_t nonce_count = 0; // requests signed so far
 
     // NTLM
     std::string target_name;
-    std::string gssapi_data; // in base64; empty asks the server for its CHALLENGE
+    // In base64. The first request sends an empty text, to ask the server for its CHALLENGE.
+    std::string gssapi_data;
     uint32_t version = 0;
 
     explicit operator bool() const { return status != 0; }
 
-    // The value of the Authorization header for the next request. A Digest is computed over the
-    // given method, or over `method` if that is empty. Empty for other schemes.
+    // Returns the value of the Authorization header for the next request. A Digest signs the given
+    // method, or by default the method of the challenged request. Empty if the scheme isn't
+    // supported.
     std::string next_authorization(str::view other_method = {});
 };
 

@@ -7,15 +7,16 @@
 
 namespace tarv_os {
 
-// The estimated round trip, and the time limit of a transaction (RFC 3261, section 17), in ticks.
+// T1 is the estimated round-trip time, and 64 * T1 the time limit of a transaction (RFC 3261,
+// section 17). Both are in ticks.
 constexpr uint32_t sip_t1 = ticks_per_second / 2;
 constexpr uint32_t sip_64_t1 = 64 * sip_t1;
 
-// The space for the headers of a message, in bytes.
+// Buffer sizes for the headers of a message, in bytes.
 constexpr size_t sip_short_message = 1024;
 constexpr size_t sip_long_message = 2048;
-// A response repeats much of its request, so its space grows with the request, and by `extra`
-// characters of its own.
+// The buffer size for a response. A response repeats much of its request, so its size grows with
+// the request. `extra` is the length of other header values.
 size_t sip_response_length(const SIPMessage& request, size_t least, size_t extra = 0);
 
 constexpr unsigned sip_default_max_forwards = 70;
@@ -26,7 +27,7 @@ constexpr const char* sip_registration_events = "reg,dialog,message-summary,pres
 void sip_copy_headers(SIPMessage& to, const SIPMessage& from,
                       std::initializer_list<sip_header> rows);
 
-// Each adds nothing for a value that is empty, 0 or false.
+// These functions add nothing if the value is empty, 0 or false.
 void sip_add_text(SIPMessage& message, sip_header row, str::view value);
 void sip_add_contact(SIPMessage& message, str::view address);
 void sip_add_routes(SIPMessage& message, const sip_route_set& routes);
@@ -37,7 +38,7 @@ void sip_add_priority(SIPMessage& message, sip_priority priority);
 void sip_add_q850_reason(SIPMessage& message, unsigned cause);
 void sip_add_user_user(SIPMessage& message, const octets& data);
 
-// The headers that an INVITE and its answer both take from the options.
+// Adds the headers that both an INVITE and its response take from the options.
 void sip_add_call_options(SIPMessage& message, const sip_call_options& options,
                           sip_option_tag_set require);
 

@@ -11,22 +11,24 @@ namespace tarv_os {
 class SIPMessage;
 struct sip_destination;
 
-// The values of the Route headers, in their order.
+// Values of the Route headers, in the order in which they are sent.
 using sip_route_set = std::vector<std::string>;
 
-// From the Record-Route headers of the message that sets a dialog up (RFC 3261, section 12.1): at
-// most 20, reversed for a response, and followed by the Contact when the first is a strict router.
+// Builds the route set from the Record-Route headers of the message that establishes a dialog (RFC
+// 3261, section 12.1). It has at most 20 entries, in reverse order for a response. If the first
+// proxy is a strict router, the Contact is added at the end.
 sip_route_set sip_build_route_set(const SIPMessage& message);
 
-// For a request without a dialog object: its target and first hop come from the response before it.
+// Request-URI and first hop for a request without a dialog object. Both come from the preceding
+// response.
 std::string sip_remote_target_of(const SIPMessage& response);
 sip_destination sip_first_hop_of(const sip_route_set& routes, sip_destination source);
 
-// The dialog data that every request builder takes. Each uses only what its method needs.
+// The dialog data for all request builders. Each builder uses only what its method needs.
 struct sip_dialog {
     text request_uri;
     text from, to; // whole header values, with their tags
-    text contact;  // an address, with or without angle brackets
+    text contact;  // address, with or without angle brackets
     text call_id;
     sip_route_set route_set;
 };

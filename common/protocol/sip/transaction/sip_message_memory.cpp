@@ -13,7 +13,7 @@ namespace tarv_os {
 
 using transactions_by_memory = list<sip_transaction, detail::transaction_by_memory>;
 
-// Oldest first.
+// Transactions in the order of their last message, the oldest first.
 static constinit transactions_by_memory to_look_at;
 static constinit transactions_by_memory unanswered;
 
@@ -24,11 +24,13 @@ void sip_message_memory::record_message(sip_transaction& of) {
 
 // ---- Completed transactions
 
-// What a retransmission gets after its transaction has been freed.
+// What a retransmitted request would get if its transaction had been freed.
 enum class freed_answer : uint8_t {
-    different,       // so the transaction must stay
-    served_again,    // the request is handled as a new one, with the same result
-    remembered_code, // by the port: otherwise a digit might count twice, or a phone ring again
+    different, // so the transaction must not be freed
+    // The request is handled as a new one, with the same result.
+    served_again,
+    // The port sends the same code again, so that no digit counts twice and no phone rings twice.
+    remembered_code,
 };
 
 static freed_answer answer_after_freeing(const sip_transaction& request) {
@@ -37,7 +39,7 @@ static freed_answer answer_after_freeing(const sip_transaction& request) {
     if (request.is_client() || !request.is_final() || !request.response())
         return freed_answer::different;
     const unsigned code = request.response()->response_code();
-    if (request.method() == sip_method::options || sip_is_challenge(code)) // it needs a nonce
+    if (request.method() == sip_method::options || sip_is_challenge(code))
         return freed_answer::served_again;
     return code >= 400 || plainly_confirmed.has(request.method()) ? freed_answer::remembered_code
                                                                   : freed_answer::different;
@@ -46,7 +48,7 @@ static freed_answer answer_after_freeing(const sip_transaction& request) {
 static bool is_over(const sip_transaction& transaction, freed_answer answer) {
     switch (transaction.kind()) {
     case sip_transaction::kind_id::tac:
-        return false; // it ends with its response
+        return false; // a client transaction ends with its response
     case sip_transaction::kind_id::tac_invite:
         return static_cast<const sip_tac_invite&>(transaction).can_be_freed();
     case sip_transaction::kind_id::tas:
@@ -55,7 +57,7 @@ static bool is_over(const sip_transaction& transaction, freed_answer answer) {
         break;
     }
     const auto& invite = static_cast<const sip_tas_invite&>(transaction);
-    // A call waits for the ACK of a re-INVITE that it has refused.
+    // The call waits for the ACK of a re-INVITE that it has rejected.
     const bool awaited = invite.in_dialog && answer == freed_answer::remembered_code;
     return invite.has_its_ack() ||
            (answer != freed_answer::different && !awaited && !invite.has_sent_provisional());
@@ -70,17 +72,18 @@ static bool is_lamp(const sip_transaction& request) {
            std::ranges::count(lamps, SIP_Event(*request.request()).package);
 }
 
-// True after three attempts without an answer: one or two datagrams may get lost.
+// True if three attempts got no answer. One or two datagrams may simply get lost.
 static bool is_unanswered_after_retries(const sip_transaction& request) {
     return request.is_client() && request.state() == sip_transaction::state_id::trying &&
            static_cast<const sip_client_transaction&>(request).was_sent_three_times();
 }
 
-// Otherwise each lamp's NOTIFY to an unreachable phone would be retransmitted for half a minute.
+// A NOTIFY that only updates lamps or presence isn't worth half a minute of retransmissions to a
+// phone that can't be reached.
 static bool is_unanswered_lamp(const sip_transaction& request) {
     if (!is_lamp(request))
         return false;
-    const sip_transaction* const first = request.user().oldest_request(); // none without an owner
+    const sip_transaction* const first = request.user().oldest_request(); // null without an owner
     return is_unanswered_after_retries(request) || (first && is_unanswered_after_retries(*first));
 }
 
@@ -92,8 +95,8 @@ static bool is_unacknowledged_rejection(const sip_transaction& request) {
     return invite.was_answered_three_times() && !invite.in_dialog;
 }
 
-// Reports a NOTIFY over UDP to its owner as timed out, so that an unregistered subscriber loses its
-// subscription. Over TCP there may have been no time for an answer.
+// Over UDP, the owner of an unanswered NOTIFY is notified of a timeout, and ends the subscription
+// if the subscriber isn't registered. Over TCP the peer may not have had time for an answer.
 static void give_up(sip_transaction& unanswered) {
     if (unanswered.is_client() && !unanswered.transport()->reliable())
         unanswered.transport_error(sip_no_transport_error);
@@ -116,7 +119,7 @@ void sip_message_memory::reduce_to(size_t limit) {
         oldest->shrink_to_fit();
         if (is_unacknowledged_rejection(*oldest))
             unanswered.put_tail(*oldest);
-        else if (is_unanswered_lamp(*oldest)) // its oldest request ends last: the phone may return
+        else if (is_unanswered_lamp(*oldest)) // frees the phone's oldest request last
             oldest == oldest->user().oldest_request() ? unanswered.put_tail(*oldest)
                                                       : unanswered.put_head(*oldest);
     }

@@ -1,4 +1,4 @@
-// Frees transactions when their messages hold too much memory.
+// Limits the memory used by SIP messages.
 #pragma once
 
 #include <cstddef>
@@ -7,17 +7,17 @@ namespace tarv_os {
 
 class sip_transaction;
 
-// Shared by all transports, like the memory count of SIPMessage. A transaction is examined once for
-// each message that it has sent or received, however many others there are.
+// One limit applies to the messages of all transports together. However many transactions there
+// are, each is examined only once for each message that it has sent or received.
 class sip_message_memory {
 public:
     static void record_message(sip_transaction& of);
 
-    // Frees memory until messages hold no more than the limit, in this order:
-    //  1. Ends transactions that are complete: a retransmission is answered without them. All
-    //     others give back unused buffer space. No peer notices any of this.
-    //  2. Gives up rejections of new calls that were sent three times without an ACK, and all
-    //     lamp notifications to a phone that hasn't confirmed the first after three attempts.
+    // Frees memory until all messages together use no more than `limit` bytes:
+    //  1. Ends completed transactions whose retransmissions can be answered without them, and frees
+    //     unused buffer space of all others. Peers don't notice this.
+    //  2. Gives up rejections of new calls that were sent three times without an ACK, and all lamp
+    //     notifications to a phone that didn't answer the first one after three attempts.
     static void reduce_to(size_t limit);
 };
 

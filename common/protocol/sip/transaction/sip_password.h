@@ -1,4 +1,4 @@
-// Passwords as SIP keeps them in memory: never in the clear for longer than one computation.
+// Passwords in memory. They are encrypted, and decrypted only for a single computation.
 #pragma once
 
 #include "common/lib/bytes.h"
@@ -6,10 +6,10 @@
 
 namespace tarv_os {
 
-// Differs from process to process, and exists only in memory.
+// A random key for each run of the process. It exists only in memory.
 const std::array<uint8_t, 16>& sip_password_key();
 
-// Wipes itself.
+// A decrypted password. The destructor overwrites it.
 class sip_clear_password {
 public:
     sip_clear_password(const sip_clear_password&) = delete;
@@ -25,14 +25,14 @@ private:
     std::vector<uint8_t> bytes_;
 };
 
-// A password under sip_password_key. Only the first 32 bytes of a longer one count.
+// A password encrypted with sip_password_key(). Only its first 32 bytes are kept.
 class sip_password {
 public:
     static constexpr size_t max_length = 32;
 
-    sip_password() = default; // the empty one
+    sip_password() = default; // no password
     static sip_password protect(str::view clear);
-    static sip_password from_protected(byte_view bytes); // as they travel in events
+    static sip_password from_protected(byte_view bytes); // encrypted bytes, as carried in events
 
     bool empty() const { return bytes_.empty(); }
     byte_view protected_bytes() const { return bytes_; }

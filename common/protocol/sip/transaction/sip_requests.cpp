@@ -10,7 +10,7 @@ namespace tarv_os {
 
 // ---- All requests
 
-// Over TLS these offer their connection for requests in the other direction (RFC 5923).
+// Over TLS, these requests offer their connection for requests in the other direction (RFC 5923).
 constexpr sip_set<sip_method> methods_with_alias = {sip_method::invite, sip_method::options,
                                                     sip_method::register_, sip_method::service,
                                                     sip_method::subscribe};
@@ -36,7 +36,7 @@ SIPMessage* sip_client_transaction::begin_request(sip_method method, const sip_d
     if (state_ != state_id::idle)
         return nullptr;
     size_t length = long_requests.has(method) ? sip_long_message : sip_short_message;
-    for (const std::string& route : dialog.route_set) // their length depends on the proxies
+    for (const std::string& route : dialog.route_set) // proxies choose the length of a route
         length += route.size() + 1;
     request_ = new_message(length);
     SIPMessage& request = *request_;
@@ -63,7 +63,7 @@ bool sip_tac::xmit_bye_request(const sip_dialog& dialog, const sip_bye_request& 
     return send_request();
 }
 
-// Cuts `to` before its tag parameter. ";tag" within the address is none.
+// Removes the tag from the value of a To header. Ignores ";tag" within the address itself.
 static std::string_view cut_at_tag(std::string_view to) {
     const auto parts = sip_split_name_addr(to);
     const size_t parameters = parts ? to.size() - parts->parameters.size() : 0;

@@ -11,7 +11,8 @@ constexpr const char* supported_in_responses =
 
 // ---- All responses
 
-// Adds the source address to the first hop in the line (RFC 3261, section 18.2.1, and RFC 3581).
+// Adds the source address to the first entry of the Via line (RFC 3261, section 18.2.1, and RFC
+// 3581).
 static std::string via_with_received(std::string_view via, const ip_addr& source, uint16_t port) {
     const std::string_view hop = sip_first_token(via, ",");
     const size_t end = via.find(hop) + hop.size();
@@ -59,7 +60,7 @@ static void add_capabilities(SIPMessage& response) {
     response.add_header(sip_header::supported, supported_in_responses);
 }
 
-// Adds what the peer needs for another try.
+// Adds headers that tell the peer how to send an acceptable request.
 static void add_conditions(SIPMessage& response, const sip_own_challenge& challenge) {
     const unsigned code = response.response_code();
     if (sip_is_challenge(code))
@@ -139,7 +140,7 @@ bool sip_tas::xmit_register_response(unsigned code, const sip_register_response&
     constexpr uint32_t min_expires = 30;
     if (code == 301 || code == 302)
         assertion_failed("Use xmit_register_redirect() instead!");
-    // An alias is at most twice as long in its header as in the list.
+    // In its header, an alias takes at most twice as many bytes as in the alias list.
     const size_t lists = response.contact.size() + 2 * response.aliases.length();
     auto message = begin_response("xmit_register_response", code, sip_short_message,
                                   copying::marked_via, lists);
@@ -160,7 +161,7 @@ bool sip_tas::xmit_register_response(unsigned code, const sip_register_response&
     if (!multicast() || (code >= 200 && code < 400))
         xmit(*message);
     else
-        message.reset(); // retransmissions get no response, either
+        message.reset(); // a retransmission must not get the response either
     answered(code, std::move(message));
     return true;
 }
@@ -242,7 +243,7 @@ bool sip_tas_invite::xmit_reject(unsigned code, const sip_invite_reject& reject)
         return false;
     sip_add_q850_reason(*message, reject.cause);
     sip_add_user_user(*message, reject.user_user);
-    if (code != 401) // only proxies ask callers for credentials
+    if (code != 401) // only proxies ask callers for credentials, by 407
         add_conditions(*message, reject.challenge);
     return send_response(std::move(message));
 }

@@ -1,4 +1,4 @@
-// Parameters of the response builders. Empty texts, and numbers of 0, omit their header.
+// Parameters of the response builders. If a text is empty, or a number is 0, its header is omitted.
 #pragma once
 
 #include "common/protocol/sip/message/sip_body.h"
@@ -8,7 +8,7 @@ namespace tarv_os {
 // The Digest challenge of a 401 or 407.
 struct sip_own_challenge {
     text realm, nonce;
-    bool stale = false; // the password may be right, but the nonce is not
+    bool stale = false; // the nonce is outdated, but the password may be right
 };
 
 struct sip_response {
@@ -19,14 +19,14 @@ struct sip_response {
 };
 
 struct sip_reject {
-    unsigned cause = 0; // Q.850
+    unsigned cause = 0; // Q.850 cause
     sip_own_challenge challenge;
 };
 
 struct sip_register_response {
-    text contact;         // the whole header value; without it, a 200 omits the next two as well
-    uint32_t expires = 0; // 0 is sent too, but then no aliases
-    packet aliases;       // an alias list
+    text contact; // value of the Contact header; if empty, a 200 has no Expires and no aliases
+    uint32_t expires = 0; // 0 is sent, too, but without aliases
+    packet aliases;
     sip_own_challenge challenge;
     text warning;
 };
@@ -45,14 +45,14 @@ struct sip_provisional_response {
     text identity;
     text alert_info;
     sip_sig_option sig_option = sip_sig_option::overlap_dialing;
-    uint32_t rseq = 0; // makes it a reliable one (RFC 3262)
+    uint32_t rseq = 0; // sends the response reliably, with this number (RFC 3262)
     text sdp;
 };
 
 struct sip_invite_reject {
-    unsigned cause = 0; // Q.850
+    unsigned cause = 0; // Q.850 cause
     octets user_user;
-    text phrase; // in place of the code's own
+    text phrase; // replaces the standard reason phrase
     sip_own_challenge challenge;
 };
 

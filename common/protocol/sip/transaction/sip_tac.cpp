@@ -106,10 +106,10 @@ void sip_tac::on_message(std::unique_ptr<SIPMessage>& response) {
     if (!waiting())
         return;
     const unsigned code = response->response_code();
-    const uint32_t answered = cseq(); // the owner may restart the transaction
+    const uint32_t answered = cseq(); // the owner may restart the transaction with another one
     if (code < 200) {
         state_ = state_id::proceeding;
-    } else if (!multicast() || code < 400) { // after one server's refusal another may accept
+    } else if (!multicast() || code < 400) { // another server of the group may still accept
         state_ = state_id::completed;
         linger_timer_.start();
         user().recv_response(*this, *response);

@@ -10,19 +10,19 @@
 
 namespace tarv_os {
 
-// Call one request builder right after making a transaction. It returns whether the request was
-// sent; if it wasn't, the transaction still times out. The builders are in sip_requests.cpp, those
-// of INVITE and ACK in sip_tac_invite.cpp.
+// After creating a transaction, call exactly one request builder. It returns false if the request
+// could not be sent; the transaction then still times out. The builders are in sip_requests.cpp,
+// and those for INVITE and ACK in sip_tac_invite.cpp.
 class sip_client_transaction : public sip_transaction {
 public:
-    void set_timeout(uint32_t seconds); // before the request is sent
+    void set_timeout(uint32_t seconds); // call this before the request builder
 
-    // Sends the request again with a new CSeq number. False unless the transaction has a final
-    // response and is still alive.
+    // Sends the request again with a new CSeq number. Returns false unless the transaction has a
+    // final response and still exists.
     bool restart(uint32_t cseq);
-    bool restart(sip_auth_data& auth, uint32_t cseq); // as the answer to a challenge
+    bool restart(sip_auth_data& auth, uint32_t cseq); // answers a challenge
     unsigned restart_count() const { return restart_count_; }
-    bool was_sent_three_times() const; // or once over TCP
+    bool was_sent_three_times() const; // over TCP: at least once
 
 protected:
     struct intervals {
@@ -31,7 +31,8 @@ protected:
     sip_client_transaction(kind_id kind, sip_transaction_user& user, uint32_t cseq,
                            const sip_destination& to, intervals timeout, intervals linger);
 
-    // The headers of all requests, by default with a new Via. Null if there is a request already.
+    // Creates the request with the headers that all requests have. An empty `via` stands for a new
+    // Via. Returns null if there already is a request.
     SIPMessage* begin_request(sip_method method, const sip_dialog& dialog,
                               unsigned max_forwards = 0, str::view via = {});
     std::string new_via(sip_method method = sip_method::none) const;
@@ -43,9 +44,9 @@ protected:
     void stop_timers() override;
     virtual void prepare_restart() {}
 
-    sip_transaction_timer repeat_timer_;  // timer E; A for an INVITE
-    sip_transaction_timer timeout_timer_; // timer F; B for an INVITE
-    sip_transaction_timer linger_timer_;  // timer K; D for an INVITE
+    sip_transaction_timer repeat_timer_;  // timer E, or timer A for an INVITE
+    sip_transaction_timer timeout_timer_; // timer F, or timer B for an INVITE
+    sip_transaction_timer linger_timer_;  // timer K, or timer D for an INVITE
 
 private:
     bool restart_with(sip_auth_data* auth, uint32_t cseq);
@@ -62,7 +63,7 @@ enum class sip_reinvite_reason : uint8_t {
     hold_notify,
     retrieve_notify,
     modification,
-    obsolete, // its responses no longer matter
+    obsolete, // the owner ignores its responses
     refresh,
 };
 const char* sip_reinvite_reason_name(sip_reinvite_reason reason); // "CALL_SETUP" ...
@@ -75,21 +76,23 @@ public:
                                   const sip_destination& to,
                                   sip_reinvite_reason reason = sip_reinvite_reason::call_setup);
 
-    // With a tag in its To it is a re-INVITE, which must be answered within three seconds.
+    // If the To header has a tag, this is a re-INVITE, which must be answered within three seconds.
     bool xmit_invite_request(const sip_dialog& dialog, const sip_call_options& options = {});
-    // After the final response; a second call sends the first ACK again. After a 2xx over TCP or
-    // TLS this ends the transaction.
+    // Call this after the final response. Another call sends the same ACK again. After a 2xx over
+    // TCP or TLS, the ACK ends the transaction.
     bool xmit_ack_request(const sip_ack_request& ack = {});
 
-    void cancel() override;    // send the CANCEL first: it copies from the INVITE
-    void linger_for_restart(); // over TCP it would end right after a refusal
+    void cancel() override; // send the CANCEL first, because it copies headers from the INVITE
+    // Keeps a rejected INVITE, so that it can be restarted later. Over TCP it would end at once.
+    void linger_for_restart();
 
     unsigned final_code() const { return final_code_; } // 0 before the final response
-    // The transport acknowledges retransmitted responses, and the owner won't send it again.
+    // True if the owner won't restart the transaction. The transport can then acknowledge
+    // retransmitted responses.
     bool can_be_freed() const;
     void shrink_to_fit() override;
 
-    sip_reinvite_reason reason; // for the owner
+    sip_reinvite_reason reason; // used by the owner only
 
     sip_tac_invite(by_launch, sip_transaction_user& user, uint32_t cseq, const sip_destination& to,
                    sip_reinvite_reason reason);
@@ -119,9 +122,9 @@ public:
     static sip_tac& create(sip_transaction_user& user, uint32_t cseq, const sip_destination& to);
     ~sip_tac() override;
 
-    static unsigned live_registers(); // in the whole process
+    static unsigned live_registers(); // count for the whole process
 
-    // These follow the route set of the dialog.
+    // These requests follow the route set of the dialog.
     bool xmit_bye_request(const sip_dialog& dialog, const sip_bye_request& bye = {});
     bool xmit_info_request(const sip_dialog& dialog, const sip_info_request& info);
     bool xmit_message_request(const sip_dialog& dialog, const sip_message_request& message);
@@ -131,16 +134,16 @@ public:
     bool xmit_subscribe_request(const sip_dialog& dialog, const sip_subscribe_request& subscribe);
     bool xmit_update_request(const sip_dialog& dialog, const sip_update_request& update = {});
 
-    // These don't.
+    // These requests ignore the route set.
     bool xmit_options_request(const sip_dialog& dialog, const SIP_Body& body = {});
     bool xmit_publish_request(const sip_dialog& dialog, const sip_publish_request& publish);
     bool xmit_register_request(const sip_dialog& dialog, const sip_register_request& binding);
     bool xmit_service_request(const sip_dialog& dialog, const SIP_Body& body = {});
-    // Takes the CSeq number of the INVITE, whatever its own was.
+    // A CANCEL has the CSeq number of its INVITE, so it replaces the number of this transaction.
     bool xmit_cancel_request(const sip_dialog& dialog, const sip_tac_invite& invite,
                              const sip_cancel_request& cancel = {});
 
-    void cancel() override; // it still waits for the final response
+    void cancel() override; // the transaction still waits for the final response
 
     sip_tac(by_launch, sip_transaction_user& user, uint32_t cseq, const sip_destination& to);
 

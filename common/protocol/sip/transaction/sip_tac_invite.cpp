@@ -70,7 +70,7 @@ bool sip_tac_invite::xmit_invite_request(const sip_dialog& dialog,
                                          const sip_call_options& options) {
     SIPMessage* invite = begin_request(sip_method::invite, dialog, options.max_forwards);
     if (!invite)
-        return true; // unlike the other builders: an INVITE has been sent already
+        return true; // unlike other builders, because an INVITE has already been sent
     in_dialog_ = !sip_get_tag(dialog.to).empty();
     sip_add_contact(*invite, dialog.contact);
     add_product(*invite, sip_header::user_agent);
@@ -103,7 +103,7 @@ void sip_tac_invite::build_ack(const sip_ack_request& ack) {
                                                                     : ack.request_uri.view());
     if (final_code_ >= 300)
         ack_->copy_header(*request_, sip_header::via);
-    else // a transaction of its own (RFC 3261, section 13.2.2.4)
+    else // the ACK of a 2xx is a transaction of its own (RFC 3261, section 13.2.2.4)
         ack_->add_header(sip_header::via, new_via());
     sip_copy_headers(*ack_, *request_,
                      {sip_header::from, sip_header::call_id, sip_header::contact});
@@ -119,7 +119,7 @@ void sip_tac_invite::build_ack(const sip_ack_request& ack) {
 void sip_tac_invite::prepare_restart() {
     ack_.reset();
     final_code_ = 0;
-    if (!in_dialog_) // removes the tag of the response that refused it
+    if (!in_dialog_) // remove the tag of the response that rejected it
         request_->replace_header(sip_header::to, SIP_To(*request_).address);
 }
 
@@ -146,7 +146,7 @@ void sip_tac_invite::on_final_response(std::unique_ptr<SIPMessage>& response) {
     final_code_ = response_->response_code();
     const bool accepted = final_code_ < 300;
     if (accepted && reliable()) {
-        state_ = state_id::terminated; // but it stays for the ACK
+        state_ = state_id::terminated; // the transaction still exists until the ACK has been sent
     } else {
         state_ = state_id::completed;
         linger_timer_.start();
@@ -165,11 +165,11 @@ void sip_tac_invite::on_further_final_response(const SIPMessage& response) {
         callee(response) != callee(*response_))
         transport()->acknowledge_and_end(response, {connection(), source_addr(), source_port()});
     else if (ack_)
-        xmit(*ack_); // it was lost
+        xmit(*ack_); // the ACK was lost
 }
 
 bool sip_tac_invite::can_be_freed() const {
-    constexpr unsigned request_pending = 491; // the owner tries again after a while
+    constexpr unsigned request_pending = 491; // the owner retries after a while
     return ack_ && !ack_->get_body() && final_code_ != request_pending;
 }
 
@@ -181,8 +181,8 @@ void sip_tac_invite::shrink_to_fit() {
 
 // ---- Ending
 
-// A callee may ring for any time. A re-INVITE that was restarted has no timer X, so timer B limits
-// it even after a provisional response.
+// A called phone may ring for any time. A restarted re-INVITE has no timer X, so timer B also
+// limits its time after a provisional response.
 bool sip_tac_invite::can_time_out() const {
     return in_dialog_ ? waiting() : state_ == state_id::trying;
 }

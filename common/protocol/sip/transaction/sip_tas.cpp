@@ -37,7 +37,8 @@ void sip_tas::on_message(std::unique_ptr<SIPMessage>& request) {
 }
 
 void sip_tas::deliver() {
-    // These are so frequent that their transactions aren't kept for retransmissions.
+    // Retransmissions of these methods aren't recognised: keeping all their transactions would take
+    // too much memory.
     constexpr sip_set<sip_method> frequent = {sip_method::register_, sip_method::subscribe,
                                               sip_method::notify};
     if (frequent.has(method()))
@@ -74,7 +75,7 @@ void sip_tas::deliver() {
     case sip_method::benotify:
         xmit_response(405);
         return;
-    case sip_method::invite: // they have a transaction of their own
+    case sip_method::invite: // has its own class, which also handles ACK
     case sip_method::ack:
         return;
     }
@@ -86,9 +87,17 @@ bool sip_tas::send_response(std::unique_ptr<SIPMessage> response) {
         answered(code, std::move(response));
         return true;
     }
-    if (code >= 200) // otherwise a request that can't be answered would stay as long as its owner
+    if (code >= 200) // end the transaction after a while even if its owner never does
         linger_timer_.start_once(sip_64_t1);
     return false;
+}
+
+// Whether the same request may be handled twice. Over TCP nothing is retransmitted, and for some
+// methods a retransmission does no harm. Scripts can then send the same request again, byte for
+// byte.
+bool sip_tas::is_repeatable() const {
+    return !linger_timer_.interval() || method() == sip_method::publish ||
+           (method() == sip_method::options && request_->get_body().empty());
 }
 
 void sip_tas::answered(unsigned code, std::unique_ptr<SIPMessage> response) {
@@ -96,15 +105,12 @@ void sip_tas::answered(unsigned code, std::unique_ptr<SIPMessage> response) {
         state_ = state_id::proceeding;
         return;
     }
-    // These may be served twice without harm.
-    const bool does_nothing_twice =
-        method() == sip_method::publish ||
-        (method() == sip_method::options && request_->get_body().empty());
+    const bool repeatable = is_repeatable();
     state_ = state_id::completed;
     response_ = std::move(response);
     retire(request_);
     linger_timer_.start();
-    if (does_nothing_twice || !linger_timer_.interval()) // a retransmission counts as a new request
+    if (repeatable) // an identical request now counts as a new one
         remove_from_indexes();
 }
 
@@ -164,7 +170,8 @@ void sip_tas_invite::deliver() {
     user().recv_invite(*this, *request_);
 }
 
-// Until the ACK comes, a retransmitted INVITE must find its transaction, even if the owner is gone.
+// Keeps the transaction in the index until its ACK arrives, even if the owner is gone, so that a
+// retransmitted INVITE gets the same response.
 void sip_tas_invite::on_ack(SIPMessage& ack) {
     if (!user().accepts_ack(*this, ack))
         return;
@@ -187,7 +194,7 @@ bool sip_tas_invite::send_response(std::unique_ptr<SIPMessage> response) {
     const bool final = response->response_code() >= 200;
     retire(response_);
     if (!xmit(*response)) {
-        if (final) // otherwise an INVITE that can't be answered would stay as long as its owner
+        if (final) // end the transaction after a while even if its owner never does
             ack_timer_.start_once(sip_64_t1);
         return false;
     }
@@ -216,7 +223,7 @@ void sip_tas_invite::on_timer(context_t expired) {
 }
 
 void sip_tas_invite::on_timer_h() {
-    if (state_ != state_id::confirmed) { // no ACK, or the response could never be sent
+    if (state_ != state_id::confirmed) { // no ACK came, or the response could never be sent
         trace("sip_tas_invite::serial_timeout(timer_H) Timeout waiting for ACK on %s", cseq_text());
         user().recv_timeout(*this, *request_, true);
     }

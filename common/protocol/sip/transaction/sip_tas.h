@@ -10,18 +10,18 @@
 
 namespace tarv_os {
 
-// Made by the transport. A builder returns whether the response was sent, and false after a final
-// one. If a final response can't be sent, the owner may try another for 32 seconds. The builders
-// are in sip_responses.cpp.
+// Created by the transport. A response builder returns false if the response could not be sent, or
+// if a final response was sent before. If a final response could not be sent, the owner can try
+// another one within 32 seconds. The builders are in sip_responses.cpp.
 class sip_server_transaction : public sip_transaction {
 protected:
     using sip_transaction::sip_transaction;
 
-    // The headers that a response copies from its request, beside From, To, Call-ID and CSeq.
+    // Headers that a response copies from its request, in addition to From, To, Call-ID and CSeq.
     enum class copying : uint8_t {
         via,
-        via_and_routes, // Record-Route too
-        marked_via,     // the first Via says where the request really came from
+        via_and_routes, // Via and Record-Route
+        marked_via,     // the first Via also gets the source address of the request
         marked_via_and_routes,
     };
 
@@ -41,11 +41,12 @@ public:
     bool xmit_response(unsigned code, const sip_response& response = {});
     bool xmit_reject(unsigned code, const sip_reject& reject = {});
     bool xmit_update_response(unsigned code, const sip_update_response& response = {});
-    // Counts as sent in any case. A REGISTER to the multicast address gets no error response.
+    // The result of sending is ignored. A REGISTER sent to the multicast address gets no error
+    // response.
     bool xmit_register_response(unsigned code, const sip_register_response& response = {});
     bool xmit_register_redirect(str::view contact, sip_moved moved = sip_moved::temporarily);
 
-    void discard(); // ends it without an answer
+    void discard(); // ends the transaction without a response
     void cancel() override {}
 
     sip_tas(by_launch, sip_transaction_user& user, const sip_destination& reply_to);
@@ -57,11 +58,13 @@ private:
     void before_destroy() override;
     void stop_timers() override { linger_timer_.stop(); }
 
-    // Null when a final response has been sent.
+    // Returns null if a final response has been sent.
     std::unique_ptr<SIPMessage> begin_response(const char* builder, unsigned code, size_t length,
                                                copying what, size_t extra = 0) const;
     bool send_response(std::unique_ptr<SIPMessage> response);
-    void answered(unsigned code, std::unique_ptr<SIPMessage> response); // null: not retransmitted
+    bool is_repeatable() const;
+    // Without a response, retransmissions aren't answered.
+    void answered(unsigned code, std::unique_ptr<SIPMessage> response);
 
     sip_transaction_timer linger_timer_; // timer J
 };
@@ -74,20 +77,21 @@ public:
                                   uint16_t reply_port);
 
     bool xmit_provisional(unsigned code, const sip_provisional_response& response = {});
-    // 100 or 2xx.
+    // For 100 and 2xx only.
     bool xmit_response(unsigned code, str::view contact = {}, const sip_call_options& options = {});
     bool xmit_redirect(unsigned code, str::view contact);
     bool xmit_reject(unsigned code, const sip_invite_reject& reject = {});
 
-    void cancel() override; // no longer waits for the ACK
+    void cancel() override; // gives up waiting for the ACK
     bool has_its_ack() const { return state_ == state_id::confirmed && !request_; }
     // A peer that has received a provisional response no longer retransmits its INVITE.
     bool has_sent_provisional() const { return has_sent_provisional_; }
-    bool was_answered_three_times() const; // without an ACK
+    bool was_answered_three_times() const; // and got no ACK
 
-    // The INVITE came with a To tag. The owner can't see that: it gets every INVITE with one.
+    // True if the INVITE came with a To tag. The owner can't tell, because it gets every INVITE
+    // with our tag.
     bool in_dialog = false;
-    bool sdp_sent_in_provisional = false; // for the owner
+    bool sdp_sent_in_provisional = false; // used by the owner only
 
     sip_tas_invite(by_launch, sip_transaction_user& user, const sip_destination& reply_to);
 
@@ -102,13 +106,13 @@ private:
     void stop_timers() override;
     void confirm();
 
-    // Null when a final response has been sent.
+    // Returns null if a final response has been sent.
     std::unique_ptr<SIPMessage> begin_response(const char* builder, unsigned code, copying what,
                                                str::view phrase = {}) const;
     bool send_response(std::unique_ptr<SIPMessage> response);
 
     bool has_sent_provisional_ = false;
-    sip_transaction_timer trying_timer_; // sends the 100
+    sip_transaction_timer trying_timer_; // for an automatic 100
     sip_transaction_timer repeat_timer_; // timer G
     sip_transaction_timer ack_timer_;    // timer H
     sip_transaction_timer linger_timer_; // timer I

@@ -22,8 +22,8 @@ void sip_transaction_timer::start() {
 
 // ---- Life
 
-// Keeps the transaction and its messages alive while a handler runs. After the outermost one, the
-// transaction may be gone.
+// Keeps the transaction and its messages alive while a handler runs. The transaction may be deleted
+// when the outermost handler returns.
 class sip_transaction::busy {
 public:
     explicit busy(sip_transaction& transaction) : transaction_(transaction) {
@@ -33,7 +33,7 @@ public:
     busy& operator=(const busy&) = delete;
 
     ~busy() {
-        // Not earlier: a handler may still answer after it has deleted the owner.
+        // Only now, because a handler may still answer after deleting the owner.
         if (transaction_.handlers_running_ == 1 && transaction_.needs_lost_owner())
             transaction_.abandon();
         if (--transaction_.handlers_running_)
@@ -126,11 +126,10 @@ void sip_transaction::lose_owner() {
     user_ = &sip_default_user;
     cancel();
     if (!ended())
-        sip_message_memory::record_message(*this); // this may have completed it
+        sip_message_memory::record_message(*this); // it may be complete now
 }
 
-// No timer would ever end it: it waits for a request, a final response or an ACK from an owner that
-// is gone.
+// True if no timer would ever end this transaction: it waits for an owner that is gone.
 bool sip_transaction::needs_lost_owner() const {
     if (ended() || user_ != &sip_default_user)
         return false;
@@ -227,8 +226,8 @@ bool sip_transaction::xmit(SIPMessage& message) {
         if (!auth_text_.empty())
             message.set_auth_header(auth_row_, auth_text_);
     }
-    // A response goes back on the connection of its request (RFC 3261, section 18.2.2). The one
-    // that the owner knows may be dead, and the reason why the peer has opened another.
+    // A response uses the connection of its request (RFC 3261, section 18.2.2). The owner's
+    // connection may be dead: perhaps that is why the peer has opened a new one.
     if (reliable_ && (message.is_request() || !transport_->connections().is_up(source_.connection)))
         if (const tsip_conn_ref of_owner = user_->get_connection())
             source_.connection = of_owner;

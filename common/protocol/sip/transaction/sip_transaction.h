@@ -15,15 +15,16 @@ class sip_transaction_table;
 class sip_transaction_user;
 class sip_transport;
 
-// Where a message came from.
+// The origin of a received message.
 struct sip_source {
-    tsip_conn_ref connection; // none on UDP
+    tsip_conn_ref connection; // empty for UDP
     ip_addr address;
     uint16_t port = 0;
-    bool multicast = false; // it was sent to the SIP multicast address
+    bool multicast = false; // the message was sent to the SIP multicast address
 };
 
-// Doubles its interval with each start. Its context is its own address.
+// Each start doubles the interval of the next one. The timer's context is the address of this
+// object.
 class sip_transaction_timer {
 public:
     static constexpr uint32_t never = 0xffffffff;
@@ -31,10 +32,10 @@ public:
     sip_transaction_timer(serial& owner, uint32_t ticks);
 
     void start();
-    void start_once(uint32_t ticks) { timer_.start(ticks); } // its interval stays as it is
+    void start_once(uint32_t ticks) { timer_.start(ticks); } // without changing the interval
     void stop() { timer_.stop(); }
     void set_interval(uint32_t ticks) { interval_ = ticks; }
-    uint32_t interval() const { return interval_; } // of the next start
+    uint32_t interval() const { return interval_; } // for the next start
     bool is(context_t expired) const { return expired == context(); }
 
 private:
@@ -54,9 +55,9 @@ struct transaction_by_memory : list_element {};
 
 } // namespace detail
 
-// A transaction belongs to its transport and ends automatically when its timers expire, so all
-// others keep it in a serial_ptr. One that ends within a callback to its owner sends and reports
-// nothing more, and is deleted when that callback has returned.
+// A transaction belongs to its transport and ends automatically when its timers expire. So
+// everybody else must keep it in a serial_ptr. If it ends during a callback to its owner, it sends
+// and reports nothing more, and is deleted after the callback.
 class sip_transaction : public serial,
                         public detail::transaction_of_transport,
                         public detail::transaction_of_owner,
@@ -65,15 +66,15 @@ class sip_transaction : public serial,
                         public detail::transaction_by_memory {
 public:
     enum class kind_id : uint8_t { tac, tac_invite, tas, tas_invite };
-    // A sent INVITE shows `trying` as "Calling". A received one begins with `proceeding`, and its
-    // ACK leads to `confirmed`.
+    // For a sent INVITE, `trying` is traced as "Calling". A received INVITE starts in `proceeding`,
+    // and its ACK leads to `confirmed`.
     enum class state_id : uint8_t { idle, trying, proceeding, completed, terminated, confirmed };
 
     ~sip_transaction() override;
 
-    void remove_from_indexes(); // the transport no longer finds it
+    void remove_from_indexes(); // later messages no longer match this transaction
 
-    // In the order in which all were made.
+    // Number in the order of creation.
     uint64_t number() const { return number_; }
     static uint64_t newest() { return made_; }
 
@@ -81,52 +82,52 @@ public:
     bool is_client() const { return kind_ == kind_id::tac || kind_ == kind_id::tac_invite; }
     state_id state() const { return state_; }
     const char* state_name() const;
-    bool is_final() const { return state_ >= state_id::completed; } // a final response has passed
+    bool is_final() const { return state_ >= state_id::completed; } // true after the final response
 
-    sip_method method() const { return method_; } // as in its CSeq
+    sip_method method() const { return method_; } // method in the CSeq header
     uint32_t cseq() const { return cseq_; }
     const std::string& call_id() const { return call_id_; }
 
-    // Null if there is none. A received request is freed with its final response, an INVITE with
-    // its ACK: read it before you answer.
+    // Null if there is none. A received request is freed when its final response has been sent, and
+    // an INVITE when its ACK has arrived. So read it before you answer.
     SIPMessage* request() const { return request_.get(); }
-    SIPMessage* response() const { return response_.get(); } // the last one that it kept
+    SIPMessage* response() const { return response_.get(); } // last response that was kept
 
     sip_transaction_user& user() const { return *user_; }
-    sip_transport* transport() const { return transport_; } // null once it has ended
+    sip_transport* transport() const { return transport_; } // null after the end
 
-    // Where its messages go.
+    // Destination of messages.
     const ip_addr& remote_addr() const { return remote_addr_; }
     uint16_t remote_port() const { return remote_port_; }
-    sip_destination destination() const; // valid while the transaction lives
+    sip_destination destination() const; // valid as long as the transaction
     void set_remote(const ip_addr& address, uint16_t port);
 
-    // Where the last message came from.
+    // Source of the last received message.
     const ip_addr& source_addr() const { return source_.address; }
     uint16_t source_port() const { return source_.port; }
     tsip_conn_ref connection() const { return source_.connection; }
     bool multicast() const { return source_.multicast; }
 
-    // Why the connection failed; 0 if it didn't.
+    // Error code of the failed connection; 0 if it didn't fail.
     unsigned error_code() const { return error_code_; }
 
-    // Signs all requests that it sends from now on. Name the method if it isn't that of the
-    // challenged request.
+    // Signs all requests sent from now on. `method` is only needed if it differs from the method of
+    // the challenged request.
     void set_auth_data(sip_auth_data& auth, sip_method method = sip_method::none);
     bool is_signed() const { return !auth_text_.empty(); }
 
-    // Stops retransmitting. An INVITE that still waits for its final response ends at once.
+    // Stops retransmissions. An INVITE without a final response ends immediately.
     virtual void cancel() = 0;
-    // Ends it at once. A request without final response gets a 500.
+    // Ends the transaction immediately. If a received request has no final response yet, sends 500.
     void destroy();
-    // The same, but nothing is sent.
+    // Ends the transaction immediately, without sending anything.
     void abandon();
-    // Passes a received request again to its owner, which has postponed it.
+    // Passes a received request to its owner again, because the owner had postponed it.
     void deliver_again();
 
     // ---- For sip_message_memory
 
-    virtual void shrink_to_fit(); // frees unused space in its messages
+    virtual void shrink_to_fit(); // frees unused buffer space of the messages
 
     // ---- For the transport
 
@@ -137,10 +138,10 @@ public:
 protected:
     sip_transaction(kind_id kind, sip_transaction_user& user, const sip_destination& to);
 
-    struct by_launch { // only launch() can call a constructor that takes one
+    struct by_launch { // makes constructors callable by launch() only
         explicit by_launch() = default;
     };
-    // Makes a transaction and hands it to its transport.
+    // Creates a transaction and passes it to its transport.
     template <class Transaction, class... Arguments>
     static Transaction& launch(Arguments&... arguments) {
         auto made = std::make_unique<Transaction>(by_launch(), arguments...);
@@ -149,11 +150,12 @@ protected:
         return transaction;
     }
 
-    // These four may call the owner, and may end the transaction. The first may take the message.
+    // These functions may call the owner, and may end the transaction. on_message() may take the
+    // message.
     virtual void on_message(std::unique_ptr<SIPMessage>& message) = 0;
     virtual void on_timer(context_t expired) = 0;
     virtual void on_transport_error() {}
-    virtual void deliver() {} // a received request
+    virtual void deliver() {} // passes a received request to the owner
 
     virtual void before_destroy() {}
     virtual void stop_timers() = 0;
@@ -162,17 +164,18 @@ protected:
     bool reliable() const { return reliable_; } // TCP or TLS
     uint32_t by_protocol(uint32_t udp, uint32_t tcp) const { return reliable_ ? tcp : udp; }
 
-    // Once it has a method, the transport can find it. Only a received request has a fingerprint.
+    // Makes the transaction known to the transport's indexes, if the method isn't `none`. Only
+    // received requests have a fingerprint.
     void identify(sip_method method, uint32_t cseq, std::string_view call_id,
                   size_t fingerprint = 0);
 
     std::unique_ptr<SIPMessage> new_message(size_t length) const;
-    void add_product(SIPMessage& message, sip_header row) const; // User-Agent or Server
+    void add_product(SIPMessage& message, sip_header row) const; // as User-Agent or Server
     bool xmit(SIPMessage& message);
-    // Frees a message as soon as no callback can be looking at it.
+    // Frees the message now, or when the running handlers have returned.
     void retire(std::unique_ptr<SIPMessage>& message);
 
-    std::string_view cseq_text() const; // of the request, for traces
+    std::string_view cseq_text() const; // CSeq of the request, for traces
 
     state_id state_ = state_id::idle;
     std::unique_ptr<SIPMessage> request_, response_;
@@ -196,7 +199,7 @@ private:
     ip_addr remote_addr_;
     uint16_t remote_port_;
     text remote_name_;
-    sip_source source_; // until a message arrives, its port is the destination's alternative one
+    sip_source source_; // its port is the destination's alternative port until a message arrives
     unsigned error_code_ = 0;
 
     sip_method method_ = sip_method::none;
@@ -211,7 +214,7 @@ private:
     static inline unsigned live_ = 0;
 
     unsigned handlers_running_ = 0;
-    // Freed after the last handler: old messages, and the transaction if it has ended.
+    // Old messages, and the ended transaction itself. They are freed when the last handler returns.
     std::vector<std::unique_ptr<SIPMessage>> retired_;
     std::unique_ptr<sip_transaction> self_;
 };

@@ -6,13 +6,13 @@
 
 namespace tarv_os {
 
-// Identifies a transaction.
+// Key by which messages find their transaction.
 struct sip_transaction_table::key {
     bool client = false;
     sip_method method = sip_method::none;
     uint32_t cseq = 0;
     std::string_view call_id;
-    size_t fingerprint = 0; // of the request; not in the index by CSeq
+    size_t fingerprint = 0; // of all bytes of the request; 0 in the index by CSeq
 
     static key of(const sip_transaction& transaction, const by_cseq&) {
         return {.client = transaction.is_client(),
@@ -116,7 +116,7 @@ void sip_transaction_table::forget(sip_transaction_user& user,
 }
 
 void sip_transaction_table::remember_answer(const sip_transaction& request) {
-    constexpr size_t most = 5000; // enough for half a minute, if at most 150 calls a second end
+    constexpr size_t most = 5000; // enough for half a minute, with up to 150 ended calls a second
     const unsigned code = request.response()->response_code();
     if (!remembered_codes_.emplace(request.fingerprint_, code).second)
         return;

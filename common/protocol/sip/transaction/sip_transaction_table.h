@@ -9,32 +9,32 @@
 
 namespace tarv_os {
 
-// Owns transactions from creation to end. No operation gets slower as their number grows.
+// Owns all transactions of a transport. The time for each operation doesn't depend on their number.
 class sip_transaction_table {
 public:
     using transaction_list = owning_list<sip_transaction, detail::transaction_of_transport>;
 
     ~sip_transaction_table() { clear(); }
 
-    // Oldest first.
+    // In the order of creation.
     const transaction_list& clients() const { return clients_; }
     const transaction_list& servers() const { return servers_; }
 
-    // The transaction that a received message belongs to, or null. Responses and ACKs match the
-    // oldest transaction with their CSeq and Call-ID. Any other request matches only as a
-    // retransmission, byte for byte. An INVITE that has its ACK is no longer found.
+    // Finds the transaction of a received message, or null. Responses and ACKs belong to the oldest
+    // transaction with the same CSeq and Call-ID. Other requests only match as retransmissions,
+    // byte for byte. An INVITE that has its ACK no longer matches.
     sip_transaction* find(const SIPMessage& message) const;
 
-    // The owner's transactions go to sip_default_user and are cancelled. Those that only their
-    // owner could bring to an end, such as requests without final response, end silently.
+    // Passes the owner's transactions to sip_default_user and cancels them. Transactions that would
+    // then never end, such as requests without a final response, end without sending anything.
     void forget_user(sip_transaction_user& user);
 
     // Remembers the response code of a transaction that was freed to save memory, so that
-    // retransmissions get the same code. Only the latest are kept; 0 if there is none.
+    // retransmissions get the same code. Only the latest codes are kept; 0 means none.
     void remember_answer(const sip_transaction& request);
     unsigned remembered_code(const SIPMessage& repeat) const;
 
-    void clear(); // all end silently
+    void clear(); // ends all transactions without sending anything
 
 private:
     friend class sip_transaction;
@@ -45,12 +45,12 @@ private:
     template <class Link>
     class index {
     public:
-        sip_transaction* find(const key& wanted) const; // the oldest
+        sip_transaction* find(const key& wanted) const; // finds the oldest match
         void put(sip_transaction& transaction);
-        void remove(sip_transaction& transaction); // nothing when it isn't here
+        void remove(sip_transaction& transaction); // does nothing if it isn't in this index
 
     private:
-        // By the hash of their keys; oldest first. No list in here is empty.
+        // The hash of the key leads to a list, in order of creation. Empty lists are removed.
         std::unordered_map<size_t, list<sip_transaction, Link>> lists_;
     };
     using by_cseq = index<detail::transaction_by_cseq>;
@@ -64,11 +64,11 @@ private:
     void remove_from_indexes(sip_transaction& transaction);
 
     transaction_list clients_, servers_;
-    by_cseq by_cseq_;       // clients, and servers of an INVITE
-    by_request by_request_; // servers
+    by_cseq by_cseq_;       // client transactions, and received INVITEs
+    by_request by_request_; // received requests
 
-    std::unordered_map<size_t, unsigned> remembered_codes_; // by the fingerprints of the requests
-    std::deque<size_t> remembered_;                         // these fingerprints, oldest first
+    std::unordered_map<size_t, unsigned> remembered_codes_; // the keys are fingerprints of requests
+    std::deque<size_t> remembered_;                         // the same fingerprints, oldest first
 };
 
 } // namespace tarv_os

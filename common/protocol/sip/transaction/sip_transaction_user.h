@@ -11,14 +11,14 @@ class sip_tac_invite;
 class sip_tas;
 class sip_tas_invite;
 
-// Within a callback the owner may do anything: answer, restart or end the transaction, or delete
-// itself. The transaction and the message stay valid until the callback returns; what is needed
-// later is copied, and the transaction is kept in a serial_ptr.
+// Callbacks may do anything: answer, restart or end the transaction, or delete the owner itself.
+// Transaction and message stay valid until the callback returns. To use them later, copy the data
+// and keep the transaction in a serial_ptr.
 //
-// The list element is its place among the endpoints or the interfaces of its port.
+// The list element links the owner into the list of endpoints or interfaces of its port.
 class sip_transaction_user : public list_element {
 public:
-    // Its transactions go on without it, as after sip_transport::forget_user.
+    // The owner's transactions continue without it, as after sip_transport::forget_user.
     virtual ~sip_transaction_user();
 
     // ---- Requests. Each must get a final response, now or later.
@@ -37,7 +37,7 @@ public:
     virtual void recv_subscribe(sip_tas&, SIPMessage&) {}
     virtual void recv_notify(sip_tas&, SIPMessage&) {}
 
-    // The first ACK of any final response. The owner may reject an ACK, which is then ignored.
+    // Reports the first ACK of a final response, unless accepts_ack() returns false.
     virtual bool accepts_ack(const sip_tas_invite&, const SIPMessage&) { return true; }
     virtual void recv_ack(sip_tas_invite&, SIPMessage&) {}
 
@@ -46,24 +46,25 @@ public:
     virtual void recv_response(sip_tac&, SIPMessage&) {}
     virtual void recv_provisional(sip_tac_invite&, SIPMessage&) {}
     virtual void recv_connect(sip_tac_invite&, SIPMessage&) {}
-    virtual void recv_reject(sip_tac_invite& invite, SIPMessage&); // sends a plain ACK
+    virtual void recv_reject(sip_tac_invite& invite, SIPMessage&); // by default sends a plain ACK
 
-    // Follows recv_response for a 487.
+    // Called after recv_response() if the response is 487.
     virtual void request_terminated(sip_method, uint32_t /*cseq*/, std::string_view /*call_id*/) {}
 
-    // No final response or no ACK came, or the connection failed. The transaction ends afterwards.
+    // There was no final response or no ACK, or the connection failed. The transaction ends after
+    // this call.
     virtual void recv_timeout(sip_transaction&, SIPMessage& /*request*/, bool /*proceeding*/) {}
 
     // ---- Our data in its messages
 
-    virtual std::string get_user_agent() { return {}; } // empty: the text of the system
+    virtual std::string get_user_agent() { return {}; } // empty: the default User-Agent is used
     virtual std::string get_local_addr_text() { return "0.0.0.0"; }
     virtual uint16_t get_local_port() { return 0; }
-    virtual tsip_conn_ref get_connection() { return {}; } // none: the transport looks for one
+    virtual tsip_conn_ref get_connection() { return {}; } // empty: the transport chooses one
 
-    sip_transport* transport = nullptr; // set before its first transaction is made
+    sip_transport* transport = nullptr; // must be set before the first transaction is created
 
-    // The oldest live request that it has sent, or null.
+    // The oldest request of this owner that is still alive, or null.
     const sip_transaction* oldest_request() const { return client_transactions_.first(); }
 
 private:
@@ -72,7 +73,7 @@ private:
     list<sip_transaction, detail::transaction_of_owner> client_transactions_, server_transactions_;
 };
 
-// Takes the transactions of owners that are gone.
+// Owner of transactions whose real owner is gone.
 extern sip_transaction_user sip_default_user;
 
 } // namespace tarv_os

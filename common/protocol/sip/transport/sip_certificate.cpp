@@ -7,7 +7,7 @@ bool tsip_connections::check_certificate(std::string_view expected,
                                          const certificate_names& names) const {
     if (certificate_bears(expected, names))
         return true;
-    // A provider's proxy may show the certificate of the domain that it serves (RFC 5922).
+    // A proxy may show the certificate of the domain that it serves (RFC 5922).
     const auto served = transport_.domain_of_proxy(expected);
     if (!served)
         return false;

@@ -97,7 +97,8 @@ static bool can_be_answered(const SIPMessage& request) {
                                [&](sip_header row) { return request.has_header(row); });
 }
 
-// Credentials cover the method of the first line, so CSeq must agree (RFC 3261, section 8.1.1.5).
+// Credentials are computed with the method in the first line, so a different method in CSeq is
+// refused (RFC 3261, section 8.1.1.5).
 static bool agrees_with_first_line(const sip_new_request& request) {
     return SIP_Request_Method(request.message).method == request.method;
 }
@@ -114,7 +115,7 @@ bool sip_transport::exceeds_memory_limit(const sip_new_request& request) {
             is_from_unregistered(request));
 }
 
-// The code that refuses a request whoever its owner would be; 0 if the owner decides.
+// The code of a refusal that doesn't depend on the owner of the request; 0 if there is none.
 unsigned sip_transport::refusal_code(const sip_new_request& request) {
     if (request.method == sip_method::none)
         return 405;

@@ -60,7 +60,8 @@ void sip_nat_mapping::ask() {
 }
 
 void sip_nat_mapping::on_timeout() {
-    constexpr unsigned traced_limit = 5; // only for the trace: requests_per_stun_server decides
+    // The trace shows this old limit; requests_per_stun_server decides.
+    constexpr unsigned traced_limit = 5;
     note_("sip_transport::serial_timeout(nat_timer) [%u/%u] ...", unanswered_, traced_limit);
     if (!unanswered_)
         return start();

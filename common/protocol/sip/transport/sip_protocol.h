@@ -10,7 +10,7 @@ namespace tarv_os {
 enum class sip_protocol : uint32_t { udp, tcp, tls };
 
 const char* sip_transport_name(sip_protocol protocol);       // "UDP", "TCP", "TLS"
-sip_protocol sip_transport_from_text(std::string_view text); // by the first two letters; else UDP
+sip_protocol sip_transport_from_text(std::string_view text); // compares two letters; UDP if unknown
 
 constexpr uint16_t sip_default_port(sip_protocol protocol = sip_protocol::udp) {
     return protocol == sip_protocol::tls ? 5061 : 5060;
@@ -27,7 +27,8 @@ struct sip_socket_addr {
     friend auto operator<=>(const sip_socket_addr&, const sip_socket_addr&) = default;
 };
 
-// Refers to a TCP or TLS connection, or to none. Safe to keep: numbers are never used again.
+// Identifies a TCP or TLS connection; may be empty. It stays valid as an identifier after the
+// connection has ended, because numbers are never reused.
 struct tsip_conn_ref {
     uint64_t number = 0;
 
@@ -35,20 +36,20 @@ struct tsip_conn_ref {
     friend auto operator<=>(const tsip_conn_ref&, const tsip_conn_ref&) = default;
 };
 
-// Why the messages that waited for a connection were never sent.
+// Reason why a connection failed before its queued messages were sent.
 enum sip_transport_error : unsigned {
     sip_no_transport_error = 0,
-    sip_certificate_mismatch = 8, // the server has another name
+    sip_certificate_mismatch = 8, // the certificate names another server
     sip_connect_failed = 9,
 };
 
-// Where a message goes.
+// The destination of a message.
 struct sip_destination {
-    tsip_conn_ref connection; // used as long as it exists, whatever the address
+    tsip_conn_ref connection; // preferred over the address while it exists
     ip_addr addr;
     uint16_t port = 0;
-    uint16_t alt_port = 0; // alternative port, for a TLS connection that the other side opened
-    std::string_view name; // that the certificate of a TLS peer must have; empty: any
+    uint16_t alt_port = 0; // another port at which a TLS connection from the peer may be found
+    std::string_view name; // host name required in the certificate of a TLS peer; empty for any
 };
 
 } // namespace tarv_os

@@ -10,8 +10,8 @@ namespace tarv_os {
 class sip_transport;
 
 struct sip_traces {
-    bool message = false; // the text of messages and their allocation
-    bool event = false;   // the events that the stack's objects send (serial::trace)
+    bool message = false; // text and memory use of messages
+    bool event = false;   // events sent by objects of the stack (serial::trace)
     bool debug = false;   // debug messages of all objects
     bool t38 = false;
     bool ice = false;
@@ -19,13 +19,13 @@ struct sip_traces {
     bool log = false; // lines for the log provider
 };
 
-// Module options that transports read. The members have the names of the options.
+// Module options that transports need. Each member has the name of its option.
 struct sip_transport_settings {
-    bool microsoft_stuff = false;      // outgoing TLS connections show no certificate
-    bool share_local_port = false;     // outgoing connections start from the SIP port
-    bool no_certificate_check = false; // of the server's name
-    bool tls_unchecked = false;        // of the server's chain
-    bool answer_all_options = false;   // even those without an owner
+    bool microsoft_stuff = false;      // no client certificate on outgoing TLS connections
+    bool share_local_port = false;     // outgoing connections use the SIP port as source port
+    bool no_certificate_check = false; // accept servers whose certificate has another name
+    bool tls_unchecked = false;        // accept certificates from unknown authorities
+    bool answer_all_options = false;   // answer OPTIONS requests without an owner
     uint32_t product_id_format = 0;    // 1: no default User-Agent
 };
 
@@ -34,33 +34,36 @@ class sip_stack {
 public:
     static constexpr uint32_t default_overload_limit = 0x80000;
 
-    // The parent of transports and transactions.
+    // Parent of all transports and transactions.
     virtual serial& stack_serial() = 0;
-    virtual const char* stack_name() const = 0; // of the module instance
+    virtual const char* stack_name() const = 0; // name of the module instance
 
     virtual const sip_transport_settings& transport_settings() const = 0;
-    // The name of our certificate, for transports that have none configured.
+    // Name of our certificate, for transports without a certificate of their own.
     virtual text default_tls_name() const = 0;
-    // The SRV target of a host name; empty if none is known.
+    // SRV target that was found for the host name; empty if there is none.
     virtual std::string host_alias(std::string_view name) const = 0;
-    virtual bool is_local_addr(const ip_addr& addr) = 0; // asks the IP stack: scripts see it
+    virtual bool is_local_addr(const ip_addr& addr) = 0; // asks the IP stack, which scripts see
 
-    // The transport has begun to close and must not be handed out any more.
+    // Called when a transport begins to close. It must no longer be returned to anybody.
     virtual void retire_transport(sip_transport& closing) = 0;
-    // The sockets of a retired transport are gone: destroys it at once.
+    // Called when all sockets of a retired transport are closed. Destroys the transport
+    // immediately.
     virtual void delete_transport(sip_transport& closed) = 0;
 
-    // From the sender to the log provider, if there is one. Details are XML for "fault_sip.xsl".
+    // Sent to the log provider, if there is one, in the name of the sender. The details are XML for
+    // "fault_sip.xsl".
     void raise_alarm(serial& sender, uint32_t code, const char* message, std::string_view details);
     void clear_alarm(serial& sender, uint32_t code);
     void log_error(serial& sender, uint32_t code, const char* message, std::string_view details);
 
-    serial_ptr<socket_provider> ip4_provider; // each of the three may be null
+    serial_ptr<socket_provider> ip4_provider; // each of these three may be null
     serial_ptr<socket_provider> ip6_provider;
     serial_ref log_provider;
     sip_traces traces;
-    uint32_t overload_limit = default_overload_limit; // in bytes of live messages
-    bool overloaded = false;                          // the alarm is active
+    // Limit for the memory of all messages, in bytes.
+    uint32_t overload_limit = default_overload_limit;
+    bool overloaded = false; // the alarm is active
 
 protected:
     ~sip_stack() = default;

@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// Drops at most that many bytes, and returns how many.
+// Removes up to `wanted` bytes, and returns their number.
 static uint64_t drop_up_to(packet& data, uint64_t wanted) {
     const uint64_t dropped = std::min<uint64_t>(wanted, data.length());
     data.drop_head(static_cast<int>(dropped));
@@ -24,7 +24,7 @@ void sip_stream::put(packet received) {
         buffer_ += bytes;
 }
 
-// Leaves what belongs to later messages.
+// Discards only bytes that belong to the refused message.
 void sip_stream::discard(packet& received) {
     constexpr size_t shown = 100;
     discarded_ += drop_up_to(received, frame_->total - buffer_.size() - discarded_);
@@ -37,7 +37,8 @@ void sip_stream::discard(packet& received) {
 }
 
 std::optional<sip_stream::piece> sip_stream::next(const trace_switch& trace) {
-    // Keep-alives, and the single line ends that answer them (RFC 5626, section 3.5.1).
+    // Skip keep-alives, which are blank lines, and single line ends that answer them (RFC 5626,
+    // section 3.5.1).
     if (const size_t blank = std::min(buffer_.find_first_not_of("\r\n"), buffer_.size())) {
         trace("SIP: Header length: %u", 0);
         consume(blank);
@@ -65,12 +66,14 @@ std::optional<sip_stream::piece> sip_stream::next(const trace_switch& trace) {
     return piece{.message = std::move(message)};
 }
 
-// Goes on where it stopped, so that a peer that sends byte by byte costs no more than another.
+// Continues where the last search stopped. Otherwise a peer that sends single bytes would cost much
+// computing time.
 std::optional<sip_stream::frame> sip_stream::find_frame() {
     const std::string_view bytes = buffer_;
     for (size_t end = bytes.find('\n', searched_); end != bytes.npos;
          end = bytes.find('\n', end + 1)) {
-        const size_t before = bytes.find_last_not_of('\r', end - 1); // the first byte is text
+        // There is text before this position.
+        const size_t before = bytes.find_last_not_of('\r', end - 1);
         if (bytes[before] != '\n')
             continue;
         const size_t header = before - (bytes[before - 1] == '\r');
@@ -93,13 +96,13 @@ sip_stream::piece sip_stream::refuse(const frame& refused) {
 void sip_stream::consume(size_t length) {
     buffer_.erase(0, length);
     if (buffer_.empty())
-        buffer_.shrink_to_fit(); // most connections are idle most of the time
+        buffer_.shrink_to_fit(); // connections are idle most of the time
     searched_ = 0;
     frame_.reset();
     discarded_ = 0;
 }
 
-// The next header field, with its continuation lines.
+// Returns the next header field, including its continuation lines.
 static std::optional<std::string> next_header_field(std::string_view& lines) {
     const auto first = sip_next_line(lines);
     if (!first)

@@ -7,19 +7,20 @@
 
 namespace tarv_os {
 
-// Splits what a connection receives into messages. A message that is too long to keep is skipped,
-// and the next one is found after it.
+// Splits the received bytes of a connection into messages. If a message is too long, it is skipped,
+// and reading continues with the next one.
 class sip_stream {
 public:
     static constexpr size_t max_header = 8190;
-    static constexpr size_t max_buffer = 204800; // a fuller buffer accepts no more data
+    // When the buffer holds more, received data are discarded.
+    static constexpr size_t max_buffer = 204800;
 
     struct piece {
-        packet message;        // with the length of its header block as sort key
-        std::string too_large; // in place of a message: the header block that was refused
+        packet message;        // its sort key is the length of the header block
+        std::string too_large; // header block of a refused message, instead of a message
     };
 
-    // Take all pieces before you put more.
+    // Take all complete messages before you put more data.
     void put(packet received);
     std::optional<piece> next(const trace_switch& trace = {});
 
@@ -27,7 +28,7 @@ public:
 
 private:
     struct frame {
-        size_t header = 0; // without the empty line that ends it
+        size_t header = 0; // without the empty line at the end
         uint32_t content = 0;
         uint64_t total = 0;
     };
@@ -37,14 +38,16 @@ private:
     piece refuse(const frame& refused);
     void consume(size_t length);
 
-    std::string buffer_;         // begins where a message begins
-    size_t searched_ = 0;        // there is no empty line before this
-    std::optional<frame> frame_; // of that message, once its header block is whole
-    uint64_t discarded_ = 0;     // bytes of that message that had no space
-    uint64_t to_skip_ = 0;       // remaining bytes of a refused message
+    std::string buffer_;  // starts with the first byte of a message
+    size_t searched_ = 0; // position up to which there is no empty line
+    // Lengths of the current message, once its header block is complete.
+    std::optional<frame> frame_;
+    uint64_t discarded_ = 0; // bytes of the current message that were discarded
+    uint64_t to_skip_ = 0;   // bytes of a refused message that are still to come
 };
 
-// The 513 response to an INVITE whose header block is too large; none for other methods.
+// Returns the 513 response to an INVITE whose header block is too large. Other methods get no
+// response.
 packet sip_too_large_answer(std::string_view header_block);
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// The life of a transport, and the sockets of its port.
+// Creation and deletion of a transport, and the sockets of its port.
 #include "common/protocol/sip/transport/sip_transport.h"
 
 #include "common/lib/str.h"
@@ -42,7 +42,7 @@ sip_transport::sip_transport(sip_stack& stack, const sip_transport_config& confi
 }
 
 sip_transport::~sip_transport() {
-    transactions_->clear(); // while they can still look at their transport
+    transactions_->clear(); // must come first, because transactions access their transport
 }
 
 void sip_transport::update() {
@@ -55,7 +55,7 @@ void sip_transport::update() {
     update_users();
 }
 
-// Called again whenever a socket has ended.
+// Called whenever a socket has closed, until none is left.
 void sip_transport::try_delete() {
     note("sip_transport::try_delete(%s.%u) ...", name(), level());
     if (in_use() || dropping_endpoints_)
@@ -173,8 +173,8 @@ void sip_transport::on_datagram(socket_event_recvfrom_result& e, serial*) {
     if (nat.on_datagram(arrival.source, e.data))
         return;
     if (arrival.multicast() && e.src_port == local_port() && stack_.is_local_addr(e.src_addr))
-        return;             // the echo of our own request
-    e.data.set_sort_key(0); // lower layers may have set it, but not to the header length
+        return;             // our own request has returned to us
+    e.data.set_sort_key(0); // lower layers may have set another value than the header length
     recv_sip_msg(std::move(e.data), arrival);
 }
 
@@ -182,7 +182,7 @@ void sip_transport::on_socket_closed(serial* sender, tsip_conn* connection) {
     if (serial_is_alive(sender))
         note("sip_transport::serial_event(SOCKET_SHUTDOWN) Signaling socket %s.%u closed ...",
              sender->name(), sender->level());
-    const serial_ref self(this); // its last user may leave when a transaction fails
+    const serial_ref self(this); // the failing transactions may delete this transport
     if (sip_port_socket* closed = own_socket(sender))
         close_socket(*closed->port_socket.take(), *closed);
     else if (connection)

@@ -17,51 +17,53 @@ class tsip_connections;
 enum class sip_method : uint8_t;
 
 struct sip_transport_config {
-    uint16_t port = 0; // 0: any free one
+    uint16_t port = 0; // 0: any free port
     sip_protocol protocol = sip_protocol::udp;
-    bool mutual_tls = false; // accepted connections ask for the peer's certificate
-    text tls_name;           // the name of our certificate; empty: the stack's default
+    bool mutual_tls = false; // request a certificate from clients
+    text tls_name;           // name of our certificate; empty for the default of the stack
     const char* name = "SIP_TRANSPORT";
 };
 
-// How a message has arrived.
+// The way on which a message arrived.
 struct sip_arrival {
     tsip_conn_ref connection;
     sip_socket_addr local;
     sip_socket_addr source;
-    text cert_name; // of a TLS peer
+    text cert_name; // name in the certificate of a TLS peer
 
     bool multicast() const { return local.addr == sip_multicast_addr; }
 };
 
-// A request that belongs to no transaction. It has Via, From, To, Call-ID and CSeq.
+// A received request that matches no transaction. It has Via, From, To, Call-ID and CSeq headers.
 struct sip_new_request {
     SIPMessage& message;
-    sip_method method; // of its CSeq: a known one, never ACK
+    sip_method method; // method in the CSeq header: a known one, but not ACK
     sip_socket_addr source;
-    sip_socket_addr reply; // where its responses go
+    sip_socket_addr reply; // destination of responses
     bool behind_nat = false;
     bool multicast = false;
-    text cert_name; // of a TLS peer
+    text cert_name; // name in the certificate of a TLS peer
 };
 
-// The socket for one IP version: for datagrams, or the listening one.
+// The socket for one IP version. Over TCP and TLS it listens for connections.
 struct sip_port_socket {
     serial_ptr<socket_provider> provider;
     serial_ptr<socket> port_socket;
     sip_socket_addr local;
 };
 
-// The User-Agent for owners that have none. The first transport sets it for all; may be empty.
+// The User-Agent text for owners that have none. The first transport sets it for all others. May be
+// empty.
 std::string_view sip_default_user_agent();
 
-// One protocol on one local port, for IPv4 and IPv6. Owns the sockets, the connections and the
-// transactions on it; a derived class knows its users. The stack owns the transport until
-// try_delete() has found it unused and closed its sockets.
+// Handles one protocol on one local port, for IPv4 and IPv6. It owns the sockets, connections and
+// transactions, while a derived class knows the endpoints and interfaces. The stack owns the
+// transport, and deletes it when try_delete() finds that it is no longer used and its sockets are
+// closed.
 //
-//     sip_transport.cpp  its life, the sockets of its port, datagrams
+//     sip_transport.cpp  creation, deletion, sockets, datagrams
 //     sip_dispatch.cpp   from a received message to its transaction
-//     sip_stateless.cpp  answers without a transaction (in transaction/)
+//     sip_stateless.cpp  messages without a transaction (in transaction/)
 class sip_transport : public serial, public list_element, private sip_nat_mapping::port {
 public:
     sip_transport(sip_stack& stack, const sip_transport_config& config);
@@ -71,9 +73,9 @@ public:
     sip_protocol protocol() const { return config_.protocol; }
     bool reliable() const { return protocol() != sip_protocol::udp; }
     bool mutual_tls() const { return config_.mutual_tls; }
-    bool bound() const { return bound_; } // ready for use
+    bool bound() const { return bound_; } // true when it can send and receive
 
-    // As configured; after the bind result, as bound.
+    // The configured addresses, and after the bind result the actual ones.
     uint16_t local_port() const { return ip4_.local.port; }
     const sip_socket_addr& local_ip4() const { return ip4_.local; }
     const sip_socket_addr& local_ip6() const { return ip6_.local; }
@@ -81,43 +83,47 @@ public:
     // ---- Transactions
 
     sip_transaction_table& transactions() const { return *transactions_; }
-    void forget_user(sip_transaction_user& owner); // before it is destroyed
-    void dump(packet* into) const;                 // null: to the debug output
+    void forget_user(sip_transaction_user& owner); // must be called before the owner is destroyed
+    void dump(packet* into) const;                 // writes to the debug output if null
 
     // ---- Sending: true when the message has left, or waits for its connection
 
-    // The transaction, if any, is notified if the connection fails before the message is sent.
+    // If the connection fails before the message is sent, the transaction is notified, if there is
+    // one.
     bool xmit(SIPMessage& message, sip_transaction* transaction, const sip_destination& to);
     // Send messages without a transaction.
     bool xmit_ack(const SIPMessage& response, const sip_destination& to);
     bool xmit_response(const SIPMessage& request, unsigned code, const sip_destination& to);
-    // Acknowledges a final response without a transaction, and ends any call that it began.
+    // Acknowledges a final response for which there is no transaction. If the INVITE was accepted,
+    // also ends the call.
     void acknowledge_and_end(const SIPMessage& response, const sip_destination& source);
     void send_keepalive(const ip_addr& addr, uint16_t port);
 
-    tsip_connections& connections() const { return *connections_; } // of TCP and TLS
-    void shutdown_connections();                                    // and accepts no more
+    tsip_connections& connections() const { return *connections_; } // only for TCP and TLS
+    void shutdown_connections(); // closes all, and accepts no new ones
 
     // ---- Life
 
-    void update();     // the stack's settings have changed
-    void try_delete(); // when a user has left; may destroy the transport
+    void update();     // call this when settings of the stack have changed
+    void try_delete(); // call this when a user has left; may delete the transport
 
-    // A whole message: a datagram, or one from a stream with its header length as sort key.
+    // Handles one complete message. If it comes from a stream, its sort key is the length of its
+    // header block.
     void recv_sip_msg(packet data, const sip_arrival& arrival);
 
     void serial_event(serial* sender, event& e) override;
     void serial_timeout(context_t timer) override;
 
-    trace_switch note; // with "/dbg-trace"
+    trace_switch note; // enabled by "/dbg-trace"
 
     // ---- For its connections
 
     const sip_port_socket& socket_for(const ip_addr& peer) const;
     void close_socket(socket& closed, const sip_port_socket& of);
-    // A permanent connection had closed and is being opened again.
+    // Called when a permanent connection has been lost and is being opened again.
     virtual void connection_lost(tsip_conn_ref connection) = 0;
-    // The first interface that has a domain, and this name as its proxy or alternative proxy.
+    // Finds the first interface that has a domain and uses this name for its proxy or alternative
+    // proxy.
     struct proxy_domain {
         std::string proxy;
         std::string alt_proxy;
@@ -126,19 +132,21 @@ public:
     virtual std::optional<proxy_domain> domain_of_proxy(std::string_view name) const = 0;
 
 protected:
-    // The owner of a new request, or null; may be an endpoint made for it.
+    // Finds the owner of a new request, or creates an endpoint for it. Returns null if nobody can
+    // handle the request.
     virtual sip_transaction_user* find_owner(const sip_new_request& request) = 0;
-    // Whether the request belongs to an existing call, subscription or registration.
+    // True if the request belongs to an existing call, subscription or registration.
     virtual bool is_follow_up(const SIPMessage& request) const = 0;
-    // Whether a newer call now uses the Call-ID of that request.
+    // True if the given request belongs to an earlier call, and a new call now has the same
+    // Call-ID.
     virtual bool is_of_earlier_call(const sip_transaction&) const { return false; }
-    // Whether an unregistered sender begins something at an interface that registers, and isn't its
-    // server.
+    // True if an unregistered sender opens a call or subscription at an interface that registers
+    // elsewhere, and isn't the server of that interface.
     virtual bool is_from_unregistered(const sip_new_request&) { return false; }
-    // A final response whose INVITE transaction is gone. Its ACK has been sent.
+    // Called after the ACK when a final response arrives for an INVITE transaction that is gone.
     virtual void late_invite_response(const SIPMessage&, const sip_destination& /*source*/) {}
-    virtual bool in_use() const = 0; // by a registrar or an interface
-    // The last call before the transport is destroyed; nothing can be sent any more.
+    virtual bool in_use() const = 0; // true while a registrar or an interface uses it
+    // Called last, before the transport is destroyed. Nothing can be sent any more.
     virtual void drop_endpoints() = 0;
     virtual void update_users() = 0;
 
@@ -147,7 +155,7 @@ private:
 
     // The port's own sockets
     void open_port(sip_port_socket& of);
-    sip_port_socket* own_socket(const serial* candidate); // null for any other
+    sip_port_socket* own_socket(const serial* candidate); // null if it isn't one of our own sockets
     void on_bind_result(socket_event_bind_result& e, serial* sender);
     void on_listen_result(socket_event_listen_result& offer, serial* sender);
     void on_datagram(socket_event_recvfrom_result& e, serial* sender);
@@ -172,10 +180,10 @@ private:
     std::unique_ptr<tsip_connections> connections_;
     bool bound_ = false;
     bool deleting_ = false;
-    bool dropping_endpoints_ = false; // they may call try_delete
+    bool dropping_endpoints_ = false; // prevents recursion through try_delete()
 
 public:
-    sip_nat_mapping nat; // of its UDP port
+    sip_nat_mapping nat; // for the UDP port
 
 private:
     std::unique_ptr<sip_transaction_table> transactions_;

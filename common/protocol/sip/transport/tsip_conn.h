@@ -21,7 +21,8 @@ enum class tsip_direction : uint8_t { incoming, outgoing };
 
 struct tsip_listed : list_element {};
 
-// Ends with its socket, unless it is permanent. The socket's context is the connection's number.
+// A connection ends with its socket, unless it is permanent. The context of the socket is the
+// number of the connection.
 class tsip_conn : public tsip_listed, public unauthenticated_peer {
 public:
     MEM_CLASS(tsip_conn, "tsip_conn");
@@ -43,44 +44,49 @@ public:
     bool permanent = false;
     serial_ptr<socket> stream_socket;
     sip_stream received;
-    std::vector<queued_message> send_queue; // until it is connected
-    std::string host;                       // that an outgoing connection is meant for
-    certificate_names peer;                 // until it is connected: the host
-    uint32_t last_activity = 0;             // uptime; 0 is never idle
+    std::vector<queued_message> send_queue; // messages to send when the connection is up
+    std::string host;                       // name of the host to which we connect
+    // Names in the peer's certificate; before that, the host to which we connect.
+    certificate_names peer;
+    uint32_t last_activity = 0; // uptime in seconds; 0 means that it is never idle
     sip_transport_error error = sip_no_transport_error;
-    bool has_sent_message = false; // a whole one
-    int unfinished_rounds = 0;     // rounds of supervision without a new whole message
+    bool has_sent_message = false; // true after a complete message
+    int unfinished_rounds = 0;     // checks since the last complete message
     unread_answers unread;
     bool aborted = false;
 
 private:
     friend class tsip_conn_table;
-    uint64_t place_ = 0; // increases along its list
+    uint64_t place_ = 0; // position in its list
 };
 
 // Owns the connections, in one list for each direction.
 class tsip_conn_table {
 public:
-    tsip_conn& add(tsip_direction direction, const sip_socket_addr& remote); // at the end
+    // Appends it to its list.
+    tsip_conn& add(tsip_direction direction, const sip_socket_addr& remote);
     void move_to_end(tsip_conn& connection);
     void erase(tsip_conn& connection);
 
     bool empty() const { return by_number_.empty(); }
-    tsip_conn* find(tsip_conn_ref ref) const; // null when it is gone
-    // The connections to an address with one of two ports, in list order. 0 means no second port.
+    tsip_conn* find(tsip_conn_ref ref) const; // null if it is closed
+    // Finds the connections to an address, with one of two port numbers, in the order of their
+    // list. 0 means that there is no second port.
     std::vector<tsip_conn*> find(tsip_direction direction, const sip_socket_addr& remote,
                                  uint16_t alt_port = 0) const;
-    // In list order. Safe for loops in which connections are added, removed or moved.
+    // Returns the connections in the order of their list. While you loop over the result,
+    // connections may be added, removed or moved.
     std::vector<tsip_conn_ref> all(tsip_direction direction) const;
 
 private:
-    using remote_key = std::tuple<tsip_direction, sip_socket_addr, uint64_t>; // and the place
+    // The number is the position in the list.
+    using remote_key = std::tuple<tsip_direction, sip_socket_addr, uint64_t>;
 
     static remote_key key_of(const tsip_conn& connection);
     tsip_conn& append(std::unique_ptr<tsip_conn> connection);
     std::unique_ptr<tsip_conn> take_out(tsip_conn& connection);
 
-    std::array<owning_list<tsip_conn, tsip_listed>, 2> lists_; // by direction
+    std::array<owning_list<tsip_conn, tsip_listed>, 2> lists_; // the index is the direction
     std::unordered_map<uint64_t, tsip_conn*> by_number_;
     std::map<remote_key, tsip_conn*> by_remote_;
     uint64_t last_place_ = 0;

@@ -33,7 +33,8 @@ void tsip_connections::set_trace(bool on) {
 
 tsip_conn* tsip_connections::find(context_t socket_context, const serial* sender) const {
     tsip_conn* found = table_.find(tsip_conn_ref{socket_context});
-    return found && found->stream_socket == sender ? found : nullptr; // else an earlier socket
+    // Events of a former socket are ignored.
+    return found && found->stream_socket == sender ? found : nullptr;
 }
 
 bool tsip_connections::handle_event(event& e, tsip_conn& connection) {
@@ -80,7 +81,7 @@ void tsip_connections::accept(const socket_event_listen_result& offer,
     unauthenticated_.add(connection);
 }
 
-// Without a socket the connection stays closed until the next supervise().
+// If no socket can be created, the next supervise() tries again.
 void tsip_connections::connect(tsip_conn& connection) {
     const sip_transport_settings& settings = stack_.transport_settings();
     uint32_t options = 0;
@@ -160,7 +161,7 @@ void tsip_connections::on_recv_result(socket_event_recv_result& e, tsip_conn& co
         ask_for_data(connection);
 }
 
-// Whatever the owners of the messages do, the connection lives until its socket reports the end.
+// Handling a message can't delete the connection: that happens when its socket reports the end.
 void tsip_connections::recv_stream(tsip_conn& connection, packet data) {
     socket& stream = *connection.stream_socket;
     const sip_arrival arrival{.connection = connection.ref,
@@ -172,7 +173,7 @@ void tsip_connections::recv_stream(tsip_conn& connection, packet data) {
         connection.unfinished_rounds = 0;
         if (piece->message) {
             connection.has_sent_message = true;
-            connection.note_activity();
+            connection.record_activity();
             transport_.recv_sip_msg(std::move(piece->message), arrival);
         } else if (packet answer = sip_too_large_answer(piece->too_large))
             write(connection, std::move(answer));
@@ -221,7 +222,8 @@ tsip_conn& tsip_connections::connection_for(const SIPMessage& message, const sip
     }
     const bool request = message.is_request();
     tsip_conn* found = find_to(request ? outgoing : incoming, to, 0);
-    // Only a certificate shows that a connection of the other direction leads to the same peer.
+    // A connection opened by the other side can only be used if a certificate shows that it leads
+    // to the same peer.
     if (!found && transport_.protocol() == sip_protocol::tls)
         found = find_to(request ? incoming : outgoing, to, to.alt_port);
     if (found)
@@ -268,7 +270,8 @@ void tsip_connections::make_permanent(tsip_conn_ref ref) {
     connection->permanent = !ending_;
 }
 
-// Other registrations may have used the same connection, and can't be reached any more.
+// If other registrations have used the same connection, they can't be reached any more, so they
+// register again.
 void tsip_connections::close(tsip_conn_ref ref) {
     tsip_conn* connection = find_outgoing(ref);
     if (!connection)
@@ -292,20 +295,20 @@ std::vector<tsip_conn_ref> tsip_connections::all() const {
     return refs;
 }
 
-// Messages still go to the socket until that reports its end.
+// Queued messages may still be sent until the socket reports the end.
 void tsip_connections::give_up(tsip_conn& connection) {
     connection.permanent = false;
     if (connection.stream_socket)
         transport_.send(*connection.stream_socket, socket_event_shutdown{});
 }
 
-// From now on no message goes to the socket.
+// Sends nothing more on this connection.
 void tsip_connections::shut_down(tsip_conn& connection) {
     if (std::exchange(connection.state, conn_state::shutting_down) != conn_state::shutting_down)
         transport_.send(*connection.stream_socket, socket_event_shutdown{});
 }
 
-// A peer that reads or sends nothing may not answer a shutdown, either.
+// A peer that doesn't read or send anything may not answer an orderly shutdown.
 void tsip_connections::abort(tsip_conn& connection) {
     connection.leave_unauthenticated();
     connection.state = conn_state::shutting_down;
@@ -322,7 +325,7 @@ void tsip_connections::update_held_bytes(tsip_conn& connection) {
     connection.set_buffered_bytes(connection.received.buffered() + connection.unread.bytes());
 }
 
-// Afterwards every connection that is left waits for its socket to end.
+// When this returns, all remaining connections are waiting for their socket to close.
 void tsip_connections::end() {
     ending_ = true;
     if (std::exchange(all_shut_down_, true))
@@ -337,7 +340,8 @@ void tsip_connections::end() {
     }
 }
 
-// Notifies the transactions last: what their owners send then must not wait for this socket.
+// Notifies the transactions last, because their owners may send new messages, which need another
+// socket.
 void tsip_connections::on_closed(tsip_conn& connection) {
     const ip_addr& peer = connection.remote.addr;
     if (socket* closed = connection.stream_socket.take())
@@ -364,7 +368,8 @@ static bool is_idle_connection(const tsip_conn& connection) {
            kernel::get_uptime() > uint64_t{connection.last_activity} + idle_connection_seconds;
 }
 
-// These aren't idle: a phone may ring for long, and a caller behind NAT can't be reached again.
+// Connections with open requests aren't idle: a phone may ring for a long time, and a caller behind
+// NAT could not be reached over a new connection.
 static std::set<tsip_conn_ref> awaiting_answers(const sip_transaction_table& transactions) {
     std::set<tsip_conn_ref> connections;
     for (const sip_transaction& each : transactions.clients())
@@ -376,7 +381,7 @@ static std::set<tsip_conn_ref> awaiting_answers(const sip_transaction_table& tra
 void tsip_connections::supervise() {
     start();
     transport_.note("sip_transport::serial_timeout(tcp_timer) ...");
-    const serial_ref self(&transport_); // notified users may delete the transport
+    const serial_ref self(&transport_); // transactions that are notified may delete the transport
     const std::set<tsip_conn_ref> in_use = awaiting_answers(transport_.transactions());
     for (const tsip_conn_ref ref : table_.all(tsip_direction::outgoing)) {
         tsip_conn* connection = self.get() ? table_.find(ref) : nullptr;
@@ -389,17 +394,18 @@ void tsip_connections::supervise() {
             connect(*connection);
             transport_.connection_lost(ref);
         } else {
-            on_closed(*connection); // given up while it was closed
+            on_closed(*connection); // was given up while it had no socket
         }
     }
     if (self.get())
         end_unfinished();
 }
 
-// Connections that send nothing, or never complete a message, would hold memory forever. A peer
-// that has sent a whole message may be silent: it can't be reached in another way.
+// Closes connections that have sent nothing, or only part of a message, for half a minute. A peer
+// that has sent a complete message may stay silent, because it could not be reached over a new
+// connection.
 void tsip_connections::end_unfinished() {
-    constexpr int patience = 6; // half a minute
+    constexpr int patience = 6; // checks, together half a minute
     for (const tsip_conn_ref ref : table_.all(tsip_direction::incoming)) {
         tsip_conn& connection = *table_.find(ref);
         const bool waits = !connection.has_sent_message || connection.received.buffered();

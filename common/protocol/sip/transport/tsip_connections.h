@@ -9,38 +9,41 @@ namespace tarv_os {
 
 class tsip_connections {
 public:
-    // The transport passes timer events to supervise().
+    // The transport calls supervise() for events of this timer.
     tsip_connections(sip_transport& transport, const sip_transport_config& config, context_t timer);
 
-    void start(); // supervises idle and permanent connections from now on
+    void start(); // starts to check for idle and lost connections
     void stop() { timer_.stop(); }
-    void supervise(); // the timer has expired
+    void supervise(); // call this when the timer has expired
     void set_trace(bool on);
 
     // ---- Their sockets
 
-    // The connection that an event belongs to; null for any other socket.
+    // Finds the connection to which an event belongs. Returns null for other sockets.
     tsip_conn* find(context_t socket_context, const serial* sender) const;
     void accept(const socket_event_listen_result& offer, const sip_port_socket& offered_by);
-    bool handle_event(event& e, tsip_conn& connection); // false if the event is for another part
+    // False if it isn't an event of a connection.
+    bool handle_event(event& e, tsip_conn& connection);
     void on_closed(tsip_conn& connection);
 
     // ---- Messages
 
-    // If the connection fails before the message is sent, the transaction, if any, is notified.
+    // If the connection fails before the message is sent, the transaction is notified, if there is
+    // one.
     void xmit(const SIPMessage& message, packet data, const sip_destination& to,
               sip_transaction* transaction);
     bool is_up(tsip_conn_ref ref) const;
-    // Whether the certificate names the expected host. Any certificate will do if that is empty.
+    // True if the certificate is valid for the expected host, or if no host is expected.
     bool check_certificate(std::string_view expected, const certificate_names& names) const;
 
     // ---- Closing
 
-    void mark_authenticated(tsip_conn_ref ref);  // its peer has proved its identity
-    void close(tsip_conn_ref outgoing);          // ignores incoming ones
-    void make_permanent(tsip_conn_ref outgoing); // reopens it whenever it is lost
+    // The peer has proved its identity, so its connection no longer counts as unauthenticated.
+    void mark_authenticated(tsip_conn_ref ref);
+    void close(tsip_conn_ref outgoing);          // does nothing for incoming connections
+    void make_permanent(tsip_conn_ref outgoing); // reopens the connection whenever it is lost
     void give_up_all();
-    void end(); // the transport then waits until there are none
+    void end(); // closes all; the transport waits until empty()
     bool empty() const { return table_.empty(); }
 
 private:
@@ -76,7 +79,7 @@ private:
     tsip_conn_table table_;
     p_timer timer_;
     bool ending_ = false;
-    bool all_shut_down_ = false; // by end(), and none has been opened since
+    bool all_shut_down_ = false; // set by end(); reset when a new socket is created
 };
 
 } // namespace tarv_os

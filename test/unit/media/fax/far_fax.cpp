@@ -79,7 +79,8 @@ page decode_lines(const std::vector<std::string>& lines, size_t width) {
     TIFF* file = TIFFOpen(name.c_str(), "w");
     begin_page(file, width, lines.size(), COMPRESSION_CCITTRLE, 1);
     for (uint32_t y = 0; y < lines.size(); ++y) {
-        std::string line = lines[y] + std::string(2, '\0'); // the decoder reads ahead
+        // Padding, because the decoder reads ahead.
+        std::string line = lines[y] + std::string(2, '\0');
         TIFFWriteRawStrip(file, y, line.data(), line.size());
     }
     TIFFClose(file);

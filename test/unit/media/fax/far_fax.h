@@ -11,7 +11,8 @@ namespace far {
 using row = std::string; // one character per pixel: ' ' or '#'
 using page = std::vector<row>;
 
-// Lines in SFF format: first bit lowest, no EOL.
+// Convert pages to and from coded lines as in SFF: the first bit is the lowest, and there is no
+// EOL.
 std::vector<std::string> encode_lines(const page& rows);
 page decode_lines(const std::vector<std::string>& lines, size_t width);
 
@@ -22,16 +23,17 @@ public:
         bool ecm = false;
         bool data_in_end_marks = false;
     };
-    fax(const std::vector<page>& to_send, settings how); // without pages it is called, and receives
+    // Without pages, it is the called side and receives.
+    fax(const std::vector<page>& to_send, settings how);
     fax(const fax&) = delete;
     ~fax();
 
-    void tick(); // 20 ms
+    void tick(); // lets 20 ms pass
     void receive(uint16_t number, const std::string& ifp);
     std::deque<std::string> sent;
 
     bool ended() const { return result_ >= 0; }
-    std::string outcome() const; // "OK", or the error
+    std::string outcome() const; // "OK" or an error
     std::string peer_identity() const;
     int bit_rate() const;
     std::vector<page> received() const;

@@ -1,4 +1,4 @@
-// A call with a fax channel of the system at one end and an independent terminal at the other.
+// A call between a fax channel of the system and an independent fax terminal.
 #pragma once
 
 #include "test/unit/hex.h"
@@ -33,24 +33,24 @@ public:
     }
 
     void connect(uint16_t coder, uint16_t packet_ms = 20) {
-        serial::bind(*channel.get(), 0); // receives the offer
+        serial::bind(*channel.get(), 0); // the channel then offers its media to this object
         media_initialize({.flags = channels::no_ice, .addr = fax_device_addr, .t38 = true});
         serial_queue_run();
         bearer().media_config({channel_coder_to_media_coder(coder), far_fax_addr, 5000});
         media_initialized();
-        tell(channel_event_init{{.coder = coder, .frame = packet_ms}});
-        tell(channel_event_connect{});
+        send_event(channel_event_init{{.coder = coder, .frame = packet_ms}});
+        send_event(channel_event_connect{});
     }
-    void tell(event e) {
+    void send_event(event e) {
         send(channel, std::move(e));
         serial_queue_run();
     }
     void order(const std::string& text, uint8_t type = 3) {
-        tell(channel_event_control::of(ie_from_text(text.c_str(), type, 255)));
+        send_event(channel_event_control::of(ie_from_text(text.c_str(), type, 255)));
     }
-    void hang_up() { tell(channel_event_disconnect{}); }
+    void hang_up() { send_event(channel_event_disconnect{}); }
 
-    // Runs for one tick. `tamper` may change each packet on its way; emptying a packet loses it.
+    // Exchanges the packets of one tick. `tamper` may change each packet; an empty packet is lost.
     using tampering = std::function<void(std::string& ifp)>;
     void exchange(far::fax& peer, const tampering& tamper) {
         run_for(1);
@@ -72,8 +72,8 @@ public:
                                  bytes(number + length) + ifp + bytes("0000"));
         }
     }
-    void talk_to(far::fax& peer, const tampering& tamper) { // until both sides have ended
-        for (int tick = 0; tick < 200 * 50 && !(peer.ended() && str::contains(told, "DISC"));
+    void talk_to(far::fax& peer, const tampering& tamper) { // runs until both sides have ended
+        for (int tick = 0; tick < 200 * 50 && !(peer.ended() && str::contains(received, "DISC"));
              ++tick)
             exchange(peer, tamper);
         hang_up();
@@ -88,17 +88,17 @@ public:
     const std::unique_ptr<module_entity> module =
         start_module<module_entity>("webfax", "WEBFAX", "0 FILES 1");
     serial_ref channel;
-    std::string told; // one line per message, and the names of other events
+    std::string received; // one line for each message or other event from the channel
 
 private:
     void initialized(const media_transport& own) override { t38_port_ = own.t38_port; }
     void serial_event(serial* sender, event& e) override {
         if (const auto* control = e.as<channel_event_control>())
-            told += control->control.str().substr(2) + "\n";
+            received += control->control.str().substr(2) + "\n";
         else if (e.is<ph_event_deactivate>())
             send(modman::manager(), serial_event_close{sender});
         else if (!lending_event(*sender, e) && !e.is<channel_event_control_ack>())
-            told += std::string(e.type()->name) + "\n";
+            received += std::string(e.type()->name) + "\n";
     }
 
     const int mips_before_ = the_kernel().mips;

@@ -13,7 +13,8 @@ using namespace tarv_os;
 
 namespace {
 
-// Supplies its data octet by octet, and makes the reader wait in between.
+// A document in memory. Returns its data octet by octet, with pauses in which the reader gets no
+// data.
 struct document_in_memory final : fax_document {
     piece read_document() override {
         if ((waits = !waits))
@@ -133,7 +134,7 @@ TEST(fax_document, reports_its_errors) {
 TEST(fax_document, replaces_bad_lines_and_rates_the_page_by_them) {
     const stack_kernel kernel;
     const std::string good = line_of({1700, 28}), rtc = bytes("001001 001001 001001");
-    t4_code wrapping; // 65536 pixels more than in a good line
+    t4_code wrapping; // this line has 65536 pixels too many
     for (int i = 0; i < 32; ++i)
         wrapping.put_run(2048);
     wrapping.put_run(1728);
@@ -158,9 +159,10 @@ TEST(fax_document, replaces_bad_lines_and_rates_the_page_by_them) {
                 EXPECT_FALSE(receiver.receive_data(packet(i < 100 ? good : one.odd)));
             EXPECT_TRUE(receiver.receive_data(packet(rtc)));
             EXPECT_EQ(receiver.page_complete(), one.is_good);
-            EXPECT_EQ(receiver.page_complete(), one.is_good); // the sender missed the answer
+            // Asked again, because the sender missed the answer.
+            EXPECT_EQ(receiver.page_complete(), one.is_good);
             receiver.expect_page(fax_resolution::fine);
-            EXPECT_FALSE(receiver.page_complete()); // no data has arrived for it
+            EXPECT_FALSE(receiver.page_complete()); // a page without any data
         }
         EXPECT_EQ(hex(file.data.substr(0, 56)),
                   hex(bytes("53666666 01 00 0000 0000 2600 00000000 00000000") +

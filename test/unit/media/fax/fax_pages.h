@@ -1,4 +1,4 @@
-// Pages and SFF documents for tests, made and read without the code under test.
+// Creates and reads pages and SFF documents for tests, without the code under test.
 #pragma once
 
 #include "test/unit/hex.h"
@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// All rows differ. The shorter their runs, the longer their code.
+// Returns a page whose rows all differ. Short runs of pixels give long codes.
 inline far::page test_page(size_t height, size_t longest_run = 400) {
     far::page rows(height);
     uint32_t chance = static_cast<uint32_t>(height);

@@ -1,4 +1,4 @@
-// Tests the error paths of the procedure, which two working terminals on a good line never take.
+// Tests how the procedure handles errors, which don't occur between two good terminals.
 #include "common/media/t30/t30.h"
 #include "test/unit/media/fax/fax_pages.h"
 #include "test/unit/rig/stack_rig.h"
@@ -17,14 +17,15 @@ public:
                            t30::role{receives, receives, true}, false);
     }
 
-    // The frames that the procedure sends before it falls silent again.
+    // Returns the frames that the procedure sends until it pauses.
     std::string answer() {
-        for (int tick = 0; tick < 1000 && (said_.empty() || !silent_ || quiet_ticks_ < 10); ++tick)
+        for (int tick = 0; tick < 1000 && (frames_.empty() || !silent_ || quiet_ticks_ < 10);
+             ++tick)
             run_for(1), ++quiet_ticks_;
-        return std::exchange(said_, {});
+        return std::exchange(frames_, {});
     }
-    std::string say(t30_input frame, const char* information = "",
-                    fax_field end = fax_field::hdlc_fcs_ok) {
+    std::string exchange(t30_input frame, const char* information = "",
+                         fax_field end = fax_field::hdlc_fcs_ok) {
         procedure_->receive({fax_indicator::v21_preamble});
         send_frame(frame, information, end);
         procedure_->receive({fax_indicator::no_signal});
@@ -53,7 +54,7 @@ public:
 
     static constexpr fax_indicator training = fax_indicator::v17_14400_short_training;
     fax_report report;
-    std::string speeds; // the speed of each training
+    std::string speeds; // speeds of the training checks received
 
 private:
     void fax_send(fax_message message) override {
@@ -65,8 +66,8 @@ private:
             return;
         const std::string bytes = std::exchange(frame_, {});
         const t30_event sent = t30_frame::read(bytes).event;
-        said_ += said_.empty() ? "" : " ";
-        said_ += t30_name(sent.kind);
+        frames_ += frames_.empty() ? "" : " ";
+        frames_ += t30_name(sent.kind);
         if (sent.is(t30_input::dcs))
             speeds += lib_string(
                 "%u ", fax_modem::find(t30_field::read(sent.information)->modems())->rate);
@@ -83,7 +84,7 @@ private:
     stack_kernel kernel_;
     running_time time_;
     const bool receives_;
-    std::string frame_, said_;
+    std::string frame_, frames_;
     bool silent_ = false;
     int quiet_ticks_ = 0;
     std::optional<t30> procedure_;
@@ -95,21 +96,22 @@ TEST(t30, confirms_a_page_again_but_never_a_missed_page) {
     using enum t30_input;
     const std::string page = bytes("0001 4d9a80 0001 4d9a80 001001 001001 001001");
     t30_dialogue fax(true);
-    EXPECT_EQ(fax.agree_on("00461e", fax_field::t4_data), "CFR"); // the end isn't marked
+    // Without an end mark after the data.
+    EXPECT_EQ(fax.agree_on("00461e", fax_field::t4_data), "CFR");
     fax.send_data(page);
-    EXPECT_EQ(fax.say(mps, "", fax_field::hdlc_fcs_bad), "CRP");
-    EXPECT_EQ(fax.say(mps), "MCF");
-    EXPECT_EQ(fax.say(mps), "MCF");
-    fax.send_data(page, fax_indicator::no_signal); // the training is lost
-    EXPECT_EQ(fax.say(mps), "RTN");
+    EXPECT_EQ(fax.exchange(mps, "", fax_field::hdlc_fcs_bad), "CRP");
+    EXPECT_EQ(fax.exchange(mps), "MCF");
+    EXPECT_EQ(fax.exchange(mps), "MCF");
+    fax.send_data(page, fax_indicator::no_signal); // without the start of the page's signal
+    EXPECT_EQ(fax.exchange(mps), "RTN");
     fax.send_data(page);
-    EXPECT_EQ(fax.say(mps), "MCF");
-    EXPECT_EQ(fax.say(eop), "RTN"); // the whole page is lost
+    EXPECT_EQ(fax.exchange(mps), "MCF");
+    EXPECT_EQ(fax.exchange(eop), "RTN"); // the whole page is lost
 
     fax.send_data(page);
-    EXPECT_EQ(fax.say(eom), "MCF");
+    EXPECT_EQ(fax.exchange(eom), "MCF");
     EXPECT_EQ(fax.answer(), "NSF DIS");
-    fax.say(dcn);
+    fax.exchange(dcn);
     EXPECT_EQ(fax.report.status, fax_status::completed);
     EXPECT_EQ(fax.report.pages, 3u);
 }
@@ -123,7 +125,7 @@ TEST(t30, counts_the_end_frames_of_each_transmission_separately) {
         for (int i = 0; i < ends; ++i)
             fax.send_frame(rcp);
         fax.signal(fax_indicator::no_signal);
-        EXPECT_EQ(fax.say(pps_eop, "000000"), "PPR");
+        EXPECT_EQ(fax.exchange(pps_eop, "000000"), "PPR");
     }
 }
 
@@ -131,14 +133,14 @@ TEST(t30, polls_a_busy_receiver_for_a_minute) {
     using enum t30_input;
     for (const int busy : {2, 100}) {
         t30_dialogue fax(false);
-        EXPECT_EQ(fax.say(dis, "00765f20"), "DCS");
-        EXPECT_EQ(fax.say(cfr), "PPS-EOP");
-        EXPECT_EQ(fax.say(crp), "PPS-EOP");
+        EXPECT_EQ(fax.exchange(dis, "00765f20"), "DCS");
+        EXPECT_EQ(fax.exchange(cfr), "PPS-EOP");
+        EXPECT_EQ(fax.exchange(crp), "PPS-EOP");
         int asked = 0;
-        while (asked < busy && fax.say(rnr) == "RR")
+        while (asked < busy && fax.exchange(rnr) == "RR")
             ++asked;
         if (busy == 2) {
-            EXPECT_EQ(fax.say(mcf), "DCN");
+            EXPECT_EQ(fax.exchange(mcf), "DCN");
             EXPECT_EQ(fax.report.status, fax_status::completed);
         } else {
             EXPECT_NEAR(asked, 45, 10);
@@ -150,10 +152,10 @@ TEST(t30, polls_a_busy_receiver_for_a_minute) {
 TEST(t30, repeats_a_rejected_page_at_lower_speeds_and_gives_up) {
     using enum t30_input;
     t30_dialogue fax(false);
-    EXPECT_EQ(fax.say(dis, "00765e"), "DCS");
+    EXPECT_EQ(fax.exchange(dis, "00765e"), "DCS");
     do
-        EXPECT_EQ(fax.say(cfr), "EOP");
-    while (fax.say(rtn) == "DCS");
+        EXPECT_EQ(fax.exchange(cfr), "EOP");
+    while (fax.exchange(rtn) == "DCS");
     EXPECT_EQ(fax.speeds, "14400 14400 14400 14400 12000 9600 7200 9600 7200 4800 2400 ");
     EXPECT_EQ(fax.report.description, "bad quality by remote");
 }
@@ -163,25 +165,26 @@ TEST(t30, distinguishes_an_early_disconnect_from_one_after_the_document) {
     const std::string page = bytes("0001 4d9a80 0001 4d9a80 001001 001001 001001");
     const struct {
         t30_input page_end;
-        bool says_farewell;
+        bool sends_dcn;
         fax_status status;
         const char* description;
-    } cases[] = {{mps, true, fax_status::aborted, "early disconnect by remote"},
-                 {eop, false, fax_status::completed, ""},
-                 {eom, true, fax_status::completed, ""}}; // there is no further document
+    } cases[] = {
+        {mps, true, fax_status::aborted, "early disconnect by remote"},
+        {eop, false, fax_status::completed, ""},
+        {eom, true, fax_status::completed, ""}}; // EOM announces another document, but none follows
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         t30_dialogue fax(true);
         EXPECT_EQ(fax.agree_on("00461e"), "CFR");
         fax.send_data(page);
-        EXPECT_EQ(fax.say(c.page_end), "MCF");
-        EXPECT_EQ(c.says_farewell ? fax.say(dcn) : fax.answer(), "");
+        EXPECT_EQ(fax.exchange(c.page_end), "MCF");
+        EXPECT_EQ(c.sends_dcn ? fax.exchange(dcn) : fax.answer(), "");
         EXPECT_EQ(fax.report.status, c.status);
         EXPECT_EQ(fax.report.description, c.description);
     }
 }
 
-// The peer never ends the call, so the fax must.
+// A lost peer never ends the call, so the procedure must end it.
 TEST(t30, gives_up_if_the_peer_falls_silent_within_a_signal) {
     using enum fax_indicator;
     const struct {
@@ -210,7 +213,7 @@ TEST(t30, gives_up_if_the_peer_falls_silent_within_a_signal) {
 TEST(t30, has_no_document_for_a_polling_caller) {
     t30_dialogue fax(true);
     EXPECT_EQ(fax.answer(), "NSF DIS");
-    EXPECT_EQ(fax.say(t30_input::dtc, "00765e"), "DCN");
+    EXPECT_EQ(fax.exchange(t30_input::dtc, "00765e"), "DCN");
     EXPECT_EQ(fax.report.status, fax_status::error);
     EXPECT_EQ(fax.report.description, "no document to transmit or incompatible remote");
 }

@@ -8,7 +8,7 @@ namespace {
 using tampering = fax_call::tampering;
 const tampering untouched = [](std::string&) {};
 
-// Gives a wrong address to frames that begin with these digits.
+// Damages the address of the first `times` frames that begin with these hexadecimal digits.
 tampering damaging(const char* digits, int times) {
     return [start = bytes(digits), times](std::string& ifp) mutable {
         if (const size_t at = ifp.find(start); at != ifp.npos && times-- > 0)
@@ -60,8 +60,9 @@ TEST(webfax, sends_pages_to_an_independent_terminal) {
         far::fax peer({}, {one.ecm});
         call.talk_to(peer, one.tamper);
 
-        EXPECT_EQ(call.told, "connected?remote-subscriber-id=+49 555 0199\ntransmitting?page=1\n"
-                             "transmitting?page=2&pages=2\ncompleted?pages=2\nDISC\n");
+        EXPECT_EQ(call.received,
+                  "connected?remote-subscriber-id=+49 555 0199\ntransmitting?page=1\n"
+                  "transmitting?page=2&pages=2\ncompleted?pages=2\nDISC\n");
         EXPECT_EQ(peer.outcome(), "OK");
         EXPECT_EQ(peer.peer_identity(), "+49 555 0100");
         EXPECT_EQ(peer.bit_rate(), one.bit_rate);
@@ -100,8 +101,8 @@ TEST(webfax, receives_pages_from_an_independent_terminal) {
         far::fax peer(pages, one.how);
         call.talk_to(peer, one.tamper);
 
-        EXPECT_EQ(call.told, "connected?remote-subscriber-id=+49 555 0199\nreceiving?page=1\n"
-                             "receiving?page=2\ncompleted?pages=2\nDISC\n");
+        EXPECT_EQ(call.received, "connected?remote-subscriber-id=+49 555 0199\nreceiving?page=1\n"
+                                 "receiving?page=2\ncompleted?pages=2\nDISC\n");
         EXPECT_EQ(peer.outcome(), "OK");
         EXPECT_TRUE(pages_of_sff(call.drive->files["/in.sff"]) == pages);
         EXPECT_TRUE(str::contains(call.kernel.debug, one.traced));
@@ -117,7 +118,7 @@ TEST(webfax, sends_a_bad_page_again_and_confirms_no_bad_page) {
         call.connect(coder::t38udp);
         far::fax peer({}, {});
         call.talk_to(peer, garbling(160, 60));
-        EXPECT_TRUE(call.told.ends_with("completed?pages=2\nDISC\n")) << call.told;
+        EXPECT_TRUE(call.received.ends_with("completed?pages=2\nDISC\n")) << call.received;
         EXPECT_TRUE(peer.received() == std::vector({page, page}));
         EXPECT_TRUE(str::contains(call.kernel.debug, "t30: State II <- state response-rec: RTN."));
     }
@@ -127,7 +128,7 @@ TEST(webfax, sends_a_bad_page_again_and_confirms_no_bad_page) {
         call.connect(coder::t38udp);
         far::fax peer({page}, {ecm});
         call.talk_to(peer, ecm ? damaging("ffc060 40", 1000) : garbling(55, 1000));
-        EXPECT_FALSE(str::contains(call.told, "completed")) << call.told;
+        EXPECT_FALSE(str::contains(call.received, "completed")) << call.received;
         EXPECT_FALSE(str::contains(call.kernel.debug, "Transmit event MCF"));
         EXPECT_TRUE(str::contains(call.kernel.debug, ecm ? "event PPR" : "event RTN"));
     }
@@ -169,8 +170,8 @@ TEST(webfax, reports_the_cause_of_a_failure) {
             call.talk_to(peer, one.tamper);
         else
             run_for(121 * 50);
-        EXPECT_TRUE(call.told.ends_with(lib_string("DISC%s\n", one.result))) << one.url << '\n'
-                                                                             << call.told;
+        EXPECT_TRUE(call.received.ends_with(lib_string("DISC%s\n", one.result))) << one.url << '\n'
+                                                                                 << call.received;
     }
 
     fax_call call;
@@ -179,9 +180,9 @@ TEST(webfax, reports_the_cause_of_a_failure) {
     call.connect(coder::t38udp);
     far::fax peer({test_page(500)}, {});
     call.talk_to(peer, untouched);
-    EXPECT_TRUE(call.told.ends_with(
+    EXPECT_TRUE(call.received.ends_with(
         "page=1\nDISCerror?cause=file-write&description=file system out of space\n"))
-        << call.told;
+        << call.received;
 }
 
 TEST(webfax, sends_the_calling_tone_until_it_requests_t38) {
@@ -198,9 +199,9 @@ TEST(webfax, sends_the_calling_tone_until_it_requests_t38) {
         call.connect(one.coder, one.packet_ms);
         call.order("CONNECTED");
         run_for(299);
-        EXPECT_EQ(call.told, "");
+        EXPECT_EQ(call.received, "");
         run_for(100);
-        EXPECT_EQ(call.told, "CHANNEL_INIT\n");
+        EXPECT_EQ(call.received, "CHANNEL_INIT\n");
 
         const std::vector<memory_datagram> sent = call.far_port.take_datagrams();
         EXPECT_EQ(sent.size(), one.packets);
@@ -238,19 +239,19 @@ TEST(webfax, uses_the_modem_of_a_signal_processor_until_the_call_has_t38) {
     modman::register_driver(dsp);
     fax_call call(19);
     EXPECT_EQ(get_interface<channel_ctrl>(*call.channel.get())->get_coders().coders.size(), 1u);
-    call.tell(channel_event_init{{.coder = coder::g711u}});
-    call.tell(channel_event_connect{});
+    call.send_event(channel_event_init{{.coder = coder::g711u}});
+    call.send_event(channel_event_connect{});
     call.order("/in.sff?direction=incoming");
     run_for(10);
     EXPECT_EQ(dsp.audio.received(), "CHANNEL_INIT CHANNEL_PCM_INFO");
     EXPECT_EQ(dsp.modem.received(), "CHANNEL_INIT CHANNEL_CONNECT CHANNEL_PCM_INFO PH-FAX-SEND");
     EXPECT_EQ(hex(dsp.modem.last<ph_event_fax_send>().data), "000001040000"); // CED
 
-    call.tell(channel_event_init{{.coder = coder::t38tcp}});
+    call.send_event(channel_event_init{{.coder = coder::t38tcp}});
     for (dsp_channel* each : {&dsp.audio, &dsp.modem}) {
         EXPECT_EQ(each->received(), "CHANNEL_DISCONNECT");
         each->send(ph_event_deactivate{});
         EXPECT_EQ(dsp.closes.last<serial_event_close>().closing, each);
     }
-    EXPECT_EQ(call.told, "CHANNEL_UNPAUSE_DONE\n");
+    EXPECT_EQ(call.received, "CHANNEL_UNPAUSE_DONE\n");
 }

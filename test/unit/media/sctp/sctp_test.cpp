@@ -25,21 +25,21 @@ struct sctp_end : serial, sctp_user {
     std::string delivered;
 };
 
-// An SCTP end to which the test sends single chunks.
+// An SCTP association to which the test sends single chunks.
 struct scripted_sctp : sctp_end {
     explicit scripted_sctp(uint32_t first_tsn) {
-        take(sctp_chunk_type::init, lib_string("00000007 00010000 0010 0010 %08x", first_tsn));
+        answer_to(sctp_chunk_type::init, lib_string("00000007 00010000 0010 0010 %08x", first_tsn));
         byte_reader(std::string_view(sent.back()).substr(16)).u32(tag);
     }
-    // Returns the chunk sent in answer.
-    std::string take(sctp_chunk_type type, const std::string& digits, uint8_t flags = 0) {
+    // Sends a chunk to the association, and returns its answer.
+    std::string answer_to(sctp_chunk_type type, const std::string& digits, uint8_t flags = 0) {
         const size_t before = sent.size();
         association.receive(sctp_packet_of(tag, {type, flags, bytes(digits)}));
         return sent.size() > before ? hex(sent.back().substr(12)) : "";
     }
     std::string data(uint32_t tsn, const std::string& text, uint8_t flags = 3) {
-        return take(sctp_chunk_type::data, lib_string("%08x 0000000000000035", tsn) + hex(text),
-                    flags);
+        return answer_to(sctp_chunk_type::data,
+                         lib_string("%08x 0000000000000035", tsn) + hex(text), flags);
     }
     uint32_t tag = 0;
 };
@@ -113,8 +113,8 @@ TEST(sctp, works_with_usrsctp) {
 TEST(sctp, acknowledges_gaps_and_delivers_in_order_when_tsns_wrap) {
     scripted_sctp end(0xfffffffe);
     EXPECT_EQ(hex(end.sent.back().substr(20, 8)), "00014000000a0010");
-    EXPECT_EQ(end.take(sctp_chunk_type::cookie_echo, hex(std::string(228, 'x'))), "");
-    EXPECT_EQ(end.take(sctp_chunk_type::heartbeat, "0001000578"), "050000090001000578000000");
+    EXPECT_EQ(end.answer_to(sctp_chunk_type::cookie_echo, hex(std::string(228, 'x'))), "");
+    EXPECT_EQ(end.answer_to(sctp_chunk_type::heartbeat, "0001000578"), "050000090001000578000000");
 
     end.data(0xfffffffe, "a");
     EXPECT_EQ(end.data(0, "c"), hex(bytes("03000014 fffffffe 00013fff 0001 0000 00020002")));
@@ -133,7 +133,7 @@ TEST(sctp, acknowledges_gaps_and_delivers_in_order_when_tsns_wrap) {
         end.data(tsn, std::string(1024, 'x'));
     EXPECT_TRUE(mem_client_count_is("rx_sctp_packets", 80));
     end.tag = 0;
-    end.take(sctp_chunk_type::init, "00000007 00010000 0010 0010 00000001");
+    end.answer_to(sctp_chunk_type::init, "00000007 00010000 0010 0010 00000001");
     EXPECT_TRUE(mem_client_count_is("rx_sctp_packets", 0));
 }
 

@@ -229,7 +229,7 @@ TEST(pbx_call, refusals_have_their_causes) {
     EXPECT_FALSE(stranger.dial("20")->is_over());
 }
 
-// Otherwise a ring of PBXs would restart the count.
+// To a protocol stack, no hops means no limit, and a call could circle through PBXs for ever.
 TEST(pbx_call, the_last_hop_is_not_counted_down) {
     office rig;
     sig_event_setup tired = pbx_phone::setup_to("20");

@@ -89,17 +89,17 @@ TEST(pbx_completion, calls_a_phone_that_has_closed_its_request_call) {
     EXPECT_TRUE(mem_client_count_is("pbx_cc_monitor", 1));
     bobs_call.caller->hang_up();
     run_for(1);
-    const fake_call_ptr told = rig.anna.call();
-    ASSERT_TRUE(told);
-    EXPECT_EQ(told->received(), "SIG_SETUP(FTY_CC_EXEC_POSSIBLE)");
-    EXPECT_EQ(told->setup().cdpn.digits(), "10");
-    EXPECT_EQ(told->setup().cgpn.digits(), "20");
-    EXPECT_EQ(told->setup().media.channel, 0);
+    const fake_call_ptr notification = rig.anna.call();
+    ASSERT_TRUE(notification);
+    EXPECT_EQ(notification->received(), "SIG_SETUP(FTY_CC_EXEC_POSSIBLE)");
+    EXPECT_EQ(notification->setup().cdpn.digits(), "10");
+    EXPECT_EQ(notification->setup().cgpn.digits(), "20");
+    EXPECT_EQ(notification->setup().media.channel, 0);
 
     // Anna's phone reports that she is busy, and later that she is free.
-    told->send_facility(fty_event_cc_suspend{rig.id});
-    told->send(sig_event_conn{});
-    EXPECT_TRUE(told->is_over());
+    notification->send_facility(fty_event_cc_suspend{rig.id});
+    notification->send(sig_event_conn{});
+    EXPECT_TRUE(notification->is_over());
     const auto say = [&](event change) {
         return rig.anna.dial(rig.setup_without_media("20", std::move(change)))->cause();
     };

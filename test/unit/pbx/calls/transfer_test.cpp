@@ -47,7 +47,7 @@ TEST(pbx_hold, a_hold_by_an_application_plays_music_until_retrieved) {
     EXPECT_EQ(rig.leg_of("anna").state().call_flags(), 5);
     EXPECT_EQ(anna->received(), "SIG_FACILITY(FTY_HOLD_NOTIFY) SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
 
-    // Failed music ends no call, and none outlives its listener.
+    // A failed call for music doesn't end the held call, and no music outlives its listener.
     rig.leg_of("bob").hold_request();
     rig.tones().take_call()->hang_up();
     rig.leg_of("anna").hold_request();
@@ -197,8 +197,8 @@ TEST(pbx_transfer, an_attended_transfer_connects_the_far_parties) {
     EXPECT_FALSE(rig.carol.call());
 }
 
-// The caller's own PBX joins him with another while Carol rings.
-TEST(pbx_transfer, tells_who_rings_that_the_caller_has_changed) {
+// While Carol's phone rings, the caller's PBX puts another party in the caller's place.
+TEST(pbx_transfer, a_ringing_phone_is_notified_that_the_caller_has_changed) {
     office rig;
     const auto [line, bob] = rig.connect(rig.add_gateway(), "20", rig.bob);
     const auto [consulting, carol] = rig.ring(rig.bob, "30", rig.carol);

@@ -97,7 +97,7 @@ TEST(pbx_conference, connects_two_callers_at_the_mcu) {
 }
 
 // Another phone has taken the caller's place after a transfer at another PBX.
-TEST(pbx_conference, tells_a_reconnected_caller_the_address_of_the_mcu) {
+TEST(pbx_conference, sends_a_reconnected_caller_the_address_of_the_mcu) {
     conference_office rig;
     const pbx_phone mcu = rig.register_phone("mcu");
     const auto anna = rig.call(rig.anna, "512");
@@ -109,9 +109,9 @@ TEST(pbx_conference, tells_a_reconnected_caller_the_address_of_the_mcu) {
     anna.call->send(sig_event_channels{.media = {.command = channels_command::request}});
     EXPECT_EQ(there->last<sig_event_channels>().media.command, channels_command::request);
     there->send(sig_event_channels{.media = app_media(channels_command::proposal, 6002)});
-    const call_media& told = anna.call->last<sig_event_channels>().media;
-    EXPECT_EQ(told.command, channels_command::proposal);
-    EXPECT_EQ(first_port_of(told), 6002);
+    const call_media& offer = anna.call->last<sig_event_channels>().media;
+    EXPECT_EQ(offer.command, channels_command::proposal);
+    EXPECT_EQ(first_port_of(offer), 6002);
 }
 
 TEST(pbx_conference, gets_no_music_on_hold_and_cannot_be_transferred_to_another_conference) {

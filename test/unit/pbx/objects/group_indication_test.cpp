@@ -23,7 +23,7 @@ struct pbx_indications : testing::Test, office {
 
     // Notifications since the last call: "on 1 30>20, off, disc", with the call's type, party and
     // member.
-    std::string told(fake_call& phone) {
+    std::string indications(fake_call& phone) {
         std::string all;
         const auto add = [&](const std::string& one) { all += (all.empty() ? "" : ", ") + one; };
         for (size_t& next = seen[&phone]; next < phone.events.size(); ++next) {
@@ -56,15 +56,16 @@ TEST_F(pbx_indications, follow_a_call_at_each_phone) {
     EXPECT_EQ(first.member.number.digits(), "10");
     EXPECT_EQ(std::tuple(first.inbound_call, first.sig_call_state, first.park_position),
               std::tuple(true, 0x81u, 0xffffffffu));
-    EXPECT_EQ(told(*lamp), "on 32 30>20");
+    EXPECT_EQ(indications(*lamp), "on 32 30>20");
     lamp->answer();
-    EXPECT_EQ(told(*lamp), "off, on 1 30>20");
+    EXPECT_EQ(indications(*lamp), "off, on 1 30>20");
     call.called->answer();
-    EXPECT_EQ(told(*lamp), "off, on 32 30>20");
+    EXPECT_EQ(indications(*lamp), "off, on 32 30>20");
     call.caller->hang_up();
-    EXPECT_EQ(told(*lamp), "off, disc");
+    EXPECT_EQ(indications(*lamp), "off, disc");
     other_lamp->answer();
-    EXPECT_EQ(told(*other_lamp), "on 32 30>20, off, on 1 30>20, off, on 32 30>20, off, disc");
+    EXPECT_EQ(indications(*other_lamp),
+              "on 32 30>20, off, on 1 30>20, off, on 32 30>20, off, disc");
 }
 
 TEST_F(pbx_indications, continue_when_other_legs_of_the_call_end) {
@@ -74,11 +75,11 @@ TEST_F(pbx_indications, continue_when_other_legs_of_the_call_end) {
     lamp->answer();
     call.called->answer();
     EXPECT_TRUE(second.call()->is_over());
-    EXPECT_TRUE(told(*lamp).ends_with("off, on 32 30>20"));
+    EXPECT_TRUE(indications(*lamp).ends_with("off, on 32 30>20"));
     call.called->send_facility(fty_event_cp_park{});
-    EXPECT_TRUE(told(*lamp).ends_with("off, on 0 20>20"));
+    EXPECT_TRUE(indications(*lamp).ends_with("off, on 0 20>20"));
     call.caller->hang_up();
-    EXPECT_EQ(told(*lamp), "off, disc");
+    EXPECT_EQ(indications(*lamp), "off, disc");
 }
 
 TEST_F(pbx_indications, that_arrive_while_a_call_closes_open_a_new_one) {
@@ -93,7 +94,7 @@ TEST_F(pbx_indications, that_arrive_while_a_call_closes_open_a_new_one) {
     const fake_call_ptr next = anna.call();
     ASSERT_TRUE(next);
     next->answer();
-    EXPECT_EQ(told(*next), "on 32 30>20, off, on 1 30>20");
+    EXPECT_EQ(indications(*next), "on 32 30>20, off, on 1 30>20");
 }
 
 TEST_F(pbx_indications, that_are_old_are_dropped_while_a_phone_does_not_answer) {
@@ -108,7 +109,7 @@ TEST_F(pbx_indications, that_are_old_are_dropped_while_a_phone_does_not_answer) 
     const fake_call_ptr next = anna.call();
     ASSERT_TRUE(next);
     next->answer();
-    const std::string all = told(*next);
+    const std::string all = indications(*next);
     EXPECT_LT(all.size(), 10000u);
     EXPECT_TRUE(all.ends_with("off, on 1 30>20"));
     last.caller->hang_up();
@@ -142,7 +143,7 @@ TEST_F(pbx_indications, keep_a_trunk_line_on_while_the_trunk_is_changed) {
     lamp->answer();
     EXPECT_EQ(lamp->last<fty_event_cp_group_indication_on>().park_position,
               static_cast<uint32_t>(leg_of("line").marks().line_index));
-    EXPECT_EQ(told(*lamp), "on 32 0>0, on 1 0>0, on 32 0>0");
+    EXPECT_EQ(indications(*lamp), "on 32 0>0, on 1 0>0, on 32 0>0");
 }
 
 TEST_F(pbx_indications, reach_a_phone_that_registers_late_and_end_with_the_setting) {
@@ -150,11 +151,11 @@ TEST_F(pbx_indications, reach_a_phone_that_registers_late_and_end_with_the_setti
     const fake_call_ptr lamp = register_phone("anna").call();
     ASSERT_TRUE(lamp);
     lamp->answer();
-    EXPECT_EQ(told(*lamp), "on 1 30>20");
+    EXPECT_EQ(indications(*lamp), "on 1 30>20");
     EXPECT_EQ(phones().take_call(stack().admit("anna", {.port = 9, .flags = 1})), nullptr);
     put_user("anna", "10", {in_sales});
     call.called->answer();
-    EXPECT_EQ(told(*lamp), "off, disc");
+    EXPECT_EQ(indications(*lamp), "off, disc");
 }
 
 TEST_F(pbx_indications, show_a_boolean_and_repeat_it) {
@@ -163,11 +164,11 @@ TEST_F(pbx_indications, show_a_boolean_and_repeat_it) {
     const fake_call_ptr lamp = anna.call();
     lamp->answer();
     wait(10);
-    EXPECT_EQ(told(*lamp), "on 33 >7, on 33 >7");
+    EXPECT_EQ(indications(*lamp), "on 33 >7, on 33 >7");
     carol.dial("711");
     run_for(1);
-    EXPECT_EQ(told(*lamp), "off, disc");
-    EXPECT_EQ(told(*anna.call()), "on 36 >7");
+    EXPECT_EQ(indications(*lamp), "off, disc");
+    EXPECT_EQ(indications(*anna.call()), "on 36 >7");
     delete_entry("night");
 }
 

@@ -73,7 +73,7 @@ private:
                         (call->exchange.is_idle() && !open.any_open() && !open.update()))
                 << "state " << static_cast<int>(call->state()) << ", media "
                 << static_cast<int>(call->exchange.media_state())
-                << (call->media.net().offers() ? " of the peer" : " of the call layer")
+                << (call->media.peer().offers() ? " of the peer" : " of the call layer")
                 << (open.sent() ? ", INVITE sent" : "") << (open.opening() ? ", opening" : "")
                 << (open.modifying() ? ", modifying" : "");
         }

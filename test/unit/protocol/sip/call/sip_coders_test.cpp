@@ -1,4 +1,4 @@
-// Codec preferences, selection and keying, on descriptors alone.
+// Codec preferences, codec selection and keying, tested on descriptors without a call.
 #include "common/protocol/sip/negotiation/sip_answer_shape.h"
 #include "common/protocol/sip/negotiation/sip_coder_preferences.h"
 #include "common/protocol/sip/negotiation/sip_coder_selection.h"
@@ -15,7 +15,7 @@ using order = sip_coder_order;
 channels_descriptor offer_of_network(const std::string& lines) {
     channels record;
     const sdp::session session = sdp::decode(sdp_at("10.0.0.9", lines), record).value();
-    channels_descriptor offer(sip_side::network);
+    channels_descriptor offer(sip_side::peer);
     offer.set_offer(record, {}, session.mixed_profiles);
     offer.srtp_streams = session.srtp_streams;
     return offer;

@@ -126,8 +126,8 @@ TEST(sip_incoming, the_setup_has_the_other_data_of_the_invite) {
     EXPECT_EQ(rig.listener.last<fty_event_tarvelonics_remote_control>().control, 3);
 }
 
-// The phone accepts calls from any address. Such a caller could listen to the room, take over its
-// calls, or test passwords on a signature.
+// The phone accepts calls from any address. A caller that isn't its server could otherwise listen
+// to the room, take over calls, or guess the password from a signed request.
 TEST(sip_incoming, a_caller_that_bypasses_the_server_gets_only_the_call) {
     const auto challenge = [](const char* realm) {
         return lib_string("Proxy-Authenticate: Digest realm=\"%s\", nonce=\"chosen\"\r\n", realm);
@@ -213,7 +213,7 @@ TEST(sip_incoming, a_phone_open_to_all_callers_accepts_commands_only_from_its_se
         rig.request("INVITE", {"", sdp_of_peer()});
         rig.accept();
         rig.listener.received();
-        EXPECT_EQ(orders().empty(), past_server); // nor does the caller get any through the call
+        EXPECT_EQ(orders().empty(), past_server); // not even by requests within the call
     }
 }
 
@@ -433,8 +433,8 @@ TEST(sip_incoming, the_ack_has_the_answer_if_the_peer_supports_no_update) {
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6000);
 }
 
-// A hold proves it, since it would wait for an open exchange.
-TEST(sip_incoming, an_answer_that_can_no_longer_come_is_not_awaited) {
+// In each case the exchange has ended, because a hold isn't delayed.
+TEST(sip_incoming, an_exchange_ends_if_its_answer_can_no_longer_come) {
     void (*const cases[])(incoming_rig&) = {
         [](incoming_rig& rig) { rig.request("ACK"); },              // it lacks the answer
         [](incoming_rig& rig) { rig.pass(32 * ticks_per_second); }, // no ACK at all
@@ -504,7 +504,7 @@ TEST(sip_incoming, an_ack_without_the_required_answer_ends_the_exchange) {
     rig.request("ACK");
     rig.sent();
     rig.pass(45 * ticks_per_second);
-    EXPECT_EQ(rig.sent(), "INVITE"); // otherwise a dead peer would go unnoticed
+    EXPECT_EQ(rig.sent(), "INVITE"); // a refresh detects a peer that has failed
 }
 
 TEST(sip_incoming, an_update_changes_media_or_identity) {
@@ -606,8 +606,8 @@ TEST(sip_incoming, under_load_an_answer_is_still_retransmitted) {
     EXPECT_EQ(rig.last("ACK").body(), answer);
 }
 
-// Otherwise two parties that are joined, each behind a PBX of its own, hear nothing.
-TEST(sip_incoming, over_tcp_only_crossing_requests_for_an_offer_are_repeated) {
+// Two parties at different PBXs, whose calls are joined at both, would otherwise hear nothing.
+TEST(sip_incoming, over_tcp_only_an_offerless_reinvite_that_crossed_another_is_retried) {
     const auto asks = media_of("", channels_command::request);
     const struct {
         bool outgoing, crosses;
@@ -657,7 +657,7 @@ TEST(sip_incoming, media_sent_in_an_answer_are_not_offered_again) {
     EXPECT_EQ(rig.sent(), "INVITE ACK");
 }
 
-TEST(sip_incoming, if_both_sides_want_an_offer_the_peer_is_asked_again) {
+TEST(sip_incoming, if_both_sides_request_an_offer_ours_is_repeated) {
     incoming_rig rig;
     rig.request("INVITE");
     rig.accept().send(sig_event_conn{.media = media_of("", channels_command::request)});
@@ -666,7 +666,6 @@ TEST(sip_incoming, if_both_sides_want_an_offer_the_peer_is_asked_again) {
     EXPECT_TRUE(rig.sent().ends_with("200 INVITE"));
 }
 
-// The peer retries after the 491.
 TEST(sip_incoming, a_lost_ack_blocks_only_the_first_try_of_the_next_reinvite) {
     for (const bool ack_brings_answer : {false, true}) {
         incoming_rig rig;

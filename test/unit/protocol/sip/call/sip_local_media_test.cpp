@@ -125,7 +125,7 @@ TEST_F(sip_local_media, dtls_needs_no_candidates) {
     const struct {
         std::string offer;
         std::string media;
-        std::string part; // DTLS role in the handshake
+        std::string part; // "active" or "passive" in the DTLS handshake
     } cases[] = {
         {"m=audio 6000 RTP/SAVP 8;" + print, "m=audio 16384 RTP/SAVP 8 13"},
         {print + ";m=audio 6000 RTP/SAVP 8", "m=audio 16384 RTP/SAVP 8 13"},

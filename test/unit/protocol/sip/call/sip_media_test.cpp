@@ -110,8 +110,8 @@ TEST(sip_media, refused_streams_keep_their_line_in_later_offers) {
               "m=text 0 RTP/AVP 98;m=audio 4002 RTP/AVP 8 13;m=video 0 RTP/AVP 102");
 }
 
-// The other phone has offered these streams, and the callee may copy our SDP lines into its own
-// offer.
+// The INVITE has the streams of the other leg. The callee refuses the text stream, but keeps its
+// line in later offers.
 TEST(sip_media, refused_streams_keep_their_line_in_outgoing_calls) {
     const std::string text_line = "m=text 0 RTP/AVP 98;";
     for (const char* way : {"a=sendonly", "a=inactive"}) {
@@ -160,7 +160,7 @@ TEST(sip_media, a_new_port_of_a_held_party_is_reported_to_the_other_side) {
     }
 }
 
-// The new party has got an offer or answer from a phone that holds.
+// The new party gets the SDP of a phone that still holds the last party.
 TEST(sip_media, new_party_is_notified_when_the_holder_retrieves) {
     static const auto of_holder = [](channels_command command) {
         return sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=sendonly"), command);
@@ -293,7 +293,7 @@ TEST(sip_media, closed_streams_are_not_offered) {
     EXPECT_EQ(rig.sent(), "");
 }
 
-// Both sides wanted an offer at once, and the old media were reported as the peer's offer.
+// Both sides requested an offer at once. The call layer first got the peer's old media as an offer.
 TEST(sip_media, an_offer_that_arrives_before_an_answer_is_reported) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
@@ -323,7 +323,7 @@ TEST(sip_media, a_response_to_an_offerless_invite_always_has_an_offer) {
     const auto asks = [](app_call& app) {
         app.send(sig_event_channels{.media = {.command = request, .channel = -1}});
     };
-    for (const char* answer : {"with media", "without", "without, after the wish"}) {
+    for (const char* answer : {"with media", "without", "without, after a request"}) {
         SCOPED_TRACE(answer);
         const bool has_asked = str::contains(answer, "after");
         sip_gateway_rig rig;
@@ -355,7 +355,7 @@ TEST(sip_media, a_response_to_an_offerless_invite_always_has_an_offer) {
     }
 }
 
-TEST(sip_media, an_offer_behind_the_answer_waits_for_the_ack) {
+TEST(sip_media, an_offer_after_the_answer_waits_for_the_ack) {
     sip_gateway_rig rig;
     rig.request("INVITE");
     app_call& app = rig.accept();
@@ -368,7 +368,7 @@ TEST(sip_media, an_offer_behind_the_answer_waits_for_the_ack) {
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4000 RTP/AVP 8 13");
 }
 
-TEST(sip_media, call_without_media_has_no_deadline_for_them) {
+TEST(sip_media, a_call_without_media_has_no_deadline_for_an_offer) {
     for (const bool has_channel : {false, true}) {
         SCOPED_TRACE(has_channel);
         sip_gateway_rig rig;
@@ -422,8 +422,8 @@ TEST(sip_media, media_wait_for_the_open_invite_and_the_newest_are_sent) {
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4006 RTP/AVP 8 13");
 }
 
-// Who was asked for an offer when his own was on its way makes it again.
-TEST(sip_media, an_offer_that_comes_twice_is_sent_once) {
+// A call layer that is asked for an offer while its own is on the way makes the same offer again.
+TEST(sip_media, an_offer_that_arrives_twice_is_sent_once) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     for (int times = 0; times < 2; ++times)
@@ -450,8 +450,8 @@ TEST(sip_media, a_missing_answer_fails_the_reinvite_but_not_the_call) {
               "m=audio 4000 RTP/AVP 8 13;a=inactive");
 }
 
-// The answer comes from another phone, which may take three seconds. If it came too late, both
-// phones would be asked again and again.
+// The answer comes from another phone, which may take three seconds. If the ACK didn't wait for it,
+// both phones would get re-INVITEs again and again.
 TEST(sip_media, an_ack_waits_for_the_answer_of_a_slow_phone) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_outgoing();

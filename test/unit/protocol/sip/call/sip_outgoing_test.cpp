@@ -190,7 +190,7 @@ TEST(sip_outgoing, redirects_are_followed) {
     }
 }
 
-// The called party may have named any host.
+// A redirect may lead to any host, which must not get a signature made with the password.
 TEST(sip_outgoing, a_password_is_used_only_for_the_server_and_its_domain) {
     const std::pair<const char*, bool> cases[] = {
         {"", true},
@@ -388,8 +388,8 @@ TEST(sip_outgoing, an_offer_in_a_response_is_answered_in_its_acknowledgement) {
     }
 }
 
-// Another device behind the call layer may offer at the same time. The call layer then also sends
-// an answer.
+// The other leg may make an offer at the same time as the peer. The call layer later sends an
+// answer, too.
 TEST(sip_outgoing, crossing_offers_answer_each_other) {
     outgoing_rig rig;
     app_call& app = rig.call_out("100", app_media(channels_command::request));
@@ -580,8 +580,8 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_media_unchanged) {
     });
     const struct {
         call_media offer;
-        unsigned code;    // 0: no response
-        bool offers_anew; // with plain audio
+        unsigned code;     // 0: no response
+        bool offers_again; // with unencrypted audio
         sip_protocol protocol = sip_protocol::udp;
     } cases[] = {
         {protected_offer(), 488, true},  {fax, 488, true},
@@ -596,8 +596,8 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_media_unchanged) {
         ASSERT_EQ(rig.sent(), "INVITE");
         rig.respond("INVITE", each.code ? each.code : 100);
         rig.pass(each.code ? 10 : 3 * ticks_per_second);
-        EXPECT_EQ(rig.sent(), each.offers_anew ? "ACK INVITE" : each.code ? "ACK" : "");
-        if (each.offers_anew) {
+        EXPECT_EQ(rig.sent(), each.offers_again ? "ACK INVITE" : each.code ? "ACK" : "");
+        if (each.offers_again) {
             EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4002 RTP/AVP 8"));
             rig.respond("INVITE", 200, {"", sdp_of_peer(2)});
         }
@@ -667,7 +667,8 @@ TEST(sip_outgoing, an_announcement_at_the_end_needs_support_by_the_peer) {
     EXPECT_EQ(rig.sent(), "BYE");
 }
 
-// The INVITE leaves without an offer after four seconds, so the callee makes one.
+// The call layer gives no media for four seconds. The INVITE is then sent without an offer, so the
+// callee makes one.
 TEST(sip_outgoing, media_that_come_after_their_invite_answer_the_callee) {
     sip_gateway_rig rig;
     app_call& app = rig.dial({.cdpn = party_number::from_text("100"),

@@ -36,7 +36,7 @@ TEST(sip_session_streams, sdp_to_the_peer_fits_the_streams_that_it_has_described
         sip_session_streams streams;
         streams.note(peers, *session, record, sip_session_streams::directions::followed);
         std::string said = sdp_at("10.0.0.8", c.own);
-        for (const char* last_line : {"ended", "left open"}) { // as some phones do
+        for (const char* last_line : {"has a line end", "has none"}) { // some phones omit it
             SCOPED_TRACE(c.peers + " and " + c.own + ", the last line is " + last_line);
             sip_sdp_text own(said);
             streams.fit(own, sip_session_streams::source::other_side, c.as);
@@ -46,7 +46,7 @@ TEST(sip_session_streams, sdp_to_the_peer_fits_the_streams_that_it_has_described
     }
 }
 
-TEST(sip_session_streams, no_call_keeps_a_thousand) {
+TEST(sip_session_streams, a_call_keeps_at_most_64_streams) {
     std::string peers = sdp_at("10.0.0.9", "m=audio 6000 RTP/AVP 8");
     for (int i = 0; i < 1000; ++i)
         peers += "m=\n";

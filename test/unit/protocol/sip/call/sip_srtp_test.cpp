@@ -114,7 +114,7 @@ TEST(sip_srtp, a_key_offered_with_plain_rtp_is_answered_likewise) {
               "m=audio 6000 RTP/AVP 8 13;" + crypto_line + "|2^31");
 }
 
-// A phone without SRTP refuses it each time.
+// A phone without SRTP refuses each offer that has it.
 TEST(sip_srtp, a_peer_that_refuses_srtp_is_retrieved_with_plain_rtp) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
@@ -138,7 +138,7 @@ TEST(sip_srtp, in_a_plain_call_an_offerless_invite_gets_a_plain_offer) {
     EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 4000 RTP/AVP 8 13");
 }
 
-// The peer has declined the key of the offer, and the answers must not look like a new offer.
+// The peer has declined the SDES key of our offer, so later answers must not have a key.
 TEST(sip_srtp, a_peer_that_has_chosen_dtls_gets_it_when_it_holds_or_changes_ports) {
     const std::string print = "a=fingerprint:sha-256 " + std::string(95, 'A');
     channels own = record_of("G711A");
@@ -169,7 +169,7 @@ TEST(sip_srtp, a_peer_that_has_chosen_dtls_gets_it_when_it_holds_or_changes_port
     EXPECT_EQ(answer_to(6002, "", 4), media + "active"); // a new port may change the roles
 }
 
-// The peer retrieves the call in two steps, and a refusal would reach it in the second.
+// The peer retrieves the call in two steps. The second one offers DTLS, and must not be refused.
 TEST(sip_srtp, a_dtls_offer_during_a_plain_hold_keeps_the_call) {
     const std::string print = "a=fingerprint:sha-256 " + std::string(95, 'A');
     sip_gateway_rig rig;

@@ -120,7 +120,7 @@ TEST(sip_transfer, ten_blind_transfers_can_be_recorded_per_call) {
     }
 }
 
-TEST(sip_transfer, one_that_has_failed_can_be_played_again) {
+TEST(sip_transfer, a_failed_transfer_can_be_played_again) {
     talking_rig rig;
     const std::string refer = rig.peer.request("REFER", {"Refer-To: <sip:300@a>\r\n"});
     for (int round = 0; round < 2; ++round) {
@@ -155,7 +155,7 @@ TEST(sip_transfer, a_refer_for_two_local_calls_makes_the_call_layer_join_them) {
     EXPECT_EQ(rig.app.last<fty_event_ct_initiate>().id, 7u);
 }
 
-TEST(sip_transfer, a_held_party_may_request_it) {
+TEST(sip_transfer, a_held_party_may_request_a_transfer) {
     talking_rig rig;
     rig.app.send_facility(fty_event_remote_hold{});
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
@@ -312,8 +312,8 @@ TEST(sip_facility, the_offer_for_a_retrieval_may_answer_an_offerless_invite) {
     EXPECT_EQ(rig.app.last<sig_event_channels>().media.command, channels_command::select);
 }
 
-// A phone on hold refreshes its session with what it has said last.
-TEST(sip_facility, a_refresh_from_the_time_of_the_hold_does_not_prolong_it) {
+// A phone on hold may refresh its session with its last SDP, which describes the hold.
+TEST(sip_facility, a_refresh_during_the_retrieval_does_not_prolong_the_hold) {
     for (const bool by_notice : {false, true}) {
         SCOPED_TRACE(by_notice ? "its refresh has met the notice" : "the call layer is asked");
         talking_rig rig;
@@ -371,7 +371,7 @@ TEST(sip_facility, a_transfer_by_a_holding_peer_includes_the_retrieval) {
                                   "SIG_FACILITY(FTY_CT_INITIATE)");
 }
 
-// They have ended with the hold, and the next party brings others.
+// The peer's media ended when it held the call. The transfer target has media of its own.
 TEST(sip_facility, a_peer_that_transfers_a_held_party_gets_no_offerless_invite) {
     talking_rig rig;
     rig.request("INVITE", {.body = sdp_of_peer(2, "a=inactive\r\n")});
