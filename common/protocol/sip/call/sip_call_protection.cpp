@@ -25,10 +25,10 @@ const char* sip_call_protection::type() const {
 bool sip_call_protection::read(const SIPMessage& message) {
     const char* before = std::exchange(peer_type_, nullptr);
     if (call_.provider.is_tls()) {
-        const std::string_view said = message.header(sip_header::x_siemens_call_type);
-        if (str::contains(said, secure_call_type))
+        const std::string_view declared = message.header(sip_header::x_siemens_call_type);
+        if (str::contains(declared, secure_call_type))
             peer_type_ = secure_call_type;
-        else if (str::contains(said, insecure_call_type))
+        else if (str::contains(declared, insecure_call_type))
             peer_type_ = insecure_call_type;
     }
     return peer_type_ != before;

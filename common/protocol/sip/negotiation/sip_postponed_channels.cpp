@@ -9,10 +9,10 @@ namespace tarv_os {
 void sip_postponed_channels::drop_if_answered(const channels& answer) {
     if (!given_ || given_->command != channels_command::proposal || answer.coders.empty())
         return;
-    const coder_entry& told = answer.coders.front();
+    const coder_entry& answered = answer.coders.front();
     channels offer = channels::decode(given_->channels);
-    if (const coder_entry* same = offer.find_coder(told.coder);
-        same && entries_share_address(*same, told))
+    if (const coder_entry* same = offer.find_coder(answered.coder);
+        same && entries_share_address(*same, answered))
         drop();
 }
 

@@ -56,15 +56,15 @@ std::string sip_sdp_text::join() const {
 }
 
 sdp::direction sip_sdp_text::direction_of(const std::string& section) const {
-    const auto told = find_direction(section);
-    const auto otherwise = told ? told : find_direction(head);
+    const auto found = find_direction(section);
+    const auto otherwise = found ? found : find_direction(head);
     return otherwise ? otherwise->which : sdp::direction::sendrecv;
 }
 
 void sip_sdp_text::set_direction(std::string& section, sdp::direction which) {
     const char* name = sdp::direction_name(which);
-    if (const auto told = find_direction(section)) {
-        section.replace(told->at, told->length, name);
+    if (const auto found = find_direction(section)) {
+        section.replace(found->at, found->length, name);
     } else {
         end_last_line(section);
         section += lib_string("a=%s\r\n", name);

@@ -84,12 +84,12 @@ void sip_session_streams::arrange(std::vector<std::string>& own, source from, ro
 }
 
 // The direction that an answer may have: it sends only if the offer receives, and vice versa.
-static sdp::direction allowed_by(sdp::direction offered, sdp::direction said) {
+static sdp::direction allowed_by(sdp::direction offered, sdp::direction wanted) {
     const auto allows = [&](sdp::direction own, sdp::direction peers) {
         const auto has = [](sdp::direction which, sdp::direction part) {
             return which == part || which == sdp::direction::sendrecv;
         };
-        return has(said, own) && has(offered, peers);
+        return has(wanted, own) && has(offered, peers);
     };
     const bool sends = allows(sdp::direction::sendonly, sdp::direction::recvonly);
     const bool receives = allows(sdp::direction::recvonly, sdp::direction::sendonly);
@@ -108,9 +108,9 @@ bool sip_session_streams::fit(sip_sdp_text& description, source from, role as) c
         return changed;
     for (size_t i = 0; i < streams_.size(); ++i) {
         std::string& section = description.sections[i];
-        const sdp::direction said = description.direction_of(section);
-        const sdp::direction allowed = allowed_by(streams_[i].direction, said);
-        if (allowed == said)
+        const sdp::direction wanted = description.direction_of(section);
+        const sdp::direction allowed = allowed_by(streams_[i].direction, wanted);
+        if (allowed == wanted)
             continue;
         description.set_direction(section, allowed);
         changed = true;

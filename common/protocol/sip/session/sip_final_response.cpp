@@ -99,8 +99,8 @@ static uint8_t cause_of_message_response(const SIPMessage& response) {
     };
     if (response.response_code() < 300)
         return cause_normal;
-    if (const uint8_t told = sip_cause_of(response).value())
-        return told;
+    if (const uint8_t named = sip_cause_of(response).value())
+        return named;
     for (const auto& [code, cause] : causes)
         if (code == response.response_code())
             return cause;

@@ -109,12 +109,12 @@ void set_parties(sip_call& call, const sip_identity& caller, const sig_party& ca
 
 element<1> ringing_of(const SIP_Alert_Info& alert) {
     constexpr uint8_t call_waiting_tone = 0x07, pattern_0 = 0x40, pattern_1 = 0x41;
-    const std::string said = str::to_lower(alert.encode());
+    const std::string alert_text = str::to_lower(alert.encode());
     if (str::after_prefix(alert.service, "call-waiting"))
         return {call_waiting_tone};
-    if (str::contains(said, "internal"))
+    if (str::contains(alert_text, "internal"))
         return {pattern_0};
-    if (str::contains(said, "external"))
+    if (str::contains(alert_text, "external"))
         return {pattern_1};
     return {};
 }

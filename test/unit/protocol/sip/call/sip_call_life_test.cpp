@@ -221,9 +221,9 @@ TEST_F(sip_call_life, closing_an_interface_ends_its_calls) {
     ASSERT_TRUE(calls_alive(4));
 
     admin.send(serial_event_close{.closing = &gateway});
-    const std::string told = sent();
+    const std::string sent_kinds = sent();
     for (const char* kind : {"BYE", "CANCEL"})
-        EXPECT_TRUE(str::contains(told, kind)) << told;
+        EXPECT_TRUE(str::contains(sent_kinds, kind)) << sent_kinds;
     EXPECT_EQ(std::ranges::count(messages, "offered", [](auto& m) { return m.header("Call-ID"); }),
               1);
     for (const char* name : {"sip_call", "sip_call_user", "sip_channel", "sip_client"})

@@ -476,9 +476,9 @@ TEST(sip_incoming, a_hold_waits_for_the_answer_to_an_update) {
 TEST(sip_incoming, a_change_of_the_call_type_is_reported) {
     sip_gateway_rig rig("", sip_option::secure_call_type, sip_protocol::tls);
     app_call& app = rig.connect_incoming("X-Siemens-Call-Type: ST-insecure\r\n");
-    for (const char* heard : {"SIG_SECURITY_INFO", ""}) {
+    for (const char* events : {"SIG_SECURITY_INFO", ""}) {
         rig.request("UPDATE", {"X-Siemens-Call-Type: ST-secure\r\n"});
-        EXPECT_EQ(app.received(), heard);
+        EXPECT_EQ(app.received(), events);
     }
 }
 
@@ -641,12 +641,12 @@ TEST(sip_incoming, media_sent_in_an_answer_are_not_offered_again) {
     app_call& app = rig.connect_incoming();
     app.send(sig_event_channels{.media = media_of("", channels_command::request)});
     const auto media = [](channels_command command, const char* ice_user, srtp_key key) {
-        call_media told = app_media(command, 4002);
-        channels streams = channels::decode(told.channels);
+        call_media given = app_media(command, 4002);
+        channels streams = channels::decode(given.channels);
         streams.audio.usr = ice_user;
         streams.key = key;
-        told.channels = streams.encode();
-        return told;
+        given.channels = streams.encode();
+        return given;
     };
     const srtp_key key{.tag = 1, .suite = srtp_suite::aes128_80}; // the peer has no key
     app.send(sig_event_channels{.media = media(channels_command::proposal, "first", key)});

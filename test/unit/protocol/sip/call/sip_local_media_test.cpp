@@ -41,12 +41,12 @@ protected:
     }
     // The settings that the media engine received since the last call.
     std::string engine() {
-        std::string told, last;
+        std::string settings, last;
         std::istringstream all(std::exchange(rig.kernel.debug, {}));
         for (std::string line; std::getline(all, line);)
             if (line.ends_with(';') && (line != last || line.starts_with("media_config")))
-                told += last = line;
-        return told;
+                settings += last = line;
+        return settings;
     }
     app_call& answer(const std::string& offer, const coder_config& preferences,
                      const char* coders = "G711u G711A DTMF T38UDP", channels_type type = local) {
@@ -243,7 +243,7 @@ TEST_F(sip_local_media, a_relay_offers_its_own_ports_and_keeps_its_codec) {
     rig.peer.join(rig.last("INVITE"));
     rig.respond("INVITE", 200, {.body = sdp_of_peer()});
     const call_media& answered = app.last<sig_event_conn>().media;
-    EXPECT_EQ(said(answered), "SELECT G711A");
+    EXPECT_EQ(media_text(answered), "SELECT G711A");
     EXPECT_EQ(channels::decode(answered.channels).type, relay);
     app.received();
 
@@ -286,7 +286,7 @@ TEST_F(sip_local_media, a_relay_that_requests_an_offer_answers_it_in_the_ack) {
         rig.dial({.cdpn = party_number::from_text("100"), .media = media_of("", request, relay)});
     EXPECT_EQ(rig.last("INVITE").body(), "");
     rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 0 8"));
-    EXPECT_EQ(said(app.last<sig_event_channels>().media), "PROPOSAL G711u G711A");
+    EXPECT_EQ(media_text(app.last<sig_event_channels>().media), "PROPOSAL G711u G711A");
     app.send(sig_event_channels{.media = media_of("G711A", select, relay)});
     EXPECT_EQ(rig.sent(), "INVITE");
     ports_come(app);

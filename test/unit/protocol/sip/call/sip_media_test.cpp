@@ -18,7 +18,7 @@ TEST(sip_media, sdp_becomes_a_descriptor_and_its_answer_becomes_sdp) {
     const struct {
         const char* options;
         std::string offer;
-        const char *heard, *answer, *sent;
+        const char *events, *answer, *sent;
     } cases[] = {
         {"", "m=audio 6000 RTP/AVP 0 8 101" + dtmf, "G711u G711A DTMF", "G711A G711u DTMF",
          "m=audio 4000 RTP/AVP 0 101 13;a=sendrecv"}, // the codec order of a local peer counts
@@ -47,7 +47,7 @@ TEST(sip_media, sdp_becomes_a_descriptor_and_its_answer_becomes_sdp) {
         sip_gateway_rig rig(c.options);
         rig.request("INVITE", offering(c.offer));
         EXPECT_EQ(coders_of(channels::decode(rig.listener.last<sig_event_setup>().media.channels)),
-                  c.heard);
+                  c.events);
         rig.accept().send(sig_event_conn{.media = media_of(c.answer, select)});
         const std::string answer = rig.last("200").body();
         EXPECT_EQ(lines_of(answer, {"m=", "a=send"}), c.sent);
@@ -78,10 +78,10 @@ TEST(sip_media, the_peer_changes_the_direction) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     unsigned version = 1;
-    for (const auto& [offered, heard, answered] : steps) {
+    for (const auto& [offered, events, answered] : steps) {
         rig.request("INVITE",
                     offering(std::string("m=audio 6000 RTP/AVP 8;") + offered, ++version));
-        EXPECT_EQ(app.received(), heard) << offered;
+        EXPECT_EQ(app.received(), events) << offered;
         EXPECT_EQ(lines_of(rig.last("200").body(), {"a=send", "a=recv", "a=inactive"}), answered);
         rig.request("ACK");
     }
@@ -213,7 +213,7 @@ TEST(sip_media, new_party_is_notified_when_the_holder_retrieves) {
 
 TEST(sip_media, a_held_party_is_notified_of_its_retrieval_whatever_it_has_offered) {
     for (const bool in_answer : {true, false}) {
-        SCOPED_TRACE(in_answer ? "he hears of the hold in an answer" : "he was told before");
+        SCOPED_TRACE(in_answer ? "an answer notifies it of the hold" : "it was notified before");
         sip_gateway_rig rig;
         app_call& app = rig.connect_incoming();
         if (!in_answer) {
@@ -345,7 +345,7 @@ TEST(sip_media, a_response_to_an_offerless_invite_always_has_an_offer) {
             EXPECT_EQ(rig.sent(), sent);
             EXPECT_EQ(rig.last("INVITE").body(), "");
             rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 8", 2));
-            EXPECT_EQ(said(app.last<sig_event_channels>().media), "PROPOSAL G711A");
+            EXPECT_EQ(media_text(app.last<sig_event_channels>().media), "PROPOSAL G711A");
             app.send(sig_event_channels{.media = media_of("G711A", select)});
             EXPECT_EQ(rig.sent(), "ACK");
             EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 4000 RTP/AVP 8 13");
@@ -411,7 +411,7 @@ TEST(sip_media, media_wait_for_the_open_invite_and_the_newest_are_sent) {
     app_call& app = rig.connect_outgoing();
     app.send(sig_event_channels{.media = media_of("G711A", proposal)}); // unchanged
     EXPECT_EQ(rig.sent(), "");
-    EXPECT_EQ(said(app.last<sig_event_channels>().media), "SELECT G711A");
+    EXPECT_EQ(media_text(app.last<sig_event_channels>().media), "SELECT G711A");
 
     for (const uint16_t port : {4002, 4004, 4006})
         app.send(
@@ -437,7 +437,7 @@ TEST(sip_media, a_missing_answer_fails_the_reinvite_but_not_the_call) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     rig.request("INVITE", offering("m=audio 6100 RTP/AVP 0", 2));
-    EXPECT_EQ(said(app.last<sig_event_channels>().media), "PROPOSAL G711u");
+    EXPECT_EQ(media_text(app.last<sig_event_channels>().media), "PROPOSAL G711u");
     rig.pass(99);
     rig.sent();
     rig.pass(1);
@@ -468,7 +468,7 @@ TEST(sip_media, after_an_unpause_the_references_decide_which_side_acts) {
         bool own_offer;    // in an INVITE that is still open
         const char* other; // the offer of the other side
         uint32_t other_ref;
-        const char *heard, *sent;
+        const char *events, *sent;
     } cases[] = {
         {false, "G711A", 1, "", "INVITE with SDP"},
         {false, "", 1, "", ""},
@@ -497,7 +497,7 @@ TEST(sip_media, after_an_unpause_the_references_decide_which_side_acts) {
         EXPECT_EQ(coders_of(channels::decode(done.channels)), c.own_offer ? "G711A" : "");
 
         app.channel.send(channel_event_unpause_done{ref, record_of(c.other).encode()});
-        EXPECT_EQ(app.received(), c.heard);
+        EXPECT_EQ(app.received(), c.events);
         std::string sent = rig.sent();
         if (!sent.empty() && !rig.last(sent).body().empty())
             sent += " with SDP";

@@ -75,7 +75,7 @@ inline call_media sdp_media(const std::string& sdp, channels_command command) {
 }
 
 // "SELECT G711A"
-inline std::string said(const call_media& media) {
+inline std::string media_text(const call_media& media) {
     return channel_command_name(media.command) +
            (" " + coders_of(channels::decode(media.channels)));
 }

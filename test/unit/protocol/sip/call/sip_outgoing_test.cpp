@@ -65,7 +65,7 @@ TEST(sip_outgoing, a_rejection_gives_its_cause) {
     const struct {
         unsigned code;
         const char* headers;
-        const char* heard;
+        const char* events;
         uint8_t cause;
     } cases[] = {
         {404, "", "SIG_REL", 1},
@@ -87,7 +87,7 @@ TEST(sip_outgoing, a_rejection_gives_its_cause) {
         app_call& app = rig.call_out();
         rig.respond("INVITE", each.code, {each.headers});
         EXPECT_EQ(rig.sent(), "ACK");
-        ASSERT_EQ(app.received_until_release(), each.heard);
+        ASSERT_EQ(app.received_until_release(), each.events);
         EXPECT_EQ(app.last<sig_event_rel>().cause.value(), each.cause);
     }
 }
@@ -96,7 +96,7 @@ TEST(sip_outgoing, provisional_responses_reach_the_call_layer) {
     const struct {
         unsigned code;
         sip_extra extra;
-        const char* heard;
+        const char* events;
         sip_option option{};
     } cases[] = {
         {100, {}, ""},
@@ -117,7 +117,7 @@ TEST(sip_outgoing, provisional_responses_reach_the_call_layer) {
         outgoing_rig rig("", each.option);
         app_call& app = rig.call_out();
         rig.respond("INVITE", each.code, each.extra);
-        EXPECT_EQ(app.received_until_release(), each.heard);
+        EXPECT_EQ(app.received_until_release(), each.events);
         EXPECT_EQ(rig.sent(), "");
     }
 }

@@ -36,7 +36,7 @@ TEST(sip_info, each_body_has_its_response_and_its_events) {
     const struct {
         const char* type;
         std::string body;
-        const char *code, *heard;
+        const char *code, *events;
     } cases[] = {
         {"text/plain", "", "200", ""},
         {"text/plain", "hello", "488", ""},
@@ -62,7 +62,7 @@ TEST(sip_info, each_body_has_its_response_and_its_events) {
         talking_rig rig;
         rig.info(c.type, c.body);
         EXPECT_EQ(rig.sent(), c.code);
-        EXPECT_EQ(rig.app.received(), c.heard);
+        EXPECT_EQ(rig.app.received(), c.events);
     }
 }
 
