@@ -13,7 +13,7 @@
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_registrations.h"
 #include "common/pbx/users/user_table.h"
-#include "test/unit/protocol/sip/played_peer.h"
+#include "test/unit/protocol/sip/sip_peer.h"
 #include "test/unit/protocol/soap_client.h"
 #include "test/unit/rig/browser.h"
 #include "test/unit/rig/client_rig.h"
