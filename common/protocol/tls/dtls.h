@@ -49,8 +49,8 @@ public:
     virtual void use_srtp_result(context_t context, const srtp_key* local,
                                  const srtp_key* remote) = 0;
 
-    // The owner computes each result later, and passes it to the engine's function for it, once for
-    // each request.
+    // The owner must answer each request once, and not before the call returns, by the engine's
+    // function for the result.
     virtual void rsa_encrypt(context_t context, packet message, rsa_public_key key) = 0;
     virtual void rsa_decrypt(context_t context, packet ciphertext, rsa_private_key key) = 0;
     virtual void rsa_sign(context_t context, packet hash, rsa_private_key key) = 0;

@@ -38,7 +38,8 @@ public:
     bool uses_efc() const { return phase_ == phase::efc; }
     void enter(phase next); // for opening and opened, also sends their first messages
     bool go_up();           // call when the transport is ready; false after a restart
-    void close_late(const channel_numbers& opened); // opened by an answer that came after a restart
+    // Closes channels opened by an answer that came after a restart.
+    void close_late(const channel_numbers& opened);
     void adopt_late_capabilities(const packet& descriptor);
 
     bool has_efc() const { return has_efc_; } // both sides support it

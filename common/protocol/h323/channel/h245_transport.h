@@ -56,7 +56,7 @@ public:
 
     bool send(const h245_message& message); // false: it can't be encoded
     void send(packet encoded);
-    // Sent before the waiting messages when the session goes up.
+    // When the session goes up, this message is sent before the waiting ones.
     void send_first(const h245_message& message);
     std::optional<h245_message> decode(const packet& encoded) const;
 

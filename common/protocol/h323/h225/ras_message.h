@@ -86,7 +86,7 @@ struct call_names {
     ucs2_text endpoint_id;
     uint16_t reference = 0;
     guid conference_id{};
-    guid call_id{}; // or the conference's, if the endpoint sends none
+    guid call_id{}; // the conference's identifier if the endpoint sends no other
     bool answered = false;
 };
 

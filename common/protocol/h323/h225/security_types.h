@@ -89,6 +89,6 @@ struct CryptoTokens : asn1_list<CryptoH323Token> {
     h235_tokens get_tokens(asn1_context& context) const;
 };
 
-oid hmac_sha1_96(); // the algorithm of those tokens
+oid hmac_sha1_96(); // the hash algorithm of H.235 tokens
 
 } // namespace tarv_os::h225

@@ -66,7 +66,8 @@ struct h245_capability {
 struct h245_capability_set {
     uint8_t sequence = 0;
     std::vector<h245_capability> table;
-    std::vector<std::vector<uint16_t>> alternatives; // the sets of all descriptors, in order
+    // The alternative sets of all capability descriptors, in order.
+    std::vector<std::vector<uint16_t>> alternatives;
 };
 
 struct h245_capability_ack {

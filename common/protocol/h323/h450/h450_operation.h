@@ -27,9 +27,9 @@ struct message {
 
 struct operation {
     enum class invoke_id : uint8_t {
-        zero,    // a notification
-        next,    // the answer is ignored
-        awaited, // the answer becomes an event
+        zero,    // 0: a notification has no answer
+        next,    // the next number, but the answer is ignored
+        awaited, // the next number, and the answer becomes an event
     };
     int code; // as in Code
     invoke_id id;

@@ -165,7 +165,8 @@ void map_name(fields& f, fty_event_name_identification& e) {
     }
 }
 
-// The calling, alerting, connected and busy party: the code is the event's kind.
+// Names of the calling, alerting, connected and busy party. The operation's code is the kind in the
+// event.
 operation naming(int code) {
     using named = fty_event_name_identification;
     return {code, notification,

@@ -162,8 +162,7 @@ void ras_endpoint::on_rrj(const ras::registration_reject& rrj) {
     if (is_registered())
         return restart();
     state_ = state::starting;
-    request_.start_timer(kernel::get_uptime() < 10 ? 2 * ticks_per_second
-                                                   : timing_.restart_timeout);
+    request_.start_timer(device_is_starting() ? 2 * ticks_per_second : timing_.restart_timeout);
 }
 
 // ---- Requests

@@ -62,7 +62,7 @@ void ras_endpoint::restart() {
     owner_.connections().shut_down_all();
 }
 
-// A password requires a discovery first.
+// With a password, the discovery must come first: the gatekeeper looks up the password then.
 void ras_endpoint::on_link_ready() {
     const h323_settings& settings = owner_.settings();
     if (state_ != state::starting)

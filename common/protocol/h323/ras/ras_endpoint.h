@@ -90,6 +90,9 @@ private:
     void report_down(uint16_t reason, std::string_view why);
     void log(const char* what, std::string_view reason = {});
 
+    // After a power failure, the gatekeeper starts at the same time, and may not be ready yet.
+    static bool device_is_starting() { return kernel::get_uptime() < 10; }
+
     // ras_requests.cpp
     void send_grq();
     void send_rrq();

@@ -58,7 +58,7 @@ void ras_endpoint::send_rrq() {
     else
         rrq.own_data = vendor_block{.features = settings.features, .data = vendor_data_}.encode();
     request_.send(rrq);
-    request_.start_timer(timing_.request_timeout * (kernel::get_uptime() < 10 ? 2 : 1));
+    request_.start_timer(timing_.request_timeout * (device_is_starting() ? 2 : 1));
 }
 
 void ras_endpoint::send_urq() {

@@ -112,7 +112,7 @@ TEST_F(h323_trunk, a_setup_arrives_with_all_its_elements) {
 TEST_F(h323_trunk, a_value_that_does_not_fit_loses_only_itself) {
     dial({.cdpn = party_number(0x80, "12A"),
           .dest_email = {std::u16string(300, u'x')},
-          .user_user = octets("\0", 1), // makes a call without media worth its SETUP
+          .user_user = octets("\0", 1), // a call with neither media nor these data is refused
           .display = octets(std::string(300, 'd')),
           .src_url = ""});
     const sig_event_setup& offer = to.offer();

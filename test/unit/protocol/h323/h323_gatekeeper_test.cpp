@@ -304,7 +304,8 @@ TEST_F(h323_gatekeeper, replayed_messages_neither_register_nor_unregister) {
     first.password = octets("secret");
     ras::registration_request rrq = phone.rrq("anna");
     rrq.vendor.maker = own_h221_identity;
-    rrq.own_data = vendor_block{.features = ras_feature::keep_connection}.encode(); // from anywhere
+    // The address may change.
+    rrq.own_data = vendor_block{.features = ras_feature::keep_connection}.encode();
     phone.send(1, phone.grq("anna"));
     phone.send(2, rrq, signed_by(u"anna"));
     phone.send(3, keep_alive(u"00000001"), signed_by(u"anna"));

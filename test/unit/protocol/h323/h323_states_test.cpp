@@ -167,7 +167,8 @@ public:
         net.is_jammed = false;
         loses = nullptr;
         net.watch_streams = nullptr;
-        // A side that accepts no calls and hangs up is free, whether the others answer or not.
+        // When a side has rejected all offers and released all its calls, nothing of them may be
+        // left, whether the other side answers or not.
         for (h323_line* line : {&phone, &office, &to_deaf_}) {
             for (size_t offered = 0; offered < line->listener.events.size(); ++offered)
                 line->listener.send(sig_event_accept{});

@@ -220,7 +220,8 @@ TEST(h323_channel, switches_from_audio_to_fax_and_back) {
     }
 }
 
-// A SIP leg that is joined with the second one takes the proposal for an answer to its own.
+// If the relay's other leg is a SIP phone, that may take the phone's proposal for an answer to its
+// own.
 TEST(h323_channel, where_proposals_cross_the_answer_keeps_the_ice_credentials) {
     channel_rig rig;
     leg &phone = rig.add(), &relay = rig.add();
@@ -335,7 +336,7 @@ TEST(h323_channel, accepts_one_connection_and_closes_it_at_a_frame_without_a_bod
     }
 }
 
-// Otherwise the first connection could keep out the peer.
+// A port scan that connects first would otherwise keep out the peer.
 TEST(h323_channel, accepts_no_connection_before_it_has_sent_its_port) {
     channel_rig rig;
     leg &end = rig.add(), &phone = rig.add();
@@ -388,8 +389,8 @@ TEST(h323_channel, closes_its_connection_when_the_peer_tunnels) {
     }
 }
 
-// This applies to messages from its own peer before the session is up, and to those from the other
-// leg for a peer whose session never comes up.
+// Both queues have a limit: that of the peer's messages before the session is up, and that of the
+// other leg's messages for a peer whose session never comes up.
 TEST(h323_channel, limits_the_messages_that_wait_for_a_session) {
     constexpr int sent = 10000;
     channel_rig rig;
@@ -433,7 +434,7 @@ TEST(h323_channel, renumbers_the_capability_sets_of_the_other_legs_peers) {
 
 class h245_session : public testing::Test {
 protected:
-    // It has placed a call, was refused fast start, and has sent its capabilities and
+    // The channel has placed a call, was refused fast start, and has sent its capabilities and
     // determination.
     h245_session() {
         end.settings = slow_and_tunneled;

@@ -310,7 +310,8 @@ TEST(h323_media, a_sip_phone_changes_its_port_while_an_h323_phone_holds) {
                 expect_to_meet_after_a_hold(options, sip_holds);
 }
 
-// The unanswered offer must not count as known.
+// The phone doesn't answer offers while it holds. The last of them must still reach it after the
+// retrieval.
 TEST(h323_media, after_both_held_an_h323_phone_gets_the_new_port_of_a_sip_phone) {
     sip_meets_h323 box(+call_option::faststart);
     box.connect(true);
