@@ -55,10 +55,13 @@ int main(int argc, char** argv) {
     auto script = std::ranges::find(arguments, "-in");
     while (script != arguments.end() && ++script != arguments.end() && !script->starts_with('-'))
         scripts.push_back(script->data());
-    if (scripts.empty())
-        fputs("Nothing to run. Scripts stand behind -in:\n"
+    if (scripts.empty()) {
+        fputs("Nothing to run. Name the scripts after -in:\n"
               "    module_test [-out REPORT] [-debug] -in SCRIPT ...\n",
               stderr);
+        if (std::ranges::find(arguments, "-in") != arguments.end())
+            return 1; // as when a variable with the names is empty
+    }
     for (int i = 1; i < argc && !scripts.empty(); ++i)
         if (!arguments[i].starts_with('-') && arguments[i - 1] != "-out" &&
             std::ranges::find(scripts, argv[i]) == scripts.end())

@@ -65,9 +65,18 @@ bool dectendpoint::assign_to(dectuser_if& user) {
     user_ = &user;
     if (!std::exchange(anonymous_, false))
         return false;
-    cancel_removal();
     time_stamp_ = 0;
     return true;
+}
+
+void dectendpoint::start_removal(uint32_t ticks) {
+    being_removed_ = true;
+    removal_timer_->start(ticks);
+}
+
+void dectendpoint::cancel_removal() {
+    being_removed_ = false;
+    removal_timer_->stop();
 }
 
 void dectendpoint::unassign(std::string shown, std::string code) {

@@ -56,13 +56,14 @@ public:
     void set_subscribing(bool on);
     void confirm_subscription() { subscribing_ = subscription_state::confirmed; }
 
-    // A handset that has lost its user is deleted when the timer expires, unless cancel_removal()
-    // stops it.
+    // A handset that has lost its user is deleted when the timer expires, unless it gets a user or
+    // subscribes again.
     void set_removal_timer(std::unique_ptr<callback_timer> timer) {
         removal_timer_ = std::move(timer);
     }
-    void start_removal(uint32_t ticks) { removal_timer_->start(ticks); }
-    void cancel_removal() { removal_timer_->stop(); }
+    void start_removal(uint32_t ticks);
+    void cancel_removal();
+    bool is_being_removed() const { return being_removed_; }
 
     context_t get_reg_ref() const { return last_radio_; } // of its last radio
     void set_reg_ref(context_t radio) { last_radio_ = radio; }
@@ -79,6 +80,7 @@ private:
     bool user_assigned_ = false;
     subscription_state subscribing_ = subscription_state::idle;
     std::unique_ptr<callback_timer> removal_timer_;
+    bool being_removed_ = false; // the timer runs
     context_t last_radio_ = 0;
 };
 

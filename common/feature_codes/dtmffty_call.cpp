@@ -66,12 +66,12 @@ void dtmffty_call::send_request(feature_request request) {
 }
 
 feature_request::answer_handler feature_request::on_results(
-    std::function<void(dtmffty_call& request, const std::vector<event>& results)> take) {
-    return [take = std::move(take)](dtmffty_call& request, const event& answer) {
+    std::function<void(dtmffty_call& request, const std::vector<event>& results)> handle) {
+    return [handle = std::move(handle)](dtmffty_call& request, const event& answer) {
         const auto* conn = answer.as<sig_event_conn>();
         if (!conn)
             return;
-        take(request, request.decode_network_facility(conn->facilities));
+        handle(request, request.decode_network_facility(conn->facilities));
         request.to_network(sig_event_rel{});
     };
 }
@@ -158,6 +158,11 @@ void dtmffty_call::on_connected() {
                 play(feature_signal::call_waiting);
 }
 
+void dtmffty_call::stop_no_reply() {
+    awaits_reply_ = false;
+    no_reply_.stop();
+}
+
 // ---- Calls for the user
 
 void dtmffty_call::incoming_call(sig_event_setup setup) {
@@ -180,7 +185,7 @@ void dtmffty_call::incoming_call(sig_event_setup setup) {
             remote_controlled |= control->control == remote_control::connect;
         }
     }
-    if (picked_up && take_pickup(setup, facilities))
+    if (picked_up && complete_pickup(setup, facilities))
         return;
     channel_ = setup.media.channel;
     if (!transferred && forward_or_refuse(setup, remote_controlled))
@@ -193,7 +198,8 @@ void dtmffty_call::incoming_call(sig_event_setup setup) {
 }
 
 // The call that the user picks up replaces the one on which the code was dialled.
-bool dtmffty_call::take_pickup(const sig_event_setup& setup, const std::vector<event>& facilities) {
+bool dtmffty_call::complete_pickup(const sig_event_setup& setup,
+                                   const std::vector<event>& facilities) {
     const list<dtmffty_call>& calls = endpoint_->user().calls;
     const auto request = std::ranges::find_if(calls, [](const dtmffty_call& call) {
         return call.state_ == purpose::pickup && call.partner_;
@@ -268,8 +274,7 @@ void dtmffty_call::serial_timeout(context_t timer) {
         state_ = purpose::ordinary;
         to_network(sig_event_info{party_number::from_text(hotline.view())});
         play(feature_signal::off);
-    } else if (timer == no_reply_timer) {
-        awaits_reply_ = false;
+    } else if (timer == no_reply_timer && std::exchange(awaits_reply_, false)) {
         reroute(endpoint_->forwarding().target(forwarding::no_reply));
     } else if (timer == guard_timer) {
         to_network(sig_event_rel{});

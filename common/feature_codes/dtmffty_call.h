@@ -89,7 +89,8 @@ private:
     void unlink();
     void waiting_tone(bool on); // on the user's other calls
     void on_connected();
-    bool take_pickup(const sig_event_setup& setup, const std::vector<event>& facilities);
+    void stop_no_reply();
+    bool complete_pickup(const sig_event_setup& setup, const std::vector<event>& facilities);
     bool forward_or_refuse(const sig_event_setup& setup, bool remote_controlled);
 
     // ---- dtmffty_call_user.cpp; true means that the event has been handled
@@ -98,7 +99,6 @@ private:
     void user_info(const sig_event_info& info);
     void try_completion_key(const sig_event_info& info);
     void user_clears(const cause_ie& cause, event& e);
-    void user_has_replied();
     void collect_digits(const sig_event_info& info);
     void pass_held_digits(size_t held_before);
     bool user_event_in_recall(event& e);
@@ -120,7 +120,7 @@ private:
     text completion_info_;
     call_media offer_; // the user's, for a recall or a code that makes a call
     int16_t channel_ = 0;
-    bool awaits_reply_ = false; // and is forwarded without one
+    bool awaits_reply_ = false; // if the user doesn't answer in time, the call is forwarded
     bool connected_ = false;
     bool waiting_ = false;     // the user's other calls play its call-waiting tone
     bool result_sent_ = false; // the user has received SIG_DISC for the request
@@ -141,8 +141,8 @@ struct feature_request {
     answer_handler on_answer{}; // for each event of the network
 
     // A handler for a request that ends with its results.
-    static answer_handler
-    on_results(std::function<void(dtmffty_call& request, const std::vector<event>& results)> take);
+    static answer_handler on_results(
+        std::function<void(dtmffty_call& request, const std::vector<event>& results)> handle);
 };
 
 } // namespace tarv_os

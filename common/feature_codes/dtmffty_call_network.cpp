@@ -8,18 +8,18 @@ namespace tarv_os {
 void dtmffty_call::peer_event(event e) {
     if (!endpoint_)
         return;
-    bool taken = true;
+    bool handled = true;
     switch (state_) {
     case purpose::ordinary:
     case purpose::recall:
     case purpose::service_uri:
-        taken = peer_event_in_call(e);
+        handled = peer_event_in_call(e);
         break;
     case purpose::holding_digits:
-        taken = peer_event_while_holding(e);
+        handled = peer_event_while_holding(e);
         break;
     case purpose::being_parked:
-        taken = peer_event_while_parked(e);
+        handled = peer_event_while_parked(e);
         break;
     case purpose::query:
     case purpose::forwarding_change:
@@ -30,7 +30,7 @@ void dtmffty_call::peer_event(event e) {
             on_answer_(*this, e);
         break;
     }
-    if (!taken)
+    if (!handled)
         to_user(std::move(e));
 }
 
@@ -40,7 +40,7 @@ void dtmffty_call::network_clears(const event& e) {
     connected_ = false;
     progress_ = disc ? progress::cleared : progress::released;
     waiting_tone(false);
-    no_reply_.stop();
+    stop_no_reply();
     if (disc && !disc->in_band_info)
         to_network(sig_event_rel{});
 }
@@ -66,7 +66,7 @@ bool dtmffty_call::peer_event_in_call(event& e) {
             state_ = purpose::ordinary;
         }
         on_connected();
-        no_reply_.stop();
+        stop_no_reply();
     } else if (e.is<sig_event_disc>()) {
         network_clears(e);
     } else if (auto* rel = e.as<sig_event_rel>()) {
@@ -98,8 +98,8 @@ bool dtmffty_call::peer_event_while_holding(event& e) {
 }
 
 // Without an error the release follows, and with it the confirmation.
-static bool is_park_refusal(const event& told) {
-    const auto* result = told.as<fty_event_cp_park_result>();
+static bool is_park_refusal(const event& facility) {
+    const auto* result = facility.as<fty_event_cp_park_result>();
     return result && result->error;
 }
 
@@ -107,11 +107,11 @@ bool dtmffty_call::peer_event_while_parked(event& e) {
     auto* const facility = e.as<sig_event_facility>();
     if (!facility)
         return false;
-    const std::vector<event> told = decode_network_facility(facility->facilities);
+    const std::vector<event> facilities = decode_network_facility(facility->facilities);
     if (endpoint_->user().remote_controlled() && remote_control_facility(*facility))
         return true;
     dtmffty_call* const asking = partner_;
-    if (asking && std::ranges::any_of(told, is_park_refusal)) {
+    if (asking && std::ranges::any_of(facilities, is_park_refusal)) {
         asking->play(feature_signal::congestion);
         unlink();
         state_ = purpose::ordinary;
@@ -134,23 +134,23 @@ static feature_signal signal_of_tone(const text& name) {
 // True if the facility contains tones or texts for the user. Otherwise converts its facilities.
 bool dtmffty_call::remote_control_facility(sig_event_facility& facility) {
     constexpr size_t max_text = 127;
-    const std::vector<event> told = decode_network_facility(facility.facilities);
-    bool obeyed = false;
-    for (const event& e : told) {
+    const std::vector<event> facilities = decode_network_facility(facility.facilities);
+    bool handled = false;
+    for (const event& e : facilities) {
         const auto* request = e.as<fty_event_cisco_remotecc_request>();
         if (request && request->kind == remotecc_facility::play_tone &&
             (request->text2 == "user" || request->text2 == "all")) {
             play(signal_of_tone(request->text1));
-            obeyed = true;
+            handled = true;
         } else if (request && request->kind == remotecc_facility::status_line) {
             display_ = octets(byte_view(str::copy_utf8(request->text2, max_text)));
             to_user(sig_event_info{.display = display_});
-            obeyed = true;
+            handled = true;
         }
     }
-    if (!obeyed)
-        facility.facilities = encode_user_facility(told);
-    return obeyed;
+    if (!handled)
+        facility.facilities = encode_user_facility(facilities);
+    return handled;
 }
 
 } // namespace tarv_os

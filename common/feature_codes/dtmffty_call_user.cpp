@@ -35,7 +35,8 @@ bool dtmffty_call::user_event_in_call(event& e) {
     } else if (const auto* info = e.as<sig_event_info>()) {
         user_info(*info);
     } else if (e.is<sig_event_conn>()) {
-        user_has_replied();
+        if (awaits_reply_) // scripts see each stop, and the timer doesn't run in most calls
+            stop_no_reply();
         on_connected();
     } else if (const auto* disc = e.as<sig_event_disc>()) {
         user_clears(disc->cause, e);
@@ -147,14 +148,8 @@ void dtmffty_call::pass_held_digits(size_t held_before) {
 
 // ---- Clearing, and the recall
 
-// The timer rests in most calls, and scripts see when it is stopped.
-void dtmffty_call::user_has_replied() {
-    if (std::exchange(awaits_reply_, false))
-        no_reply_.stop();
-}
-
 void dtmffty_call::user_clears(const cause_ie& cause, event& e) {
-    user_has_replied();
+    awaits_reply_ = false; // the timer ends with the call
     user_forwarding& forwards = endpoint_->forwarding();
     if (endpoint_->user().forwards_locally && !connected_) {
         const bool busy = cause.is(cause_user_busy) || cause.is(cause_call_rejected) ||

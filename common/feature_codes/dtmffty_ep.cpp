@@ -92,25 +92,25 @@ void dtmffty_ep::mark_dial_tone(sig_event_setup_ack& ack) {
 void dtmffty_ep::incoming_signalling(dtmffty_call& call, const std::vector<event>& events) {
     sig_event_rel release;
     for (const event& e : events)
-        if (!take_signal(call, e))
+        if (!on_signal(call, e))
             release.cause = cause_ie::of(cause_service_not_implemented);
     call.to_network(std::move(release));
 }
 
-bool dtmffty_ep::take_signal(dtmffty_call& call, const event& e) {
+bool dtmffty_ep::on_signal(dtmffty_call& call, const event& e) {
     if (e.is<fty_event_diverting_leg4>()) {
         if (!user_.forwards_locally)
             forwarding_.cf_interrogate();
     } else if (const auto* waiting = e.as<fty_event_mwi_activate>()) {
         if (waiting->number && !messages_.any())
             messages_.update(1);
-    } else if (const auto* heard = e.as<fty_event_mwi_deactivate>()) {
-        if (heard->callback_request != 1)
+    } else if (const auto* cleared = e.as<fty_event_mwi_deactivate>()) {
+        if (cleared->callback_request != 1)
             messages_.update(0);
     } else if (const auto* message = e.as<fty_event_tarvelonics_message>()) {
         return show_message(*message);
     } else if (const auto* request = e.as<fty_event_cisco_remotecc_request>()) {
-        take_remote_control(call, *request);
+        on_remote_control(call, *request);
     } else {
         return false;
     }
@@ -130,8 +130,8 @@ bool dtmffty_ep::show_message(const fty_event_tarvelonics_message& message) {
     return true;
 }
 
-void dtmffty_ep::take_remote_control(dtmffty_call& call,
-                                     const fty_event_cisco_remotecc_request& request) {
+void dtmffty_ep::on_remote_control(dtmffty_call& call,
+                                   const fty_event_cisco_remotecc_request& request) {
     constexpr size_t max_status = 50;
     switch (request.kind) {
     case remotecc_facility::status_line:

@@ -56,9 +56,9 @@ public:
 
 private:
     bool does_not_disturb();
-    bool take_signal(dtmffty_call& call, const event& e); // false for an unknown event
+    bool on_signal(dtmffty_call& call, const event& e); // false for an unknown event
     bool show_message(const fty_event_tarvelonics_message& message);
-    void take_remote_control(dtmffty_call& call, const fty_event_cisco_remotecc_request& request);
+    void on_remote_control(dtmffty_call& call, const fty_event_cisco_remotecc_request& request);
 
     feature_user user_;
     user_forwarding forwarding_{user_};

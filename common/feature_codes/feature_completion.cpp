@@ -24,7 +24,7 @@ void feature_completion::cc_request(dtmffty_call& failed, on reason) {
                        .facilities = event_list(std::move(asked)),
                        .on_answer = [this, target, awaits_activity = no_reply](
                                         dtmffty_call& request, const event& answer) mutable {
-                           take_answer(request, answer, target, awaits_activity);
+                           on_answer(request, answer, target, awaits_activity);
                        }});
     made.release_after(until_accepted);
 }
@@ -42,20 +42,22 @@ bool feature_completion::cc_cancel() {
 
 // True if the target's presence shows that it is free. Only one of the contacts is the phone, so
 // "free" alone proves little: a target that didn't answer must first have been on the phone.
-static bool seen_free(const std::vector<event>& told, bool still_rings, bool& awaits_activity) {
+static bool seen_free(const std::vector<event>& facilities, bool still_rings,
+                      bool& awaits_activity) {
     const auto talks = [](const event& e) {
         const auto* seen = e.as<fty_event_presence_notify>();
         return seen && seen->activity == presence::on_the_phone;
     };
-    if (std::ranges::any_of(told, talks)) {
+    if (std::ranges::any_of(facilities, talks)) {
         awaits_activity &= still_rings; // while it rings, that is the user's own call
         return false;
     }
-    return !awaits_activity && std::ranges::any_of(told, &event::is<fty_event_presence_notify>);
+    return !awaits_activity &&
+           std::ranges::any_of(facilities, &event::is<fty_event_presence_notify>);
 }
 
-void feature_completion::take_answer(dtmffty_call& request, const event& answer,
-                                     const party_number& target, bool& awaits_activity) {
+void feature_completion::on_answer(dtmffty_call& request, const event& answer,
+                                   const party_number& target, bool& awaits_activity) {
     constexpr uint32_t longest_wait = 3600 * ticks_per_second;
     if (answer.is<sig_event_conn>()) {
         request.release_after(longest_wait);
@@ -65,10 +67,11 @@ void feature_completion::take_answer(dtmffty_call& request, const event& answer,
     const auto* facility = answer.as<sig_event_facility>();
     if (!facility)
         return;
-    const std::vector<event> told = request.decode_network_facility(facility->facilities);
-    const bool is_free = user_.forwards_locally
-                             ? seen_free(told, request.partner(), awaits_activity)
-                             : std::ranges::any_of(told, &event::is<fty_event_cc_exec_possible>);
+    const std::vector<event> facilities = request.decode_network_facility(facility->facilities);
+    const bool is_free =
+        user_.forwards_locally
+            ? seen_free(facilities, request.partner(), awaits_activity)
+            : std::ranges::any_of(facilities, &event::is<fty_event_cc_exec_possible>);
     if (!is_free)
         return;
     if (!free_target_)

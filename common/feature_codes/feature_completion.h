@@ -16,8 +16,8 @@ public:
     void cc_exec_remote(const party_number& target, const text& info); // the network asks for it
 
 private:
-    void take_answer(dtmffty_call& request, const event& answer, const party_number& target,
-                     bool& awaits_activity);
+    void on_answer(dtmffty_call& request, const event& answer, const party_number& target,
+                   bool& awaits_activity);
 
     const feature_user& user_;
     party_number free_target_; // free, but the user isn't yet

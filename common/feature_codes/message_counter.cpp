@@ -73,8 +73,8 @@ void message_counter::interrogate_mwi() {
 
 void message_counter::mwi_results(const std::vector<event>& results) {
     for (const event& result : results)
-        if (const auto* told = result.as<fty_event_mwi_interrogate_result>())
-            update(sum_of(told->messages));
+        if (const auto* answer = result.as<fty_event_mwi_interrogate_result>())
+            update(sum_of(answer->messages));
 }
 
 } // namespace tarv_os

@@ -144,7 +144,7 @@ void user_forwarding::cf_interrogate() {
 
 void user_forwarding::cf_results(dtmffty_call& request, const std::vector<event>& results,
                                  const party_number& target) {
-    const auto take = [this](uint16_t procedure, bool on, const party_number& to) {
+    const auto store = [this](uint16_t procedure, bool on, const party_number& to) {
         if (procedure < on_.size())
             on_[procedure] = on;
         if (procedure == 0)
@@ -153,22 +153,22 @@ void user_forwarding::cf_results(dtmffty_call& request, const std::vector<event>
     for (const event& result : results) {
         if (const auto* on = result.as<fty_event_diversion_activate_result>(); on && !on->error) {
             request.confirm_to_partner();
-            take(on->procedure, true, target);
+            store(on->procedure, true, target);
         }
         if (const auto* off = result.as<fty_event_diversion_deactivate_result>();
             off && !off->error) {
             request.confirm_to_partner();
-            take(off->procedure, false, {});
+            store(off->procedure, false, {});
         }
-        const auto* told = result.as<fty_event_diversion_interrogate_result>();
-        if (told && !told->error && !told->entries.empty()) {
-            const auto& entry = told->entries.front();
-            if (told->procedure == 0 && user_.settings.group && entry.served.name == group().name)
+        const auto* answer = result.as<fty_event_diversion_interrogate_result>();
+        if (answer && !answer->error && !answer->entries.empty()) {
+            const auto& entry = answer->entries.front();
+            if (answer->procedure == 0 && user_.settings.group && entry.served.name == group().name)
                 group_not_forwarded_ = false;
             else
-                take(told->procedure, true, entry.diverted_to.number);
+                store(answer->procedure, true, entry.diverted_to.number);
         }
-        if (told && !is_on(forwarding::unconditional))
+        if (answer && !is_on(forwarding::unconditional))
             user_.phone.clear_indication(indication::forwarding);
     }
 }

@@ -214,12 +214,12 @@ class stun_reader {
 public:
     explicit stun_reader(const packet& message) : bytes_(message.str()), left_(bytes_) {
         uint16_t length = 0;
-        sound_ = left_.u16(type_) && left_.u16(length) && left_.copy(transaction_) &&
-                 left_.left().size() == length;
+        complete_ = left_.u16(type_) && left_.u16(length) && left_.copy(transaction_) &&
+                    left_.left().size() == length;
     }
 
     // Whether the message has that type, and all attributes read so far are complete.
-    bool is(uint16_t type) const { return sound_ && type_ == type; }
+    bool is(uint16_t type) const { return complete_ && type_ == type; }
     const stun_transaction& transaction() const { return transaction_; }
 
     bool next() {
@@ -255,14 +255,14 @@ private:
         if (left_.left().empty())
             return false;
         uint16_t length = 0;
-        sound_ = left_.u16(attribute_) && left_.u16(length) && left_.bytes(length, value_) &&
-                 left_.skip(padded(length) - length);
-        return sound_;
+        complete_ = left_.u16(attribute_) && left_.u16(length) && left_.bytes(length, value_) &&
+                    left_.skip(padded(length) - length);
+        return complete_;
     }
 
     const std::string bytes_;
     byte_reader left_;
-    bool sound_ = false;
+    bool complete_ = false;
     uint16_t type_ = 0;
     stun_transaction transaction_{};
 

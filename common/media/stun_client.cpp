@@ -241,16 +241,16 @@ void stun_client::on_response(socket_event_recvfrom_result& e, serial*) {
 // Returns the type of NAT if the attribute determines it.
 std::optional<stun_nat_type> stun_client::learn(stun_query& query,
                                                 const stun_address_attribute& attribute) {
-    const stun_query::place told{attribute.address, attribute.port};
+    const stun_query::place received{attribute.address, attribute.port};
     const bool is_mapping = attribute.type == stun_address_attribute::mapped_address;
     switch (query.test) {
     case stun_test::mapping:
         if (is_mapping) {
-            query.mapped = told;
+            query.mapped = received;
             query.translated =
-                told != stun_query::place{local_addr_towards(query.server.addr), local_port_};
+                received != stun_query::place{local_addr_towards(query.server.addr), local_port_};
         } else if (attribute.type == stun_address_attribute::changed_address) {
-            query.changed = told;
+            query.changed = received;
         }
         break;
     case stun_test::firewall:
@@ -258,7 +258,7 @@ std::optional<stun_nat_type> stun_client::learn(stun_query& query,
     case stun_test::cone:
         return stun_nat_type::full_cone_nat;
     case stun_test::second_mapping:
-        if (is_mapping && told != query.mapped)
+        if (is_mapping && received != query.mapped)
             return stun_nat_type::symmetric_nat;
         break;
     case stun_test::port_filter:

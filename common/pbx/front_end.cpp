@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-bool note_front_end(modular& owner, arguments args) {
+bool store_front_end(modular& owner, arguments args) {
     pbx_api* pbx = modular_to_api(&owner);
     if (pbx && !pbx->settings().is_dyn_instance)
         pbx->instances().cmd(args);

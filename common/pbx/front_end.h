@@ -8,7 +8,7 @@ namespace tarv_os {
 
 // Records the command line of a sub-object, which further instances of its PBX will use. False if
 // the owner is no PBX.
-bool note_front_end(modular& owner, arguments args);
+bool store_front_end(modular& owner, arguments args);
 
 // static front_end_handler<pbx_client> client_handler("pbx_client");
 template <class Entity>
@@ -16,7 +16,7 @@ class front_end_handler final : public modular_handler {
 public:
     using modular_handler::modular_handler;
     std::unique_ptr<modular_entity> create(modular& owner, arguments args) override {
-        return note_front_end(owner, args) ? std::make_unique<Entity>(owner, args) : nullptr;
+        return store_front_end(owner, args) ? std::make_unique<Entity>(owner, args) : nullptr;
     }
 };
 

@@ -4,27 +4,36 @@
 
 namespace tarv_os {
 
-pbx_timer::pbx_timer(pbx_api& pbx, std::function<void()> expired)
-    : pbx_receiver(pbx), owner_(pbx.own_serial()), expired_(std::move(expired)) {}
-
-void pbx_timer::make() {
-    if (!timer_)
+pbx_timer::pbx_timer(pbx_api& pbx, std::function<void()> expired, creation created)
+    : pbx_receiver(pbx), owner_(pbx.own_serial()), expired_(std::move(expired)) {
+    if (created == creation::with_owner)
         timer_.emplace(owner_, context());
 }
 
 void pbx_timer::start(uint32_t ticks) {
-    make();
+    if (!timer_)
+        timer_.emplace(owner_, context());
     timer_->start(ticks);
-    running_ = true;
+    pending_ = true;
 }
 
 void pbx_timer::stop() {
-    if (std::exchange(running_, false))
+    if (timer_)
         timer_->stop();
+    pending_ = false;
+}
+
+bool pbx_timer::running() {
+    return timer_ && timer_->running();
+}
+
+void pbx_timer::stop_if_pending() {
+    if (pending_)
+        stop();
 }
 
 void pbx_timer::on_timeout() {
-    running_ = false;
+    pending_ = false;
     expired_();
 }
 

@@ -9,16 +9,24 @@
 
 namespace tarv_os {
 
-// Scripts see each timer that is created. So this creates its own only at the first start, or by
-// make(), for objects whose timers scripts name from the beginning.
 class pbx_timer final : private pbx_receiver {
 public:
-    pbx_timer(pbx_api& pbx, std::function<void()> expired);
+    // A plain call shows no timer of the PBX, so timers that most calls don't need are created when
+    // they first start.
+    enum class creation : bool { with_owner, at_first_start };
 
-    void make();
+    pbx_timer(pbx_api& pbx, std::function<void()> expired, creation created = creation::with_owner);
+
+    // A script that has named the timer checks each of these calls.
     void start(uint32_t ticks); // restarts a running timer
     void stop();
-    bool running() const { return running_; }
+    bool running();
+
+    // Scripts don't see these, except a stop of a running timer.
+    bool is_pending() const { return pending_; }
+    void stop_if_pending();
+
+    using pbx_receiver::stop_receiving; // for an owner that has ended: the handler isn't called
 
 private:
     void on_timeout() override;
@@ -26,7 +34,7 @@ private:
     serial& owner_;
     const std::function<void()> expired_;
     std::optional<p_timer> timer_;
-    bool running_ = false;
+    bool pending_ = false;
 };
 
 } // namespace tarv_os

@@ -172,7 +172,7 @@ void relay::serial_timeout(context_t timer) {
 
 void relay::serial_timeoutx(p_timer& timer, context_t number) {
     if (relay_entity* call = calls_.find(number))
-        on_patience_over(*call, timer);
+        on_deadline(*call, timer);
 }
 
 } // namespace tarv_os

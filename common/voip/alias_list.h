@@ -29,7 +29,7 @@ std::string alias_list_take_h323(packet& list); // at most 127 characters
 std::string alias_list_take_e164(packet& list); // at most 30
 
 void alias_list_put(packet& list, const alias_entry& entry);
-void alias_list_put_h323(packet& list, const text& value);      // nothing for none
-void alias_list_put_e164(packet& list, std::string_view value); // nothing when empty
+void alias_list_put_h323(packet& list, const text& value);      // null adds no name
+void alias_list_put_e164(packet& list, std::string_view value); // an empty text adds no number
 
 } // namespace tarv_os

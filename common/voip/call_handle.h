@@ -11,9 +11,9 @@ namespace tarv_os {
 class shared_signaling {
 public:
     shared_signaling() = default;
-    shared_signaling(signaling& of_another); // its owner closes it, if it has one
-    // On behalf of the user, the last copy sends RAS_UNREGISTER, which stacks expect first, and
-    // then SERIAL_CLOSE to the provider.
+    shared_signaling(signaling& of_another); // doesn't close it: its owner does
+    // For a signaling that the user has created. The last copy unregisters it by RAS_UNREGISTER,
+    // which stacks expect first, and then closes it by SERIAL_CLOSE to the provider.
     shared_signaling(serial& user, voip_provider& provider, signaling& made);
 
     // Unregisters immediately, for a user that waits for the confirmation. The last copy then only
@@ -44,7 +44,7 @@ public:
     bool create_call(shared_signaling on, uint32_t options, const char* name, bool trace = false);
     bool create_channel(int kind, const char* name);
     void create_facility_entity(const char* name, bool trace = false);
-    // Takes over one that the same stack has already created to decode the SETUP.
+    // Uses an entity that the same stack has already created to decode the SETUP.
     void use_facility_entity(std::unique_ptr<facility_entity> made) {
         facilities_ = std::move(made);
     }

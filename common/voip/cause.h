@@ -12,9 +12,9 @@ struct cause_ie : element<3> {
     constexpr cause_ie() = default;
     static cause_ie of(uint8_t value) { return {0x80, static_cast<uint8_t>(value | 0x80)}; }
 
-    uint8_t value() const;        // 0 without one
-    bool is(uint8_t value) const; // no cause counts as normal clearing, 16
-    std::string text() const;     // "No cause" without one
+    uint8_t value() const;        // 0 if there is no cause
+    bool is(uint8_t value) const; // a missing cause counts as normal clearing, 16
+    std::string text() const;     // "No cause" if there is none
 };
 
 constexpr uint8_t cause_unallocated_number = 1;

@@ -14,7 +14,7 @@ class media_endpoint;
 struct coder_config {
     uint16_t coder = 0;
     uint16_t frame = 0;       // packet size
-    uint16_t setting = 0x100; // two bytes that are carried unchanged
+    uint16_t setting = 0x100; // two bytes without a known meaning, carried unchanged
     bool sc = false;          // silence compression
     bool cng = false;         // comfort noise
     bool exclusive = false;
@@ -28,7 +28,7 @@ struct coder_config {
     bool no_rtp_dtmf = false;
     uint8_t setting3 = 0;
     bool audio_only = false;
-    uint32_t peer_id = 0; // of the peer's descriptor
+    uint32_t peer_id = 0; // id of the peer's descriptor
     text record;          // where to record the call
 
     friend bool operator==(const coder_config&, const coder_config&) = default;
@@ -204,7 +204,8 @@ struct media_config {
     ip_addr local_addr;
     std::optional<candidate_section> peer_ice;
     bool ice_controlling = false;
-    tls_role dtls_role = tls_role::none; // ours; none: the side that controls ICE is the server
+    // Our role; if none, the side that controls ICE is the server.
+    tls_role dtls_role = tls_role::none;
 };
 
 struct channel_event_media_config {

@@ -16,7 +16,7 @@ struct endpoint_addr {
     text extra;
     const char* type = nullptr; // a string constant
 
-    void copy(const endpoint_addr& other); // all but the type
+    void copy(const endpoint_addr& other); // keeps its own type
     // A number without digits is stored as none, unless its presentation is restricted.
     void set_number(const party_number& from);
     // Takes at most 30 digits, '*', '#' and ',', and skips other characters. A leading '+' makes
@@ -28,8 +28,8 @@ struct endpoint_addr {
 
     bool is_set() const { return number.digit_count() || h323; }
     bool equal(const endpoint_addr& other) const; // in cn, digits and alias
-    // Whether one of them identifies this endpoint. Digits do if they start with its number; an
-    // endpoint without a number matches no digits.
+    // Whether one of the three identifies this endpoint. Digits do if they start with its number.
+    // An endpoint without a number matches no digits.
     bool matches(std::string_view name, std::string_view digits, std::u16string_view alias) const;
     bool is_prefix_of(const party_number& called) const;
     prefix_match compare_number(const party_number& called, std::u16string_view alias) const;
@@ -38,7 +38,7 @@ struct endpoint_addr {
     // one that has no digits, and "false" puts the number into the private plan.
     void read_xml(const xml_io& from, xml_io::index element);
     void write_xml(xml_io& to, xml_io::index element) const;
-    void write_soap(soap_writer& to) const; // one element each
+    void write_soap(soap_writer& to) const; // writes one element for each value
 };
 
 } // namespace tarv_os

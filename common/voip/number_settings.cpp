@@ -15,7 +15,7 @@ static std::optional<std::string> within(size_t limit, std::string number) {
 }
 
 // Removes the prefix, unless it is empty or nothing follows it.
-static bool take_prefix(std::string_view& number, std::string_view prefix) {
+static bool strip_prefix(std::string_view& number, std::string_view prefix) {
     if (prefix.empty() || number.size() <= prefix.size() || !number.starts_with(prefix))
         return false;
     number.remove_prefix(prefix.size());
@@ -51,22 +51,22 @@ std::optional<std::string> number_settings::convert(std::string_view dialled, nu
                                                     size_t limit) const {
     const std::string& access = col.empty() ? cor : col;
     std::string_view digits = dialled;
-    if (dialled.empty() || dialled[0] == '*' || (!access.empty() && !take_prefix(digits, access)))
+    if (dialled.empty() || dialled[0] == '*' || (!access.empty() && !strip_prefix(digits, access)))
         return {};
 
     std::string start; // of the pattern form, before the digits
     std::string alternative;
     std::string_view foreign = digits;
     std::string_view national = digits;
-    if (const size_t n = take_prefix(foreign, itp) ? e164_country_code_length(foreign) : 0) {
+    if (const size_t n = strip_prefix(foreign, itp) ? e164_country_code_length(foreign) : 0) {
         start = foreign.substr(0, n);
         digits = foreign.substr(n);
     } else if (cc == italy) {
         start = cc;
-    } else if (take_prefix(national, ntp)) {
+    } else if (strip_prefix(national, ntp)) {
         start = cc;
         digits = national;
-        if (take_prefix(national, ac))
+        if (strip_prefix(national, ac))
             alternative = access + std::string(national);
     } else if (!cc.empty()) {
         start = ac.empty() ? cc : cc + '*' + ac;
@@ -113,19 +113,19 @@ std::optional<std::string> number_settings::make_dialable(std::string_view inter
         std::string_view country = digits.substr(0, e164_country_code_length(digits));
         digits.remove_prefix(country.size());
         if (!country.empty() && country != italy)
-            take_prefix(digits, "0"); // as in "+49 (0)5550"
+            strip_prefix(digits, "0"); // as in "+49 (0)5550"
         return within(limit, cor + itp + std::string(country) + std::string(digits));
     }
 
     digits.remove_prefix(cc.size());
     if (cc == italy)
         return within(limit, col + std::string(digits));
-    take_prefix(digits, "0");
+    strip_prefix(digits, "0");
     if (digits.size() < ac.size())
         return {};
-    if (take_prefix(digits, ac))
+    if (strip_prefix(digits, ac))
         return within(limit, col + std::string(digits));
-    take_prefix(digits, "0");
+    strip_prefix(digits, "0");
     return within(limit, col + ntp + std::string(digits));
 }
 
@@ -141,7 +141,7 @@ std::optional<std::string> number_settings::match_pbx(std::string_view number) c
     std::string_view list = pbx;
     while (const auto prefix = next_pbx_prefix(list)) {
         std::string_view extension = number;
-        if (take_prefix(extension, *prefix))
+        if (strip_prefix(extension, *prefix))
             return std::string(extension);
     }
     return {};
@@ -172,7 +172,7 @@ size_t e164_country_code_length(std::string_view digits) {
     static constexpr const char* lengths[10] = {
         nullptr,      nullptr,      "2333333233", "2222232332", "2232222222",
         "3222222223", "2222222333", nullptr,      "3223232333", "2222223323",
-    }; // by the first digit, then by the second
+    }; // rows by the first digit, columns by the second
     size_t length = 0;
     if (digits.starts_with('1') || digits.starts_with('7'))
         length = 1;

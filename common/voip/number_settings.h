@@ -38,7 +38,7 @@ struct number_settings {
     std::optional<std::string> convert(std::string_view dialled, number_form form,
                                        size_t limit = max_number) const;
 
-    // The digits to dial; none for a number that is too short, or when they exceed the limit.
+    // The digits to dial. None if the number is too short, or if the digits would exceed the limit.
     std::optional<std::string> make_dialable(std::string_view international, own_extensions own,
                                              size_t limit = max_number) const;
     std::optional<std::string> normalize_and_dial(std::string_view number, own_extensions own,

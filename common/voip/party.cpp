@@ -140,7 +140,8 @@ prefix_match party_number_prefix_match(const party_number& a, const party_number
 
 sig_party sig_party::from_text(std::string_view text) {
     sig_party made{.number = party_number::from_text(text, 1 + max_octets)};
-    if (made.number.digits() == text) // a leading '+' is no digit: names may begin with it
+    // A leading '+' doesn't count as a digit, as names may begin with it.
+    if (made.number.digits() == text)
         made.number = made.number.if_digits();
     else
         made = {.name = ucs2_text::from_utf8(text)};

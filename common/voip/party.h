@@ -33,11 +33,12 @@ public:
     std::string_view digits() const;
     int digit_count() const { return static_cast<int>(digits().size()); }
     bool is_restricted() const;
-    party_number if_digits() const; // none when it has no digits
+    party_number if_digits() const; // itself, or none if it has no digits
 
     // Changes that would exceed 255 octets are ignored.
     void append(std::string_view digits);
-    void append(const party_number& other); // appends its digits; to none, all of it
+    // Appends the digits; an empty number becomes a copy of `other`.
+    void append(const party_number& other);
     void prefix(std::string_view digits);
     void strip_digits(int n);
     void set_restricted(bool on);

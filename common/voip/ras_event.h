@@ -77,7 +77,7 @@ struct ras_event_registration {
     octets product;
     bool verify = false; // refreshes an existing registration
     uint32_t authenticated = 0;
-    context_t refreshed = 0; // that registration
+    context_t refreshed = 0; // reference of that registration
     octets version;
     octets parameter; // vendor data
     bool id_matched = false;
@@ -91,7 +91,7 @@ struct ras_event_registration_confirm {
     static constexpr event_type type{0x608, "RAS_REGISTRATION_CONFIRM"};
     context_t context = 0;
     context_t reference = 0;
-    signaling* sig = nullptr; // the one that confirms
+    signaling* sig = nullptr; // the signaling that confirms
     packet alias;
     static constexpr auto dumped = &ras_event_registration_confirm::alias;
     bool verify = false; // the alias has changed
@@ -103,7 +103,7 @@ struct ras_event_registration_confirm {
 struct ras_event_registration_reject {
     static constexpr event_type type{0x609, "RAS_REGISTRATION_REJECT"};
     context_t context = 0;
-    ip_addr addr; // of an alternate gatekeeper
+    ip_addr addr; // address of an alternate gatekeeper
     ucs2_text name;
     bool verify = false; // ends the registration
     bool silent = false;

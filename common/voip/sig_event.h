@@ -24,7 +24,7 @@ const char* channel_command_name(channels_command command);
 struct call_media {
     packet channels; // an encoded channels record, or none
     channels_command command = channels_command::none;
-    int16_t channel = 0;   // the channel of the command; 0 for a call without media, -1 for any
+    int16_t channel = 0;   // 0 for a call without media, -1 for any channel
     packet_list faststart; // proposals for fast start
 };
 
@@ -47,7 +47,7 @@ struct sig_event_accept {
     cause_ie cause;
     octets user_user;
     packet_list facilities;
-    bool connect = false; // if `taker` is null: answer the call instead of releasing it
+    bool connect = false; // without a taker: answer the call instead of releasing it
     void trace(trace_text& out) const;
 };
 
@@ -79,7 +79,7 @@ struct sig_event_setup {
     bool sending_complete = false;
     ucs2_text source_email; // names or aliases of both sides
     ucs2_text dest_email;
-    ip_addr addr; // of the signalling connection, the receiving side's first
+    ip_addr addr; // addresses of the signalling connection, the receiving side's first
     ip_addr addr2;
     uint16_t port = 0;
     uint16_t port2 = 0;
@@ -153,7 +153,7 @@ struct sig_event_alert {
     call_media media;
     bool in_band_info = false;
     packet progress;
-    packet_list notify; // notification indicators
+    packet_list notify; // notification indicators of Q.931
     element<1> signal;
     text url;
     party_number number; // of the party that rings
@@ -322,7 +322,7 @@ struct sig_event_airsync_data {
     packet data;
     text name;
     ip_addr addr;
-    text parameters; // of the synchronisation
+    text parameters; // of the synchronisation between radios
     text info;
     octets block;
 };

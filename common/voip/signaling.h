@@ -54,20 +54,20 @@ struct signaling_config {
 };
 
 enum class connection_policy : uint8_t {
-    close, // each outgoing call opens a new connection
+    close, // closed after the call, so each outgoing call opens a new one
     keep,
-    keep_outgoing, // all are kept, but new calls use only those that we have opened
+    keep_outgoing, // kept, but new calls use only connections that we have opened
 };
 
 // Settings that only H.323 signalings have. Members that aren't set change nothing.
 struct signaling_tuning {
-    std::optional<ip_addr> signaling_address; // told to the peer; unspecified: our own
-    std::optional<uint32_t> fix;              // of generic data, see the stack's option
-    std::optional<text> product;              // null: that of the device
+    std::optional<ip_addr> signaling_address; // sent to the peer; if unspecified, our own address
+    std::optional<uint32_t> fix;              // layout of generic data, see the stack's option
+    std::optional<text> product;              // null: the device's name
     std::optional<uint16_t> remote_port;      // 0: the default
     std::optional<connection_policy> connections;
-    std::optional<uint8_t> terminal_type;       // of H.245
-    bool round_trip_delay = false;              // measure it
+    std::optional<uint8_t> terminal_type;       // for H.245
+    bool round_trip_delay = false;              // measures the delay
     std::optional<uint16_t> registration_delay; // in request intervals
 
     // These are reported to the gatekeeper.
@@ -128,7 +128,8 @@ class facility_entity : public serial {
 public:
     using serial::serial;
 
-    virtual bool accepts(int32_t) { return true; }    // packets with that sort key
+    // Whether it can decode packets with that sort key.
+    virtual bool accepts(int32_t) { return true; }
     virtual packet encode(const event& facility) = 0; // none if it can't be encoded
     virtual event decode(const packet& p) = 0;        // none if the packet isn't a facility
 
@@ -171,7 +172,8 @@ public:
 std::vector<event> event_list(event only);
 packet event_to_packet(event facility); // of sort key facility_event_key
 packet_list event_to_packet(std::vector<event> facilities);
-event fty_packet_get_event(const packet& p); // a copy; none of another packet
+// A copy of the event; none if the packet holds no event.
+event fty_packet_get_event(const packet& p);
 std::vector<event> fty_packets_to_events(const packet_list& packets); // skips other packets
 // Converts facilities from one entity's encoding to the other's. Drops those that one of them
 // doesn't know.

@@ -9,9 +9,9 @@ namespace tarv_os {
 namespace voip_type {
 enum : uint32_t {
     gateway,      // without registration
-    registrar,    // its peers register here
+    registrar,    // the interface of endpoints that register here
     reg_endpoint, // registers at a server, as an endpoint
-    reg_gateway,  // or as a gateway
+    reg_gateway,  // registers at a server, as a gateway
     enum_gateway, // calls the address given in each SETUP
     discovery,    // only looks for a gatekeeper
 };
@@ -25,7 +25,8 @@ enum : uint64_t {
     dtmf_no_transit = 0x4,
     send_subaddress = 0x8,
     redirect_without_gk_id = 0x10,
-    h235_srtp = 0x20, // media keys are sent as in H.235, under a key from the password
+    // Media keys are sent as in H.235, encrypted with a key made from the password.
+    h235_srtp = 0x20,
     ras_over_h225 = 0x40,
     h225_tls = 0x80,
     ice_off = 0x100,
@@ -43,7 +44,7 @@ enum : uint32_t {
     h245_after_conn = 0x80,
     no_rtp_dtmf = 0x100,
     no_efc = 0x400,            // no extended fast connect
-    keep_master_slave = 0x800, // when capabilities are exchanged again
+    keep_master_slave = 0x800, // keeps the master when capabilities are exchanged again
     h245_apart = 0x1000,       // tunnelled messages are never added to other messages
 };
 }

@@ -62,6 +62,7 @@ dectradio::dectradio(modular& owner, dectusers_if& module, dectlocalusers& users
              .waiting = waiting_,
              .reports = reports_,
              .calls = calls_} {
+    reports_.reset_statistics();
     if (the_vars)
         the_vars->watch("DECT", "VERSION", -1, *this, 0);
 }

@@ -7,9 +7,7 @@
 namespace tarv_os {
 
 radio_reports::radio_reports(radio_parts& parts)
-    : parts_(parts), timer_(parts.radio.self, [this] { send_status(); }) {
-    reset_statistics();
-}
+    : parts_(parts), timer_(parts.radio.self, [this] { send_status(); }) {}
 
 // ---- State changes
 

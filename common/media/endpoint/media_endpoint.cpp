@@ -39,14 +39,14 @@ void media_endpoint::serial_event(serial* sender, event& e) {
 
 // Handles media from a peer that has no channel.
 bool media_endpoint::line_event(event& e) {
-    if (auto* sound = e.as<ph_event_send>())
-        ph_recv(std::move(sound->data), sound->timestamp, sound->payload_type);
+    if (auto* audio = e.as<ph_event_send>())
+        ph_recv(std::move(audio->data), audio->timestamp, audio->payload_type);
     else if (auto* fax = e.as<ph_event_fax_send>())
         ph_fax_recv(fax->control, std::move(fax->data));
-    else if (const auto* heard = e.as<ph_event_dtmf>())
-        send(dtmf_receiver_, ph_event_dtmf_far{heard->digit});
-    else if (const auto* listener = e.as<ph_event_dtmf_recv>())
-        dtmf_receiver_ = reinterpret_cast<serial*>(listener->value); // null if it no longer exists
+    else if (const auto* key = e.as<ph_event_dtmf>())
+        send(dtmf_receiver_, ph_event_dtmf_far{key->digit});
+    else if (const auto* receiver = e.as<ph_event_dtmf_recv>())
+        dtmf_receiver_ = reinterpret_cast<serial*>(receiver->value); // null if it no longer exists
     else if (const auto* key = e.as<ph_event_rtp_dtmf>(); key && current_channel())
         bearer().rtp_dtmf(key->digit);
     else

@@ -13,8 +13,8 @@ bool g3_receiver::receive_data(const packet& data) {
     if (ended_)
         return false;
     for (const char octet : data.str()) {
-        const std::optional<t4_decoder::line> line = page_.decoder.take(octet);
-        if (line && take(*line)) {
+        const std::optional<t4_decoder::line> line = page_.decoder.decode(octet);
+        if (line && add(*line)) {
             page_.decoder = {};
             return true;
         }
@@ -22,10 +22,10 @@ bool g3_receiver::receive_data(const packet& data) {
     return false;
 }
 
-bool g3_receiver::take(const t4_decoder::line& line) {
+bool g3_receiver::add(const t4_decoder::line& line) {
     constexpr int rtc_eols = 6;
     const std::vector<uint8_t>& code = line.code.octets();
-    if (line.sound && !line.pixels) {
+    if (line.is_valid && !line.pixels) {
         const bool rtc = ++page_.eols == rtc_eols;
         debug::print(rtc ? "facsimile_g3: RTC" : "facsimile_g3: EOL");
         page_.eols %= rtc_eols;
@@ -33,7 +33,7 @@ bool g3_receiver::take(const t4_decoder::line& line) {
     }
 
     page_.eols = 1;
-    if (!line.sound || !is_fax_width(line.pixels)) { // the previous line takes its place
+    if (!line.is_valid || !is_fax_width(line.pixels)) { // the previous line takes its place
         ++page_.bad_lines;
         debug::print("facsimile_g3: EOL error");
         for (size_t at = 0; at < code.size(); at += 16)

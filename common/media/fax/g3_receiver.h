@@ -25,7 +25,7 @@ public:
     uint32_t page_count() const { return writer_.page_count(); } // including bad ones
 
 private:
-    bool take(const t4_decoder::line& line); // true: RTC
+    bool add(const t4_decoder::line& line); // true: RTC
 
     sff_writer writer_;
     fax_resolution resolution_ = fax_resolution::standard;

@@ -87,27 +87,27 @@ void t4_code::put_run(uint32_t pixels) {
 }
 
 // No sequence of code words has as many zeros as an EOL, so an EOL is found even after an error.
-std::optional<t4_decoder::line> t4_decoder::take(uint8_t octet) {
+std::optional<t4_decoder::line> t4_decoder::decode(uint8_t octet) {
     std::optional<line> ended;
     for (int shift = 7; shift >= 0; --shift) {
         const bool bit = octet >> shift & 1;
         const bool eol = bit && zeros_ == eol_zeros;
         zeros_ = bit ? 0 : std::min(zeros_ + 1, eol_zeros);
         if (!eol) {
-            if (line_ && line_->sound)
-                take_bit(bit);
+            if (line_ && line_->is_valid)
+                add_bit(bit);
             continue;
         }
         ended = std::exchange(line_, line{});
         if (ended && (run_open_ || !std::has_single_bit(word_)))
-            ended->sound = false;
+            ended->is_valid = false;
         word_ = 1;
         black_ = run_open_ = false;
     }
     return ended;
 }
 
-void t4_decoder::take_bit(bool bit) {
+void t4_decoder::add_bit(bool bit) {
     constexpr uint32_t fill = 1 << 8;      // no code word starts with that many zeros
     constexpr size_t longest_code = 32767; // limits runs of 0 pixels, which could go on forever
     if (word_ == fill && !bit)
@@ -115,7 +115,7 @@ void t4_decoder::take_bit(bool bit) {
     word_ = word_ << 1 | bit;
     const uint32_t number = t4_tables[black_].numbers[word_];
     if (!number) {
-        line_->sound = bits_in(word_) < longest_word;
+        line_->is_valid = bits_in(word_) < longest_word;
         return;
     }
     line_->code.put_bits(word_, bits_in(word_));
@@ -123,8 +123,8 @@ void t4_decoder::take_bit(bool bit) {
     run_open_ = number > make_up_step;
     line_->pixels += run_open_ ? (number - make_up_step) * make_up_step : number - 1;
     black_ ^= !run_open_;
-    line_->sound = line_->pixels <= std::ranges::max(fax_widths) &&
-                   line_->code.octets().size() <= longest_code;
+    line_->is_valid = line_->pixels <= std::ranges::max(fax_widths) &&
+                      line_->code.octets().size() <= longest_code;
 }
 
 } // namespace tarv_os

@@ -25,16 +25,16 @@ private:
 class t4_decoder {
 public:
     struct line {
-        bool sound = true; // it has only complete code words and isn't too long
+        bool is_valid = true; // it has only complete code words and isn't too long
         uint32_t pixels = 0;
         t4_code code;
     };
 
     // Returns the line that ends with an EOL in this octet. Data before the first EOL is ignored.
-    std::optional<line> take(uint8_t octet);
+    std::optional<line> decode(uint8_t octet);
 
 private:
-    void take_bit(bool bit);
+    void add_bit(bool bit);
 
     int zeros_ = 0;            // in a row
     std::optional<line> line_; // none before the first EOL

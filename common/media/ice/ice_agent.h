@@ -52,7 +52,7 @@ private:
     void on_response(const media_arrival& arrival, const packet& message);
     void checked_as_controlling(ice_check& check, ice_component& c);
     void checked_as_controlled(ice_check& check, ice_component& c);
-    void note(const ice_check& check, const ice_component& c, const char* format) const;
+    void trace_check(const ice_check& check, const ice_component& c, const char* format) const;
 
     // ---- The peer's checks (ice_agent_answers.cpp)
     void on_request(const media_arrival& arrival, const packet& message);

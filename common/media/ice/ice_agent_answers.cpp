@@ -67,11 +67,11 @@ bool ice_agent::resolve_role_conflict(const stun_check& peer) {
 void ice_agent::nominated_by_peer(ice_check& check, ice_component& c) {
     watch("ICE_NOMINATED");
     c.nominated = true;
-    note(check, c, "%s nominated");
+    trace_check(check, c, "%s nominated");
     if (!check.rtcp.local_port) {
         check.rtcp.nominated = true;
         check.rtcp.state = ice_state::valid;
-        note(check, check.rtcp, "%s implicitly nominated");
+        trace_check(check, check.rtcp, "%s implicitly nominated");
     }
     for (ice_component* each : {&check.rtp, &check.rtcp}) {
         if (each->state == ice_state::frozen || each->state == ice_state::failed) {
@@ -79,7 +79,7 @@ void ice_agent::nominated_by_peer(ice_check& check, ice_component& c) {
             renew_request(*each, ice_state::in_progress);
         }
         if (each->state == ice_state::in_progress) {
-            note(check, *each, "%s send triggered request");
+            trace_check(check, *each, "%s send triggered request");
             send_request(check, *each);
         }
     }
@@ -107,7 +107,7 @@ void ice_agent::add_reflexive(const media_arrival& arrival, const stun_check& pe
     watch("ICE_PRFLX_FOUND");
     checks_.list.activate(*check);
     renew_request(check->rtp, ice_state::in_progress);
-    note(*check, check->rtp, "%s send request to PRFLX");
+    trace_check(*check, check->rtp, "%s send request to PRFLX");
     send_request(*check, check->rtp);
 }
 

@@ -5,7 +5,8 @@
 namespace tarv_os {
 
 // The format's only argument is the name of the component.
-void ice_agent::note(const ice_check& check, const ice_component& c, const char* format) const {
+void ice_agent::trace_check(const ice_check& check, const ice_component& c,
+                            const char* format) const {
     if (trace_)
         trace_("%s %s", lib_vstring(format, pack_values(check.name_of(c))), check.description());
 }
@@ -47,7 +48,7 @@ bool ice_agent::send_next(ice_check& check) {
     constexpr uint8_t max_retries = 100;
     if (check.rtp.state == ice_state::waiting) {
         renew_request(check.rtp, ice_state::in_progress);
-        note(check, check.rtp, "%s check");
+        trace_check(check, check.rtp, "%s check");
         send_request(check, check.rtp);
         return true;
     }
@@ -59,11 +60,11 @@ bool ice_agent::send_next(ice_check& check) {
         if (nomination)
             checks_.nominating = false;
         check.rtp.state = check.rtcp.state = ice_state::failed;
-        note(check, c, "%s check failed");
+        trace_check(check, c, "%s check failed");
         return false;
     }
     ++c.retries;
-    note(check, c, nomination ? "Retry %s nomination" : "Retry %s check");
+    trace_check(check, c, nomination ? "Retry %s nomination" : "Retry %s check");
     send_request(check, c);
     return true;
 }
@@ -120,11 +121,11 @@ void ice_agent::checked_as_controlling(ice_check& check, ice_component& c) {
         if (std::exchange(checks_.nominating, true))
             return;
         renew_request(c, ice_state::succeeded);
-        note(check, c, "%s checked");
+        trace_check(check, c, "%s checked");
         return send_request(check, c);
     }
     c.state = ice_state::nominated;
-    note(check, c, "%s nominated");
+    trace_check(check, c, "%s nominated");
     if (&c == &check.rtp && check.rtcp.local_port) {
         renew_request(check.rtcp, ice_state::succeeded);
         return send_request(check, check.rtcp);
@@ -138,7 +139,7 @@ void ice_agent::checked_as_controlled(ice_check& check, ice_component& c) {
         return;
     watch("ICE_CHECK");
     c.state = ice_state::valid;
-    note(check, c, "%s valid");
+    trace_check(check, c, "%s valid");
     if (!check.rtcp.local_port) {
         check.rtcp.state = ice_state::valid;
     } else if (check.rtcp.state == ice_state::frozen) {

@@ -133,12 +133,12 @@ void rtp_channel::media_unbind(serial& owner) {
 // ---- The end
 
 void rtp_channel::close() {
-    constexpr uint32_t patience = 10 * 8000;
+    constexpr uint32_t longest_silence = 10 * 8000;
     if (state_ >= state::closing)
         return;
     state_ = state::closing;
     if (connected_since_ && direction_.receives &&
-        kernel::get_timestamp() - *connected_since_ > patience && !receiver_.packets() &&
+        kernel::get_timestamp() - *connected_since_ > longest_silence && !receiver_.packets() &&
         carries_audio())
         alarm(media_alarm::no_media, "No Media Data received");
     reports_to = nullptr;

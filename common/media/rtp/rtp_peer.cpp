@@ -33,7 +33,7 @@ static bool is_unnamed(const media_port& source) { // the socket has checked it
 }
 
 bool rtp_peer::is_current_source(const media_port& source) const {
-    return is_unnamed(source) || (current_source_ && current_source_->at == source);
+    return is_unnamed(source) || multicast_ || (current_source_ && current_source_->at == source);
 }
 
 bool rtp_peer::admits_rtp(const media_port& source, uint32_t source_ssrc, proof shown) {

@@ -9,7 +9,6 @@
 namespace tarv_os {
 
 constexpr uint32_t alarming_run = 10; // number of bad packets
-constexpr int replay_window = 64;
 
 rtp_receiver::rtp_receiver(serial& channel, rtp_stream_user& user, rtp_peer& peer)
     : user_(user), peer_(peer), loss_timer_(channel, [this] { judge_loss(); }) {}
@@ -30,8 +29,7 @@ bool rtp_receiver::unprotect(packet& datagram, srtp_session& session) {
 
 void rtp_receiver::receive(packet datagram, const media_port& from, bool was_protected) {
     rtp_header header;
-    if (!header.take_from(datagram) ||
-        (was_protected && header.ssrc == peer_.ssrc && is_replayed(header.sequence, from)) ||
+    if (!header.take_from(datagram) || (was_protected && may_be_copy(header, from)) ||
         !peer_.admits_rtp(from, header.ssrc,
                           was_protected ? rtp_peer::proof::keys : rtp_peer::proof::none))
         return;
@@ -56,29 +54,23 @@ void rtp_receiver::receive(packet datagram, const media_port& from, bool was_pro
                types_.coder | (header.marked_type & rtp_marker));
 }
 
-// The newest packet once more harms nobody while it comes from the same place: scripts may have no
-// other.
-bool rtp_receiver::is_replayed(uint16_t sequence, const media_port& from) const {
-    const int age = static_cast<int16_t>(source.highest_sequence - sequence);
-    if (!source.heard || age < 0 || (!age && peer_.is_current_source(from)))
-        return false;
-    return age >= replay_window || source.seen >> age & 1;
+bool rtp_receiver::may_be_copy(const rtp_header& header, const media_port& from) const {
+    const bool is_newest = static_cast<int16_t>(header.sequence - source.highest_sequence) > 0;
+    return source.is_active && header.ssrc == peer_.ssrc && !is_newest &&
+           !peer_.is_current_source(from);
 }
 
 void rtp_receiver::count(uint16_t sequence) {
-    if (!std::exchange(source.heard, true))
+    if (!std::exchange(source.is_active, true))
         source.highest_sequence = uint32_t{sequence} - 1;
     ++packets_;
     const bool repeated = std::exchange(history_[sequence % history_.size()], sequence) == sequence;
     const int step = static_cast<int16_t>(sequence - source.highest_sequence);
     if (step > 0) {
         source.highest_sequence += step;
-        source.seen = (step < replay_window ? source.seen << step : 0) | 1;
         lost_ += step - 1;
-        return note_loss(step - 1);
+        return count_loss(step - 1);
     }
-    if (-step < replay_window)
-        source.seen |= uint64_t{1} << -step;
     if (!repeated) { // only late
         lost_ -= lost_ > 0;
         recently_lost_ -= recently_lost_ > 0;
@@ -95,7 +87,7 @@ void rtp_receiver::measure_jitter(uint32_t timestamp) {
     const int64_t deviation =
         std::abs(int64_t{static_cast<int32_t>((now - arrival) - (timestamp - sent))});
     if (deviation > too_late)
-        note_loss(1);
+        count_loss(1);
     source.jitter += static_cast<int32_t>((deviation - source.jitter) >> 4);
 }
 
@@ -117,7 +109,7 @@ void rtp_receiver::on_digit(const packet& payload, uint32_t timestamp) {
 
 // ---- Audible loss
 
-void rtp_receiver::note_loss(uint32_t count) {
+void rtp_receiver::count_loss(uint32_t count) {
     constexpr uint32_t new_beginning = 3000; // a jump in the numbers (RFC 3550, section A.1)
     if (!count || count >= new_beginning || user_.has_alarmed())
         return;

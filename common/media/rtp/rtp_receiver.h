@@ -14,9 +14,8 @@ class srtp_session;
 
 // The state of the peer's current source (RFC 3550, section 6.4.1).
 struct rtp_source {
-    bool heard = false;
+    bool is_active = false;
     uint32_t highest_sequence = 0; // with the number of cycles in the high half
-    uint64_t seen = 0;             // a bit for that number and each of the 63 before it
     uint32_t last_timestamp = 0;
     uint32_t last_arrival = 0;
     int32_t jitter = 0;
@@ -32,8 +31,8 @@ public:
     void stop_timer() { loss_timer_.stop(); }
 
     bool unprotect(packet& datagram, srtp_session& session);
-    // Accepts no encrypted packet twice, as an attacker may have copied it. Only the newest may be
-    // repeated from the same address and port.
+    // Accepts repeated packets, but encrypted ones only from the current source: an attacker may
+    // send copies, which must not prove that the attacker has the keys.
     void receive(packet datagram, const media_port& from, bool was_protected);
     void count_fax() { ++packets_; }
 
@@ -43,11 +42,11 @@ public:
     rtp_source source;
 
 private:
-    bool is_replayed(uint16_t sequence, const media_port& from) const;
+    bool may_be_copy(const rtp_header& header, const media_port& from) const;
     void count(uint16_t sequence);
     void measure_jitter(uint32_t timestamp);
     void on_digit(const packet& payload, uint32_t timestamp);
-    void note_loss(uint32_t count);
+    void count_loss(uint32_t count);
     void judge_loss();
 
     rtp_stream_user& user_;

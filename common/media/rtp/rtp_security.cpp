@@ -170,13 +170,13 @@ void rtp_security::close() {
 
 bool rtp_security::receive(const media_arrival& arrival, const packet& datagram,
                            dtls::source from) {
-    const engine& taker = arrival.flow == media_flow::rtcp ? rtcp_ : rtp_;
+    const engine& engine_used = arrival.flow == media_flow::rtcp ? rtcp_ : rtp_;
     // A phone may keep its DTLS role when the call is moved or transferred to it, whatever our role
     // is.
-    if (handshaking_ && &taker == &rtp_ &&
+    if (handshaking_ && &engine_used == &rtp_ &&
         rtp_.protocol->must_change_role(datagram, arrival.from.addr, arrival.from.port))
         shake_hands(handshaking_ == tls_role::client ? tls_role::server : tls_role::client);
-    return taker.protocol->recv(datagram, arrival.from.addr, arrival.from.port, from);
+    return engine_used.protocol->recv(datagram, arrival.from.addr, arrival.from.port, from);
 }
 
 void rtp_security::send(context_t id, packet datagram) {
@@ -262,17 +262,17 @@ dtls* rtp_security::answered(context_t request) {
 }
 
 bool rtp_security::rsa_event(event& e) {
-    const auto take = [&]<class Result, class Value>(Value Result::*value,
-                                                     void (dtls::*hand_over)(Value)) {
+    const auto pass_on = [&]<class Result, class Value>(Value Result::*value,
+                                                        void (dtls::*receive)(Value)) {
         Result* result = e.as<Result>();
         if (dtls* asker = result ? answered(result->context) : nullptr)
-            (asker->*hand_over)(std::move(result->*value));
+            (asker->*receive)(std::move(result->*value));
         return result != nullptr;
     };
-    return take(&rsa_event_encrypt_result::ciphertext, &dtls::rsa_encrypt_result) ||
-           take(&rsa_event_decrypt_result::message, &dtls::rsa_decrypt_result) ||
-           take(&rsa_event_sign_result::signature, &dtls::rsa_sign_result) ||
-           take(&rsa_event_verify_result::result, &dtls::rsa_verify_result);
+    return pass_on(&rsa_event_encrypt_result::ciphertext, &dtls::rsa_encrypt_result) ||
+           pass_on(&rsa_event_decrypt_result::message, &dtls::rsa_decrypt_result) ||
+           pass_on(&rsa_event_sign_result::signature, &dtls::rsa_sign_result) ||
+           pass_on(&rsa_event_verify_result::result, &dtls::rsa_verify_result);
 }
 
 } // namespace tarv_os

@@ -18,15 +18,15 @@ sctp_rtc::~sctp_rtc() {
 
 void sctp_rtc::receive(const packet& whole) {
     const std::string bytes = whole.str();
-    if (!is_sound(bytes))
+    if (!is_valid(bytes))
         return;
     byte_reader in(bytes);
     in.skip(sctp_header::size);
-    for (sctp_chunk chunk; chunk.read(in) && take(chunk);) {
+    for (sctp_chunk chunk; chunk.read(in) && on_chunk(chunk);) {
     }
 }
 
-bool sctp_rtc::is_sound(const std::string& whole) const {
+bool sctp_rtc::is_valid(const std::string& whole) const {
     byte_reader in(whole);
     sctp_header header;
     if (!header.read(in) || in.left().size() < 4) {
@@ -47,7 +47,7 @@ bool sctp_rtc::is_sound(const std::string& whole) const {
     return false;
 }
 
-bool sctp_rtc::take(const sctp_chunk& chunk) {
+bool sctp_rtc::on_chunk(const sctp_chunk& chunk) {
     using type = sctp_chunk_type;
     byte_reader in(chunk.value);
     switch (chunk.type) {

@@ -50,8 +50,8 @@ private:
     using received_chunks = std::map<int64_t, std::unique_ptr<received_chunk>>; // by TSN
 
     // ---- The association (sctp_rtc.cpp)
-    bool is_sound(const std::string& whole) const;
-    bool take(const sctp_chunk& chunk); // false: the rest of the packet is dropped
+    bool is_valid(const std::string& whole) const;
+    bool on_chunk(const sctp_chunk& chunk); // false: the rest of the packet is dropped
     bool on_init(byte_reader in);
     void on_cookie_echo(byte_view cookie);
     void answer(sctp_chunk_type type, byte_view value = {});

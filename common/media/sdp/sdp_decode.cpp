@@ -35,7 +35,7 @@ ip_addr connection_address(const part& lines, const ip_addr& otherwise) {
     return network == "IN" && (type == "IP4" || type == "IP6") && read ? read.address : otherwise;
 }
 
-std::optional<direction> told_direction(const attribute& line) {
+std::optional<direction> direction_of(const attribute& line) {
     constexpr std::pair<attribute_name, direction> names[] = {
         {attribute_name::inactive, direction::inactive},
         {attribute_name::recvonly, direction::recvonly},
@@ -87,12 +87,12 @@ void apply_sctpmap(tokenizer line, coder_entry& entry) {
 }
 
 void apply_to_coder(const attribute& line, media_type type, coder_entry& entry) {
-    const bool tells_of_it = line.number == entry.pt;
-    if (line.name == attribute_name::rtpmap && tells_of_it)
+    const bool is_for_entry = line.number == entry.pt;
+    if (line.name == attribute_name::rtpmap && is_for_entry)
         apply_rtpmap(tokenizer(line.value), type, entry);
-    else if (line.name == attribute_name::sctpmap && tells_of_it)
+    else if (line.name == attribute_name::sctpmap && is_for_entry)
         apply_sctpmap(tokenizer(line.value), entry);
-    else if (line.name == attribute_name::gpmd && tells_of_it &&
+    else if (line.name == attribute_name::gpmd && is_for_entry &&
              str::contains(line.value, "vbd=yes"))
         entry.coder = coder::undefined; // voice-band data (V.152)
     else if (line.name == attribute_name::ptime)
@@ -154,7 +154,7 @@ private:
         for (const attribute& line : lines.attributes) {
             read_identity(line, nullptr);
             ice_lite_ = ice_lite_ || line.name == attribute_name::ice_lite;
-            direction_ = told_direction(line).value_or(direction_);
+            direction_ = direction_of(line).value_or(direction_);
         }
     }
 
@@ -228,9 +228,9 @@ private:
         } else if (line.name == attribute_name::candidate) {
             if (ice && read_candidate(line.value, *ice))
                 inherit_identity(*ice);
-        } else if (const auto told = told_direction(line)) {
+        } else if (const auto direction = direction_of(line)) {
             if (type == media_type::audio && port)
-                session_.sections.back().direction = *told;
+                session_.sections.back().direction = *direction;
         } else {
             read_identity(line, ice);
         }

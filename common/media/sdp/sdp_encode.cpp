@@ -150,7 +150,7 @@ private:
         const bool sdes = may_protect && media_.key.suite && !how_.no_sdes;
         const bool dtls = may_protect && !ice.fingerprint.empty() && !how_.no_fingerprint;
 
-        if (ice.lite && !std::exchange(said_lite_, true))
+        if (ice.lite && !std::exchange(wrote_lite_, true))
             line("a=ice-lite");
         const bool named_dtls = dtls && how_.variants.dtls_streams;
         const bool protects = dtls || named_srtp || (sdes && !how_.optional_key);
@@ -278,7 +278,7 @@ private:
     const options& how_;
     std::string text_;
     bool full_ = false; // a line didn't fit, so no more are written
-    bool said_lite_ = false;
+    bool wrote_lite_ = false;
 };
 
 } // namespace

@@ -123,11 +123,11 @@ private:
     bool on_c(const t30_event& e);
     bool on_command_rec(const t30_event& e);
     bool on_response_rec(const t30_event& e);
-    bool take_command(const t30_event& frame);
-    bool take_response(const t30_event& frame);
-    bool take_dcn();
+    bool on_command(const t30_event& frame);
+    bool on_response(const t30_event& frame);
+    bool on_dcn();
     bool skip_frame(const t30_event& frame);
-    bool take_dis(const t30_event& frame);
+    bool on_dis(const t30_event& frame);
     void connected();
 
     // ---- States of the sender (t30_sending.cpp)

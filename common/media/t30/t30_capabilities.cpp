@@ -111,7 +111,7 @@ void t30_capabilities::use(const fax_modem* modem) {
         agreed_.set_modems(modem->code);
 }
 
-void t30_capabilities::take_dis(byte_view information) {
+void t30_capabilities::apply_dis(byte_view information) {
     using bit = t30_field::bit;
     // The scan time of fine lines, indexed by that of standard lines in the DIS.
     constexpr uint8_t scan_times[] = {0, 1, 2, 4, 4, 0, 2, no_scan_time};
@@ -156,7 +156,7 @@ int t30_capabilities::min_line_octets() const {
     return milliseconds[agreed_.scan_time()] * modem().octets_a_tick() / 20;
 }
 
-void t30_capabilities::take_dcs(byte_view information) {
+void t30_capabilities::apply_dcs(byte_view information) {
     using bit = t30_field::bit;
     const t30_field asked = t30_field::read(information).value_or(t30_field{});
     const auto beyond = [&](bit n) { return asked[n] && !own_[n]; };
@@ -168,7 +168,7 @@ void t30_capabilities::take_dcs(byte_view information) {
     trace_("DCS modem %s", modem_name());
 }
 
-void t30_capabilities::take_ctc(byte_view information) {
+void t30_capabilities::apply_ctc(byte_view information) {
     use(information.size() < 2 ? nullptr : fax_modem::find(t30_field{0, information[1]}.modems()));
     trace_("CTC modem %s", modem_name());
 }

@@ -76,15 +76,15 @@ public:
     byte_view dcs() const { return agreed_.octets(); }
 
     // The sender's side
-    void take_dis(byte_view information);
+    void apply_dis(byte_view information);
     bool peer_can_receive() const;
     bool peer_has_document() const { return peer_[t30_field::ready_to_send] && modem_; }
     bool fall_back(); // false: there is no slower modem
     int min_line_octets() const;
 
     // The receiver's side
-    void take_dcs(byte_view information);
-    void take_ctc(byte_view information);
+    void apply_dcs(byte_view information);
+    void apply_ctc(byte_view information);
     bool is_good_training(const packet& received) const;
     fax_resolution resolution() const;
     size_t frame_size() const;

@@ -77,7 +77,7 @@ bool t30::on_t(const t30_event& e) {
     if (!e.is(input::dis, input::dtc))
         return unexpected(e, node_b);
     t1_.stop();
-    return take_dis(e);
+    return on_dis(e);
 }
 
 // The receiver sends its capabilities until it gets an answer.
@@ -96,8 +96,8 @@ bool t30::on_r(const t30_event& e) {
                         : send_frames({input::nsc, input::cig, input::dtc});
 }
 
-bool t30::take_dis(const t30_event& frame) {
-    capabilities_.take_dis(frame.information);
+bool t30::on_dis(const t30_event& frame) {
+    capabilities_.apply_dis(frame.information);
     connected();
     return go(node_a);
 }
@@ -181,13 +181,13 @@ bool t30::on_command_rec(const t30_event& e) {
         t2_.stop();
         return send_frames({input::crp});
     }
-    return e.is_frame() && take_command(e);
+    return e.is_frame() && on_command(e);
 }
 
-bool t30::take_command(const t30_event& frame) {
+bool t30::on_command(const t30_event& frame) {
     if (frame.is(input::dcn)) {
         g1_.stop();
-        return take_dcn();
+        return on_dcn();
     }
     t2_.stop();
     if (fcs_errors_ || frame.is_optional())
@@ -224,22 +224,22 @@ bool t30::on_response_rec(const t30_event& e) {
         ++tries_;
         return go_back(input::no_response);
     }
-    return e.is_frame() && take_response(e);
+    return e.is_frame() && on_response(e);
 }
 
-bool t30::take_response(const t30_event& frame) {
+bool t30::on_response(const t30_event& frame) {
     if (!frame.is(input::dcn) &&
         (fcs_errors_ || frame.is_optional() || frame.is(input::fnv, input::tr)))
         return skip_frame(frame);
     g1_.stop();
     if (frame.is(input::dcn))
-        return take_dcn();
+        return on_dcn();
     tries_ = frame.is(input::dis, input::dtc) ? tries_ + 1 : 0;
     return go_back(frame);
 }
 
 // The sender may have announced another document, and have none.
-bool t30::take_dcn() {
+bool t30::on_dcn() {
     if (report_.status == fax_status::receiving && last_post_message_.ends_message() &&
         page_receiver().page_complete())
         end_received_document();

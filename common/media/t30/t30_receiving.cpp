@@ -50,10 +50,10 @@ bool t30::on_f(const t30_event& e) {
         pages_in_->expect_page(capabilities_.resolution());
     if (e.is(input::dis, input::dtc)) {
         tries_ = 0;
-        return take_dis(e);
+        return on_dis(e);
     }
     if (e.is(input::dcs)) {
-        capabilities_.take_dcs(e.information);
+        capabilities_.apply_dcs(e.information);
         connected();
         return go(receive_tcf);
     }
@@ -141,7 +141,7 @@ bool t30::on_vii(const t30_event& e) {
         return go(node_f);
     if (!e.is(input::ctc))
         return e.is_frame() && go(node_viii, e);
-    capabilities_.take_ctc(e.information);
+    capabilities_.apply_ctc(e.information);
     return send_frames({input::ctr});
 }
 

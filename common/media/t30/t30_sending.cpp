@@ -28,8 +28,7 @@ bool t30::on_d(const t30_event& e) {
     if (e.is(input::no_response))
         return may_try ? send_training() : abort(fax_cause::timeout, "training, max. tries");
     if (e.is(input::dis, input::dtc))
-        return may_try ? take_dis(e)
-                       : abort(fax_cause::bad_connection, "wrong response, max. tries");
+        return may_try ? on_dis(e) : abort(fax_cause::bad_connection, "wrong response, max. tries");
     if (e.is(input::ftt))
         return capabilities_.fall_back()
                    ? send_training()
@@ -96,12 +95,11 @@ bool t30::on_transmit_facsimile(const t30_event& e) {
         capabilities_.ecm() ? queue_frames() : queue_lines(e.is(input::transmit_ended));
     if (pages_out_->error())
         return abort(fax_cause::file_type, pages_out_->error());
-    if (!(capabilities_.ecm() ? blocks_out_->block_sent() : pages_out_->page_sent()))
+    const bool all_queued =
+        capabilities_.ecm() ? blocks_out_->block_sent() : pages_out_->page_sent();
+    if (queued_ms || !all_queued)
         return stay(g1_, std::max(queued_ms / 20, 1u));
-    if (!transmitter_.is_idle())
-        return true;
-    g1_.stop();
-    return go_back(input::back);
+    return !transmitter_.is_idle() || g1_.running() || go_back(input::back);
 }
 
 // While it waits for the file, it keeps the carrier on with fill bits.

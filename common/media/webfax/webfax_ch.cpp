@@ -158,7 +158,7 @@ void webfax_ch::channel_disconnect() {
     if (state_ >= state::closing)
         return;
     t38_timer_.stop();
-    tell(final_url_);
+    send_text(final_url_);
     call_control_ = {};
     state_ = state::closing;
     t30_.reset();

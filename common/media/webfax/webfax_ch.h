@@ -53,7 +53,7 @@ private:
     void parse_url(std::string_view url);
     void parse_argument(std::string_view argument);
     void set_direction(fax_direction direction);
-    void tell(std::string_view text);
+    void send_text(std::string_view text);
     void fail(std::string url);
     void hang_up();
     void fax_progress(const fax_report& report) override;

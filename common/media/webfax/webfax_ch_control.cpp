@@ -80,7 +80,7 @@ void webfax_ch::set_direction(fax_direction direction) {
 
 // ---- Reports
 
-void webfax_ch::tell(std::string_view text) {
+void webfax_ch::send_text(std::string_view text) {
     for (channel_event_control& message : fax_url_part::write(text))
         send(call_control_, std::move(message));
 }
@@ -90,7 +90,7 @@ void webfax_ch::fax_progress(const fax_report& report) {
     if (report.status == fax_status::aborted || report.status == fax_status::error)
         final_url_ = fax_progress_url(report);
     else
-        tell(fax_progress_url(report));
+        send_text(fax_progress_url(report));
 }
 
 void webfax_ch::fax_ended() {

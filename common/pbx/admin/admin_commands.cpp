@@ -38,7 +38,7 @@ const char* admin_request::write(directory_write what) const {
 
 static const char* write_admin_entry(const admin_request& request, admin_record record) {
     record.h323 = "admin";
-    return request.write(admin_entry_write(std::move(record), ldap_mod_op::add));
+    return request.write(admin_entry_write(std::move(record)));
 }
 
 static const char* password_command(const admin_request& request) {
@@ -133,8 +133,8 @@ static const char* client_command(pbx_api& pbx, soap_http_session& session,
         return admin_reply::parameters_missing;
 
     for (pbx_registration* registration : user->registrations().all()) {
-        if (registration->origin() != registration_origin::endpoint || // can't answer
-            (addr && str::to_ip(addr).address != registration->endpoint().addr))
+        const bool can_answer = registration->origin() == registration_origin::endpoint;
+        if (!can_answer || (addr && str::to_ip(addr).address != registration->endpoint().addr))
             continue;
         registration->await_answer(session);
         registration->send(ras_event_non_standard_info{.context = registration->reference(),

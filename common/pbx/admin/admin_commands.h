@@ -4,15 +4,16 @@
 //     <show><user cn="Anna"/><call/></show>
 //
 //   object_change.h  how the rest of the system changes, deletes and imports objects
-//   admin_entry.h    the same for the PBX's password, filters and access networks
-//   pbx_secrets.h    that password, and the key for those of the users
-//   listings.h       the state of the PBX as XML; user_element.h has that of one user
-//   phonebook.h      its users for other devices
+//   admin_entry.h    changes of the PBX's password, number filters and access networks
+//   pbx_secrets.h    the PBX's password, and the key that encrypts the users' passwords
+//   listings.h       the state of the PBX as XML
+//   user_element.h   one user as XML
+//   phonebook.h      the users as a phone book for other devices
 //
 //   pbx_admin.h      the web administration: logins, and the commands of its pages
 //   admin_session.h  one administrator's session, where commands are added
 //   dynamic_pbxs.h   further PBXs that administrators add
-//   transfer/        import and export of objects
+//   import_export/   objects as XML or as a table
 //   editors/         forms that change objects, their lists and the PBX's settings
 //
 // Each change is one write to the directory. The PBX updates its objects when it reads them back.

@@ -22,8 +22,8 @@ admin_record next_admin_record(pbx_api& pbx) {
     return record;
 }
 
-directory_write admin_entry_write(admin_record record, ldap_mod_op op) {
-    return {.request = ldap_event_tarv_add_replace{ldap_dn_of(admin_cn), record.write(op)},
+directory_write admin_entry_write(admin_record record) {
+    return {.request = ldap_event_tarv_add_replace{ldap_dn_of(admin_cn), record.write()},
             .cn = std::string(admin_cn),
             .admin = std::move(record)};
 }
@@ -57,8 +57,8 @@ const char* set_passwords(pbx_api& pbx, object_update_pending* requester,
     record.secrets = secrets.seal(record.secrets, update.password, update.kerberos_password);
     record.filters = update.filters.value_or(record.filters);
     record.access = update.access.value_or(record.access);
-    directory_write write = admin_entry_write(std::move(record), ldap_mod_op::replace);
-    restore_elements(write.request.as<ldap_event_tarv_add_replace>()->mods, update.elements);
+    directory_write write = admin_entry_write(std::move(record));
+    update.elements.restore(write.request.as<ldap_event_tarv_add_replace>()->mods);
     write.applied = object_update_pending::completion(requester);
     pbx.store().write(std::move(write));
     return nullptr;

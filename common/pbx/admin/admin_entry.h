@@ -11,17 +11,18 @@ struct admin_update {
     std::optional<std::string> password;
     std::optional<std::string> kerberos_password; // an empty one removes it
     std::optional<std::vector<filter_record>> filters;
-    form_elements elements; // of these filters
+    written_elements elements; // the XML from which `filters` were read
     std::optional<access_lists> access;
 };
 
-// Returns what object_modify() does. If the PBX hasn't opened its stored key yet, the password must
-// open it. If nothing else changes, the requester is notified before this returns.
+// Returns null or an error text, like object_modify(). If the PBX hasn't opened its stored key yet,
+// the password must open it. If nothing else changes, the requester is notified before this
+// returns.
 const char* set_passwords(pbx_api& pbx, object_update_pending* requester,
                           const admin_update& update);
 
 // The latest entry, on which the next change builds. Its filters are sorted by name.
 admin_record next_admin_record(pbx_api& pbx);
-directory_write admin_entry_write(admin_record record, ldap_mod_op op);
+directory_write admin_entry_write(admin_record record);
 
 } // namespace tarv_os

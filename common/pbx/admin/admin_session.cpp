@@ -103,7 +103,7 @@ void pbx_admin_session::cmd_end() {
 }
 
 modular_session::upload_answer pbx_admin_session::data(serial&, packet piece, bool last) {
-    return {import_export_.take_piece(std::move(piece), last)};
+    return {import_export_.import_piece(std::move(piece), last)};
 }
 
 // ---- The change under way
@@ -112,7 +112,7 @@ const char* pbx_admin_session::change(const admin_line& line, const start_change
                                       deferred_answer::maker answer) {
     if (is_changing())
         return change_is_pending;
-    // First, since the change may end before start() returns.
+    // Prepare the answer first: the change may end before start() returns.
     change_.defer(&line.requester, std::move(answer));
     const char* error = start(*this);
     if (error)

@@ -45,7 +45,7 @@ private:
     const admin_request& request_;
     const xml_body_element element_;
     const std::string cn_;
-    const pbx_user* of_guid_ = nullptr; // has the given guid, and is renamed to cn_
+    const pbx_user* of_guid_ = nullptr; // the user with the given guid, now renamed to cn_
     bool has_settings_ = false;
     ldap_mods mods_;
 };
@@ -129,8 +129,8 @@ const user_record* user_command::existing() const {
     return of_guid_ ? &store.latest(*of_guid_) : store.latest(cn_);
 }
 
-// The entry after this command, for changes that arrive before it has been read back. None if the
-// entry is deleted or the directory should refuse the command.
+// The entry as it will be after this command. Other changes may need it before it has been read
+// back. None if the entry is deleted or the directory should refuse the command.
 std::optional<user_record> user_command::outcome() const {
     const user_record* before = existing();
     ldap_entry entry;

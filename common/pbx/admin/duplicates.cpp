@@ -10,8 +10,8 @@
 namespace tarv_os {
 namespace {
 
-// All objects but own_cn. Where no object holds a number or name yet, a pending change may be
-// assigning it: see pending().
+// Tests whether an object other than own_cn has a number or name, or will get it by a pending
+// change.
 class other_objects {
 public:
     other_objects(pbx_api& pbx, const std::string& own_cn) : pbx_(pbx), own_cn_(own_cn) {}

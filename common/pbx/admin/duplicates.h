@@ -7,14 +7,14 @@ namespace tarv_os {
 
 class pbx_api;
 
-// Returns an error text if another object has, or is being given, a number or name of the record;
-// else null. Checks only what the update sets, so that an existing clash doesn't block other
-// changes.
+// Returns an error text if another object has a number or name of the record, or will get it by a
+// pending change; otherwise null. Checks only what the update sets, so that an existing clash
+// doesn't block other changes.
 const char* find_duplicate(pbx_api& pbx, const std::string& own_cn, const pbx_object_update& update,
                            const user_record& record);
 // Whether another object has any of the record's numbers or names.
 bool has_duplicate(pbx_api& pbx, const std::string& own_cn, const user_record& record);
-// An object that already holds a number or name of the newcomer keeps it: clears its `yields` flag.
+// Lets objects that already have a number or name of the newcomer keep it: clears their `yields`.
 void keep_ids_of_holders(pbx_api& pbx, const user_record& newcomer);
 
 } // namespace tarv_os

@@ -11,14 +11,15 @@ class serial;
 struct module_event_config;
 
 void start_dynamic_pbxs(pbx_api& parent);
-void trace_dynamic_pbxs(pbx_api& parent); // with the parent's current setting
+void trace_dynamic_pbxs(pbx_api& parent); // makes them trace if the parent does
 
 // Returns null, or an error text.
 const char* add_dynamic_pbx(pbx_api& parent, std::string_view id, std::string_view system_name);
 void delete_dynamic_pbx(pbx_api& parent, std::string_view id); // with all its stored data
 void xml_dynamic_pbxs(packet& out, pbx_api& parent);           // one <dyn> each
 
-// Applies a configuration line to the options of such a PBX. `admin` is its administration.
+// Applies a configuration line to the stored options of `own`, which is such a PBX. `admin` is its
+// administration.
 void store_dynamic_options(pbx_api& own, serial& admin, serial* sender,
                            const module_event_config& e);
 

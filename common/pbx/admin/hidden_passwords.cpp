@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// `tag` is the text of a tag up to a quote.
+// Whether the text of a tag up to a quote ends in the name of an attribute for passwords.
 static bool names_password(std::string_view tag) {
     tag = str::trim(tag);
     if (!tag.ends_with('='))

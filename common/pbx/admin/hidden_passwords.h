@@ -6,9 +6,9 @@
 
 namespace tarv_os {
 
-constexpr std::string_view hidden_password = "********"; // shown; submitting it keeps the password
+constexpr std::string_view hidden_password = "********"; // a form that sends it keeps the password
 
-// The XML with this text as the value of each attribute whose name ends in "pw", "pwd" or "pwdx".
+// Replaces the value of each attribute whose name ends in "pw", "pwd" or "pwdx" by that text.
 std::string without_passwords(std::string xml);
 
 } // namespace tarv_os

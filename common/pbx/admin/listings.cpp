@@ -18,8 +18,8 @@
 
 namespace tarv_os {
 
-static bool selects(std::string_view asked, std::string_view name) {
-    return asked.empty() || asked == "*" || asked == name;
+static bool selects(std::string_view selection, std::string_view name) {
+    return selection.empty() || selection == "*" || selection == name;
 }
 
 // An element with one attribute.
@@ -30,23 +30,23 @@ static void append_named(packet& out, const char* element, const char* attribute
 
 // ---- <show>
 
-static void show_users(packet& out, pbx_api& pbx, xml_body_element asked, with_secrets secrets) {
-    const text cn = asked.attribute("cn"), location = asked.attribute("loc");
+static void show_users(packet& out, pbx_api& pbx, xml_body_element request, with_secrets secrets) {
+    const text cn = request.attribute("cn"), location = request.attribute("loc");
     if (location && !cn)
-        return xml_location_users(out, pbx, location, asked.attribute("grp"), secrets);
-    const bool stored = asked.attribute("config") == "true";
+        return xml_location_users(out, pbx, location, request.attribute("grp"), secrets);
+    const bool stored = request.attribute("config") == "true";
     xml_users(out, pbx, cn, stored ? user_view::stored : user_view::effective, secrets);
 }
 
-static void show_one(packet& out, pbx_api& pbx, xml_body_element asked, with_secrets secrets) {
-    const std::string_view what = asked.name();
-    const text name = asked.attribute("name");
+static void show_one(packet& out, pbx_api& pbx, xml_body_element request, with_secrets secrets) {
+    const std::string_view what = request.name();
+    const text name = request.attribute("name");
     if (what == "user")
-        show_users(out, pbx, asked, secrets);
+        show_users(out, pbx, request, secrets);
     else if (what == "reg")
         xml_regs(out, pbx, {}, {}, secrets);
     else if (what == "loc")
-        xml_locs(out, pbx, asked.attribute("local") == "true" ? "." : name.view());
+        xml_locs(out, pbx, request.attribute("local") == "true" ? "." : name.view());
     else if (what == "admin")
         xml_admin(out, pbx);
     else if (what == "filter")
@@ -68,8 +68,8 @@ static void show_one(packet& out, pbx_api& pbx, xml_body_element asked, with_sec
 
 packet xml_show(pbx_api& pbx, xml_body_element command, with_secrets secrets) {
     packet out(lib_string("<show time=\"%u\">", kernel::get_uptime()));
-    for (const xml_body_element asked : command.children())
-        show_one(out, pbx, asked, secrets);
+    for (const xml_body_element request : command.children())
+        show_one(out, pbx, request, secrets);
     out.put_tail("</show>\r\n");
     return out;
 }

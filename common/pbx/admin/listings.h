@@ -15,7 +15,7 @@ packet xml_show(pbx_api& pbx, xml_body_element command, with_secrets secrets);
 
 // ---- Users: user_listings.cpp
 
-// A name of one character, or one that begins with '*', selects all too.
+// All users are also selected by a name that begins with '*' or has only one character.
 void xml_users(packet& out, pbx_api& pbx, std::string_view cn, user_view view,
                with_secrets secrets);
 void xml_user_by_guid(packet& out, pbx_api& pbx, const guid& id, std::string_view hw_id,
@@ -35,7 +35,7 @@ void xml_node_users(packet& out, pbx_api& pbx, std::string_view node, with_secre
 void xml_regs(packet& out, pbx_api& pbx, std::string_view cn, std::string_view sort,
               with_secrets secrets);
 void xml_unknown(packet& out, pbx_api& pbx); // registrations without a user object
-void xml_reg_texts(packet& out, pbx_api& pbx, const guid& id); // the user's diversions
+void xml_reg_texts(packet& out, pbx_api& pbx, const guid& id); // the user's rules of diversion
 
 // ---- Calls, one element per leg: call_listings.cpp
 
@@ -50,7 +50,7 @@ bool xml_call(packet& out, pbx_api& pbx, uint32_t leg_id, const guid* conference
 // ---- Other listings
 
 void xml_locs(packet& out, pbx_api& pbx, std::string_view name = {}); // ".": the local one
-void xml_loc_tree(packet& out, pbx_api& pbx); // each inside the location above it
+void xml_loc_tree(packet& out, pbx_api& pbx); // each location inside the one above it
 void xml_loc_groups(packet& out, pbx_api& pbx, std::string_view location); // empty: the local one
 void xml_admin(packet& out, pbx_api& pbx);
 void xml_filters(packet& out, pbx_api& pbx, std::string_view name = {});

@@ -78,8 +78,8 @@ private:
 
     pbx_api& pbx_;
     const pbx_object_update& update_;
-    const user_record* before_ = nullptr; // as last written; null for a new object
-    std::string own_cn_;                  // its current name in the PBX
+    const user_record* before_ = nullptr; // as last written to the directory; null if new
+    std::string own_cn_;                  // the object's current name in the PBX
     enum class found_by : uint8_t { reference, guid, cn } found_by_ = found_by::reference;
     user_record record_;
 };
@@ -93,7 +93,8 @@ const char* modification::prepare(const admin_rights& rights) {
     if (before_)
         record_ = *before_;
     update_.apply_to(record_, inherited_settings(record_, finder_of(pbx_.templates())));
-    if (before_ && found_by_ == found_by::cn) // a rename may be pending
+    // Keep the new name of an object that was found by its old one while a rename is pending.
+    if (before_ && found_by_ == found_by::cn)
         record_.cn = before_->cn;
 
     if (const char* error = check_name())
@@ -145,7 +146,7 @@ const char* modification::check_name() const {
 
 void modification::send(object_update_pending* requester) {
     ldap_mods mods = record_.write(before_);
-    restore_elements(mods, update_.elements);
+    update_.elements.restore(mods);
     if (found_by_ == found_by::guid || (before_ && before_->cn != record_.cn))
         mods.insert(mods.begin(), record_.guid_mod());
     pbx_.store().write({.request = ldap_event_tarv_add_replace{ldap_dn_of(record_.cn), mods},

@@ -49,8 +49,8 @@ const char* object_modify(pbx_api& pbx, object_update_pending* requester,
                           const pbx_object_update& update);
 const char* object_delete(pbx_api& pbx, object_update_pending* requester, const guid& object);
 
-// Writes a <user> element of an export, including "_ADMIN_". Replaces the object with its guid or
-// name.
+// Creates the object of a <user> element from an export, or replaces the one with the same guid or
+// name. The element may also be that of "_ADMIN_".
 const char* import_object(pbx_api& pbx, xml_body_element element);
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// Reads what user_element.cpp writes in the stored view.
+// Imports objects from the XML that user_element.cpp writes in the stored view.
 #include "common/pbx/admin/admin_entry.h"
 #include "common/pbx/admin/duplicates.h"
 #include "common/pbx/admin/pbx_secrets.h"
@@ -19,7 +19,7 @@ static void import_admin_entry(pbx_api& pbx, xml_body_element element) {
         record.secrets = given;
     for (const xml_body_element child : element.children())
         record.read_child(child);
-    directory_write write = admin_entry_write(std::move(record), ldap_mod_op::replace);
+    directory_write write = admin_entry_write(std::move(record));
     const auto id = guid_of_hex(element.attribute("guid"));
     if (id && !pbx.users().find_user_by_guid(*id)) {
         ldap_mods& mods = write.request.as<ldap_event_tarv_add_replace>()->mods;
@@ -84,7 +84,7 @@ const char* import_object(pbx_api& pbx, xml_body_element element) {
 
     if (before && str::contains(record.phone, hidden_password))
         record.phone = before->phone;
-    if (before) { // these aren't exported
+    if (before) { // an export doesn't have these values
         record.rep = before->rep;
         record.phys = before->phys;
         record.other_attributes = before->other_attributes;

@@ -39,7 +39,7 @@ void pbx_admin::serial_event(serial* sender, event& e) {
 
 void pbx_admin::on_start(pbx_admin_event_start&, serial*) {
     if (pbx_.settings().is_dyn_instance)
-        pbx_.links().admin = this; // stores the options set in its form
+        pbx_.links().admin = this; // the administration stores the options set in its form
     else
         start_dynamic_pbxs(pbx_);
 }

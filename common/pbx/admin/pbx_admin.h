@@ -31,7 +31,7 @@ private:
 
     pbx_api& pbx_;
     text login_page_ = "login.xml";
-    const std::unique_ptr<pbx_admin_session> without_login_; // for path_cmd()
+    const std::unique_ptr<pbx_admin_session> without_login_; // runs the commands of path_cmd()
     bool traces_others_ = false; // trace setting last sent to the further PBXs
 };
 

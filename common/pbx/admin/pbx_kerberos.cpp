@@ -10,14 +10,14 @@ namespace tarv_os {
 constexpr size_t max_realm = 63;
 constexpr size_t max_realm_password = 31;
 
-static bool tell_kerberos(pbx_api& pbx, event e) {
+static bool send_to_kerberos(pbx_api& pbx, event e) {
     pbx.own_serial().send(pbx.links().kerberos, std::move(e));
     return pbx.links().kerberos.get();
 }
 
 bool kerberos_update(pbx_api& pbx, std::string_view realm, std::string_view password,
                      const kerberos_trust& trust) {
-    return tell_kerberos(
+    return send_to_kerberos(
         pbx,
         kerberos_event_db_update_realm{
             .realm = realm.substr(0, max_realm),
@@ -26,11 +26,12 @@ bool kerberos_update(pbx_api& pbx, std::string_view realm, std::string_view pass
 }
 
 bool kerberos_delete_realm(pbx_api& pbx, std::string_view realm) {
-    return tell_kerberos(pbx, kerberos_event_db_delete_realm{.realm = realm.substr(0, max_realm)});
+    return send_to_kerberos(pbx,
+                            kerberos_event_db_delete_realm{.realm = realm.substr(0, max_realm)});
 }
 
 bool kerberos_delete_host(pbx_api& pbx, std::string_view host) {
-    return tell_kerberos(pbx, kerberos_event_db_delete_host{.host = host});
+    return send_to_kerberos(pbx, kerberos_event_db_delete_host{.host = host});
 }
 
 } // namespace tarv_os

@@ -66,7 +66,7 @@ void pbx_secrets::follow(const stored_secrets& stored) {
         if (key_ && ciphered(*stored.key, password) == *key_) {
             password_ = password;
         } else if (password_ && open(stored, *password_)) {
-            mark_synchronised(); // the entry of another PBX, which a slave got from its master
+            mark_synchronised(); // this PBX is a slave and has its master's entry
         } else if (key_ || password_) {
             forget();
         }

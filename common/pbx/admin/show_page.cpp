@@ -11,7 +11,7 @@ namespace tarv_os {
 
 namespace {
 
-// An option, and the command with its other options.
+// One option of the command, with access to the others.
 struct shown_option {
     const admin_line& line;
     std::string value; // decoded

@@ -22,7 +22,7 @@ enum class user_view : uint8_t {
 struct user_listing {
     user_view view = user_view::effective;
     bool single = false;   // listed alone, in more detail
-    bool exported = false; // must be complete, including a trunk's devices
+    bool exported = false; // also lists a trunk's devices, which editors don't show
     with_secrets secrets = with_secrets::no;
     std::string_view sort;  // attribute to copy into `sort`, or "pseudo/type"
     std::string_view hw_id; // written instead of the name and guid

@@ -54,7 +54,7 @@ using user_visitor = std::function<void(const pbx_user&)>;
 // by the objects inside it.
 static void visit_by_number(const pbx_location& node, std::string_view digits,
                             const user_visitor& visit) {
-    const auto take = [&](const std::string_view number, const pbx_user& object) {
+    const auto visit_with_inner = [&](const std::string_view number, const pbx_user& object) {
         visit(object);
         // Each location has only one object, so the recursion can't loop.
         const pbx_location_user* inner = pbx_location_user::of(object);
@@ -64,10 +64,10 @@ static void visit_by_number(const pbx_location& node, std::string_view digits,
     };
     for (size_t length = 1; length < digits.size(); ++length)
         if (const pbx_user* object = node.find_number(digits.substr(0, length)))
-            take(digits.substr(0, length), *object);
+            visit_with_inner(digits.substr(0, length), *object);
     for (auto at = node.numbers().lower_bound(digits);
          at != node.numbers().end() && at->first.starts_with(digits); ++at)
-        take(at->first, *at->second);
+        visit_with_inner(at->first, *at->second);
 }
 
 static void visit_by_name(const user_table& users, std::string_view beginning,

@@ -35,26 +35,26 @@ void http_meeting_client::expect(bool holds, const char* at) const {
 
 // ---- Requests
 
-void http_meeting_client::on_create(appshare_event_create& asked, serial_ref& sender) {
+void http_meeting_client::on_create(appshare_event_create& request, serial_ref& sender) {
     expect(state_ != state::closed, "APPSHARE_CREATE");
     const auto refuse = [&](appshare_error code) {
         send(sender, appshare_event_create_result{.code = code});
     };
     if (state_ != state::idle)
         return refuse(appshare_error::busy);
-    if (!asked.name || !asked.title)
+    if (!request.name || !request.title)
         return refuse(appshare_error::invalid_parameters);
     if (!open_session())
         return refuse(appshare_error::no_http_client);
     std::unique_ptr<hosted_meeting> meeting = make_meeting();
-    meeting->name = std::move(asked.name);
-    meeting->title = std::move(asked.title);
+    meeting->name = std::move(request.name);
+    meeting->title = std::move(request.title);
     begin(true, std::move(meeting));
 }
 
-void http_meeting_client::on_delete(appshare_event_delete& asked, serial_ref& sender) {
+void http_meeting_client::on_delete(appshare_event_delete& request, serial_ref& sender) {
     expect(state_ != state::closed, "APPSHARE_DELETE");
-    auto meeting = std::dynamic_pointer_cast<hosted_meeting>(asked.meeting);
+    auto meeting = std::dynamic_pointer_cast<hosted_meeting>(request.meeting);
     if (state_ != state::idle || !meeting || !open_session())
         return send(sender, appshare_event_delete_result{});
     begin(false, std::move(meeting));

@@ -47,8 +47,8 @@ private:
     enum class state : uint8_t { idle, first_request, second_request, failed, closed };
 
     void serial_event(serial* sender, event& e) override;
-    void on_create(appshare_event_create& asked, serial_ref& sender);
-    void on_delete(appshare_event_delete& asked, serial_ref& sender);
+    void on_create(appshare_event_create& request, serial_ref& sender);
+    void on_delete(appshare_event_delete& request, serial_ref& sender);
     void on_close(appshare_event_close&, serial_ref& sender);
     void on_status(httpclient_event_status& answer);
     void on_data(httpclient_event_recv_result& piece);

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// The XML reader accepts names that are invalid.
+// The XML reader also accepts invalid names.
 static bool is_xml_name(std::string_view name) {
     const auto may_begin = [](char c) {
         return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == ':' || c < 0;
@@ -18,7 +18,7 @@ static bool is_xml_name(std::string_view name) {
 }
 
 // Appends the element. False if it contains an invalid name.
-static bool write_anew(const xml_io& document, xml_io::index element, std::string& out) {
+static bool rewrite(const xml_io& document, xml_io::index element, std::string& out) {
     using type = xml_io::node_type;
     const std::string name = document.text(element);
     if (!is_xml_name(name))
@@ -27,10 +27,10 @@ static bool write_anew(const xml_io& document, xml_io::index element, std::strin
     std::string inner;
     for (auto i = document.get_first(element); i != xml_io::none; i = document.get_next(element, i))
         if (document.type(i) == type::element) {
-            if (!write_anew(document, i, inner))
+            if (!rewrite(document, i, inner))
                 return false;
         } else if (document.type(i) == type::content) {
-            std::string content = document.text(i); // attributes are decoded already
+            std::string content = document.text(i); // still encoded, unlike attributes
             content.resize(xml_decode_entities(content.data(), content.data()));
             inner += xml_escape(content);
         } else if (document.type(i) == type::attribute) {
@@ -46,7 +46,7 @@ static bool write_anew(const xml_io& document, xml_io::index element, std::strin
 std::string clean_xml(std::string_view text) {
     xml_io document{std::string(text)};
     std::string written;
-    return document.decode() && write_anew(document, 0, written) ? written : "";
+    return document.decode() && rewrite(document, 0, written) ? written : "";
 }
 
 } // namespace tarv_os

@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// Rewrites the first element and its contents, so that it can't break the document into which it is
-// inserted. Empty if it is malformed.
+// Rewrites the first element so that it can't break the document into which it is inserted. Empty
+// if the text is malformed.
 std::string clean_xml(std::string_view text);
 
 } // namespace tarv_os

@@ -125,10 +125,10 @@ packet pbx_client::connect(const pbx_client_request& request) {
     log(session, "created");
     latest_.push_back(id);
     limit_unauthenticated();
-    return session.ask_for_login();
+    return session.request_login();
 }
 
-// Limits unauthenticated sessions: anyone can open them, and with large requests.
+// Limits unauthenticated sessions: anyone can open them, and each can hold a large request.
 void pbx_client::limit_unauthenticated() {
     constexpr size_t most_without_login = 1000;
     if (latest_.size() <= most_without_login)

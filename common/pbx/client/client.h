@@ -1,8 +1,8 @@
 // The sub-object "pbx_client" of a PBX, which serves the clients of its users.
 //
 // Clients send XML over HTTP. Each request is the command "pbx-client-message" with one option per
-// argument, and its answer is one element. For notifications a client leaves a request open, which
-// is answered when something happens.
+// argument, and its answer is one element. To receive notifications, a client leaves one request
+// open. It is answered when something happens.
 #pragma once
 
 #include "common/os/config.h"
@@ -46,7 +46,7 @@ public:
     // Creates the configured provider of meetings. Null if its configuration is incomplete.
     std::unique_ptr<serial> create_appshare_client(serial& user) const;
     bool appshare_available() const;
-    // Owns searches and meetings, which may outlive their session, until they send SERIAL_CLOSE.
+    // Owns a search or meeting until it sends SERIAL_CLOSE: it may outlive its client's session.
     template <class Object>
     Object& keep(std::unique_ptr<Object> object) {
         Object& kept = *object;
@@ -55,7 +55,7 @@ public:
         return kept;
     }
 
-    void log(const char* what) const; // if the option is on
+    void log(const char* what) const; // only with the option "log"
     void log(const pbx_client_session& session, const char* what) const;
     void end(pbx_client_session& session, const char* reason); // deletes it
 

@@ -13,9 +13,9 @@ const char* call_state_name(call_state state);
 // False if the caller's number is withheld from the user.
 bool shows_remote_party(const pbx_connector_api& leg);
 
-// The display name, else the cn, else the alias; may be empty.
+// The name to show for an address: the display name, else the cn, else the H.323 name, if any.
 std::string display_name_of(const endpoint_addr& address);
-// For naming the party of a call: the cn, else the display name, else the alias.
+// The name to show for the party of a call: the cn, else the display name, else the H.323 name.
 std::string party_name_of(const endpoint_addr& address);
 
 } // namespace tarv_os

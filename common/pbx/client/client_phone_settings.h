@@ -14,10 +14,10 @@ public:
     client_phone_settings(const pbx_client& client, const pbx_user& user);
 
     const phone_user_config& config() const { return config_; }
-    phone_user_config inherited() const; // defaults and the user's templates
+    phone_user_config inherited() const; // from the defaults and the user's templates
     void reload();
 
-    const number_settings& dialling() const { return dialling_; } // as at login
+    const number_settings& dialling() const { return dialling_; } // rules in force at login
     // The party meant by a number and name that the user has entered.
     sig_party party(std::string_view number, std::string_view name) const;
 

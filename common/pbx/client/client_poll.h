@@ -22,7 +22,7 @@ public:
     // request sets the number.
     bool keep_open(serial& requester, uint32_t number);
     bool on_timeout();                  // false: the client has gone
-    void drop() { open_request_ = {}; } // without an answer
+    void drop() { open_request_ = {}; } // the open request gets no answer
 
     std::string key() const; // encrypts secrets in the next update
 
@@ -31,7 +31,7 @@ private:
 
     serial& answers_as_;
     const client_signature& signature_;
-    packet waiting_; // elements
+    packet waiting_; // notifications not yet sent
     serial_ref open_request_;
     std::optional<uint32_t> number_;
     p_timer timer_;

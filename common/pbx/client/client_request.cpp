@@ -52,7 +52,7 @@ std::string client_arguments::signed_words(const pbx_client_request& request) co
 
 using method_table = std::multimap<std::string_view, const pbx_client_method*>;
 
-static method_table& client_methods() { // equal names keep the order of their file
+static method_table& client_methods() { // methods of the same name keep the order of their file
     static method_table methods;
     return methods;
 }

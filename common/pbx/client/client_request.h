@@ -39,9 +39,9 @@ private:
     size_t index_ = 0;
 };
 
-// The arguments of a request, in the order in which its digest covers them after the message's
-// name. "id number|name [display]" needs an id, and a number or name. "!number" must be absent, and
-// isn't signed.
+// The arguments that a request needs, in the order in which its digest covers them. For example,
+// "id number|name [display]" means an id, a number or a name, and optionally a display name.
+// "!number" must be absent, and isn't covered.
 class client_arguments {
 public:
     consteval client_arguments(const char* synopsis);
@@ -79,9 +79,9 @@ private:
     std::array<std::string, client_argument::names.size()> values_;
 };
 
-// A request within a session. If several have the same name, the first whose arguments and digest
-// match is run; they must be in one file, which fixes their order. A request for something that
-// doesn't exist does nothing.
+// A request within a session. If several methods have the same name, the first whose arguments and
+// digest match is run. They must be in one file, which fixes their order. A request for something
+// that doesn't exist does nothing.
 class pbx_client_method {
 public:
     using action = void (*)(pbx_client_session& session, const pbx_client_request& request);

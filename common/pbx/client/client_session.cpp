@@ -19,7 +19,7 @@
 
 namespace tarv_os {
 
-// Destroyed in reverse order: calls first, settings last.
+// Destroyed in reverse order, which scripts see: calls first, settings last.
 struct pbx_client_session::parts {
     explicit parts(pbx_client_session& session)
         : settings(session), searches(session), endpoints(session), chats(session),
@@ -128,7 +128,7 @@ void pbx_client_session::describe(const void* session, packet& into) {
 
 // ---- Login
 
-packet pbx_client_session::ask_for_login() {
+packet pbx_client_session::request_login() {
     state_ = state::wait_login;
     poll_.start();
     return packet(
@@ -230,7 +230,7 @@ packet pbx_client_session::run(const pbx_client_request& request) {
     return {};
 }
 
-// The new password arrives encrypted, padded with zeros to a fixed length that hides its own.
+// The new password arrives encrypted. Zeros pad it to a fixed length, which hides how long it is.
 packet pbx_client_session::change_password(const pbx_client_request& request) {
     constexpr client_arguments given("encrypted");
     if (!given.fit(request) || !replies_.accepts(request, given.signed_words(request)))

@@ -3,11 +3,11 @@
 //   client.h                 the module "pbx_client", which owns the sessions
 //   client_request.h         the table of requests, to which each part adds its own
 //   client_signature.h       how client and PBX prove that they know the password
-//   client_replies.h         the answers to its signed requests
-//   client_poll.h            notifications to it
-//   client_phone_settings.h  settings shared with its user's phones
+//   client_replies.h         the answers to signed requests
+//   client_poll.h            notifications to the client
+//   client_phone_settings.h  settings shared with the user's phones
 //   client_options.h         lists that a client sends
-//   client_display.h         how it shows calls and their parties
+//   client_display.h         how clients show calls and their parties
 //   calls/      calls, displays of special objects, and lookups of parties
 //   contacts/   profiles and contacts, the user's presence, and who may see it
 //   settings/   diversions, mobiles, devices and registrations
@@ -58,7 +58,7 @@ public:
     //     update.root().number_attribute("id", id_).flag("hold", held);
     //     session.queue_notification(update.to_packet());
     void queue_notification(packet element) { poll_.queue(std::move(element)); }
-    std::string notification_key() const { return poll_.key(); } // encrypts secrets in it
+    std::string notification_key() const { return poll_.key(); } // encrypts secrets in that update
 
     pbx_client_calls& calls() const;
     pbx_client_contacts& contacts() const;
@@ -73,10 +73,10 @@ public:
 
     uint32_t id() const { return signature_.session; }
     state current() const { return state_; }
-    packet info() const; // "client-session"
+    packet info() const; // the element "client-session"
     std::string log_line(const char* what) const;
 
-    packet ask_for_login(); // "login-request"
+    packet request_login(); // the answer to a new client
     enum class login_result : uint8_t { refused, failed, redirected, connected };
     login_result login(const pbx_client_request& request, packet& answer);
     bool keep_poll_open(serial& requester, const pbx_client_request& request); // false: refused

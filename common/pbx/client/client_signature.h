@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// Each signs its messages with the other's nonce and an increasing number.
+// Each side signs its messages with the other side's nonce and an increasing number.
 struct client_signature {
     std::string realm;
     uint32_t session = 0;

@@ -28,7 +28,7 @@ private:
         }
     }
 
-    leg_observer* owner_; // null once it has left
+    leg_observer* owner_; // null once the observer has left the leg
 };
 
 void leg_observer::observe_leg(pbx_connector_api& leg) {

@@ -22,7 +22,7 @@ protected:
     // The flags contain the call_state in their low bits.
     virtual void new_state(uint16_t flags) = 0;
     virtual void sent_to_endpoint(const event&) {}
-    virtual void leg_ended() = 0; // called after the observers of its user
+    virtual void leg_ended() = 0; // called after the leg's user has notified its observers
 
 private:
     class hook;

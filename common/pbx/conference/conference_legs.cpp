@@ -10,9 +10,9 @@
 
 namespace tarv_os {
 
-conference_leg::conference_leg(std::shared_ptr<conference_rooms> conference, receiver tell)
+conference_leg::conference_leg(std::shared_ptr<conference_rooms> conference, receiver notify)
     : pbx_connector_api(conference->user()->pbx()), conference_(std::move(conference)),
-      tell_(std::move(tell)) {
+      notify_(std::move(notify)) {
     marks().has_media = marks().is_ordinary = true;
     parties().own = conference_->user()->address();
     owner().set(*conference_->user());
@@ -38,20 +38,20 @@ void conference_leg::drop(const cause_ie& cause) {
     end();
 }
 
-void conference_leg::tell_owner(event& e) {
+void conference_leg::notify_owner(event& e) {
     if (attached_)
-        tell_(e);
+        notify_(e);
 }
 
 void conference_leg::on_xmit(event& e) {
-    state().note(e, message_to_endpoint(e));
+    state().update(e, message_to_endpoint(e));
     if (ended())
         return;
     trace("xmit:", &e);
     if (e.is<sig_event_rel>())
         return end();
-    take(e);
-    tell_owner(e);
+    store_media(e);
+    notify_owner(e);
 }
 
 void conference_leg::recv(event e) {
@@ -62,7 +62,7 @@ void conference_leg::recv(event e) {
 void conference_leg::on_end() {
     trace("deleted.");
     if (event release = sig_event_rel{.cause = state().cause()}; std::exchange(attached_, false))
-        tell_(release);
+        notify_(release);
 }
 
 // ---- Announcements
@@ -74,8 +74,8 @@ static octets announcement_text(const char* text) {
 }
 
 pbx_conference_webmedia_call::pbx_conference_webmedia_call(
-    std::shared_ptr<conference_rooms> conference, receiver tell)
-    : conference_leg(std::move(conference), std::move(tell)) {
+    std::shared_ptr<conference_rooms> conference, receiver notify)
+    : conference_leg(std::move(conference), std::move(notify)) {
     trace("new");
 }
 
@@ -126,8 +126,8 @@ std::string_view pbx_conference_webmedia_call::report_in(const event& e) {
 
 pbx_conference_mcu_call::pbx_conference_mcu_call(std::shared_ptr<conference_rooms> conference,
                                                  conference_rooms::room_ptr room, mcu_share& share,
-                                                 receiver tell)
-    : conference_leg(std::move(conference), std::move(tell)), room_(std::move(room)),
+                                                 receiver notify)
+    : conference_leg(std::move(conference), std::move(notify)), room_(std::move(room)),
       share_(share) {
     trace("new");
 }
@@ -150,15 +150,15 @@ bool pbx_conference_mcu_call::place(const pbx_registration& device, const endpoi
         pbx().router().call_registration(*this, device, std::move(setup), std::move(facilities)));
 }
 
-void pbx_conference_mcu_call::take(event& e) {
-    const call_media* said = sig_media_of(e);
-    if (!said || !said->channels)
+void pbx_conference_mcu_call::store_media(event& e) {
+    const call_media* media = sig_media_of(e);
+    if (!media || !media->channels)
         return;
-    if (said->command == channels_command::proposal) {
-        offer_ = channels::decode(said->channels).encode();
+    if (media->command == channels_command::proposal) {
+        offer_ = channels::decode(media->channels).encode();
         channel_state_ = channel_state::offered;
-    } else if (said->command == channels_command::select) {
-        selection_ = filter_for_share(share_.device, said->channels).encode();
+    } else if (media->command == channels_command::select) {
+        selection_ = filter_for_share(share_.device, media->channels).encode();
         channel_state_ = channel_state::selected;
     }
 }
@@ -173,7 +173,7 @@ void pbx_conference_mcu_call::send(event e) {
 void pbx_conference_mcu_call::channel_xmit(event e) {
     trace("channel xmit:", &e);
     if (e.is<ph_event_dtmf, ph_event_dtmf_start>())
-        tell_owner(e);
+        notify_owner(e);
 }
 
 void pbx_conference_mcu_call::reoffer(packet offer) {

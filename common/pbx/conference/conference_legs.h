@@ -18,12 +18,12 @@ public:
     void drop(const cause_ie& cause);
 
 protected:
-    conference_leg(std::shared_ptr<conference_rooms> conference, receiver tell);
+    conference_leg(std::shared_ptr<conference_rooms> conference, receiver notify);
 
-    virtual void take(event&) {} // before the owner gets it
+    virtual void store_media(event&) {} // before the owner gets it
     virtual void trace(const char* what, const event* e = nullptr) const = 0;
     sig_event_setup new_setup(packet offer) const;
-    void tell_owner(event& e);
+    void notify_owner(event& e);
 
     const std::shared_ptr<conference_rooms> conference_;
 
@@ -34,7 +34,7 @@ private:
     void media_peer_xmit(event e) override { trace("media peer xmit:", &e); }
     void on_end() override;
 
-    const receiver tell_;
+    const receiver notify_;
     bool attached_ = true;
 };
 
@@ -42,7 +42,7 @@ private:
 class pbx_conference_webmedia_call final : public conference_leg {
 public:
     MEM_CLASS(pbx_conference_webmedia_call, "pbx_conference_webmedia_call")
-    pbx_conference_webmedia_call(std::shared_ptr<conference_rooms> conference, receiver tell);
+    pbx_conference_webmedia_call(std::shared_ptr<conference_rooms> conference, receiver notify);
 
     void place(std::vector<event> facilities); // the caller's, for an external announcer
     void set_pending(std::string url) { pending_url_ = std::move(url); }
@@ -68,7 +68,7 @@ public:
 
     // The room keeps the share alive.
     pbx_conference_mcu_call(std::shared_ptr<conference_rooms> conference,
-                            conference_rooms::room_ptr room, mcu_share& share, receiver tell);
+                            conference_rooms::room_ptr room, mcu_share& share, receiver notify);
 
     mcu_share& share() const { return share_; }
     bool is(channel_state state) const { return channel_state_ == state; }
@@ -87,7 +87,7 @@ private:
     bool is_media_end() const override { return true; }
     void send(event e) override;
     void channel_xmit(event e) override;
-    void take(event& e) override;
+    void store_media(event& e) override;
     void trace(const char* what, const event* e = nullptr) const override;
     void send_channels(channel_state next, channels_command command, packet channels);
 

@@ -45,7 +45,7 @@ constexpr const char* conference_value_options[] = {"trace",
                                                     "end-date",
                                                     "end-time"};
 
-void take_conference_option(option_attributes& element, std::string_view name, const char* value) {
+void read_conference_option(option_attributes& element, std::string_view name, const char* value) {
     for (const auto& flag : conference_flag_options)
         if (name == flag.option)
             element[flag.attribute] += flag.letter;
@@ -72,7 +72,7 @@ std::string conference_options_as_xml(arguments options) {
         const std::string_view element = str::contains(name, ".") ? str::take_until(name, ".") : "";
         const bool has_value = i + 1 < options.size() && options[i + 1][0] != '/';
         if (name != "end")
-            take_conference_option(open[element], name, has_value ? options[i + 1] : "");
+            read_conference_option(open[element], name, has_value ? options[i + 1] : "");
         else if (element == "mcu-device" || element == "static-room" || element == "reservation")
             ended.emplace_back(element, std::exchange(open[element], {}));
     }

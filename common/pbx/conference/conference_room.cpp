@@ -23,7 +23,7 @@ void pbx_conference_room::device_connected(mcu_share& share, const party_number&
     if (std::exchange(share.now, mcu_share::state::connected) == mcu_share::state::connected)
         return;
     share.connected = connected.digit_count() ? connected : share.to_dial;
-    tell_members(share);
+    notify_members(share);
 }
 
 void pbx_conference_room::release_device(mcu_share& share) {
@@ -31,10 +31,10 @@ void pbx_conference_room::release_device(mcu_share& share) {
         return;
     share.connected = {};
     if (std::exchange(share.now, mcu_share::state::idle) == mcu_share::state::calling)
-        tell_members(share);
+        notify_members(share);
 }
 
-void pbx_conference_room::tell_members(const mcu_share& share) {
+void pbx_conference_room::notify_members(const mcu_share& share) {
     for (pbx_conference_room_member* member : std::vector(members))
         if (std::ranges::count(members, member))
             member->device_changed(share);

@@ -54,7 +54,7 @@ struct pbx_conference_room {
     std::string dump() const;
 
 private:
-    void tell_members(const mcu_share& share);
+    void notify_members(const mcu_share& share);
 };
 
 // Shared by the object and its participants, which may outlive the object by one handler. A room is

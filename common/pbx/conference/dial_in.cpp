@@ -26,18 +26,40 @@ public:
 private:
     enum class state : uint8_t { // dumps show the numbers
         dialling = 0,
+        to_operator = 1,
         welcome = 2,
+        welcomed = 3,
         room_number = 4,
         welcome_room = 5,
         welcome_any_room = 6,
         pin = 7,
         pin_wrong = 8,
         no_input = 9,
+        in_conference = 10,
     };
 
-    void enter(state next, const question& what, std::optional<uint32_t> room = {}) {
+    // Scripts see that the timer is stopped at each change, also for states that last no time.
+    void change_to(state next) {
+        caller().wait(0);
         state_ = next;
+    }
+
+    void enter(state next, const question& what, std::optional<uint32_t> room = {}) {
+        change_to(next);
         ask(what, room);
+    }
+
+    // Answers the call, if that hasn't happened yet.
+    void welcome_to(state next, const char* prompt, std::optional<uint32_t> room = {}) {
+        change_to(next);
+        caller().answer();
+        digits_.clear();
+        ask({prompt}, room);
+    }
+
+    void admit() {
+        change_to(state::in_conference);
+        enter_conference();
     }
 
     void on_digits() override {
@@ -46,29 +68,32 @@ private:
             return evaluate();
         case state::welcome:
         case state::room_number:
-            return take_room_number();
+            return read_room_number();
         case state::welcome_room:
         case state::welcome_any_room:
         case state::pin:
-            return take_pin();
+            return read_pin();
+        case state::to_operator:
+        case state::welcomed:
         case state::pin_wrong:
         case state::no_input:
+        case state::in_conference:
             return;
         }
     }
 
     void next_step() override {
-        caller().wait(0);
         switch (state_) {
         case state::dialling:
             complete_ = true;
             return evaluate();
         case state::welcome:
+            change_to(state::welcomed);
             return enter(state::room_number, {"input_room_number", answer_ticks});
         case state::welcome_room:
         case state::welcome_any_room:
             if (caller().room_pin().empty())
-                return enter_conference();
+                return admit();
             return enter(state::pin, {"input_pin", answer_ticks, 3});
         case state::pin:
             return enter(state::no_input, {"no_input"});
@@ -77,6 +102,10 @@ private:
         case state::room_number:
         case state::no_input:
             return caller().clear(cause_normal);
+        case state::to_operator:
+        case state::welcomed:
+        case state::in_conference:
+            return;
         }
     }
 
@@ -93,29 +122,26 @@ private:
         const bool has_operator = config().operator_enabled && config().room_number_length;
         const std::string_view desk = config().operator_number.digits();
         if (has_operator && (complete_ || !desk.empty()) && digits_.starts_with(desk)) {
-            caller().wait(0);
+            change_to(state::to_operator);
             return caller().set_ivr(make_operator_ivr(caller()));
         }
         const bool too_few = !typed_room_number();
         if (!complete_ && (too_few || (has_operator && desk.starts_with(digits_))))
             return caller().wait(digit_ticks);
         if (!too_few)
-            return take_room_number();
+            return read_room_number();
         if (!digits_.empty() || config().announcement_url.empty())
             return caller().clear(cause_invalid_number);
-        caller().answer();
-        enter(state::welcome, {"welcome"});
+        welcome_to(state::welcome, "welcome");
     }
 
-    void take_room_number() {
+    void read_room_number() {
         const std::optional<uint32_t> number = typed_room_number();
         if (!number)
             return;
         switch (caller().join_room(*number)) {
         case room_result::entered:
-            caller().answer();
-            digits_.clear();
-            return enter(state::welcome_room, {"welcome_room"}, number);
+            return welcome_to(state::welcome_room, "welcome_room", number);
         case room_result::unknown:
             return caller().clear(cause_unallocated_number);
         case room_result::full:
@@ -127,16 +153,15 @@ private:
         }
     }
 
-    void take_pin() {
+    void read_pin() {
         const std::string pin = caller().room_pin();
         if (pin.empty())
             trace("no pin configured.");
         const std::optional<bool> correct = pin.empty() ? true : check_pin(pin);
         if (!correct.has_value())
             return;
-        caller().wait(0);
         if (*correct)
-            enter_conference();
+            admit();
         else
             enter(state::pin_wrong, {"pin_wrong"});
     }

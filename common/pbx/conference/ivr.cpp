@@ -2,7 +2,7 @@
 
 namespace tarv_os {
 
-void conference_ivr::take(input kind, std::string_view digits) {
+void conference_ivr::on_input(input kind, std::string_view digits) {
     digits_ += digits;
     switch (kind) {
     case input::missing:

@@ -11,7 +11,7 @@ class conference_ivr : public retirable {
 public:
     enum class input : uint8_t { played, missing, digits, timeout, last_digits, new_caller };
 
-    void take(input kind, std::string_view digits = {});
+    void on_input(input kind, std::string_view digits = {});
     virtual void trace(const char* what) const = 0;
     virtual std::string dump() const = 0;
 

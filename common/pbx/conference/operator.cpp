@@ -32,7 +32,9 @@ private:
         start = 0,
         welcome = 1,
         pin = 2,
+        pin_missing = 3,
         pin_wrong = 4,
+        admitted = 5,
         room_number = 6,
         number_used = 7,
         channels = 8,
@@ -40,7 +42,7 @@ private:
         room_pin_again = 10,
         pins_differ = 11,
         no_input = 12,
-        no_resources = 13,
+        creating = 13,
         created = 14,
         failed = 15,
         transfer = 16,
@@ -48,7 +50,7 @@ private:
     struct step {
         state at;
         question asks;
-        void (self::*takes_digits)() = nullptr;
+        void (self::*on_digits)() = nullptr;
         std::optional<state> next = {}; // without an answer; none: the call ends
     };
 
@@ -56,22 +58,24 @@ private:
         using enum state;
         static const step steps[] = {
             {start, {}, nullptr, welcome},
-            {welcome, {"operator_welcome"}, &self::take_pin, pin},
-            {pin, {"operator_input_pin", answer_ticks, 3}, &self::take_pin},
+            {welcome, {"operator_welcome"}, &self::read_pin, pin},
+            {pin, {"operator_input_pin", answer_ticks, 3}, &self::read_pin, pin_missing},
+            {pin_missing, {}},
             {pin_wrong, {"operator_pin_wrong"}},
-            {room_number, {"operator_input_room_number", answer_ticks}, &self::take_number},
-            {number_used, {"operator_room_number_used"}, &self::take_number, room_number},
+            {admitted, {}, nullptr, room_number},
+            {room_number, {"operator_input_room_number", answer_ticks}, &self::read_room_number},
+            {number_used, {"operator_room_number_used"}, &self::read_room_number, room_number},
             {channels,
              {"operator_input_room_number_of_channels", answer_ticks, 3},
-             &self::take_channels},
-            {room_pin, {"operator_input_room_pin", answer_ticks}, &self::take_room_pin, no_input},
+             &self::read_channels},
+            {room_pin, {"operator_input_room_pin", answer_ticks}, &self::read_room_pin, no_input},
             {room_pin_again,
              {"operator_input_room_pin_repeat", answer_ticks},
-             &self::take_room_pin_again,
+             &self::compare_room_pin,
              no_input},
             {pins_differ, {"operator_room_pin_repeat_wrong"}, nullptr, room_pin},
             {no_input, {"operator_no_input"}},
-            {no_resources, {"operator_resources_unavailable"}},
+            {creating, {"operator_resources_unavailable"}},
             {created, {"operator_room_created"}, &self::next_step, transfer},
             {failed, {"operator_room_created_failed"}},
             {transfer, {"operator_room_transfer"}, &self::next_step},
@@ -79,50 +83,56 @@ private:
         return *std::ranges::find(steps, at, &step::at);
     }
 
-    void enter(state next) {
+    // Scripts see that the timer is stopped at each change, also for states that last no time.
+    void change_to(state next) {
+        caller().wait(0);
         if (next != state::pin) // its digits may begin during the welcome
             digits_.clear();
         state_ = next;
-        ask(step_of(next).asks);
+    }
+
+    void enter(state next) {
+        change_to(next);
+        const question& asks = step_of(next).asks;
+        asks.prompt ? ask(asks) : next_step();
     }
 
     void on_play() override { complete_ = false; }
 
     void on_digits() override {
-        if (const auto take = step_of(state_).takes_digits)
-            (this->*take)();
+        if (const auto handler = step_of(state_).on_digits)
+            (this->*handler)();
     }
 
     void next_step() override {
-        caller().wait(0);
         if (state_ == state::start)
             caller().answer();
         if (state_ == state::transfer)
             return enter_conference();
         if (state_ == state::welcome && config().operator_pin.empty()) {
             trace("no pin configured.");
-            return enter(state::room_number);
+            return enter(state::admitted);
         }
         if (const std::optional<state> next = step_of(state_).next)
             return enter(*next);
         caller().clear(state_ == state::pin_wrong ? cause_call_rejected : cause_normal);
     }
 
-    void take_pin() {
+    void read_pin() {
         if (config().operator_pin.empty())
             return;
         if (const std::optional<bool> correct = check_pin(config().operator_pin))
-            enter(*correct ? state::room_number : state::pin_wrong);
+            enter(*correct ? state::admitted : state::pin_wrong);
     }
 
-    void take_number() {
+    void read_room_number() {
         if (const std::optional<uint32_t> number = typed_room_number()) {
             number_ = *number;
             enter(caller().is_room_number_free(number_) ? state::channels : state::number_used);
         }
     }
 
-    void take_channels() {
+    void read_channels() {
         channels_ = 0;
         if (!complete_)
             return caller().wait(digit_ticks);
@@ -134,7 +144,7 @@ private:
         caller().wait(1); // then ask again
     }
 
-    void take_room_pin() {
+    void read_room_pin() {
         pin_.clear();
         if (digits_.size() >= conference_pin_length) {
             pin_ = digits_.substr(0, conference_pin_length);
@@ -146,7 +156,7 @@ private:
         }
     }
 
-    void take_room_pin_again() {
+    void compare_room_pin() {
         if (digits_.size() < conference_pin_length) {
             if (complete_)
                 enter(state::room_pin_again);
@@ -158,6 +168,7 @@ private:
     }
 
     void create_room() {
+        change_to(state::creating);
         switch (caller().create_room(number_, channels_, pin_)) {
         case room_result::entered:
             return enter(state::created);
@@ -167,7 +178,7 @@ private:
         case room_result::in_use:
             return enter(state::number_used);
         case room_result::no_resources:
-            return enter(state::no_resources);
+            return ask(step_of(state_).asks);
         }
     }
 

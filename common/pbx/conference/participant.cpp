@@ -15,9 +15,8 @@ pbx_conference_user_call::pbx_conference_user_call(std::shared_ptr<conference_ro
     : pbx_connector_api(caller.pbx()), conference_(std::move(conference)),
       input_timer_(pbx(), [this] {
           trace("wait input timeout");
-          tell_ivr(conference_ivr::input::timeout);
+          notify_ivr(conference_ivr::input::timeout);
       }) {
-    input_timer_.make();
     marks().has_media = true;
     marks().is_conference = true;
     parties().own = conference_->user()->address();
@@ -40,7 +39,7 @@ void pbx_conference_user_call::start(pbx_connector_api& caller, const sig_event_
     state().set_call_state(call_message::r_setup);
     trace("sig setup", &traced);
     announcement_->place(std::move(facilities));
-    take_digits(digits + end_of_dialling);
+    on_digits(digits + end_of_dialling);
     may_stay_ = false;
 }
 
@@ -52,29 +51,30 @@ void pbx_conference_user_call::finish(const cause_ie& cause) {
 
 void pbx_conference_user_call::on_end() {
     phase_ = phase::cleared;
-    input_timer_.stop();
     if (announcement_)
         std::exchange(announcement_, nullptr)->drop(state().cause());
     devices_.leave(state().cause());
     set_ivr(nullptr);
     trace("deleted.");
+    input_timer_.stop();
+    input_timer_.stop_receiving();
     if (room_)
         conference_->leave(*room_, *this);
 }
 
 // Handles the events from the caller.
 void pbx_conference_user_call::on_xmit(event& e) {
-    state().note(e, message_to_endpoint(e));
+    state().update(e, message_to_endpoint(e));
     if (ended())
         return;
     trace_from_caller(e);
     if (e.is<sig_event_rel>()) {
         end();
     } else if (const auto* info = e.as<sig_event_info>()) {
-        take_digits(info->cdpn.digits());
+        on_digits(info->cdpn.digits());
     } else if (auto* channels = e.as<sig_event_channels>()) {
         if (phase_ == phase::in_conference)
-            devices_.take_channels(channels->media);
+            devices_.on_channels(channels->media);
         else if (announcement_)
             announcement_->to_far_leg(std::move(e));
     }
@@ -105,7 +105,7 @@ void pbx_conference_user_call::recv(event e) {
 
 void pbx_conference_user_call::channel_xmit(event e) {
     trace("channel_xmit:", &e);
-    devices_.take_channel_event(e);
+    devices_.on_channel_event(e);
 }
 
 void pbx_conference_user_call::from_announcement(event& e) {
@@ -115,26 +115,26 @@ void pbx_conference_user_call::from_announcement(event& e) {
         announcement_ = nullptr;
         finish(release->cause);
     } else if (e.is<sig_event_conn>() && phase_ == phase::answered) {
-        hear_announcements();
+        play_announcements();
     } else if (const auto key = str::after_prefix(report, "DTMF ")) {
-        take_digits(key->substr(0, 1));
+        on_digits(key->substr(0, 1));
     } else if (report.starts_with("EOF")) {
-        tell_ivr(conference_ivr::input::played);
+        notify_ivr(conference_ivr::input::played);
     } else if (report.starts_with("NEX")) {
-        tell_ivr(conference_ivr::input::missing);
+        notify_ivr(conference_ivr::input::missing);
     }
 }
 
-void pbx_conference_user_call::take_digits(std::string_view digits) {
+void pbx_conference_user_call::on_digits(std::string_view digits) {
     const size_t end = digits.find('#');
-    tell_ivr(end == digits.npos ? conference_ivr::input::digits
-                                : conference_ivr::input::last_digits,
-             digits.substr(0, end));
+    notify_ivr(end == digits.npos ? conference_ivr::input::digits
+                                  : conference_ivr::input::last_digits,
+               digits.substr(0, end));
 }
 
-void pbx_conference_user_call::tell_ivr(conference_ivr::input kind, std::string_view digits) {
+void pbx_conference_user_call::notify_ivr(conference_ivr::input kind, std::string_view digits) {
     if (ivr_ && phase_ != phase::cleared)
-        ivr_->take(kind, digits);
+        ivr_->on_input(kind, digits);
 }
 
 // ---- Called by the dialogues
@@ -143,16 +143,16 @@ void pbx_conference_user_call::set_ivr(std::unique_ptr<conference_ivr> next) {
     if (ivr_)
         ivr_->trace("deleted.");
     retire(std::exchange(ivr_, std::move(next)));
-    tell_ivr(conference_ivr::input::played);
+    notify_ivr(conference_ivr::input::played);
 }
 
 void pbx_conference_user_call::play(const std::string& url) {
     if (announcement_)
         announcement_->set_pending(url);
-    hear_announcements();
+    play_announcements();
 }
 
-void pbx_conference_user_call::hear_announcements() {
+void pbx_conference_user_call::play_announcements() {
     pbx_connector_api* caller = links().peer();
     if (announcement_ && caller && !caller->marks().holds_by_pbx && announcement_->play_to(*caller))
         devices_.announcement_begins();
@@ -163,12 +163,14 @@ bool pbx_conference_user_call::play_to_peer() {
     if (phase_ == phase::in_conference)
         return false;
     if (phase_ == phase::answered)
-        tell_ivr(conference_ivr::input::new_caller);
+        notify_ivr(conference_ivr::input::new_caller);
     return true;
 }
 
 void pbx_conference_user_call::wait(uint32_t ticks) {
-    if (ticks && !ended())
+    if (ended())
+        return;
+    if (ticks)
         input_timer_.start(ticks);
     else
         input_timer_.stop();
@@ -209,7 +211,7 @@ void pbx_conference_user_call::answer() {
         caller->xmit(sig_event_conn{
             .media = {packet_from_type(channels_type::remote), channels_command::select, -1}});
     state().set_call_state(call_message::x_conn);
-    hear_announcements();
+    play_announcements();
 }
 
 void pbx_conference_user_call::enter_conference() {

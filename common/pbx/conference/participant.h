@@ -54,10 +54,10 @@ private:
     void set_ivr(std::unique_ptr<conference_ivr> next) override;
 
     room_result admitted(conference_rooms::admission admission);
-    void tell_ivr(conference_ivr::input kind, std::string_view digits = {});
-    void take_digits(std::string_view digits);
+    void notify_ivr(conference_ivr::input kind, std::string_view digits = {});
+    void on_digits(std::string_view digits);
     void trace_from_caller(const event& e) const;
-    void hear_announcements();
+    void play_announcements();
     void from_announcement(event& e);
     void trace(const char* what, const event* e = nullptr) const override;
 

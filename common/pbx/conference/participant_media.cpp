@@ -46,7 +46,7 @@ void participant_media::leave(const cause_ie& cause) {
 
 // ---- From the caller
 
-void participant_media::take_channel_event(event& e) {
+void participant_media::on_channel_event(event& e) {
     if (const auto* ack = e.as<channel_event_unpause_ack>(); ack && leg_.media().partner()) {
         pbx_connector_api& caller = *leg_.media().partner();
         caller.channel_xmit(channel_event_unpause_ack{ack->ref});
@@ -71,7 +71,7 @@ void participant_media::request_offer() {
     channels_to_caller(channels_command::request, {});
 }
 
-void participant_media::take_channels(call_media& media) {
+void participant_media::on_channels(call_media& media) {
     if (media.command == channels_command::proposal) {
         caller_channels_ = std::move(media.channels);
         phase_ = phase::caller_offered;
@@ -139,10 +139,10 @@ void participant_media::forward_selection() {
 
 void participant_media::from_mcu(size_t slot, event& e) {
     to_.trace("recv mcu call:", &e);
-    if (const auto* said = e.as<sig_event_channels>()) {
-        if (said->media.command == channels_command::select)
+    if (const auto* carrier = e.as<sig_event_channels>()) {
+        if (carrier->media.command == channels_command::select)
             answer_to_caller();
-        else if (said->media.command == channels_command::proposal)
+        else if (carrier->media.command == channels_command::proposal)
             offer_to_caller();
     } else if (const auto* conn = e.as<sig_event_conn>()) {
         room_->device_connected(mcu_[slot]->share(), conn->cn);

@@ -26,8 +26,8 @@ public:
     void enter(conference_rooms::room_ptr room);
     void leave(const cause_ie& cause);
 
-    void take_channel_event(event& e); // from the caller's channel
-    void take_channels(call_media& media);
+    void on_channel_event(event& e); // from the caller's channel
+    void on_channels(call_media& media);
 
     void device_changed(const mcu_share& share);
     bool uses_device(const mcu_share& share) const;

@@ -106,7 +106,7 @@ void pbx_replication::on_event(serial*, event& e) {
         state_ = ldap_replicator_state::disabled;
         drop_connection();
         closed_();
-        replication_setup(); // it may be wanted again by now
+        replication_setup(); // the settings may have changed since the close
     }
 }
 

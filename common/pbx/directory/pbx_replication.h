@@ -1,4 +1,4 @@
-// Replication: offers this PBX's directory to others, and copies that of its master or active PBX.
+// Offers this PBX's directory to other PBXs, and copies that of its master or active PBX.
 #pragma once
 
 #include "common/os/serial_ptr.h"
@@ -21,7 +21,7 @@ public:
     void stop();
 
     bool closed() const { return !connection_; }
-    const char* state_name() const; // null without a replicator
+    const char* state_name() const; // null if nothing is replicated
 
 private:
     void on_event(serial* sender, event& e) override;

@@ -18,7 +18,7 @@ std::string digits_of(const user_record& record) {
     return std::string(address.number.digits());
 }
 
-// Empty for a user without a number.
+// Key of the number, which is unique only within its node. Empty for a user without a number.
 std::string pending_ids::number_in_node(const user_record& record) const {
     const std::string digits = digits_of(record);
     const std::string& node = record.node.empty() ? pbx_.numbers().local().name() : record.node;
@@ -50,11 +50,12 @@ void pending_ids::assign(const std::string& entry, const user_record* record) {
 bool pending_ids::is_others(kind which, std::string_view id, const std::string& own) const {
     const auto [first, last] = by_id_[which].equal_range(id);
     return std::any_of(first, last, [&](const auto& filed) {
-        return filed.second != own && (which != number || filed.first == id); // node case matters
+        return filed.second != own &&
+               (which != number || filed.first == id); // the names of nodes are case-sensitive
     });
 }
 
-// The PBX's own domain may follow a name.
+// Ignores the PBX's own domain, which may follow a name.
 bool pending_ids::leads_to_others(kind which, std::string_view id, const std::string& own) const {
     return is_others(which, id, own) ||
            is_others(which, pbx_.settings().without_system_name(id), own);

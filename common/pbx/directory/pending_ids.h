@@ -12,16 +12,16 @@ namespace tarv_os {
 
 class pbx_api;
 
-std::string digits_of(const user_record& record); // of the user's number
+std::string digits_of(const user_record& record); // digits of the user's number
 
 class pending_ids {
 public:
     explicit pending_ids(pbx_api& pbx) : pbx_(pbx) {}
 
-    // Replaces what an earlier change assigns to that entry. Null withdraws it.
+    // Stores what the latest change assigns to that entry; null if no change is pending any more.
     void assign(const std::string& entry, const user_record* record);
 
-    // Whether an entry other than `own` gets it.
+    // Whether a pending change assigns the number, name or address to an entry other than `own`.
     bool have_number_of(const user_record& record, const std::string& own) const;
     bool have_name(std::string_view name, const std::string& own) const;
     bool have_device(std::string_view hw, const std::string& own) const;
@@ -33,7 +33,7 @@ private:
         using is_transparent = void;
         bool operator()(std::string_view a, std::string_view b) const;
     };
-    using index = std::multimap<std::string, std::string, without_case>; // to the entry
+    using index = std::multimap<std::string, std::string, without_case>; // from the id to the entry
     using place = std::pair<kind, index::iterator>;
 
     std::string number_in_node(const user_record& record) const;

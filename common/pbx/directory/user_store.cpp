@@ -13,8 +13,6 @@
 namespace tarv_os {
 namespace {
 
-constexpr context_t last_reserved_context = 15;
-
 guid guid_of_entry(const ldap_entry& entry) {
     guid id{};
     const std::string_view bytes = entry.value("guid");
@@ -31,8 +29,7 @@ void set_request_context(event& request, context_t context) {
 } // namespace
 
 user_store::user_store(pbx_api& pbx, std::function<void()> state_changed)
-    : pbx_receiver(pbx), pbx_(pbx), state_changed_(std::move(state_changed)),
-      last_context_(last_reserved_context), pending_ids_(pbx) {}
+    : pbx_receiver(pbx), pbx_(pbx), state_changed_(std::move(state_changed)), pending_ids_(pbx) {}
 
 user_store::~user_store() {
     drop_connection();
@@ -100,8 +97,8 @@ void user_store::ldap_ctl(text context) {
 
 // ---- Reading
 
-// If several entries have the same name or number, the first one read gets it. So entries that
-// yield come last.
+// If several entries have the same name or number, the first one read gets it. Entries marked
+// "yields" give way to others, so read them last.
 static bool may_come_first(const ldap_entry& entry) {
     return !str::contains(entry.value("pbx"), "yields") || !user_record::read(entry).yields;
 }
@@ -124,7 +121,7 @@ pbx_user* user_store::find_user(const guid& id, std::string_view cn) const {
     return user ? user : pbx_.users().find_user_by_cn(cn);
 }
 
-// The user's present name, which is valid until a pending rename has been read.
+// Key of the user's entry in busy_: its present name, even while a rename is pending.
 std::string user_store::key_of(const guid& id, std::string_view cn) const {
     const pbx_user* user = find_user(id, cn);
     return user ? user->cn() : std::string(cn);
@@ -136,7 +133,8 @@ void user_store::handle_notification(const ldap_entry& entry) {
     const pbx_user* known =
         entry.value("guid").empty() ? holder : pbx_.users().find_user_by_guid(guid_of_entry(entry));
 
-    // The entry that has or requests the name may be about to be renamed or refused. Wait for it.
+    // A pending write may rename the entry that has this name, or give the name to another entry.
+    // Wait for the result.
     const auto of_name = busy_.find(cn);
     const bool waits = of_name != busy_.end() && (!known || known != holder);
     if (waits)
@@ -171,7 +169,7 @@ void user_store::apply(const ldap_entry& entry) {
     }
     user_table& users = pbx_.users();
     pbx_user* user = find_user(record.guid, record.cn);
-    if (user && user->is_reserved() && user->cn() != record.cn) // its guid can't be taken over
+    if (user && user->is_reserved() && user->cn() != record.cn) // a reserved object keeps its guid
         return;
     // The directory has given this user the name, so the former owner has lost it.
     if (pbx_user* former = users.find_user_by_cn(record.cn); former && former != user)
@@ -313,7 +311,8 @@ void user_store::read_entry(std::string_view cn, context_t context) {
                            .context = context});
 }
 
-// Another client may have renamed the entry, and given its name to another one.
+// Applies what changed while the entry had writes under way. Another client may have renamed the
+// entry, and given its name to another one.
 void user_store::catch_up(const busy_entry& ended, const std::string& cn,
                           std::span<const ldap_entry> read) {
     const auto has = [&](const char* name, std::string_view value) {

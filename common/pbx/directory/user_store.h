@@ -17,7 +17,7 @@ class pbx_user;
 // One request that changes one entry, which is read again afterwards.
 struct directory_write {
     event request;  // LDAP_ADD, _MODIFY, _DELETE or _TARV_ADD_REPLACE; write() sets its context
-    std::string cn; // of the entry, after the write
+    std::string cn; // name of the entry after the write
     // The entry's new contents, if known. In a rename, the guid of the record identifies the user.
     std::optional<user_record> user;
     std::optional<admin_record> admin;
@@ -40,17 +40,18 @@ public:
     bool closed() const { return !connection_; }
     bool users_read() const { return users_read_; }
 
-    bool write(directory_write what); // false without a connection; then nothing is called
-    void write_applied(const user_record& before, const user_record& record); // pbx_user::rewrite
+    bool write(directory_write what); // without a connection, returns false and calls nothing
+    // Writes a change that the PBX's object already has.
+    void write_applied(const user_record& before, const user_record& record);
     void ldap_ctl(text context); // deletes the naming context of that name
 
     // The record on which the next change builds: while writes are under way, the one written last.
     const user_record& latest(const pbx_user& user) const;
-    const user_record* latest(std::string_view cn) const; // for a present or future name; or null
-    bool is_being_deleted(const std::string& cn) const;   // a change would create it again
+    const user_record* latest(std::string_view cn) const; // null if no entry has or gets the name
+    bool is_being_deleted(const std::string& cn) const;   // then a change would create it again
     const pending_ids& pending() const { return pending_ids_; }
     const admin_record& latest_admin() const;
-    const admin_record& admin() const { return admin_; } // in force, with the access lists
+    const admin_record& admin() const { return admin_; } // as last read
 
 private:
     // While an entry has writes under way, only what the last of them reads again is applied:
@@ -60,16 +61,16 @@ private:
         std::optional<user_record> user;
         std::optional<admin_record> admin;
         bool stale = false;    // the PBX's object may differ from the entry even if the writes fail
-        bool deleting = false; // by the last of the writes
-        std::optional<ldap_entry> last_notification; // in case the entry was renamed
-        bool name_taken = false;                     // by another entry
+        bool deleting = false; // the last of the writes deletes the entry
+        std::optional<ldap_entry> last_notification; // used if the entry was renamed
+        bool name_taken = false;                     // another entry has got the name meanwhile
     };
     struct pending_write {
-        std::string key; // of its busy_entry
+        std::string key; // of the entry in busy_
         std::string cn;
         std::function<void(uint32_t)> answered;
         std::function<void(bool)> applied;
-        bool always_read = false; // also when it has failed
+        bool always_read = false; // even if the write has failed
         bool ok = false;
     };
 
@@ -103,7 +104,7 @@ private:
     serial_ptr<serial> connection_;
     bool closing_ = false;
     bool users_read_ = false;
-    context_t last_context_;
+    context_t last_context_ = 0;
     context_t notifications_ = 0;
     context_t first_search_ = 0;
     std::map<context_t, pending_write> pending_writes_;

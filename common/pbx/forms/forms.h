@@ -27,7 +27,7 @@ struct forms_event_record {
     static constexpr uint32_t gone = 4011;      // for any object: it has been deleted
 
     uint32_t type = 0;
-    uint32_t size = 0; // in bytes, as displays count it
+    uint32_t size = 0; // in bytes, as in the display's own format
 
     bool up = false; // the display is connected
     bool idle = false;
@@ -38,8 +38,8 @@ struct forms_event_record {
     uint8_t bank = 0;
 };
 
-// Receives the events of an object that it has created, and must outlive it. The last event is
-// `gone`. Until then, and as long as an object inside it exists, the object can be used.
+// Receives the events of an object on the display. It must exist until the last event, `gone`. The
+// object can be used until then, and as long as an object inside it exists.
 class forms_user {
 public:
     virtual void forms_event(forms_object& from, const forms_event_record& e) = 0;
@@ -100,7 +100,8 @@ public:
     forms_button& create_button_with_symbol(uint32_t options, std::string_view title,
                                             uint32_t symbol, forms_user& user);
 
-    // The same; but if `entries` is given, only adds an entry to that for later, and returns null.
+    // Creates a button with a symbol. If `entries` is given, only adds an entry to it, from which
+    // the button can be created later, and returns null.
     struct button_entry {
         uint32_t symbol;
         std::string title;

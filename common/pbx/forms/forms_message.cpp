@@ -2,8 +2,8 @@
 
 namespace tarv_os {
 
-// Calls `field` for each field of the event's type, and returns the event's size; 0 for types
-// without fields.
+// Calls `field` for each field that events of this type have, and returns the size of the event. 0
+// if the type has no fields.
 template <class Record, class Field>
 static uint32_t for_fields(Record& e, Field field) {
     switch (e.type) {

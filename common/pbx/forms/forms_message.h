@@ -30,6 +30,7 @@ public:
 
 // An event from the display: the method "forms_event".
 packet forms_event_message(const text& object, const forms_event_record& e);
-void read_forms_event_fields(const soap_reader& message, forms_event_record& e); // by its type
+// Reads the fields that events of this type have.
+void read_forms_event_fields(const soap_reader& message, forms_event_record& e);
 
 } // namespace tarv_os

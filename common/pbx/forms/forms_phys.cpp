@@ -47,7 +47,7 @@ private:
     void on_deactivate(ph_event_deactivate&, serial*) {
         attached_ = false;
         detach();
-        waiting_.clear(); // including what applications sent on detach()
+        waiting_.clear(); // also what applications have sent during detach()
     }
     void on_recv_result(ph_event_recv_result& e, serial*) { recv(e.data); }
 
@@ -55,7 +55,7 @@ private:
 
     serial_ref link_;
     bool attached_ = false;
-    queue waiting_; // until the link is up
+    queue waiting_; // messages for when the link is up
 };
 
 modular_handler_of<forms_phys> forms_phys_handler("forms_phys");

@@ -17,7 +17,7 @@ public:
         : id(new_id()), service_(service), self_(self), user_(&user) {
         service.objects_.put(*this);
     }
-    // Objects inside it have been deleted before.
+    // The objects inside this one have been deleted before.
     virtual ~forms_soap_object() { report({.type = forms_event_record::gone, .size = 8}); }
 
     virtual void recv(const received_forms_message& message) {
@@ -37,7 +37,7 @@ public:
     }
 
     template <class Write = no_forms_parameters>
-    void tell(const char* method, Write write_parameters = {}) {
+    void send(const char* method, Write write_parameters = {}) {
         service_.send(forms_message(id, method, write_parameters));
     }
 
@@ -69,13 +69,13 @@ public:
         : forms_soap_object(service, *this, user), page_(page) {}
 
     void set_title(std::string_view title) override {
-        tell("set_title", [&](soap_writer& m) { m.put_string("title", title); });
+        send("set_title", [&](soap_writer& m) { m.put_string("title", title); });
     }
     void set_subtitle(std::string_view subtitle) override {
-        tell("set_subtitle", [&](soap_writer& m) { m.put_string("subtitle", subtitle); });
+        send("set_subtitle", [&](soap_writer& m) { m.put_string("subtitle", subtitle); });
     }
     void set_symbol(uint32_t symbol, uint8_t opacity) override {
-        tell("set_symbol",
+        send("set_symbol",
              [&](soap_writer& m) { m.put_int("symbol", symbol).put_int("opacity", opacity); });
     }
 
@@ -123,7 +123,7 @@ void forms_soap_fkey::update(const forms_key_update& state) {
     if (state == shown_)
         return;
     shown_ = state;
-    tell("update", [&](soap_writer& m) {
+    send("update", [&](soap_writer& m) {
         soap_writer label = m.begin_struct("label");
         label.put_int("type", state.label_type).put_int("show", state.show);
         put_given(label, "text", state.label);
@@ -157,7 +157,7 @@ public:
 
     forms_fkey& create_fkey(uint16_t number, forms_user& user) override {
         auto& key = keys_.put_tail(std::make_unique<forms_soap_fkey>(service_, user));
-        tell("create_fkey",
+        send("create_fkey",
              [&](soap_writer& m) { m.put_string("new", key.id).put_int("id", number); });
         return key;
     }
@@ -165,29 +165,29 @@ public:
                                 forms_user& user) override {
         auto& button =
             buttons_.put_tail(std::make_unique<forms_soap_button>(service_, *this, user));
-        tell("create_button", [&](soap_writer& m) {
+        send("create_button", [&](soap_writer& m) {
             m.put_string("new", button.id).put_int("options", options).put_string("title", title);
         });
         return button;
     }
     void change_title(std::string_view title) override {
-        tell("change_title", [&](soap_writer& m) { m.put_string("title", title); });
+        send("change_title", [&](soap_writer& m) { m.put_string("title", title); });
     }
 
-    // The display reports when they are gone.
+    // The display reports when the controls are gone.
     void destroy_control(forms_button& button) override {
-        static_cast<forms_soap_button&>(button).tell("destroy_control");
+        static_cast<forms_soap_button&>(button).send("destroy_control");
     }
     void destroy_control(forms_fkey& key) override {
-        static_cast<forms_soap_fkey&>(key).tell("destroy_control");
+        static_cast<forms_soap_fkey&>(key).send("destroy_control");
     }
-    void destroy_controls() override { tell("destroy_controls"); }
+    void destroy_controls() override { send("destroy_controls"); }
 
     void remove(forms_soap_button& button) { buttons_.remove(button); }
 
 private:
     owning_list<forms_soap_fkey> keys_;
-    owning_list<forms_soap_button> buttons_; // deleted first
+    owning_list<forms_soap_button> buttons_; // deleted before the keys
 };
 
 void forms_soap_button::recv(const received_forms_message& message) {
@@ -208,17 +208,17 @@ public:
 
     forms_page* create_page(uint32_t options, std::string_view title, forms_user& user) override {
         auto& page = pages_.put_tail(std::make_unique<forms_soap_page>(service_, user));
-        tell("create_page", [&](soap_writer& m) {
+        send("create_page", [&](soap_writer& m) {
             m.put_string("new", page.id).put_int("options", options).put_string("title", title);
         });
         return &page;
     }
     void activate_page(forms_page& page) override {
-        static_cast<forms_soap_page&>(page).tell("activate_page");
+        static_cast<forms_soap_page&>(page).send("activate_page");
     }
     void destroy_page(forms_page& page) override {
         auto& destroyed = static_cast<forms_soap_page&>(page);
-        destroyed.tell("destroy_page");
+        destroyed.send("destroy_page");
         pages_.remove(destroyed);
     }
 
@@ -241,13 +241,13 @@ public:
 
     forms_screen& create_screen(std::string_view title, forms_user& user) override {
         auto& screen = screens_.put_tail(std::make_unique<forms_soap_screen>(service_, user));
-        tell("create_screen",
+        send("create_screen",
              [&](soap_writer& m) { m.put_string("new", screen.id).put_string("title", title); });
         return screen;
     }
     void destroy_screen(forms_screen& screen) override {
         auto& destroyed = static_cast<forms_soap_screen&>(screen);
-        destroyed.tell("destroy_screen");
+        destroyed.send("destroy_screen");
         screens_.remove(destroyed);
     }
     uint32_t get_app_type() const override { return type; }
@@ -295,7 +295,7 @@ void forms_soap::show_app(forms_app& app) {
     send(forms_message(id_, "show_app", [&](soap_writer& m) { m.put_string("app", id); }));
 }
 
-// Displays have no message for this.
+// There is no message for this, so the application stays on the display.
 void forms_soap::destroy_app(forms_app& app) {
     apps_.remove(static_cast<forms_soap_app&>(app));
 }

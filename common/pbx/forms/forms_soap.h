@@ -32,7 +32,7 @@ protected:
     virtual ~forms_soap();
 
     void attach(const char* name); // the link is up
-    void detach();                 // it is down; forgets the display's properties
+    void detach();                 // the link is down: forgets the display's properties
     void recv(const packet& message);
     virtual void send(packet message) = 0;
 

@@ -40,7 +40,7 @@ protected:
         while (soap_forms_object* object = objects.get_head())
             object->destroy();
     }
-    void destroy_if_held(soap_reader&) { // if its container still exists
+    void destroy_if_held(soap_reader&) { // only while the object that contains it exists
         if (soap_forms_sibling::in_list())
             destroy();
     }
@@ -137,7 +137,7 @@ private:
     forms_page& page_;
 };
 
-// The name, if displays know it; else empty.
+// Returns the icon's name as displays write it, or an empty text for an unknown icon.
 static text icon(const text& name) {
     static constexpr const char* icons[] = {
         "key",        "divert",      "list",    "letter",      "letter-black",

@@ -87,7 +87,7 @@ void correct_facilities(const pbx_connector_api& from, const event_type& carrier
         erase_facilities<fty_event_ct_initiate, fty_event_diversion_callreroute>(facilities);
 }
 
-void note_announcement(pbx_connector_api& caller, const std::vector<event>& setup_facilities) {
+void store_announcement(pbx_connector_api& caller, const std::vector<event>& setup_facilities) {
     const auto* order = find_facility<fty_event_tarvelonics_remote_control>(setup_facilities);
     caller.marks().announces = order && order->control == remote_control::announce;
     caller.marks().is_intercom = order && order->control == remote_control::connect;

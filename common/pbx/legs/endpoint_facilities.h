@@ -25,7 +25,7 @@ bool is_signed_by_address(const fty_event_im_message& message, const endpoint_ad
 // Announcement and intercom keys ask the called phone to answer automatically. The phone is
 // notified of each announcement, and decides by its own settings. An intercom call is passed on as
 // an announcement if the caller may also pick up the called user's calls.
-void note_announcement(pbx_connector_api& caller, const std::vector<event>& setup_facilities);
+void store_announcement(pbx_connector_api& caller, const std::vector<event>& setup_facilities);
 void announce(const pbx_connector_api& caller, const pbx_user& called,
               std::vector<event>& setup_facilities);
 

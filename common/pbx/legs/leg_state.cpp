@@ -95,15 +95,15 @@ static cause_ie cause_in(const event& e) {
     return rel ? rel->cause : cause_ie();
 }
 
-static bool says_call_waits(const event& e) {
+static bool announces_waiting_call(const event& e) {
     const auto* alert = e.as<sig_event_alert>();
     return alert && find_facility<fty_event_call_waiting>(fty_packets_to_events(alert->facilities));
 }
 
-void leg_state::note(const event& e, std::optional<call_message> message) {
+void leg_state::update(const event& e, std::optional<call_message> message) {
     if (cause_.empty())
         cause_ = cause_in(e);
-    if (message == call_message::r_alert && says_call_waits(e))
+    if (message == call_message::r_alert && announces_waiting_call(e))
         change_flag(call_flag::waiting, true);
     if (message && !e.is<sig_event_info>())
         set_call_state(*message);

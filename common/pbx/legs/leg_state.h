@@ -81,7 +81,7 @@ public:
     const cause_ie& cause() const { return cause_; } // the first one received for the release
 
     void set_call_state(call_message message); // for a message that has passed
-    void note(const event& e, std::optional<call_message> message);
+    void update(const event& e, std::optional<call_message> message);
     void report(const char* text = "update");
     void report_new_party(); // after a transfer
     // Whether the leg's user called the current party.

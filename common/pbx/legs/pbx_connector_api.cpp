@@ -51,7 +51,7 @@ void pbx_connector_api::xmit(event e) {
 }
 
 void pbx_connector_api::on_xmit(event& e) {
-    state_.note(e, message_to_endpoint(e));
+    state_.update(e, message_to_endpoint(e));
     if (!ended_)
         send(std::move(e));
 }
@@ -74,7 +74,7 @@ void pbx_connector_api::recv(event e) {
     const bool crossed = released_ && !last; // it crossed our release
     released_ |= last;
     if (!crossed && intercepts_.intercept_recv(e) && !ended_) {
-        state_.note(e, message_from_endpoint(e));
+        state_.update(e, message_from_endpoint(e));
         if (!ended_ && (last || !released_))
             pass_received(*this, e);
     }

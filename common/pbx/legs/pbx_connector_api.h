@@ -35,6 +35,8 @@ struct leg_parties {
     uint32_t replaced_leg = 0; // the id of the leg whose call it takes over
 };
 
+enum class hold_request : uint8_t { none, hold, retrieve };
+
 struct leg_marks {
     bool has_media = false;   // false: a call for signalling only
     bool is_ordinary = false; // shown by listings and clients
@@ -52,10 +54,10 @@ struct leg_marks {
     uint8_t indication = 0;            // the type of call that group indications show
     bool is_parked_elsewhere = false;  // by the other PBX to which it leads
     uint32_t transfers_without_media = 0; // reported by a PBX since media last flowed
-    // Has asked the peer's endpoint to hold, by FTY_REMOTE_HOLD. Independent of call_flag::holding:
-    // FTY_RETRIEVE_NOTIFY clears that flag, but a SIP peer stays on hold until it receives
-    // FTY_REMOTE_RETRIEVE.
-    bool asked_to_hold = false;
+    // The endpoint's last request to its present peer, by FTY_REMOTE_HOLD or FTY_REMOTE_RETRIEVE.
+    // Independent of call_flag::holding: FTY_RETRIEVE_NOTIFY clears that flag, but a SIP peer stays
+    // on hold until it receives FTY_REMOTE_RETRIEVE.
+    hold_request last_request = hold_request::none;
 };
 
 struct leg_setup {

@@ -18,8 +18,8 @@ public:
     MEM_CLASS(pbx_mobility_out, "pbx_mobility_out")
     using receiver = std::function<void(event&)>;
 
-    pbx_mobility_out(pbx_api& pbx, receiver tell)
-        : pbx_connector_api(pbx), tell_(std::move(tell)) {}
+    pbx_mobility_out(pbx_api& pbx, receiver notify)
+        : pbx_connector_api(pbx), notify_(std::move(notify)) {}
 
     void dismiss(const cause_ie& cause) { // ends it and its linked legs; notifies nobody
         attached_ = false;
@@ -34,16 +34,16 @@ private:
         else if (e.is<sig_event_disc>())
             release_peers(*this, {});
         else if (attached_)
-            tell_(e);
+            notify_(e);
     }
 
     void on_end() override {
         if (event release = sig_event_rel{.cause = state().cause()};
             std::exchange(attached_, false))
-            tell_(release);
+            notify_(release);
     }
 
-    const receiver tell_;
+    const receiver notify_;
     bool attached_ = true;
 };
 

@@ -139,7 +139,7 @@ cc_request_handle pbx_mobility_user::cc_request(const pbx_fork& fork, pbx_cc_inf
     auto* made = new pbx_mobility_cc(requester);
     cc_request_handle request(made);
     cc_list_.add(*made);
-    return made->ask(fork, no_reply) ? std::move(request) : nullptr;
+    return made->send_request(fork, no_reply) ? std::move(request) : nullptr;
 }
 
 // ---- Calls to the object
@@ -160,7 +160,7 @@ std::optional<bool> pbx_mobility_user::setup(pbx_user& caller, pbx_connector_api
 
     if (pbx_mobility_call* call =
             fork && setup.media.channel ? make_call(fork->user(), mobile_of(*fork)) : nullptr) {
-        cause = call->take_mobile(leg, setup, std::move(preset)).cause;
+        cause = call->accept_mobile(leg, setup, std::move(preset)).cause;
         return cause.empty();
     }
     if (!own_call || !hand_over_to(caller, leg))

@@ -15,11 +15,14 @@ pbx_mobility_call::pbx_mobility_call(pbx_mobility_user& object, pbx_user& owner,
                                      mobile_identity mobile)
     : serial(owner.pbx().own_serial(), "PBX-MOBILITY-CALL", 0), object_(object), owner_(owner),
       identity_(std::move(mobile)), phone_(*this, object.entry(), object.config().tone),
-      control_(owner, object.config(), identity_.max_scramble_key, phone_, lines_,
-               [this]() -> pbx_mobility_local& { return make_line(); }),
-      delay_timer_(owner.pbx(), [this] { on_delay(); }),
-      ring_timer_(owner.pbx(), [this] { on_ringing_time(); }) {
-    control_.make_timers(delay_timer_, ring_timer_);
+      timers_{.waiting_tone{owner.pbx(), [this] { control_.waiting_tone_ends(); }},
+              .delay{owner.pbx(), [this] { on_delay(); }},
+              .ringing{owner.pbx(), [this] { on_ringing_time(); }},
+              .feature{owner.pbx(), [this] { control_.no_feature_follows(); }},
+              .dialling{owner.pbx(), [this] { control_.dial(); }},
+              .alive{owner.pbx(), [this] { phone_.release(); }}},
+      control_(owner, object.config(), identity_.max_scramble_key, phone_, lines_, timers_,
+               [this]() -> pbx_mobility_local& { return make_line(); }) {
     owner.add_holder(*this);
 }
 
@@ -29,21 +32,22 @@ pbx_mobility_local& pbx_mobility_call::make_line() {
 
 // ---- The mobile calls in
 
-route_result pbx_mobility_call::take_mobile(pbx_connector_api& leg, sig_event_setup setup,
-                                            party_number preset) {
+route_result pbx_mobility_call::accept_mobile(pbx_connector_api& leg, sig_event_setup setup,
+                                              party_number preset) {
     preset_number_ = std::move(preset);
     called_in_ = true;
     phone_.follow(&leg);
     pbx_mobility_local& line = make_line();
     lines_.activate(line);
     line.links().set_pair(phone_.leg());
-    control_.await_call();
     line.begin(pbx_mobility_local::direction::from_user, leg.ids().conference);
 
     const route_result result =
         closed_ ? route_result::refused(cause_normal_unspecified)
                 : phone_.connect_to_tones(leg, std::move(setup), pbx_tone::dialling);
-    if (!result) {
+    if (result) {
+        control_.await_call();
+    } else {
         phone_.follow(nullptr); // the router refuses its call
         close(result.cause);
     }
@@ -63,10 +67,11 @@ void pbx_mobility_call::add_waiting(pbx_connector_api& caller, const sig_event_s
     pbx_mobility_local& line = make_line();
     line.known().ringing = time;
     lines_.add_waiting(line);
-    line.begin_for(caller, setup, how.no_reply_time);
+    line.begin_for(caller, setup);
     line.alert({.facilities = {{event_to_packet(fty_event_call_waiting{})}}});
     if (first)
         control_.call_waits();
+    line.await_answer(how.no_reply_time);
 }
 
 void pbx_mobility_call::party_alerts(pbx_mobility_local& line, bool in_band) {
@@ -136,9 +141,9 @@ bool pbx_mobility_call::begin_closing() {
     if (std::exchange(closed_, true))
         return false;
     stop_observing();
-    for (pbx_timer* timer : {&delay_timer_, &ring_timer_})
-        timer->stop();
-    control_.stop();
+    for (pbx_timer* timer : {&timers_.waiting_tone, &timers_.delay, &timers_.ringing,
+                             &timers_.feature, &timers_.dialling, &timers_.alive})
+        timer->stop_receiving();
     object_.retire_call(*this);
     return true;
 }
@@ -190,7 +195,7 @@ void pbx_mobility_call::recall(mobility_lines left) {
     lines_.activate(first);
     lines_.hold_first_waiting();
     ringing_time_ = std::exchange(first.known().ringing, {});
-    delay_timer_.start(3 * ticks_per_second);
+    timers_.delay.start(3 * ticks_per_second);
 }
 
 } // namespace tarv_os

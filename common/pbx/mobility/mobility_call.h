@@ -42,7 +42,7 @@ public:
     route_result ring(pbx_connector_api& caller, const sig_event_setup& setup,
                       const pbx_mobility_api::ringing& how, mobile_ringing_time time);
     pbx_connector_api* call_back(sig_event_setup setup); // placed when the mobile has answered
-    route_result take_mobile(pbx_connector_api& leg, sig_event_setup setup, party_number preset);
+    route_result accept_mobile(pbx_connector_api& leg, sig_event_setup setup, party_number preset);
 
     // ---- During the call
 
@@ -62,7 +62,7 @@ public:
     void line_ended(pbx_mobility_local& line);
     void forget(pbx_mobility_local& line) { lines_.remove(line); }
     bool delays(const pbx_mobility_local& line) const;
-    void skip_delay() { delay_timer_.start(1); }
+    void skip_delay();
 
 private:
     void serial_event(serial* sender, event& e) override; // its own order to close
@@ -91,6 +91,7 @@ private:
     const mobile_identity identity_;
     mobile_phone phone_;
     mobility_lines lines_;
+    mobility_timers timers_;
     mobility_control control_;
     std::optional<sig_event_setup> stored_setup_;
     party_number preset_number_;
@@ -100,8 +101,6 @@ private:
     bool alerted_ = false;
     bool called_in_ = false;
     bool closed_ = false;
-    pbx_timer delay_timer_;
-    pbx_timer ring_timer_;
 };
 
 } // namespace tarv_os

@@ -12,12 +12,12 @@
 
 namespace tarv_os {
 
-bool pbx_mobility_cc::ask(const pbx_fork& fork, bool no_reply) {
+bool pbx_mobility_cc::send_request(const pbx_fork& fork, bool no_reply) {
     pbx_user& user = fork.user();
     pbx_api& pbx = user.pbx();
     const sig_party mobile = fork.record().target.party();
     pbx_connector_intern& line =
-        pbx.legs().make<pbx_connector_intern>(pbx, [this](const event& e) { hear(e); });
+        pbx.legs().make<pbx_connector_intern>(pbx, [this](const event& e) { on_event(e); });
     line_ = &line;
     line.owner().set(user);
     line.parties().own = user.address();
@@ -35,16 +35,16 @@ bool pbx_mobility_cc::ask(const pbx_fork& fork, bool no_reply) {
         pbx.router().route(user, line, std::move(routed.setup), std::move(routed.facilities)));
 }
 
-void pbx_mobility_cc::hear(const event& e) {
+void pbx_mobility_cc::on_event(const event& e) {
     const auto* carrier = e.as<sig_event_facility>();
     if (e.is<sig_event_rel>()) {
         line_ = nullptr;
-        tell(requester_, answer::none);
+        report(requester_, answer::none);
     } else if (e.is<sig_event_conn>()) {
-        tell(requester_, answer::accepted);
+        report(requester_, answer::accepted);
     } else if (carrier && find_facility<fty_event_cc_exec_possible>(
                               fty_packets_to_events(carrier->facilities))) {
-        tell(requester_, answer::possible);
+        report(requester_, answer::possible);
     }
 }
 
@@ -58,7 +58,7 @@ void pbx_mobility_cc::withdraw() {
 
 void pbx_mobility_cc::object_ends() {
     withdraw();
-    tell(requester_, answer::none);
+    report(requester_, answer::none);
 }
 
 } // namespace tarv_os

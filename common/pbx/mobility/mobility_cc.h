@@ -17,12 +17,12 @@ public:
     MEM_CLASS(pbx_mobility_cc, "pbx_mobility_cc")
     explicit pbx_mobility_cc(pbx_cc_info& requester) : requester_(requester) {}
 
-    bool ask(const pbx_fork& fork, bool no_reply); // false when the call can't be placed
+    bool send_request(const pbx_fork& fork, bool no_reply); // false when the call can't be placed
     void withdraw() override;
     void object_ends();
 
 private:
-    void hear(const event& e);
+    void on_event(const event& e);
 
     pbx_cc_info& requester_;
     pbx_connector_intern* line_ = nullptr;

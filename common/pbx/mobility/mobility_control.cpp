@@ -15,32 +15,15 @@ namespace tarv_os {
 
 mobility_control::mobility_control(pbx_user& owner, const mobility_config& config,
                                    uint8_t max_scramble_key, mobile_phone& phone,
-                                   mobility_lines& lines, line_maker new_line)
+                                   mobility_lines& lines, mobility_timers& timers,
+                                   line_maker new_line)
     : owner_(owner), alive_timeout_(config.alive_timeout), phone_(phone), lines_(lines),
-      new_line_(std::move(new_line)), digits_(*this, config.r_key, max_scramble_key),
-      waiting_tone_timer_(owner.pbx(),
-                          [this] {
-                              if (pbx_connector_api* party = lines_.party())
-                                  connect_media(*lines_.active(), *party);
-                          }),
-      feature_timer_(owner.pbx(), [this] { digits_.feature('#'); }),
-      dial_timer_(owner.pbx(), [this] { dial(); }),
-      alive_timer_(owner.pbx(), [this] { phone_.release(); }) {}
-
-void mobility_control::make_timers(pbx_timer& delay, pbx_timer& ringing) {
-    for (pbx_timer* timer :
-         {&waiting_tone_timer_, &delay, &ringing, &feature_timer_, &dial_timer_, &alive_timer_})
-        timer->make();
-}
+      timers_(timers), new_line_(std::move(new_line)),
+      digits_(*this, config.r_key, max_scramble_key) {}
 
 void mobility_control::press(char key) {
     if (phone_.leg())
         digits_.press(key);
-}
-
-void mobility_control::stop() {
-    for (pbx_timer* timer : {&waiting_tone_timer_, &feature_timer_, &dial_timer_, &alive_timer_})
-        timer->stop();
 }
 
 // ---- Several calls
@@ -69,8 +52,8 @@ pbx_mobility_local& mobility_control::open_line() {
 
 void mobility_control::switch_to(pbx_mobility_local& line) {
     pbx_mobility_local* former = lines_.active();
-    alive_timer_.stop();
-    waiting_tone_timer_.stop();
+    for (pbx_timer* timer : {&timers_.alive, &timers_.waiting_tone})
+        timer->stop_if_pending();
     activate(line);
     if (former)
         hold(*former);
@@ -93,33 +76,39 @@ void mobility_control::transfer_held() {
         return_to_held();
 }
 
+void mobility_control::hold_and_dial() {
+    if (!has_party(lines_.active()))
+        return;
+    if (lines_.held())
+        lines_.held()->known().clears_mobile = true;
+    open_line();
+    phone_.play(pbx_tone::dialling);
+}
+
 bool mobility_control::on_r_key() {
-    dial_timer_.stop();
+    timers_.dialling.stop();
     const pbx_mobility_local* active = lines_.active();
     if (lines_.held() ? active && active->is_in_call() : lines_.first_waiting() != nullptr) {
-        feature_timer_.start(3 * ticks_per_second);
+        timers_.feature.start(3 * ticks_per_second);
         return false;
     }
     if (lines_.held())
         return_to_held();
     else
-        on_feature('#');
+        hold_and_dial();
     return true;
 }
 
 void mobility_control::on_feature(char digit) {
-    dial_timer_.stop();
-    feature_timer_.stop();
+    timers_.dialling.stop();
+    timers_.feature.stop();
     if (!phone_.leg())
         return;
     pbx_mobility_local *active = lines_.active(), *held = lines_.held();
     // The held line may be that of a waiting caller who hasn't been answered.
     pbx_mobility_local* waiting = held && !has_party(held) ? held : lines_.first_waiting();
-    if (digit == '#' && has_party(active)) {
-        if (held)
-            held->known().clears_mobile = true;
-        open_line();
-        phone_.play(pbx_tone::dialling);
+    if (digit == '#') {
+        hold_and_dial();
     } else if (digit == '0' && waiting) {
         if (pbx_connector_api* caller = waiting->links().calling_leg())
             caller->release();
@@ -154,7 +143,8 @@ pbx_connector_api* mobility_control::add_call(sig_event_setup setup) {
     pbx_mobility_local& line = open_line();
     line.parties().remote.set_number(setup.cdpn);
     line.parties().remote.h323 = setup.dest_email;
-    route(line, std::move(setup));
+    if (route(line, std::move(setup)))
+        timers_.alive.stop();
     return line.ended() ? nullptr : &line;
 }
 
@@ -164,24 +154,29 @@ void mobility_control::call_waits() {
         return;
     lines_.party()->media().pause();
     phone_.play(pbx_tone::busy);
-    waiting_tone_timer_.start(tone_length);
+    timers_.waiting_tone.start(tone_length);
+}
+
+void mobility_control::waiting_tone_ends() {
+    if (pbx_connector_api* party = lines_.party())
+        connect_media(*lines_.active(), *party);
 }
 
 void mobility_control::party_has_gone() {
-    waiting_tone_timer_.stop();
+    timers_.waiting_tone.stop_if_pending();
+    phone_.play(pbx_tone::busy);
     if (!lines_.next())
         await_call();
-    phone_.play(pbx_tone::busy);
 }
 
 void mobility_control::await_call() {
-    alive_timer_.start(alive_timeout_);
+    timers_.alive.start(alive_timeout_);
 }
 
 // ---- Dialling
 
 bool mobility_control::on_plain_key() {
-    if (lines_.active() && alive_timer_.running())
+    if (lines_.active() && timers_.alive.running())
         await_call();
     return lines_.active() && phone_.leg();
 }
@@ -227,9 +222,9 @@ void mobility_control::dial_preset(party_number called) {
 }
 
 void mobility_control::dial_in(uint32_t ticks) {
-    dial_timer_.start(ticks);
-    if (alive_timer_.running())
-        alive_timer_.start(alive_timeout_ + ticks);
+    timers_.dialling.start(ticks);
+    if (timers_.alive.running())
+        timers_.alive.start(alive_timeout_ + ticks);
 }
 
 // Releases the mobile if its user may not call the dialled number.
@@ -264,8 +259,10 @@ void mobility_control::dial() {
         routed.setup.source_email = {};
     else
         routed.setup.facilities = event_to_packet(std::move(routed.facilities));
-    if (route(*line, std::move(routed.setup)))
+    if (route(*line, std::move(routed.setup))) {
+        timers_.alive.stop();
         digits_.forget_calling_number();
+    }
 }
 
 // The mobile already has media, so they are renegotiated when the call is answered.
@@ -281,12 +278,10 @@ bool mobility_control::route(pbx_mobility_local& line, sig_event_setup setup) {
         owner_.pbx().router().route(owner_, line, std::move(setup), std::move(facilities));
     if (&line != lines_.active())
         return false;
-    if (result) {
+    if (result)
         line.known().routed = true;
-        alive_timer_.stop();
-    } else if (!result.cause.is(cause_invalid_number)) { // else more digits may follow
+    else if (!result.cause.is(cause_invalid_number)) // else more digits may follow
         phone_.play(pbx_tone::busy);
-    }
     return static_cast<bool>(result);
 }
 

@@ -15,17 +15,26 @@ class mobile_phone;
 class pbx_connector_api;
 class pbx_user;
 
-// Works on the phone and the lines of a mobility call, which owns all three.
+// The timers of a mobility call, in the order in which scripts name them.
+struct mobility_timers {
+    pbx_timer waiting_tone; // the short tone for a waiting call
+    pbx_timer delay;        // before the mobile is called
+    pbx_timer ringing;      // the minimum ringing time, then the maximum
+    pbx_timer feature;      // for the digit after an ambiguous R-key
+    pbx_timer dialling;     // for the next digit
+    pbx_timer alive;        // for a mobile without a party
+};
+
+// Works on the phone, the lines and the timers of a mobility call, which owns them all.
 class mobility_control final : private mobility_digits::listener {
 public:
     using line_maker = std::function<pbx_mobility_local&()>;
 
     // `max_scramble_key` is that of mobility_digits.
     mobility_control(pbx_user& owner, const mobility_config& config, uint8_t max_scramble_key,
-                     mobile_phone& phone, mobility_lines& lines, line_maker new_line);
+                     mobile_phone& phone, mobility_lines& lines, mobility_timers& timers,
+                     line_maker new_line);
 
-    // Creates its timers and those of its call, in the order in which scripts name them.
-    void make_timers(pbx_timer& delay, pbx_timer& ringing);
     void press(char key);
     void hold_line(pbx_mobility_local& line);
     void retrieve_line(pbx_mobility_local& line);
@@ -39,7 +48,12 @@ public:
     void party_proceeds() { digits_.end_scrambling(); }
     void party_has_gone();
     void await_call(); // releases the mobile if none begins in time
-    void stop();
+
+    // ---- Timeouts
+
+    void waiting_tone_ends();
+    void no_feature_follows() { digits_.feature('#'); }
+    void dial();
 
 private:
     bool on_r_key() override;
@@ -51,22 +65,19 @@ private:
     void activate(pbx_mobility_local& line);
     pbx_mobility_local& open_line();
     void switch_to(pbx_mobility_local& line);
+    void hold_and_dial();
     void return_to_held();
     void transfer_held();
     void dial_in(uint32_t ticks);
     bool check_filter(const pbx_mobility_local& line);
-    void dial();
 
     pbx_user& owner_;
     const uint32_t alive_timeout_;
     mobile_phone& phone_;
     mobility_lines& lines_;
+    mobility_timers& timers_;
     const line_maker new_line_;
     mobility_digits digits_;
-    pbx_timer waiting_tone_timer_;
-    pbx_timer feature_timer_;
-    pbx_timer dial_timer_;
-    pbx_timer alive_timer_;
 };
 
 } // namespace tarv_os

@@ -14,7 +14,6 @@ pbx_mobility_local::pbx_mobility_local(pbx_mobility_call& call, pbx_user& of, st
     parties().own = of.address();
     parties().device = std::move(device);
     marks().has_media = marks().is_ordinary = true;
-    answer_timer_.make();
 }
 
 void pbx_mobility_local::begin(direction way, const call_identifier& conference) {
@@ -32,16 +31,18 @@ void pbx_mobility_local::begin(direction way, const call_identifier& conference)
         state().set_call_state(to_user ? call_message::r_setup : call_message::x_setup);
 }
 
-void pbx_mobility_local::begin_for(pbx_connector_api& caller, const sig_event_setup& setup,
-                                   uint32_t no_reply_time) {
+void pbx_mobility_local::begin_for(pbx_connector_api& caller, const sig_event_setup& setup) {
     known_.user_user = setup.user_user;
     known_.hops = setup.hops;
     known_.routed = known_.clears_mobile = true;
     parties().remote = address_seen_by(caller, user());
     links().set_calling_leg(&caller);
-    if (no_reply_time)
-        answer_timer_.start(no_reply_time);
     begin(direction::to_user, caller.ids().conference);
+}
+
+void pbx_mobility_local::await_answer(uint32_t ticks) {
+    if (ticks && !ended())
+        answer_timer_.start(ticks);
 }
 
 void pbx_mobility_local::move_to(pbx_mobility_call* call) {
@@ -63,7 +64,6 @@ void pbx_mobility_local::alert(sig_event_alert alert) {
 }
 
 void pbx_mobility_local::connect(sig_event_conn conn) {
-    answer_timer_.stop();
     if (pbx_connector_api* caller = links().calling_leg()) {
         record("conn-from");
         caller->media().set_needs_new_media(); // the mobile has never seen the caller's offer
@@ -133,8 +133,8 @@ void pbx_mobility_local::send(event e) {
         if (call_ && progress->in_band_info && !state().has_seen(call_message::r_alert))
             call_->connect_early_media(*this);
     } else if (e.is<sig_event_channels>()) { // from a party with early media
-        if (const pbx_connector_api* heard = media().partner();
-            links().pair() && heard && heard->links().calling_leg() == this)
+        if (const pbx_connector_api* source = media().partner();
+            links().pair() && source && source->links().calling_leg() == this)
             links().pair()->xmit(std::move(e));
     } else if (e.is<sig_event_conn>()) {
         record("conn-to");
@@ -157,7 +157,7 @@ void pbx_mobility_local::record(const char* message) {
 void pbx_mobility_local::on_end() {
     if (record_)
         record_->send(*this);
-    answer_timer_.stop();
+    answer_timer_.stop_receiving();
     if (pbx_mobility_call* call = std::exchange(call_, nullptr))
         call->line_ended(*this);
 }

@@ -35,7 +35,8 @@ public:
 
     // Both add it to the owner's calls.
     void begin(direction way, const call_identifier& conference);
-    void begin_for(pbx_connector_api& caller, const sig_event_setup& setup, uint32_t no_reply_time);
+    void begin_for(pbx_connector_api& caller, const sig_event_setup& setup);
+    void await_answer(uint32_t ticks);     // 0: without a limit
     void move_to(pbx_mobility_call* call); // null: no more notifications
 
     facts& known() { return known_; }

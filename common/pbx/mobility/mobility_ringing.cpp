@@ -18,13 +18,15 @@ route_result pbx_mobility_call::ring(pbx_connector_api& caller, const sig_event_
     ringing_time_ = time;
     pbx_mobility_local& line = make_line();
     lines_.activate(line);
-    line.begin_for(caller, setup, how.no_reply_time);
-    if (how.delay && !closed_) {
-        delay_timer_.start(how.delay * ticks_per_second);
-        return route_result::placed();
-    }
-    const route_result result = call_mobile();
-    if (!result) {
+    line.begin_for(caller, setup);
+    route_result result = route_result::placed();
+    if (how.delay && !closed_)
+        timers_.delay.start(how.delay * ticks_per_second);
+    else
+        result = call_mobile();
+    if (result) {
+        line.await_answer(how.no_reply_time);
+    } else {
         line.links().set_calling_leg(nullptr); // the result tells the caller
         close(result.cause);
     }
@@ -52,7 +54,12 @@ void pbx_mobility_call::on_delay() {
 }
 
 bool pbx_mobility_call::delays(const pbx_mobility_local& line) const {
-    return &line == lines_.active() && delay_timer_.running();
+    return &line == lines_.active() && timers_.delay.is_pending();
+}
+
+void pbx_mobility_call::skip_delay() {
+    if (timers_.delay.running())
+        timers_.delay.start(1);
 }
 
 // Offers no media: they are negotiated after an answer that counts, not one from a mailbox.
@@ -124,9 +131,6 @@ void pbx_mobility_call::mobile_alerts(sig_event_alert alert) {
     pbx_mobility_local* line = lines_.active();
     if (phone_.is_reached() || !line || !line->links().partner() || std::exchange(alerted_, true))
         return;
-    if (const uint32_t seconds = answer_counts_ ? ringing_time_.max : ringing_time_.min)
-        ring_timer_.start(seconds * ticks_per_second);
-
     alert.media = {};
     alert.in_band_info = false;
     alert.facilities = {};
@@ -134,12 +138,14 @@ void pbx_mobility_call::mobile_alerts(sig_event_alert alert) {
         for (fty_event_presence_notify& entry : owner_.presence().current())
             alert.facilities.add(event_to_packet(std::move(entry)));
     line->alert(std::move(alert));
+    if (const uint32_t seconds = answer_counts_ ? ringing_time_.max : ringing_time_.min)
+        timers_.ringing.start(seconds * ticks_per_second);
 }
 
 void pbx_mobility_call::mobile_answers(sig_event_conn conn) {
     if (phone_.is_reached())
         return;
-    ring_timer_.stop();
+    timers_.ringing.stop();
     phone_.follow(phone_.called_leg());
     pbx_mobility_local* line = lines_.active();
     if (!line || !answer_counts_)
@@ -153,14 +159,15 @@ void pbx_mobility_call::mobile_answers(sig_event_conn conn) {
     sig_event_setup setup = std::move(*stored_setup_);
     stored_setup_.reset();
     phone_.play(pbx_tone::off);
-    control_.route(*line, std::move(setup));
+    if (!control_.route(*line, std::move(setup)))
+        timers_.alive.stop();
 }
 
 void pbx_mobility_call::on_ringing_time() {
     if (std::exchange(answer_counts_, true))
         give_up();
     else if (ringing_time_.max > ringing_time_.min)
-        ring_timer_.start((ringing_time_.max - ringing_time_.min) * ticks_per_second);
+        timers_.ringing.start((ringing_time_.max - ringing_time_.min) * ticks_per_second);
 }
 
 void pbx_mobility_call::give_up() {

@@ -51,7 +51,7 @@ bool pbx::configure(bool is_new, arguments args) {
     options_.read(args);
     if (is_new) {
         kernel::mode("PBX0", "started");
-        settings_.is_dyn_instance = instances_.note_start(instance_name(), positions);
+        settings_.is_dyn_instance = instances_.store_start_line(instance_name(), positions);
     }
     pbx_settings wanted = options_.settings();
     const bool to_run = wanted.mode != pbx_mode::off;
@@ -71,13 +71,13 @@ bool pbx::configure(bool is_new, arguments args) {
     const bool starts = to_run && lifecycle_.may_start();
     if (lifecycle_.running() && !to_run) {
         lifecycle_.stop();
-    } else if (!lifecycle_.running() && !starts) { // a stop must have ended first
+    } else if (!lifecycle_.running() && !starts) { // it is still stopping
         options_.switch_off();
         wanted.mode = pbx_mode::off;
     }
     if (!is_new && wanted.mode != settings_.mode)
-        options_.ask_for_refresh();
-    take_settings(std::move(wanted));
+        options_.request_refresh();
+    apply_settings(std::move(wanted));
     if (starts)
         lifecycle_.start();
     if (lifecycle_.running()) {
@@ -89,7 +89,7 @@ bool pbx::configure(bool is_new, arguments args) {
     return true;
 }
 
-// "start pbx NAME 0" and the words for configure().
+// The line is "start pbx NAME 0", followed by the words for configure().
 bool pbx::update(const packet& start_line) {
     constexpr size_t head = 4;
     constexpr size_t max_words = 1024;
@@ -98,7 +98,7 @@ bool pbx::update(const packet& start_line) {
     return cut.words.size() >= head && configure(false, arguments(cut.words).subspan(head));
 }
 
-void pbx::take_settings(pbx_settings next) {
+void pbx::apply_settings(pbx_settings next) {
     next.is_dyn_instance = settings_.is_dyn_instance;
     const pbx_settings before = std::exchange(settings_, std::move(next));
     if (settings_.default_rights != before.default_rights)
@@ -107,10 +107,10 @@ void pbx::take_settings(pbx_settings next) {
             user->watchers().decide_again();
 }
 
-void pbx::take_dynamic_options() {
+void pbx::apply_dynamic_options() {
     pbx_settings next = settings_;
     next.default_rights = options_.settings().default_rights;
-    take_settings(std::move(next));
+    apply_settings(std::move(next));
 }
 
 void pbx::apply_runtime_settings() {

@@ -1,5 +1,5 @@
 // The module "pbx". It owns the parts of a PBX, and hands them its command lines and events.
-// Nothing else includes this: all others know it as pbx_api.
+// All other files use it through pbx_api.
 #pragma once
 
 #include "common/os/modular.h"
@@ -73,8 +73,8 @@ private:
     packet xml_cmd(serial& requester, arguments words, const char* path,
                    const ip_addr& client) override;
 
-    void take_settings(pbx_settings next);
-    void take_dynamic_options();
+    void apply_settings(pbx_settings next);
+    void apply_dynamic_options();
     void apply_runtime_settings();
     void password_changed();
     void report_obsolete_pickup(bool configured);
@@ -82,7 +82,7 @@ private:
     pbx_receivers receivers_;
     pbx_links links_;
     pbx_settings settings_;
-    pbx_options options_{*this, [this] { take_dynamic_options(); }};
+    pbx_options options_{*this, [this] { apply_dynamic_options(); }};
     pbx_secrets secrets_{*this, [this] { password_changed(); }};
     dyn_instances instances_;
     pbx_lifecycle lifecycle_{*this};
@@ -94,11 +94,11 @@ private:
     filter_table filters_{[this](const std::string& name) { return bool_value(booleans_, name); }};
     user_table users_{*this};
     number_plan numbers_{users_};
-    user_store store_{*this, [this] { lifecycle_.go_on(); }};
+    user_store store_{*this, [this] { lifecycle_.proceed(); }};
 
     voip_interfaces interfaces_{*this};
     registrar registrar_{*this};
-    peer_systems peers_{*this, [this] { lifecycle_.go_on(); }};
+    peer_systems peers_{*this, [this] { lifecycle_.proceed(); }};
 
     wakeup_clock wakeups_{*this};
     call_router router_{*this};

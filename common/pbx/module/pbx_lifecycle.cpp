@@ -102,10 +102,10 @@ void pbx_lifecycle::stop() {
     pbx_.peers().replication().stop();
     pbx_.store().close();
     pbx_.peers().stop();
-    go_on();
+    proceed();
 }
 
-void pbx_lifecycle::go_on() {
+void pbx_lifecycle::proceed() {
     if (state_ == state::running) {
         write_info();
     } else if (state_ == state::leaving && pbx_.store().closed() && pbx_.peers().stopped()) {
@@ -135,7 +135,7 @@ void pbx_lifecycle::on_user_kill(pbx_event_user_kill&) {
     pbx_.peers().stop_standby();
     pbx_.users().remove_all();
     state_ = state::detaching;
-    pbx_.interfaces().detach([this] { go_on(); });
+    pbx_.interfaces().detach([this] { proceed(); });
 }
 
 } // namespace tarv_os

@@ -24,7 +24,7 @@ public:
 
     void start();
     void stop();
-    void go_on(); // called when something that it may wait for has come or ended
+    void proceed(); // continues the start or stop if nothing is left to wait for
     bool on_event(event& e);
     void write_info() const;
 
@@ -39,7 +39,7 @@ private:
 
     pbx_api& pbx_;
     state state_ = state::stopped;
-    std::shared_ptr<const void> unknown_filter_; // so that the administration offers it
+    std::shared_ptr<const void> unknown_filter_; // keeps the filter in the administration's lists
 };
 
 } // namespace tarv_os

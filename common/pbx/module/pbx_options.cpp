@@ -30,7 +30,7 @@ constexpr config_word tone_plans[] = {
     {"20", "AUSTRALIA"},   {"21", "NEWZEALAND"},   {"22", "MALAYSIA"}, {"23", "TURKEY"},
     {"24", "RUSSIA"},      {"25", "SOUTH AFRICA"}, {"26", "BRAZIL"}};
 
-// These are kept in variables, not in the stored command line, and the form never shows them.
+// Passwords are kept in variables, not in the stored command line, and the form never shows them.
 struct password_field {
     const char* name;
     const char* variable;

@@ -20,9 +20,9 @@ public:
     bool trace() const { return trace_; }
     bool log_soap() const { return log_soap_; }
     void switch_off() { mode_.set(pbx_mode::off); }
-    void ask_for_refresh() { refresh_ = true; } // clients must read the form again
+    void request_refresh() { refresh_ = true; } // clients must read the form again
 
-    // "xml-info" and "form". None: the answer follows.
+    // Runs the command "xml-info" or "form". Returns packet() if the answer follows later.
     packet form_command(serial& requester, arguments words, admin_level level);
 
 private:
@@ -64,7 +64,7 @@ private:
     config_bool int_no_clir_{this, "int-no-clir"};
     config_bool no_external_transfer_{this, "no-ext-transfer"};
     config_bool alert_presence_{this, "alert-presence"};
-    config_text prefix_intl_{this, "prefix-intl"}; // these three are only stored
+    config_text prefix_intl_{this, "prefix-intl"}; // the prefixes are stored, but not used
     config_text prefix_ntl_{this, "prefix-ntl"};
     config_text prefix_subs_{this, "prefix-subs"};
     config_text moh_h323_{this, "moh-h323"};
@@ -74,7 +74,7 @@ private:
     config_bool access_online_{this, "_access-online", false, "pbx/@access-online"};
     config_bool access_presence_{this, "_access-presence", false, "pbx/@access-presence"};
     config_bool access_act_{this, "_access-act", false, "pbx/@access-act"};
-    config_bool access_dialog_{this, "_access-dialog", false, "pbx/@access-dialog"}; // only stored
+    config_bool access_dialog_{this, "_access-dialog", false, "pbx/@access-dialog"}; // not used
     config_bool access_ids_{this, "_access-ids", false, "pbx/@access-ids"};
     config_bool access_otf_{this, "_access-otf", false, "pbx/@access-otf"};
     config_bool access_note_{this, "_access-note", false, "pbx/@access-note"};

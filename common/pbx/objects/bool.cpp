@@ -113,11 +113,12 @@ public:
     MEM_CLASS(pbx_bool_user, "pbx_bool_user")
 
     pbx_bool_user(pbx_user& user, const xml_io& xml, xml_io::index pseudo)
-        : user_(user), state_timer_(user.pbx(), [this] { publish(); }) {
+        : user_(user),
+          state_timer_(std::make_shared<pbx_timer>(user.pbx(), [this] { publish(); })) {
         config_.read_xml(xml, pseudo);
         config_changed();
         user.add_config_info(*this);
-        state_timer_.start(1);
+        state_timer_->start(1);
     }
 
     ~pbx_bool_user() override {
@@ -165,7 +166,13 @@ private:
     pbx_connector_api* state_leg() const { return user_.pbx().legs().find(state_leg_id_); }
 
     void publish() {
-        state_timer_.start(10 * ticks_per_second);
+        const std::shared_ptr<pbx_timer> timer = state_timer_; // observers of a leg may delete this
+        show_state();
+        if (timer.use_count() > 1)
+            timer->start(10 * ticks_per_second);
+    }
+
+    void show_state() {
         const auto name = pbx_bool_api_conn::name_of(config_);
         pbx_connector_api* shown = state_leg();
         if (shown && shown->marks().indication == name.indication)
@@ -245,7 +252,7 @@ private:
     bool_config config_;
     named_ref<pbx_bool> record_;
     uint32_t state_leg_id_ = 0;
-    pbx_timer state_timer_;
+    const std::shared_ptr<pbx_timer> state_timer_;
     observer_list<pbx_bool_call> calls_;
 };
 

@@ -74,10 +74,10 @@ void admin_record::read_child(xml_body_element element) {
         read_record(element, access.with_password);
 }
 
-ldap_mods admin_record::write(ldap_mod_op op) const {
+ldap_mods admin_record::write() const {
     ldap_mods mods;
     const auto add = [&](const auto& element) {
-        mods.push_back({op, "pbx", xml_text_of(element)});
+        mods.push_back({ldap_mod_op::add, "pbx", xml_text_of(element)});
     };
     add([&](xml_body_node top) { write_record(top.add("user"), secrets); });
     std::ranges::for_each(filters, add);
@@ -85,7 +85,7 @@ ldap_mods admin_record::write(ldap_mod_op op) const {
         add([&](xml_body_node top) { write_record(top.add("access"), access.open); });
     if (!access.with_password.empty())
         add([&](xml_body_node top) { write_record(top.add("access-pwd"), access.with_password); });
-    mods.push_back({op, "h323", h323});
+    mods.push_back({ldap_mod_op::add, "h323", h323});
     return mods;
 }
 

@@ -48,10 +48,10 @@ struct access_list {
 
 class access_lists {
 public:
-    access_list open;          // "access"
-    access_list with_password; // "access-pwd"
+    access_list open;          // <access>: for all phones
+    access_list with_password; // <access-pwd>: for phones that authenticate
 
-    bool admits(const ip_addr& addr, bool authenticated) const; // all while both lists are empty
+    bool admits(const ip_addr& addr, bool authenticated) const; // all if both lists are empty
     bool operator==(const access_lists&) const = default;
 };
 
@@ -76,7 +76,7 @@ struct admin_record {
     static admin_record read(const ldap_entry& entry);
     // Reads <filter>, <access> or <access-pwd>; ignores others.
     void read_child(xml_body_element element);
-    ldap_mods write(ldap_mod_op op) const;
+    ldap_mods write() const;
     bool operator==(const admin_record&) const = default;
 };
 

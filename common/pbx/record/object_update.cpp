@@ -2,14 +2,14 @@
 
 namespace tarv_os {
 
-void restore_elements(ldap_mods& mods, const form_elements& elements) {
+void written_elements::restore(ldap_mods& mods) const {
     for (ldap_mod& mod : mods)
-        if (const auto given = elements.find(mod.value); given != elements.end())
-            mod.value = given->second;
+        if (const auto written = by_own_text_.find(mod.value); written != by_own_text_.end())
+            mod.value = written->second;
 }
 
 void pbx_object_update::apply_to(user_record& record, const user_settings& inherited) const {
-    const auto take = []<class Field>(Field& field, const std::optional<Field>& wanted) {
+    const auto set = []<class Field>(Field& field, const std::optional<Field>& wanted) {
         if (wanted)
             field = *wanted;
     };
@@ -20,41 +20,41 @@ void pbx_object_update::apply_to(user_record& record, const user_settings& inher
     }
     record.settings.change(settings, inherited);
 
-    take(record.cn, cn);
-    take(record.dn, dn);
-    take(record.h323, h323);
-    take(record.e164, e164);
-    take(record.hw_id, hw_id);
-    take(record.h323_email, h323_email);
-    take(record.loc, loc);
-    take(record.node, node);
-    take(record.fake, fake);
-    take(record.text, text);
-    take(record.url, url);
-    take(record.type, type);
-    take(record.gi, gi);
-    take(record.local, local);
-    take(record.admin, admin);
-    take(record.admin_node, admin_node);
-    take(record.admin_pbx, admin_pbx);
-    take(record.critical, critical);
-    take(record.hide, hide);
-    take(record.no_dev, no_dev);
-    take(record.config, config);
-    take(record.pseudo, pseudo);
+    set(record.cn, cn);
+    set(record.dn, dn);
+    set(record.h323, h323);
+    set(record.e164, e164);
+    set(record.hw_id, hw_id);
+    set(record.h323_email, h323_email);
+    set(record.loc, loc);
+    set(record.node, node);
+    set(record.fake, fake);
+    set(record.text, text);
+    set(record.url, url);
+    set(record.type, type);
+    set(record.gi, gi);
+    set(record.local, local);
+    set(record.admin, admin);
+    set(record.admin_node, admin_node);
+    set(record.admin_pbx, admin_pbx);
+    set(record.critical, critical);
+    set(record.hide, hide);
+    set(record.no_dev, no_dev);
+    set(record.config, config);
+    set(record.pseudo, pseudo);
 
-    take(record.groups, groups);
-    take(record.diversions, diversions);
-    take(record.forks, forks);
-    take(record.others, others);
-    take(record.devices, devices);
-    take(record.profiles, profiles);
-    take(record.allows, allows);
-    take(record.presence, presence);
-    take(record.wakeups, wakeups);
-    take(record.phone, phone);
-    take(record.rep, rep);
-    take(record.phys, phys);
+    set(record.groups, groups);
+    set(record.diversions, diversions);
+    set(record.forks, forks);
+    set(record.others, others);
+    set(record.devices, devices);
+    set(record.profiles, profiles);
+    set(record.allows, allows);
+    set(record.presence, presence);
+    set(record.wakeups, wakeups);
+    set(record.phone, phone);
+    set(record.rep, rep);
+    set(record.phys, phys);
 }
 
 } // namespace tarv_os

@@ -2,26 +2,39 @@
 #pragma once
 
 #include "common/lib/list.h"
+#include "common/pbx/record/record_xml.h"
 #include "common/pbx/record/user_record.h"
 
 #include <map>
 
 namespace tarv_os {
 
-// Elements exactly as a form wrote them, by their normalised text.
-using form_elements = std::map<std::string, std::string>;
-void restore_elements(ldap_mods& mods, const form_elements& elements);
+// Elements that a form or a client has written. The directory stores them as written, although the
+// PBX itself writes their attributes in another order.
+class written_elements {
+public:
+    // Reads the element into a new entry of the list.
+    template <class Part>
+    void add_to(std::vector<Part>& list, const std::string& element) {
+        list.push_back(read_record<Part>(stored_xml(element).root()));
+        by_own_text_.insert_or_assign(xml_text_of(list.back()), element);
+    }
+    // Replaces the text that the PBX has written for an element by the original text.
+    void restore(ldap_mods& mods) const;
 
-// Members that aren't set leave the object unchanged; an empty text or list clears a value.
+private:
+    std::map<std::string, std::string> by_own_text_; // the key is what the PBX would write
+};
+
+// Members that aren't set leave the object's values unchanged; an empty text or list clears them.
 struct pbx_object_update {
     template <class Part>
     using list = std::optional<std::vector<Part>>;
 
-    // Selects the object by `guid`, or else by `object`. Without either, the change creates an
-    // object.
+    // The object to change: `guid`, or else `object`. Without both, the change creates an object.
     std::optional<tarv_os::guid> object;
-    // 32 hexadecimal digits, or "*" for the object named `cn`, or "?" for that one or else a new
-    // one.
+    // 32 hexadecimal digits; "*" for the object named `cn`; or "?" for that object, which is
+    // created if it doesn't exist.
     std::optional<std::string> guid;
 
     std::optional<std::string> cn;
@@ -63,9 +76,9 @@ struct pbx_object_update {
     list<std::string> rep;
     list<std::string> phys;
 
-    form_elements elements; // of these lists
+    written_elements elements; // the XML from which these lists were read
 
-    // Applies all but the password. `inherited` has the settings from the record's templates.
+    // Applies everything but the password. `inherited` has the settings of the record's templates.
     void apply_to(user_record& record, const user_settings& inherited) const;
 };
 

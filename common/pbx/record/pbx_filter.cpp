@@ -26,7 +26,8 @@ bool filter_table::allows(std::string_view filter, const party_number& number) c
     return number.length() <= 1 || judge(filter, number.digits(), seen) != verdict::barred;
 }
 
-// A filter reached again at the same digit is either a loop, or has matched nothing before.
+// Skips a filter that was already tried at the same digit: it has matched nothing there, or leads
+// back to itself.
 filter_table::verdict filter_table::judge(std::string_view name, std::string_view digits,
                                           visits& seen) const {
     const pbx_filter* filter = filters_.find(name);
@@ -84,8 +85,8 @@ void filter_table::add_destinations(filter_record& to, const filter_record& from
         add_destination(to.destinations, added);
 }
 
-// The order doesn't depend on the present state of conditions, and no destination is dropped
-// because of one that may be off.
+// Ignores whether conditions hold at present: the order must stay right when they change, and a
+// destination must not be dropped because of one that may be off.
 void filter_table::add_destination(std::vector<destination>& to, const destination& added) {
     const size_t length = added.pattern.size();
     const auto covers = [&](const destination& each) {

@@ -20,29 +20,31 @@ private:
     filter_record record_;
 };
 
-// The filters of a PBX. One that isn't defined exists, empty, as long as it is referenced.
+// The filters of a PBX. A filter that is referenced but not defined exists without destinations.
 class filter_table {
 public:
     using bool_finder = std::function<bool(const std::string& name)>; // a boolean object's value
-    using filter_ref = named_ref<const pbx_filter>;                   // must end before the table
+    using filter_ref = named_ref<const pbx_filter>;                   // the table must outlive it
 
     explicit filter_table(bool_finder value_of) : value_of_(std::move(value_of)) {}
 
-    // Allows a number that is still too short to judge, so call this again for each digit. Allows
-    // every number if no filter has that name.
+    // Returns true while the number is too short to decide, so call this again after each digit.
+    // Without a filter of that name, all numbers are allowed.
     bool allows(std::string_view filter, const party_number& number) const;
 
     filter_ref acquire(const std::string& name);            // null if the name is invalid
     void define(const std::vector<filter_record>& filters); // replaces all definitions
 
     std::vector<filter_record> records() const; // sorted by name
-    // Inserts each destination before those that would hide it. Drops one that could never match.
+    // Inserts each destination before those that would match its numbers first. Drops destinations
+    // that could never match.
     static void add_destinations(filter_record& to, const filter_record& from);
 
 private:
     using destination = filter_record::destination;
     enum class verdict : uint8_t { allowed, barred, no_match };
-    using visits = std::vector<std::pair<const pbx_filter*, size_t>>; // with the digits left
+    // Filters already tried, and how many digits were left then.
+    using visits = std::vector<std::pair<const pbx_filter*, size_t>>;
 
     verdict judge(std::string_view name, std::string_view digits, visits& seen) const;
     static void add_destination(std::vector<destination>& to, const destination& added);
@@ -50,7 +52,7 @@ private:
 
     bool_finder value_of_;
     named_table<pbx_filter> filters_;
-    std::vector<named_ref<pbx_filter>> defined_; // and the filters that these refer to
+    std::vector<named_ref<pbx_filter>> defined_; // also the filters that they lead to
 };
 
 } // namespace tarv_os

@@ -3,14 +3,14 @@
 namespace tarv_os {
 namespace {
 
-// Whether both are versions of the same part. Only the later one is kept.
+// Whether both describe the same part of the record, so that only the later one is kept.
 template <class Part>
 bool is_same_part(const Part& one, const Part& other) {
     if constexpr (requires { one.contact; })
         return one.contact == other.contact;
     else if constexpr (requires { one.hw; })
         return one.hw == other.hw;
-    else if constexpr (std::is_same_v<Part, std::pair<std::string, std::string>>) // an attribute
+    else if constexpr (std::is_same_v<Part, std::pair<std::string, std::string>>) // attributes
         return one.first == other.first;
     else
         return one == other;
@@ -82,7 +82,7 @@ void make_change(const admin_record& before, const admin_record& written, admin_
     secrets.values(&stored_secrets::pwd, &stored_secrets::key, &stored_secrets::kpwd);
 }
 
-// A change may also set the entry's guid, which stays.
+// Keeps the guid, which the change may also set.
 void replace_all_but_guid(ldap_mods& mods, ldap_mods by) {
     std::erase_if(mods, [](const ldap_mod& mod) { return mod.name != "guid"; });
     std::ranges::move(by, std::back_inserter(mods));
@@ -108,7 +108,7 @@ ldap_renewal merge_of(const user_record* before, const user_record& written) {
         return {.renew = [](const ldap_entry* now, ldap_mods&) -> uint32_t {
             return now ? ldap_result::entry_already_exists : ldap_result::success;
         }};
-    const bool has_guid = before->guid != guid(); // none while the user is still being created
+    const bool has_guid = before->guid != guid(); // a user that is still being created has none
     return {.cn = before->cn,
             .guid = has_guid ? before->guid_mod().value : "",
             .renew = [before = *before, written](const ldap_entry* now, ldap_mods& mods) {
@@ -121,7 +121,7 @@ ldap_renewal merge_of(const admin_record& before, const admin_record& written) {
         admin_record now = entry ? admin_record::read(*entry) : before;
         if (now != before) {
             make_change(before, written, now);
-            replace_all_but_guid(mods, now.write(ldap_mod_op::replace));
+            replace_all_but_guid(mods, now.write());
         }
         return ldap_result::success;
     }};

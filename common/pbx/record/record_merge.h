@@ -7,8 +7,8 @@
 
 namespace tarv_os {
 
-// For a change from `before` to `written`; null means a new object. Keeps what others have written
-// meanwhile, except for the values that this change sets.
+// Merges a change from `before` to `written` with what others have written meanwhile: only values
+// that the change sets are overwritten. `before` is null for a new object.
 ldap_renewal merge_of(const user_record* before, const user_record& written);
 ldap_renewal merge_of(const admin_record& before, const admin_record& written);
 

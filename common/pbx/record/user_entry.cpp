@@ -110,7 +110,7 @@ ldap_mods user_record::write(const user_record* before) const {
         if (values.empty() && !was_empty)
             values.emplace_back();
         for (std::string& value : values)
-            mods.push_back({ldap_mod_op::replace, name, std::move(value)});
+            mods.push_back({ldap_mod_op::add, name, std::move(value)});
     };
     put("dn", {dn}, old.dn.empty());
     put("h323", {h323}, old.h323.empty());
@@ -127,7 +127,7 @@ ldap_mods user_record::write(const user_record* before) const {
 }
 
 ldap_mod user_record::guid_mod() const {
-    return {ldap_mod_op::replace, "guid", {guid.begin(), guid.end()}};
+    return {ldap_mod_op::add, "guid", {guid.begin(), guid.end()}};
 }
 
 } // namespace tarv_os

@@ -1,7 +1,7 @@
 // Lists and settings in a user's entry, each stored as one XML element. They are plain values; an
 // empty text means none.
 //
-// read_record() takes the element itself and accepts anything; add_record() adds it to a parent.
+// read_record() reads the element, and ignores what is invalid; add_record() adds it to a parent.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -18,7 +18,7 @@ class xml_body_node;
 
 // A condition that depends on a boolean object.
 struct bool_condition {
-    std::string name; // none: always on
+    std::string name; // empty: the condition always holds
     bool inverted = false;
 
     bool holds(bool value_of_the_object) const {
@@ -73,8 +73,8 @@ struct diversion_record {
     std::vector<source> sources;
 
     bool is_unconditional() const { return condition.name.empty() && callers == source_rule::any; }
-    bool applies_to(const sig_party& caller, bool is_external) const; // ignores `condition`
-    bool exempts(const sig_party& who) const;                         // by name or number
+    bool applies_to(const sig_party& caller, bool is_external) const; // doesn't check `condition`
+    bool exempts(const sig_party& who) const;                         // `all_but` names this caller
     bool layout(record_io& io);
     bool operator==(const diversion_record&) const = default;
 };
@@ -86,7 +86,7 @@ struct fork_record {
     party_record target;
     std::string mobility; // the object that places the call
     bool_condition condition;
-    uint32_t delay = 0; // seconds, as are min and max
+    uint32_t delay = 0; // in seconds, like min and max
     std::string hw;
     bool off = false;
     bool cw = false; // call waiting
@@ -115,7 +115,7 @@ struct device_record {
 
     std::string hw;
     std::string text;
-    bool admin = false; // it registers with the PBX's password
+    bool admin = false; // the device registers with the PBX's password
     bool tls = false;
     bool no_mob = false;
     bool no_filter = false;
@@ -134,8 +134,8 @@ struct contact_record {
     std::string num;
     std::string dsp;
     external ext = external::no;
-    bool presence = false; // what the user wants to see of the contact
-    bool dialog = false;
+    bool presence = false; // whether the user wants to see it
+    bool dialog = false;   // the same for the contact's calls
 
     bool layout(record_io& io);
     bool operator==(const contact_record&) const = default;
@@ -189,7 +189,7 @@ struct wakeup_record {
     std::optional<uint8_t> hour;
     std::optional<uint8_t> minute;
     std::optional<uint8_t> second;
-    party_record target; // connected with the user on answer
+    party_record target; // called when the user answers
     uint32_t retry = 0;
     bool mult = false; // every day, not just once
     bool_condition condition;

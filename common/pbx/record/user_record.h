@@ -55,11 +55,11 @@ struct user_record {
     std::string gi; // group whose calls are shown on the user's phones
     std::optional<stored_password> password;
     admin_level admin = admin_level::none;
-    std::string admin_node; // administrator rights are restricted to these
-    std::string admin_pbx;
+    std::string admin_node; // if set, the rights are limited to this node
+    std::string admin_pbx;  // and to this PBX
     bool critical = false;
     bool no_dev = false; // no devices are derived from hw-id and H.323 name
-    bool yields = false; // came later: numbers and names that others have too belong to them
+    bool yields = false; // other objects with the same number or name keep it
 
     std::vector<membership_record> groups;
     std::vector<diversion_record> diversions;
@@ -87,11 +87,11 @@ struct user_record {
 
     // ---- As an entry of the directory
 
-    static const std::vector<std::string>& attribute_names(); // requested by searches
+    static const std::vector<std::string>& attribute_names(); // what searches request
     static user_record read(const ldap_entry& entry);
     static constexpr char element_name[] = "user";
     bool layout(record_io& io); // the attributes of <user>, the first value of `pbx`
-    void read_child(xml_body_element element, std::string_view source); // any other value
+    void read_child(xml_body_element element, std::string_view source); // another value of `pbx`
     // Modifications for an add-or-replace of the entry from which `before` was read; null if there
     // is none. They don't include cn, guid and repsrc.
     ldap_mods write(const user_record* before) const;

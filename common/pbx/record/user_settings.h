@@ -10,8 +10,8 @@ namespace tarv_os {
 class record_io;
 class xml_body_node;
 
-// A member that isn't set is inherited from the templates. If unset there too, it is empty, off or
-// 0, and busy_out is no limit.
+// A member that isn't set is inherited from the templates. If no template sets it
+// either, it has the default value given in for_each().
 struct user_settings {
     static constexpr uint32_t no_busy_limit = 0xffff;
 
@@ -29,12 +29,12 @@ struct user_settings {
     std::optional<std::string> voicemail_num;
     std::optional<std::string> uc;
 
-    void inherit(const user_settings& from); // members that aren't set here
+    void inherit(const user_settings& from); // for members that aren't set here
     // Applies what `wanted` sets. Unsets values that equal the inherited ones.
     void change(const user_settings& wanted, const user_settings& inherited);
 
-    // Which settings are attributes of a user's element. In the directory other attributes precede
-    // the numbers, so its settings are handled in two steps.
+    // Selects the settings that a <user> element has. In the directory, other attributes stand
+    // between the switches and the numbers, so these are written separately.
     enum class form : uint8_t {
         directory_switches, // all that are set, except numbers
         directory_numbers,

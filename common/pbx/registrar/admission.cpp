@@ -54,7 +54,7 @@ admission identify(pbx_api& pbx, const std::vector<alias_entry>& aliases) {
     return {.name = aliases.empty() ? "" : text_of_alias(aliases.front())};
 }
 
-bool takes_registrations(pbx_api& pbx, const pbx_user& user) {
+bool accepts_registrations(pbx_api& pbx, const pbx_user& user) {
     if (user.is_reserved())
         return &user == pbx.users().find(built_in::moh) ||
                &user == pbx.users().find(built_in::standby);
@@ -94,7 +94,7 @@ admission admission::of(pbx_api& pbx, const packet& aliases) {
         return {.elsewhere = peers.master_address()};
 
     admission found = identify(pbx, alias_list_entries(aliases));
-    if (found.user && !takes_registrations(pbx, *found.user))
+    if (found.user && !accepts_registrations(pbx, *found.user))
         return {};
     if (!found.user && pbx.settings().reg_unknown)
         found.user = pbx.users().find(built_in::unknown);

@@ -13,6 +13,8 @@
 
 namespace tarv_os {
 
+static constexpr auto at_first_start = pbx_timer::creation::at_first_start;
+
 call_attempt* call_attempt::of(const pbx_connector_api& leg) {
     return leg.intercepts().find<call_attempt>();
 }
@@ -26,14 +28,16 @@ call_attempt& call_attempt::begin(pbx_connector_api& leg, routed_setup routed,
 
 call_attempt::call_attempt(pbx_connector_api& leg, routed_setup routed, calling_party shown)
     : pbx_(leg.pbx()), caller_(&leg), routed_(std::move(routed)), calling_party_(shown),
-      incomplete_timer_(pbx_, [this] { on_incomplete(); }),
-      no_reply_timer_(pbx_, [this] { on_no_reply(); }),
-      fork_timer_(pbx_, [this] { ring_next_forks(); }) {}
+      incomplete_timer_(
+          pbx_, [this] { on_incomplete(); }, at_first_start),
+      no_reply_timer_(
+          pbx_, [this] { on_no_reply(); }, at_first_start),
+      fork_timer_(
+          pbx_, [this] { ring_next_forks(); }, at_first_start) {}
 
 void call_attempt::end() {
-    incomplete_timer_.stop();
-    no_reply_timer_.stop();
-    fork_timer_.stop();
+    for (pbx_timer* timer : {&incomplete_timer_, &no_reply_timer_, &fork_timer_})
+        timer->stop_if_pending();
     remove();
 }
 
@@ -64,7 +68,7 @@ route_result call_attempt::replace_called_legs(Way place, const cause_ie& cause_
     const user_ref called = std::exchange(called_, {});
     const user_ref picked_from = std::exchange(picked_from_, {});
     auto forks = std::exchange(delayed_forks_, {});
-    const bool met_busy = std::exchange(met_busy_, false);
+    const bool found_busy = std::exchange(found_busy_, false);
 
     placing_ = placing::under_way;
     route_result result = place();
@@ -79,13 +83,13 @@ route_result call_attempt::replace_called_legs(Way place, const cause_ie& cause_
         called_ = called;
         picked_from_ = picked_from;
         delayed_forks_ = std::move(forks);
-        met_busy_ = met_busy;
+        found_busy_ = found_busy;
         return result;
     }
 
     digits_ = digits::complete;
-    incomplete_timer_.stop();
-    no_reply_timer_.stop();
+    incomplete_timer_.stop_if_pending();
+    no_reply_timer_.stop_if_pending();
     wait_for_next_forks();
     for (pbx_connector_api* former : before)
         if (former->links().calling_leg() == &caller())
@@ -196,12 +200,12 @@ void call_attempt::collect_digits() {
             caller().xmit(sig_event_setup_ack{});
     } else {
         digits_ = digits::complete;
-        incomplete_timer_.stop();
+        incomplete_timer_.stop_if_pending();
         caller().release(result.cause);
     }
 }
 
-bool call_attempt::take_digits(sig_event_info& info) {
+bool call_attempt::add_digits(sig_event_info& info) {
     if (digits_ == digits::complete)
         return false;
     for (party_number* number : {&caller().parties().remote.number, &routed_.setup.cdpn, &dialled_})
@@ -249,10 +253,12 @@ uint32_t call_attempt::no_reply_time(const pbx_user& user) const {
     return seconds ? seconds * ticks_per_second : pbx_.settings().cfnr;
 }
 
-void call_attempt::called_leg_proceeds() {
+// Counts from the last progress of the phone that was the first to show any.
+void call_attempt::called_leg_proceeds(const pbx_connector_api& called_leg) {
     const pbx_user* user = callee();
-    if (!user || no_reply_timer_.running())
+    if (!user || (no_reply_timer_.is_pending() && first_to_proceed_ != called_leg.id()))
         return;
+    first_to_proceed_ = called_leg.id();
     if (const uint32_t ticks = no_reply_time(*user))
         no_reply_timer_.start(ticks);
 }
@@ -266,7 +272,7 @@ void call_attempt::on_no_reply() {
 // ---- Failure
 
 bool call_attempt::called_leg_failed(const pbx_connector_api& called_leg, cause_ie& cause) {
-    met_busy_ |= cause.is(cause_user_busy);
+    found_busy_ |= cause.is(cause_user_busy);
     if (placing_ != placing::no) {
         placing_ = placing::has_lost_a_leg;
         return true;
@@ -280,7 +286,7 @@ bool call_attempt::called_leg_failed(const pbx_connector_api& called_leg, cause_
         own_phone && cause.is(cause_user_busy) && user->settings().busy_out == 0u;
 
     if (!busy_for_all) {
-        while (!met_busy_ && !declined && !delayed_forks_.empty() && !still_rings(caller()))
+        while (!found_busy_ && !declined && !delayed_forks_.empty() && !still_rings(caller()))
             ring_next_forks();
         if (still_rings(caller()) || !leg())
             return true;
@@ -288,16 +294,16 @@ bool call_attempt::called_leg_failed(const pbx_connector_api& called_leg, cause_
     // The user who picked the call up doesn't answer: call the original one again.
     if (pbx_user* before = std::exchange(picked_from_, {}); before && call(*before))
         return true;
-    if (met_busy_ && !cause.is(cause_user_busy)) // a received busy cause keeps its location
+    if (found_busy_ && !cause.is(cause_user_busy)) // a received busy cause keeps its location
         cause = cause_ie::of(cause_user_busy);
     const bool unanswered = cause.is(cause_no_user_responding) || cause.is(cause_no_answer) ||
                             cause.is(cause_subscriber_absent);
-    if (user && (met_busy_ || declined || unanswered) &&
+    if (user && (found_busy_ || declined || unanswered) &&
         tarv_os::divert(*user, caller(), unanswered ? diversion_kind::cfnr : diversion_kind::cfb))
         return true;
 
-    no_reply_timer_.stop();
-    fork_timer_.stop();
+    no_reply_timer_.stop_if_pending();
+    fork_timer_.stop_if_pending();
     for (pbx_connector_api* other : caller().links().called_legs())
         unlink_and_release(*other);
     return false;

@@ -43,8 +43,8 @@ public:
 
     // ---- Events during the attempt
 
-    bool take_digits(sig_event_info& info); // true: pass them on to the placed legs
-    void called_leg_proceeds();
+    bool add_digits(sig_event_info& info); // true: pass them on to the placed legs
+    void called_leg_proceeds(const pbx_connector_api& called_leg);
     // The endpoint of a called leg asks to divert the call.
     route_result deflect(pbx_connector_api& called_leg, const sig_party& target,
                          diversion_kind kind);
@@ -109,10 +109,11 @@ private:
     // The user whose call was picked up, and whose no-reply rule still applies.
     user_ref picked_from_;
     placing placing_ = placing::no;
-    bool met_busy_ = false;
+    bool found_busy_ = false;
     std::vector<delayed_fork> delayed_forks_; // the earliest first
     pbx_timer incomplete_timer_;
     pbx_timer no_reply_timer_;
+    uint32_t first_to_proceed_ = 0; // the leg for which no_reply_timer_ runs
     pbx_timer fork_timer_;
 };
 

@@ -95,7 +95,7 @@ route_result call_attempt::reach(pbx_user& object, routed_setup routed, branch o
         return *taken;
     }
     if (object.kind() == user_kind::user)
-        if (const auto taken = object.completions().take(caller(), routed))
+        if (const auto taken = object.completions().handle_call(caller(), routed))
             return *taken;
     if (const auto diverted = follow_rule(object, diversion_kind::cfu, routed, on))
         return *diverted;
@@ -227,12 +227,12 @@ route_result call_attempt::ring(pbx_user& user, routed_setup routed, branch on) 
     if (rings)
         return route_result::placed();
 
-    const bool said_busy = busy || (on != branch::fork && std::exchange(met_busy_, false));
+    const bool was_busy = busy || (on != branch::fork && std::exchange(found_busy_, false));
     const auto diverted =
-        follow_rule(user, said_busy ? diversion_kind::cfb : diversion_kind::cfnr, routed, on);
+        follow_rule(user, was_busy ? diversion_kind::cfb : diversion_kind::cfnr, routed, on);
     if (diverted && *diverted)
         return *diverted;
-    return route_result::refused(said_busy ? cause_user_busy : cause_subscriber_absent);
+    return route_result::refused(was_busy ? cause_user_busy : cause_subscriber_absent);
 }
 
 // All phones of a user ring, but only one registration of a gateway gets the call.
@@ -298,13 +298,13 @@ bool call_attempt::ring_fork(pbx_fork& fork, routed_setup routed, uint32_t delay
         result = mobility->fork_call(
             caller(), fork, routed.setup,
             {.delay = delay, .user_is_busy = busy, .no_reply_time = no_reply_time(user)});
-    met_busy_ |= !result && result.cause.is(cause_user_busy);
+    found_busy_ |= !result && result.cause.is(cause_user_busy);
     return static_cast<bool>(result);
 }
 
 void call_attempt::wait_for_next_forks() {
     if (delayed_forks_.empty() || !leg())
-        fork_timer_.stop();
+        fork_timer_.stop_if_pending();
     else
         fork_timer_.start(delayed_forks_.front().delay * ticks_per_second);
 }

@@ -65,7 +65,7 @@ bool is_in_band(const event& e) {
 void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) {
     call_attempt* attempt = call_attempt::of(caller);
     if (attempt && e.is<sig_event_call_proc, sig_event_alert>())
-        attempt->called_leg_proceeds();
+        attempt->called_leg_proceeds(leg);
     if (caller.state().was_connected())
         return;
 
@@ -146,7 +146,7 @@ void pass_digits(pbx_connector_api& leg, event& e) {
     if (leg.setup().held)
         return continue_held_setup(leg, info);
     call_attempt* attempt = leg.state().was_connected() ? nullptr : call_attempt::of(leg);
-    if (!attempt || attempt->take_digits(info))
+    if (!attempt || attempt->add_digits(info))
         pass_onward(leg, e);
 }
 
@@ -171,11 +171,11 @@ void pass_channels(pbx_connector_api& leg, event& e) {
 // Stays connected only for tones or an announcement that the other party can hear.
 void pass_disconnect(pbx_connector_api& leg, event& e) {
     const pbx_connector_api* hearer = leg.links().partner();
-    const bool heard = e.as<sig_event_disc>()->in_band_info && hearer &&
-                       (leg.links().peer() ? !pbx_transfering::of(*hearer)
-                                           : !hearer->state().was_connected() &&
-                                                 hearer->links().called_legs().size() == 1);
-    if (heard)
+    const bool is_heard = e.as<sig_event_disc>()->in_band_info && hearer &&
+                          (leg.links().peer() ? !pbx_transfering::of(*hearer)
+                                              : !hearer->state().was_connected() &&
+                                                    hearer->links().called_legs().size() == 1);
+    if (is_heard)
         pass_onward(leg, e);
     else
         leg.release();

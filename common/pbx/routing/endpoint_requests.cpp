@@ -56,13 +56,6 @@ bool handle_park_notice(pbx_connector_api& leg) {
     return !peer || !leads_to_pbx(*peer);
 }
 
-// A holding party has not asked for a retrieval. The result answers the PBX, which ended the hold
-// of a former party, and the holding phone's stack would forget its own hold.
-bool answers_nobody(const pbx_connector_api& leg, const event& facility) {
-    const pbx_connector_api* peer = leg.links().peer();
-    return facility.is<fty_event_remote_retrieve_result>() && peer && peer->marks().asked_to_hold;
-}
-
 // False: the facility is for the peer.
 bool serve_request(pbx_connector_api& leg, const event& facility) {
     if (facility.is<fty_event_ct_identify>())
@@ -76,7 +69,7 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
     else if (facility.is<fty_event_cp_park_notify>() && leads_to_pbx(leg))
         return handle_park_notice(leg);
     else
-        return answers_nobody(leg, facility);
+        return false;
     return true;
 }
 
@@ -89,16 +82,16 @@ bool loops_between_pbxs(pbx_connector_api& leg) {
 
 // The far end of a trunk call has a new party, who isn't holding. The phone here learns this from
 // the same message. The leg stores the party for phones that get the call later.
-void note_new_party(pbx_connector_api& leg, const fty_event_ct_complete& told,
-                    const fty_event_name_identification* named) {
+void store_new_party(pbx_connector_api& leg, const fty_event_ct_complete& complete,
+                     const fty_event_name_identification* named) {
     if (!leg.user() || leg.user()->kind() != user_kind::gateway)
         return;
     leg.marks().is_parked_elsewhere = false;
-    const fty_party& party = told.redirection;
+    const fty_party& party = complete.redirection;
     endpoint_addr& own = leg.parties().own;
     own = {.number = party.number || party.name ? party.number : party_number::from_text("R"),
            .h323 = party.name,
-           .dn = text::unless_empty(told.redirection_info.utf8())};
+           .dn = text::unless_empty(complete.redirection_info.utf8())};
     if (own.dn.empty() && named && !named->restricted)
         own.dn = named->name;
     if (const pbx_pseudo_user* trunk = leg.user()->pseudo(); trunk && party.number)
@@ -106,15 +99,15 @@ void note_new_party(pbx_connector_api& leg, const fty_event_ct_complete& told,
     if (call_attempt* attempt = call_attempt::of(leg))
         attempt->caller_changed();
     forget_hold(leg);
-    const auto note_at = [&](pbx_connector_api& other) {
+    const auto update = [&](pbx_connector_api& other) {
         other.parties().remote = address_seen_by(leg, other.user());
         other.state().report_new_party();
     };
     pbx_connector_api* const peer = leg.links().peer();
     if (peer)
-        note_at(*peer);
+        update(*peer);
     for (pbx_connector_api* ringing : leg.links().called_legs()) {
-        note_at(*ringing);
+        update(*ringing);
         // The message itself passes to a peer, or to the phones that ring for a new call. Phones
         // that ring for a transferred party don't get it.
         if (peer || leg.state().was_connected())
@@ -128,12 +121,12 @@ bool handle_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
     if (carrier.facilities.empty())
         return true;
     std::vector<event> facilities = fty_packets_to_events(carrier.facilities), for_peer;
-    if (const auto* told = find_facility<fty_event_ct_complete>(facilities)) {
+    if (const auto* complete = find_facility<fty_event_ct_complete>(facilities)) {
         if (loops_between_pbxs(leg)) {
             leg.release();
             return false;
         }
-        note_new_party(leg, *told, find_facility<fty_event_name_identification>(facilities));
+        store_new_party(leg, *complete, find_facility<fty_event_name_identification>(facilities));
     }
     for (event& facility : facilities)
         if (!handle_hold(leg, facility) && !leg.released() && !serve_request(leg, facility))

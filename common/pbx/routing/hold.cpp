@@ -50,7 +50,9 @@ void end_hold(pbx_connector_api& leg, pbx_connector_api* held) {
     if (!leg.state().has(call_flag::holding))
         return;
     leg.marks().holds_by_pbx = false;
-    const bool was_asked = std::exchange(leg.marks().asked_to_hold, false);
+    const bool was_asked = leg.marks().last_request == hold_request::hold;
+    if (was_asked)
+        leg.marks().last_request = hold_request::retrieve;
     if (held)
         held->xmit_fty(was_asked ? event(fty_event_remote_retrieve{})
                                  : event(fty_event_retrieve_notify{}));
@@ -58,7 +60,7 @@ void end_hold(pbx_connector_api& leg, pbx_connector_api* held) {
 }
 
 void forget_hold(pbx_connector_api& leg) {
-    leg.marks().asked_to_hold = false;
+    leg.marks().last_request = hold_request::none;
     if (!leg.marks().holds_by_pbx)
         leg.state().set_flag(call_flag::holding, false);
 }
@@ -71,6 +73,17 @@ void retrieve(pbx_connector_api& leg) {
         connect_media(leg, *peer);
 }
 
+// The result of a request by a former peer, or by the PBX after that peer has left. The new peer's
+// stack would take it for that of its own request, and lose track of who holds.
+static bool is_for_former_peer(const pbx_connector_api& leg, const event& facility) {
+    const pbx_connector_api* peer = leg.links().peer();
+    if (!peer)
+        return false;
+    const hold_request asked = peer->marks().last_request;
+    return (facility.is<fty_event_remote_hold_result>() && asked == hold_request::none) ||
+           (facility.is<fty_event_remote_retrieve_result>() && asked != hold_request::retrieve);
+}
+
 // Some phones answer a hold by holding, too. If an application already holds the call, the peer has
 // been notified, and a second hold would end its music. So answer the phone here, and let it
 // retrieve the call.
@@ -78,10 +91,10 @@ bool handle_hold(pbx_connector_api& leg, const event& facility) {
     const bool asks = facility.is<fty_event_remote_hold, fty_event_remote_retrieve>();
     const bool holds = facility.is<fty_event_remote_hold, fty_event_hold_notify>();
     if (!asks && !holds && !facility.is<fty_event_retrieve_notify>())
-        return false;
+        return is_for_former_peer(leg, facility);
     if (!leg.marks().holds_by_pbx) {
         if (asks)
-            leg.marks().asked_to_hold = holds;
+            leg.marks().last_request = holds ? hold_request::hold : hold_request::retrieve;
         leg.state().set_flag(call_flag::holding, holds);
         return false;
     }

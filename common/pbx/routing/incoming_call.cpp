@@ -48,7 +48,7 @@ static pbx_connector_api* leg_to_replace(pbx_connector_api& leg, const routed_se
     return transfer ? take_identified_leg(leg, transfer->id) : nullptr;
 }
 
-static void note_parties(pbx_connector_api& leg, const sig_event_setup& setup) {
+static void store_parties(pbx_connector_api& leg, const sig_event_setup& setup) {
     leg_parties& parties = leg.parties();
     parties.own.set_number(setup.cgpn);
     parties.own.h323 = setup.source_email;
@@ -69,12 +69,12 @@ static void describe_leg(pbx_connector_api& leg, const pbx_registration& from,
     leg.marks().accepts_key_presses = from.origin() == registration_origin::line;
     leg.marks().from_outgoing_registration = from.origin() == registration_origin::outgoing;
     if (!leg.marks().from_outgoing_registration && from.user().kind() == user_kind::user)
-        note_announcement(leg, routed.facilities);
+        store_announcement(leg, routed.facilities);
     leg.marks().is_ordinary = routed.is_ordinary();
     leg.owner().set_counted(routed.is_ordinary());
     name_caller(leg, routed);
     correct_facilities(leg, sig_event_setup::type, routed.facilities);
-    note_parties(leg, setup);
+    store_parties(leg, setup);
     if (const pbx_connector_api* replaced = leg_to_replace(leg, routed))
         leg.parties().replaced_leg = replaced->id();
 }
@@ -96,7 +96,7 @@ void call_router::incoming(shared_signaling sig, serial& listener, sig_event_set
     leg->setup().facilities = std::move(routed.facilities);
     leg->owner().add_call({.setup = &routed.setup, .facilities = &leg->setup().facilities});
 
-    note_parties(*leg, routed.setup);
+    store_parties(*leg, routed.setup);
     routed.setup.facilities = event_to_packet(clone_facilities(leg->setup().facilities));
     leg->recv(std::move(routed.setup));
     if (!leg->setup().held || leg->released())
@@ -140,11 +140,11 @@ void handle_setup(pbx_connector_api& leg, sig_event_setup& setup) {
         return leg.release();
     if (claims_rights_of_user(leg))
         return leg.release(cause_ie::of(cause_call_rejected));
-    note_parties(leg, setup);
+    store_parties(leg, setup);
     // A phone without a user may only dial what the filter "unknown" allows.
     if (leg.user() != leg.pbx().users().find(built_in::unknown) &&
         (take_over_call(leg) || handle_feature_request(leg, leg.setup().facilities) ||
-         take_service_call(leg.pbx(), leg, setup, leg.setup().facilities)))
+         handle_service_call(leg.pbx(), leg, setup, leg.setup().facilities)))
         return;
     call_attempt::begin(leg, {std::move(setup), clone_facilities(leg.setup().facilities)},
                         call_attempt::calling_party::as_each_would_dial_it)

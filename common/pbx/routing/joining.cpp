@@ -31,8 +31,11 @@ void party_found(pbx_connector_api& leg) {
 
 static void link_legs(pbx_connector_api& a, pbx_connector_api& b) {
     for (auto [leg, other] : {std::pair(&a, &b), std::pair(&b, &a)}) {
-        if (pbx_connector_api* former = leg->links().peer(); former && former != other)
+        if (pbx_connector_api* former = leg->links().peer(); former && former != other) {
             end_hold(*former);
+            if (leg->marks().last_request == hold_request::retrieve)
+                leg->marks().last_request = hold_request::none;
+        }
         leg->links().set_calling_leg(nullptr);
         leg->parties().remote = address_seen_by(*other, leg->user());
     }
@@ -73,7 +76,7 @@ bool replace_peer(pbx_connector_api& leg, pbx_connector_api& new_peer) {
     return true;
 }
 
-static void tell_new_party(pbx_connector_api& leg, transfer_end end) {
+static void notify_new_party(pbx_connector_api& leg, transfer_end end) {
     const endpoint_addr& party = leg.parties().remote;
     if (leg.state().was_connected() || leg.state().to_endpoint())
         send_ct_complete(leg, end);
@@ -83,8 +86,8 @@ static void tell_new_party(pbx_connector_api& leg, transfer_end end) {
 
 void connect_transferred(pbx_connector_api& transferred, pbx_connector_api& target) {
     make_peers(transferred, target);
-    tell_new_party(target, transfer_end::secondary); // first: a leg inside the PBX may pass it on
-    tell_new_party(transferred, transfer_end::primary);
+    notify_new_party(target, transfer_end::secondary); // first: a leg inside the PBX may pass it on
+    notify_new_party(transferred, transfer_end::primary);
     resume_media(transferred, target);
 }
 

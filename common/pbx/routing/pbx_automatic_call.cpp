@@ -75,7 +75,7 @@ private:
         timer_.start(pause_ticks);
     }
 
-    void on_end() override { timer_.stop(); }
+    void on_end() override { timer_.stop_receiving(); }
 
     const sig_party target_;
     uint32_t retries_;

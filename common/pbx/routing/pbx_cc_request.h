@@ -21,7 +21,7 @@ public:
     virtual void withdraw() = 0;                // no notification follows
 
 protected:
-    void tell(pbx_cc_info& info, answer now) {
+    void report(pbx_cc_info& info, answer now) {
         answer_ = now;
         info.cc_changed();
     }

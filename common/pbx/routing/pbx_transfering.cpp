@@ -127,7 +127,7 @@ void pbx_transfering::end() {
     if (std::exchange(ended_, true))
         return;
     transferred_.pbx().router().transfers().under_way.erase(place_);
-    timer_.stop();
+    timer_.stop_receiving();
     remove();
     transferred_.state().set_flag(call_flag::waiting, false);
     if (user_)

@@ -122,7 +122,7 @@ public:
     uint32_t identity() const { return identity_; } // 0 when all are in use
     void end() {
         book_.identified.erase(identity_);
-        timer_.stop();
+        timer_.stop_receiving();
         remove();
     }
 

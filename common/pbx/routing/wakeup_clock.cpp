@@ -40,7 +40,7 @@ void wakeup_clock::forget(const pbx_user& user) {
 
 void wakeup_clock::keep_time() {
     if (schedule_.empty()) {
-        timer_.stop();
+        timer_.stop_if_pending();
         last_check_.reset();
     } else if (!timer_.running()) {
         timer_.start(wakeup_interval * ticks_per_second);

@@ -12,7 +12,7 @@ arguments before_options(arguments args) {
 
 // The word at parent_position is a number, or the name of the parent PBX, such as "PBX0" for
 // "PBX0-1".
-bool dyn_instances::note_start(std::string_view own_name, arguments positions) {
+bool dyn_instances::store_start_line(std::string_view own_name, arguments positions) {
     constexpr size_t parent_position = 6;
     std::vector<std::string> words(positions.begin(), positions.end());
     words.resize(std::max(words.size(), parent_position + 1), ".");

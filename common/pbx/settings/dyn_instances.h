@@ -17,7 +17,7 @@ struct pbx_event_set_tracing {
 class dyn_instances {
 public:
     // Returns true if the PBX is such an instance itself.
-    bool note_start(std::string_view own_name, arguments positions);
+    bool store_start_line(std::string_view own_name, arguments positions);
     void cmd(arguments args); // of a sub-object, up to its first option
 
     // "start pbx NAME 0 ... ", to which the instance's options are appended.

@@ -12,8 +12,8 @@ public:
 private:
     void new_state(uint16_t, const char* message, bool) override { call_.new_state(message); }
     void conf_changed() override { call_.conf_reported_ = false; }
-    void fty_notify(const event& facility) override { call_.note_facility(facility); }
-    void uui_notify(const octets& data) override { call_.note_user_user(data); }
+    void fty_notify(const event& facility) override { call_.on_facility(facility); }
+    void uui_notify(const octets& data) override { call_.on_user_user_data(data); }
     void add_party(const char* type, const endpoint_addr& address) override {
         call_.parties_.push_back({type, address});
     }
@@ -72,11 +72,11 @@ void pbx_soap_call::queue_item(const char* message, bool active) {
         return;
     if (leg_ && !conf_reported_)
         if (std::optional<pbx_soap_info> conference = soap_conference_info(*leg_)) {
-            add_info(std::move(*conference));
+            infos_.push_back(std::move(*conference));
             conf_reported_ = true;
         }
     if (active && leg_ && !leg_->state().cause().empty())
-        add_info({"cause", leg_->state().cause().value()});
+        infos_.push_back({"cause", leg_->state().cause().value()});
     session.queue_call_item(pbx_soap_call_item(
         session.version(), {leg_, owner_.handle(), handle(), active, message,
                             std::exchange(infos_, {}), std::exchange(parties_, {})}));
@@ -88,7 +88,7 @@ void pbx_soap_call::new_state(const char* message) {
         leg_->release();
 }
 
-void pbx_soap_call::note_facility(const event& facility) {
+void pbx_soap_call::on_facility(const event& facility) {
     const auto add = [this](const char* type, const auto& party) {
         parties_.push_back({type, {party.number, party.name}});
     };
@@ -105,7 +105,7 @@ void pbx_soap_call::note_facility(const event& facility) {
     }
 }
 
-void pbx_soap_call::note_user_user(std::span<const uint8_t> element) {
+void pbx_soap_call::on_user_user_data(std::span<const uint8_t> element) {
     if (element.empty())
         return;
     const bool in_pieces = !uui_.empty() || element[0] == uui_more_pieces;

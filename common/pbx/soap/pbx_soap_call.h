@@ -9,11 +9,12 @@ namespace tarv_os {
 
 class pbx_soap_user;
 
-// Owned by its pbx_soap_user. May exist before its leg, or never get one; ends with the leg.
+// Owned by its pbx_soap_user. An ordered call has no leg at first, and may never get one. Ends with
+// the leg.
 class pbx_soap_call final : public soap_handle, public std::enable_shared_from_this<pbx_soap_call> {
 public:
     MEM_CLASS(pbx_soap_call, "pbx_soap_call")
-    // Null also if the call belongs to another session.
+    // The call that the request names. Null if there is none, or if it belongs to another session.
     static pbx_soap_call* find(soap_request& request, const char* element = "call");
     explicit pbx_soap_call(pbx_soap_user& owner);
 
@@ -22,7 +23,7 @@ public:
     bool is_transfer_watch() const { return transfer_watch_; }
 
     void attach_leg(pbx_connector_api& leg, const char* message = "update");
-    void watch_transfer(pbx_connector_api& leg); // the leg is that of the transferred party
+    void watch_transfer(pbx_connector_api& leg); // the leg of the transferred party
     void clear_when_placed() { clear_requested_ = true; }
     void end(); // reports "del", and deletes it
 
@@ -34,13 +35,13 @@ private:
     class hook;
     void queue_item(const char* message, bool active);
     void new_state(const char* message);
-    void note_facility(const event& facility);
-    void note_user_user(std::span<const uint8_t> element);
+    void on_facility(const event& facility);
+    void on_user_user_data(std::span<const uint8_t> element);
 
     pbx_soap_user& owner_;
     pbx_connector_api* leg_ = nullptr;
     pbx_intercept* hook_ = nullptr;
-    std::vector<pbx_soap_party> parties_; // since the last item, like infos_
+    std::vector<pbx_soap_party> parties_; // to report in the next item, like infos_
     std::vector<pbx_soap_info> infos_;
     std::string uui_; // the pieces received so far
     bool transfer_watch_ = false;

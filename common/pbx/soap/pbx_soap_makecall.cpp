@@ -21,9 +21,9 @@ fty_event_tarvelonics_remote_control soap_remote_control(int32_t rc) {
     return {static_cast<uint16_t>(rc == 1 ? 0 : rc)};
 }
 
-pbx_soap_makecall::pbx_soap_makecall(pbx_soap_user& owner, const wish& what)
+pbx_soap_makecall::pbx_soap_makecall(pbx_soap_user& owner, const options& what)
     : click_to_dial_call(requester::application, what.destination), owner_(&owner),
-      call_(&owner.add_call()), wish_(what) {
+      call_(&owner.add_call()), options_(what) {
     owner.makecalls().push_back(this);
 }
 
@@ -37,19 +37,19 @@ pbx_soap_call* pbx_soap_makecall::hand_over(const leg_start& start) {
     if (!call_)
         return nullptr;
     sig_event_setup& setup = *start.setup;
-    if (wish_.source) {
-        setup.cgpn = wish_.source;
+    if (options_.source) {
+        setup.cgpn = options_.source;
         setup.source_email = {};
     }
     if (!early_digits_.empty())
         setup.cdpn.append(party_number(party_number::unknown, early_digits_));
     if (std::vector<event>* facilities = start.facilities) {
         erase_facilities<fty_event_ct_setup>(*facilities);
-        if (wish_.source.is_restricted())
+        if (options_.source.is_restricted())
             erase_facilities<fty_event_name_identification>(*facilities);
-        if (wish_.rc)
-            facilities->push_back(soap_remote_control(wish_.rc));
-        if (wish_.no_diversion)
+        if (options_.rc)
+            facilities->push_back(soap_remote_control(options_.rc));
+        if (options_.no_diversion)
             facilities->emplace_back(fty_event_diversion_override{});
         facilities->emplace_back(fty_event_ct_complete{
             .redirection = {setup.cgpn, setup.source_email}, // without it SIP hides the caller
@@ -130,17 +130,17 @@ static sig_party makecall_destination(const pbx_user& user, soap_request& reques
 static int32_t call_by_phone(pbx_soap_user& owner, const pbx_registration& phone,
                              soap_request& request) {
     pbx_user& user = owner.user();
-    pbx_soap_makecall::wish wish{makecall_destination(user, request),
-                                 makecall_source(request.get_string("srce164").view()),
-                                 request.get_int("rc")};
+    pbx_soap_makecall::options options{makecall_destination(user, request),
+                                       makecall_source(request.get_string("srce164").view()),
+                                       request.get_int("rc")};
     if (const pbx_user* named = soap_named_user(request, "cn"))
-        wish.destination = {user.pbx().numbers().as_dialled(*named, user.node()),
-                            named->address().h323};
+        options.destination = {user.pbx().numbers().as_dialled(*named, user.node()),
+                               named->address().h323};
     bool is_audio = false;
     soap_reader infos = request.enter_array("info");
     while (soap_reader info = infos.enter_struct("item")) {
         const text type = info.get_string("type");
-        wish.no_diversion |= type.view() == "fty-no-cf";
+        options.no_diversion |= type.view() == "fty-no-cf";
         is_audio |= type.view() == "audio";
     }
     pbx_connector_api* leg =
@@ -149,7 +149,7 @@ static int32_t call_by_phone(pbx_soap_user& owner, const pbx_registration& phone
     if (!leg)
         return 0;
     owner.mark(*leg);
-    const pbx_soap_call* call = leg->intercepts().make<pbx_soap_makecall>(owner, wish).call();
+    const pbx_soap_call* call = leg->intercepts().make<pbx_soap_makecall>(owner, options).call();
     return call ? call->handle() : 0;
 }
 

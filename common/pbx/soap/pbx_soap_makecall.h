@@ -7,25 +7,25 @@
 
 namespace tarv_os {
 
-// The remote control for the parameter "rc". Since 0 means none, 1 stands for control 0.
+// The command for the parameter "rc". As 0 means none there, 1 stands for command 0.
 fty_event_tarvelonics_remote_control soap_remote_control(int32_t rc);
 
 // Holds the application's call until the phone places its own.
 class pbx_soap_makecall final : public click_to_dial_call {
 public:
     MEM_CLASS(pbx_soap_makecall, "pbx_soap_makecall")
-    struct wish {
+    struct options {
         sig_party destination;
-        party_number source; // none: the user's own
+        party_number source; // empty: the user's own number
         int32_t rc = 0;
         bool no_diversion = false;
     };
-    pbx_soap_makecall(pbx_soap_user& owner, const wish& what);
+    pbx_soap_makecall(pbx_soap_user& owner, const options& what);
     static pbx_soap_makecall* of(const pbx_soap_call& call); // null if none
 
     pbx_soap_call* call() const { return call_; }
     void add_digits(const party_number& more) { early_digits_ += more.digits(); }
-    // Hands the call over to the phone's call, whose setup it completes.
+    // Returns the application's call for the phone's new leg, whose setup it completes.
     pbx_soap_call* hand_over(const leg_start& start);
     void cancel(); // the owner is deleted
 
@@ -36,7 +36,7 @@ private:
 
     pbx_soap_user* owner_;
     pbx_soap_call* call_;
-    const wish wish_;
+    const options options_;
     std::string early_digits_;
 };
 

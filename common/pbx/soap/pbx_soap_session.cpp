@@ -116,7 +116,7 @@ void pbx_soap_session::queue_call_item(packet item) {
 }
 
 void pbx_soap_session::write_events(soap_writer& out) {
-    int room = 30; // items in one answer
+    int room = 30; // how many items still fit into the answer
     const auto drain = [&](std::deque<packet>& items, const char* name, const char* type) {
         soap_writer list = soap_item_list(out, version_, name, type);
         for (; room && !items.empty(); --room, items.pop_front())

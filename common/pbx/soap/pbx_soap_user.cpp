@@ -75,7 +75,7 @@ void pbx_soap_user::drop_infos() {
         call->drop_infos();
 }
 
-// The call that was created before its leg, if the new leg belongs to it.
+// Returns the call that has been waiting for this leg, or null.
 pbx_soap_call* pbx_soap_user::awaiting_call(const pbx_connector_api& leg, const leg_start& start) {
     if (pickup_call_ && start.to_endpoint)
         return std::exchange(pickup_call_, nullptr);

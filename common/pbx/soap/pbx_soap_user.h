@@ -19,7 +19,7 @@ class pbx_soap_user final : public soap_handle,
                             private pbx_user_holder {
 public:
     MEM_CLASS(pbx_soap_user, "pbx_soap_user")
-    static pbx_soap_user* find(soap_request& request); // null also for one of another session
+    static pbx_soap_user* find(soap_request& request); // null also for a user of another session
     pbx_soap_user(pbx_soap_session& session, pbx_user& user, soap_reader& request);
     void start();
     void stop(); // ends its calls
@@ -31,7 +31,7 @@ public:
     pbx_soap_call& add_call();
     void remove_call(const pbx_soap_call& call);
     pbx_soap_call* call_of(const pbx_connector_api& leg) const;
-    void mark(pbx_connector_api& leg) const; // applies the application's options to the leg
+    void mark(pbx_connector_api& leg) const; // sets on the leg what the application has asked for
     void drop_infos();
 
     std::list<pbx_soap_makecall*>& makecalls() { return makecalls_; } // owned by their legs

@@ -25,7 +25,8 @@ static void leg_method(soap_request& request) {
     request.answer();
 }
 
-// Sends the event to the leg's endpoint if "recv" is set; else handles it as received from there.
+// Sends the event to the leg's endpoint if "recv" is set. Otherwise handles it as if the endpoint
+// had sent it.
 static void inject(pbx_connector_api& leg, const soap_request& request, event e) {
     request.get_bool("recv") ? leg.xmit(std::move(e)) : leg.recv(std::move(e));
 }
@@ -61,7 +62,7 @@ static void user_rc(pbx_connector_api& leg, soap_request& request) {
 
 static void user_hold(pbx_connector_api& leg, soap_request& request) {
     leg.hold_request();
-    if (request.get_bool("remote")) // the phone doesn't know of the hold
+    if (request.get_bool("remote")) // show the hold on the phone, too
         leg.xmit_fty(fty_event_tarvelonics_remote_control{remote_control::on_hold});
 }
 
@@ -80,7 +81,7 @@ static void user_ct_complete(pbx_connector_api& leg, soap_request& request) {
         leg.xmit_fty(std::move(complete));
 }
 
-static void user_ctrl_call(soap_request& request) { // not supported by any kind of leg
+static void user_ctrl_call(soap_request& request) { // no kind of leg supports it
     request.answer().put_string("return", "<ok/>");
 }
 
@@ -94,7 +95,7 @@ static void user_dtmf(pbx_connector_api& leg, soap_request& request) {
 }
 
 static void user_uui(pbx_connector_api& leg, soap_request& request) {
-    constexpr size_t piece = 131;
+    constexpr size_t piece = 131; // a user-user element holds no more
     if (!request.enter_struct("uui"))
         return;
     const text data = request.get_string("uui");
@@ -150,7 +151,7 @@ static pbx_connector_api* caller_to_pick(pbx_user& user, soap_request& request) 
             return leg;
         return leg->state().is_parked() ? leg->links().peer() : leg->links().calling_leg();
     }
-    if (request.get_int("call")) // it has ended; don't pick up another call instead
+    if (request.get_int("call")) // the named call has ended: don't pick up another one
         return nullptr;
     pickup_selector selector;
     if (const pbx_user* named = soap_named_user(request, "cn")) {

@@ -71,7 +71,7 @@ static void write_groups(soap_writer& item, uint32_t version, const pbx_user& us
                 .put_bool("active", group.active);
 }
 
-// The status of a special object. Many can be called without a registered phone.
+// The status of a special object. Registrations don't tell: many special objects have none.
 static presence::status object_status(const pbx_user& object) {
     for (const fty_event_presence_notify& entry : object.presence().current())
         if (entry.contact == user_presence::phones)
@@ -110,7 +110,7 @@ static void write_emails(soap_writer& item, uint32_t version, const pbx_user& us
         list.put_string("email", address);
 }
 
-// Values that have their own elements in later versions.
+// Values that are in <info> elements up to some version, and later have elements of their own.
 static std::vector<pbx_soap_info> user_infos(uint32_t version, const pbx_soap_user_report& report) {
     const pbx_user& user = *report.user;
     std::vector<pbx_soap_info> infos;
@@ -175,7 +175,7 @@ static endpoint_addr far_party(const pbx_connector_api& leg) {
     return is_withheld(leg, remote.number) ? endpoint_addr() : remote;
 }
 
-// The number of the other leg's party, from the root of the number plan.
+// The other leg's party, with its number as dialled in the root node.
 static endpoint_addr normalised_party(const pbx_connector_api& leg,
                                       const pbx_connector_api& other) {
     const party_number& number = other.parties().own.number;

@@ -12,7 +12,8 @@ namespace tarv_os {
 class pbx_connector_api;
 class pbx_user;
 
-// The version that a request asks for; none without a marker.
+// The version of the interface that an element of the request names, such as <v800/>. None without
+// such an element.
 std::optional<uint32_t> marked_soap_version(soap_reader& request);
 
 // The writer for repeated items: an array up to version 1000, the parent itself in later versions.
@@ -41,7 +42,7 @@ packet pbx_soap_user_item(uint32_t version, const pbx_soap_user_report& report);
 
 struct pbx_soap_call_report {
     const pbx_connector_api* leg = nullptr;
-    int32_t user = 0; // handles
+    int32_t user = 0; // handle; so is `call`
     int32_t call = 0;
     bool active = true;
     const char* message = "";

@@ -24,7 +24,7 @@ static soap_writer returned_list(soap_request& request, uint32_t version, const 
 
 // ---- FindUser
 
-// Iterates over users in the order of one index.
+// Visits users in the order of their names or numbers.
 struct soap_user_walk {
     pbx_user* first;
     pbx_user* (*next)(const pbx_user&);
@@ -171,7 +171,7 @@ static void soap_local_number(soap_request& request) {
     request.answer().put_string("return", local);
 }
 
-// "return" tells whether more digits are needed.
+// "return" is true if the number needs more digits.
 static void soap_find_destination(soap_request& request) {
     const pbx_soap_user* owner = pbx_soap_user::find(request);
     pbx_destination found;
@@ -190,7 +190,7 @@ static void soap_find_destination(soap_request& request) {
 struct pbx_soap_message {
     MEM_CLASS(pbx_soap_message, "pbx_soap_message")
 
-    std::weak_ptr<pbx_soap_call> call; // expires if its owner ends
+    std::weak_ptr<pbx_soap_call> call; // null once the application's user has ended
     int legs = 0;
 };
 

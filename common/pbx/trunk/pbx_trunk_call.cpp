@@ -30,19 +30,17 @@ bool is_from_remote_private_network(const cause_ie& cause) { // Q.850, section 2
 
 pbx_trunk_call::pbx_trunk_call(pbx_trunk_user& trunk, int32_t line, bool outgoing)
     : trunk_(trunk), line_(line), outgoing_(outgoing),
-      hangup_timer_(trunk.user().pbx(), [this] { leg()->release(); }) {
-    hangup_timer_.make();
-}
+      hangup_timer_(trunk.user().pbx(), [this] { leg()->release(); }) {}
 
 void pbx_trunk_call::leg_ended(pbx_connector_api&) {
-    hangup_timer_.stop();
+    hangup_timer_.stop_receiving();
     trunk_.call_ended(line_);
 }
 
 // A call that needs this intercept to go on is released.
 void pbx_trunk_call::trunk_ends() {
     pbx_connector_api& left = *leg();
-    const bool disconnected = hangup_timer_.running();
+    const bool disconnected = hangup_timer_.is_pending();
     remove();
     leg_ended(left);
     if (left.setup().held || connect_faked_ || disconnected)
@@ -147,7 +145,7 @@ bool pbx_trunk_call::divert_once(diversion kind, const endpoint_addr& to, uint16
 
 // ---- From the line
 
-void pbx_trunk_call::take_from_line(sig_event_setup& setup) {
+void pbx_trunk_call::accept_from_line(sig_event_setup& setup) {
     pbx_connector_api& line = *leg();
     setup.cgpn = config().public_from_line(setup.cgpn, trunk_.user().calling_number().digits());
     line.parties().own.set_number(setup.cgpn);
@@ -162,15 +160,15 @@ void pbx_trunk_call::take_from_line(sig_event_setup& setup) {
     looped_back_ = trunk_.loops_back(called);
     if (looped_back_)
         called = party_of(config().loopback);
-    std::optional<sig_party> meant = called;
+    std::optional<sig_party> named = called;
     if (!config().num_name.empty() && !called.name)
-        meant = dial_name(config(), line.pbx().users(), called.number,
+        named = dial_name(config(), line.pbx().users(), called.number,
                           setup.sending_complete || looped_back_);
-    setup.cdpn = meant.value_or(called).number;
-    setup.dest_email = meant.value_or(called).name;
+    setup.cdpn = named.value_or(called).number;
+    setup.dest_email = named.value_or(called).name;
     line.parties().remote.set_number(setup.cdpn);
     line.parties().remote.h323 = setup.dest_email;
-    if (!meant) {
+    if (!named) {
         collected_ = setup.cdpn;
         line.setup().held = std::make_unique<sig_event_setup>(setup);
     }
@@ -180,7 +178,7 @@ bool pbx_trunk_call::intercept_recv(event& e) {
     if (e.is<sig_event_setup>())
         return !leg()->setup().held;
     if (auto* info = e.as<sig_event_info>())
-        return outgoing_ || alerted_ || take_digits(*info);
+        return outgoing_ || alerted_ || add_digits(*info);
     if (e.is<sig_event_conn>()) {
         connected_ = true;
         retry_.reset();
@@ -192,16 +190,16 @@ bool pbx_trunk_call::intercept_recv(event& e) {
     return !cause || !try_next_device(*cause);
 }
 
-bool pbx_trunk_call::take_digits(sig_event_info& info) {
+bool pbx_trunk_call::add_digits(sig_event_info& info) {
     endpoint_addr& remote = leg()->parties().remote;
     if (leg()->setup().held) {
         collected_.append(std::exchange(info.cdpn, {}));
-        const std::optional<sig_party> meant =
+        const std::optional<sig_party> named =
             dial_name(config(), leg()->pbx().users(), collected_, info.sending_complete);
-        if (!meant)
+        if (!named)
             return false;
-        looped_back_ = trunk_.loops_back(*meant);
-        const sig_party called = looped_back_ ? party_of(config().loopback) : *meant;
+        looped_back_ = trunk_.loops_back(*named);
+        const sig_party called = looped_back_ ? party_of(config().loopback) : *named;
         remote.set_number(called.number);
         remote.h323 = called.name;
         return true;

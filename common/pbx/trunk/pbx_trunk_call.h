@@ -13,7 +13,7 @@ public:
     MEM_CLASS(pbx_trunk_call, "pbx_trunk_call")
     pbx_trunk_call(pbx_trunk_user& trunk, int32_t line, bool outgoing);
 
-    void take_from_line(sig_event_setup& setup); // before it is routed
+    void accept_from_line(sig_event_setup& setup); // before it is routed
     void set_retry(trunk_setup call) { retry_ = std::move(call); }
     void trunk_ends();
 
@@ -29,7 +29,7 @@ private:
     // Like the intercept's operations, these return false if they consume the event.
     bool fake_connect(event& e);
     bool follow_fake_connect(event& e);
-    bool take_digits(sig_event_info& info);
+    bool add_digits(sig_event_info& info);
 
     bool divert_failure(const cause_ie& cause);
     bool divert_once(diversion kind, const endpoint_addr& to, uint16_t reason);

@@ -122,7 +122,7 @@ void pbx_trunk_user::connector_added(pbx_connector_api& leg, const leg_start& st
     if (given)
         call.set_retry(std::move(given->call));
     if (call.leg() && start.setup && !start.to_endpoint)
-        call.take_from_line(*start.setup);
+        call.accept_from_line(*start.setup);
 }
 
 void pbx_trunk_user::call_ended(int32_t line) {

@@ -80,13 +80,13 @@ void group_peers::update_group_peers() {
             group.enter(number_, {&user_, membership.active});
     }
     join(std::move(groups));
-    tell_differences(before, relation_now());
+    notify_differences(before, relation_now());
 }
 
 void group_peers::end() {
     const relation before = relation_now();
     join({});
-    tell_differences(before, {});
+    notify_differences(before, {});
     user_observers_.notify(&pbx_user_info::user_removed, user_);
 }
 
@@ -96,7 +96,7 @@ void group_peers::join(std::vector<named_ref<pbx_group>> groups) {
             old->leave(number_);
 }
 
-void group_peers::tell_differences(const relation& before, const relation& now) {
+void group_peers::notify_differences(const relation& before, const relation& now) {
     const auto only_in = [](const peer_set& some, const peer_set& others) {
         peer_set rest;
         std::ranges::set_difference(some, others, std::back_inserter(rest), {},
@@ -104,23 +104,23 @@ void group_peers::tell_differences(const relation& before, const relation& now) 
         return rest;
     };
     for (const group_peers* peer : only_in(before.watched, now.watched))
-        tell_lost(*peer);
+        notify_lost(*peer);
     for (group_peers* peer : only_in(before.watching, now.watching))
-        peer->tell_lost(*this);
+        peer->notify_lost(*this);
     for (const group_peers* peer : only_in(now.watched, before.watched))
-        tell_found(*peer);
+        notify_found(*peer);
     for (group_peers* peer : only_in(now.watching, before.watching))
-        peer->tell_found(*this);
+        peer->notify_found(*this);
 }
 
-void group_peers::tell_found(const group_peers& other) {
+void group_peers::notify_found(const group_peers& other) {
     user_observers_.notify(&pbx_user_info::user_added, &other.user_);
     other.user_.calls().each_leg([&](pbx_connector_api& leg, const leg_start& start) {
         leg_observers_.notify(&pbx_group_connector_info::group_connector_added, leg, start);
     });
 }
 
-void group_peers::tell_lost(const group_peers& other) {
+void group_peers::notify_lost(const group_peers& other) {
     user_observers_.notify(&pbx_user_info::user_removed, other.user_);
     other.user_.calls().each_leg([&](pbx_connector_api& leg, const leg_start&) {
         leg_observers_.notify(&pbx_group_connector_info::group_connector_deleted, leg);
@@ -162,12 +162,12 @@ std::vector<const group_peers*> group_peers::audience() const {
     return all;
 }
 
-void group_peers::tell_changed(pbx_user_info::change what) const {
+void group_peers::notify_changed(pbx_user_info::change what) const {
     for (const group_peers* peer : audience())
         peer->user_observers_.notify(&pbx_user_info::user_changed, user_, what);
 }
 
-void group_peers::tell_leg_added(pbx_connector_api& leg, const leg_start& start) const {
+void group_peers::notify_leg_added(pbx_connector_api& leg, const leg_start& start) const {
     for (const group_peers* peer : audience())
         peer->leg_observers_.notify([&](pbx_group_connector_info& info) {
             if (user_.calls().has_leg(leg))
@@ -175,7 +175,7 @@ void group_peers::tell_leg_added(pbx_connector_api& leg, const leg_start& start)
         });
 }
 
-void group_peers::tell_leg_deleted(pbx_connector_api& leg) const {
+void group_peers::notify_leg_deleted(pbx_connector_api& leg) const {
     for (const group_peers* peer : audience())
         peer->leg_observers_.notify(&pbx_group_connector_info::group_connector_deleted, leg);
 }

@@ -29,9 +29,9 @@ public:
     // Called for the user and the user's calls.
     void update_group_peers(); // by the user's present record
     void end();
-    void tell_changed(pbx_user_info::change what) const;
-    void tell_leg_added(pbx_connector_api& leg, const leg_start& start) const;
-    void tell_leg_deleted(pbx_connector_api& leg) const;
+    void notify_changed(pbx_user_info::change what) const;
+    void notify_leg_added(pbx_connector_api& leg, const leg_start& start) const;
+    void notify_leg_deleted(pbx_connector_api& leg) const;
 
 private:
     using peer_set = std::vector<group_peers*>; // sorted by number
@@ -47,9 +47,9 @@ private:
         return {peers(direction::watched), peers(direction::watching)};
     }
     void join(std::vector<named_ref<pbx_group>> groups);
-    void tell_differences(const relation& before, const relation& now);
-    void tell_found(const group_peers& other);
-    void tell_lost(const group_peers& other);
+    void notify_differences(const relation& before, const relation& now);
+    void notify_found(const group_peers& other);
+    void notify_lost(const group_peers& other);
     std::vector<const group_peers*> audience() const;
 
     pbx_user& user_;

@@ -134,19 +134,19 @@ void pbx_location_user::follow_slave() {
         return set_domain({});
     slave_.addr = registration->endpoint().addr;
     xml_io document(registration->endpoint().parameter);
-    const xml_io::index told =
+    const xml_io::index slave =
         document.decode() ? document.get_tag(xml_io::none, "slave") : xml_io::none;
-    if (told == xml_io::none)
+    if (slave == xml_io::none)
         return set_domain({});
     const auto port = [&](const char* name, uint16_t usual) { // a slave omits the usual port
         bool present = false;
-        const uint32_t given = document.get_attrib_unsigned(told, name, &present);
+        const uint32_t given = document.get_attrib_unsigned(slave, name, &present);
         return present ? static_cast<uint16_t>(given) : usual;
     };
     slave_.http_port = port("http", 80);
     slave_.https_port = port("https", 443);
-    slave_.path = str::view(document.get_attrib(told, "module"));
-    set_domain(std::string(str::view(document.get_attrib(told, "gk-id"))));
+    slave_.path = str::view(document.get_attrib(slave, "module"));
+    set_domain(std::string(str::view(document.get_attrib(slave, "gk-id"))));
 }
 
 void pbx_location_user::set_domain(std::string domain) {

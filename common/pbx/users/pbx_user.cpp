@@ -129,15 +129,15 @@ void pbx_user::apply(user_record next, source from) {
 
     watchers().update(before);
     presence().changed();
-    profiles().tell_differences(before.profiles);
+    profiles().notify_differences(before.profiles);
     user_record but_for_presence = before;
     but_for_presence.presence = record_.presence;
     const bool configured = but_for_presence != record_;
     if (configured)
         config_observers_.notify(&pbx_user_config_info::config_changed);
     if (before != record_)
-        peers().tell_changed(configured ? pbx_user_info::change::configuration
-                                        : pbx_user_info::change::state);
+        peers().notify_changed(configured ? pbx_user_info::change::configuration
+                                          : pbx_user_info::change::state);
     templates().publish_template();
 
     if (provisioning_of(*this) != phone_config)
@@ -151,7 +151,7 @@ void pbx_user::template_changed() {
     templates().inherit();
     watchers().decide_again();
     config_observers_.notify(&pbx_user_config_info::config_changed);
-    peers().tell_changed(pbx_user_info::change::configuration);
+    peers().notify_changed(pbx_user_info::change::configuration);
     provision_all();
 }
 
@@ -164,7 +164,7 @@ void pbx_user::state_changed() {
     if (ending_)
         return;
     presence().changed();
-    peers().tell_changed(pbx_user_info::change::state);
+    peers().notify_changed(pbx_user_info::change::state);
     completions().check_availability();
 }
 

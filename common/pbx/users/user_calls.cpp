@@ -13,7 +13,7 @@ void user_calls::add_leg(pbx_connector_api& leg, const leg_start& start) {
         if (has_leg(leg))
             info.connector_added(leg, start);
     });
-    user_.peers().tell_leg_added(leg, start);
+    user_.peers().notify_leg_added(leg, start);
 }
 
 void user_calls::remove_leg(pbx_connector_api& leg) {
@@ -22,7 +22,7 @@ void user_calls::remove_leg(pbx_connector_api& leg) {
         return;
     legs_.erase(known.mapped());
     observers_.notify(&pbx_connector_info::connector_deleted, leg);
-    user_.peers().tell_leg_deleted(leg);
+    user_.peers().notify_leg_deleted(leg);
 }
 
 std::vector<pbx_connector_api*> user_calls::legs() const {

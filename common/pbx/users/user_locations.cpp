@@ -13,7 +13,9 @@ constexpr uint32_t entry_lifetime = 10 * 60 * ticks_per_second;
 
 user_locations::entry::entry(pbx_user& user, list of, std::string name)
     : pbx_receiver(user.pbx()), user_(user), list_(of), name_(std::move(name)),
-      timer_(user.pbx().own_serial(), context(), entry_lifetime) {}
+      timer_(user.pbx().own_serial(), context()) {
+    timer_.start(entry_lifetime);
+}
 
 bool user_locations::entry::has_registration() const {
     if (list_ == &user_record::phys)

@@ -17,20 +17,20 @@ presence::status user_presence::status_of(const presence_record& stored) const {
 }
 
 std::vector<fty_event_presence_notify> user_presence::current() const {
-    std::vector<presence_record> entries = user_.record().presence;
+    std::vector<presence_record> stored = user_.record().presence;
     for (const char* contact : {phones, chats})
-        if (std::ranges::find(entries, contact, &presence_record::contact) == entries.end())
-            entries.push_back({.contact = contact});
+        if (std::ranges::find(stored, contact, &presence_record::contact) == stored.end())
+            stored.push_back({.contact = contact});
 
-    std::vector<fty_event_presence_notify> told;
-    for (const presence_record& entry : entries)
-        told.push_back({.status = status_of(entry),
-                        .activity = entry.activity,
-                        .note = text::unless_empty(entry.note),
-                        .contact = entry.contact});
+    std::vector<fty_event_presence_notify> entries;
+    for (const presence_record& entry : stored)
+        entries.push_back({.status = status_of(entry),
+                           .activity = entry.activity,
+                           .note = text::unless_empty(entry.note),
+                           .contact = entry.contact});
     if (const pbx_pseudo_user* object = user_.pseudo())
-        object->filter_presence(told);
-    return told;
+        object->filter_presence(entries);
+    return entries;
 }
 
 std::vector<fty_event_presence_notify> user_presence::seen_with(uint32_t rights) const {

@@ -145,7 +145,7 @@ void user_profiles::contact_command(const packet& text) {
 
 // ---- Observers
 
-void user_profiles::tell_differences(const std::vector<profile_record>& before) const {
+void user_profiles::notify_differences(const std::vector<profile_record>& before) const {
     using info = pbx_user_profile_info;
     if (observers_.empty())
         return;

@@ -28,7 +28,7 @@ public:
     void contact_command(const packet& xml); // one of these changes, from a phone
 
     void add_info(pbx_user_profile_info& info) { observers_.add(info); }
-    void tell_differences(const std::vector<profile_record>& before) const;
+    void notify_differences(const std::vector<profile_record>& before) const;
 
 private:
     void change(uint16_t profile, const std::function<void(profile_record&)>& edit);

@@ -89,7 +89,7 @@ bool user_watchers::update_unallowed(const pbx_watcher& watcher) {
                                         : unallowed_.insert(&watcher).second;
 }
 
-void user_watchers::tell_unallowed() const {
+void user_watchers::notify_unallowed() const {
     user_.config_observers().notify(&pbx_user_config_info::unallowed_changed);
 }
 
@@ -101,12 +101,12 @@ void user_watchers::add(pbx_watcher& watcher) {
 void user_watchers::remove(pbx_watcher& watcher) {
     watchers_.remove(watcher);
     if (unallowed_.erase(&watcher))
-        tell_unallowed();
+        notify_unallowed();
 }
 
 void user_watchers::watcher_changed(const pbx_watcher& watcher) {
     if (update_unallowed(watcher) || unallowed_.contains(&watcher)) // with a new name
-        tell_unallowed();
+        notify_unallowed();
 }
 
 void user_watchers::decide_again() {
@@ -116,7 +116,7 @@ void user_watchers::decide_again() {
         watcher.target_changed();
     });
     if (changed)
-        tell_unallowed();
+        notify_unallowed();
 }
 
 void user_watchers::update(const user_record& before) {

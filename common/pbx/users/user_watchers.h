@@ -62,7 +62,7 @@ public:
 private:
     std::optional<uint32_t> allowed(const watcher_identity& watcher) const;
     bool update_unallowed(const pbx_watcher& watcher);
-    void tell_unallowed() const;
+    void notify_unallowed() const;
 
     pbx_user& user_;
     observer_list<pbx_watcher> watchers_;

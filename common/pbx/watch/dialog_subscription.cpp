@@ -22,7 +22,7 @@ uint32_t indicated_call_type(const pbx_connector_api& leg) {
 class dialog_subscription final : public subscription, pbx_dialog_info {
 public:
     void start() {
-        note_wish(leg()->setup().facilities);
+        read_subscription(leg()->setup().facilities);
         subscription::start(make_dialog_monitor(*leg()->user(), *this, request_of_call()));
     }
 
@@ -53,12 +53,12 @@ private:
         std::optional<fty_event_cp_group_indication_on> shown;
     };
 
-    void note_wish(const std::vector<event>& facilities) {
-        if (const auto* wish = find_facility<fty_event_dialog_info_subscribe>(facilities))
-            wants_calls_ = !wish->off;
+    void read_subscription(const std::vector<event>& facilities) {
+        if (const auto* subscribe = find_facility<fty_event_dialog_info_subscribe>(facilities))
+            wants_calls_ = !subscribe->off;
     }
-    void take(const std::vector<event>& facilities) override {
-        note_wish(facilities);
+    void on_facilities(const std::vector<event>& facilities) override {
+        read_subscription(facilities);
         members_wanted_changed();
     }
     bool wants_calls() const override { return wants_calls_; }
@@ -70,7 +70,7 @@ private:
 
     void set_flags(uint32_t rights) override {
         rights_ = rights;
-        tell_rights(rights);
+        send_rights(rights);
         for (auto at = dialogs_.begin(); at != dialogs_.end();) {
             const dialog_key key = at->first;
             indicate(key);
@@ -147,15 +147,15 @@ private:
         const auto before = std::exchange(call.shown, now);
         if (call.legs.empty())
             dialogs_.erase(found);
-        if (now && !(before && says_the_same(*before, *now)))
+        if (now && !(before && looks_the_same(*before, *now)))
             leg()->xmit_fty(*now);
         else if (before && !now)
             leg()->xmit_fty(
                 fty_event_cp_group_indication_off{.call_id = key.first, .member = before->member});
     }
 
-    static bool says_the_same(const fty_event_cp_group_indication_on& a,
-                              const fty_event_cp_group_indication_on& b) {
+    static bool looks_the_same(const fty_event_cp_group_indication_on& a,
+                               const fty_event_cp_group_indication_on& b) {
         // The acknowledgement of a setup is no reason for a notification.
         const auto state = [](uint32_t word) {
             return static_cast<call_state>(word & 0x0f) == call_state::incomplete ? word - 1 : word;

@@ -288,7 +288,7 @@ void pbx_monitor::owner_ends() {
 void pbx_monitor::end() {
     owner_ = nullptr;
     pbx_own_monitor::stop_observing();
-    retry_timer_.stop();
+    retry_timer_.stop_receiving();
     unbind();
 }
 

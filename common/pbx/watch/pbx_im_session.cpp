@@ -30,7 +30,7 @@ void pbx_im_session::accept(pbx_im_session_ep& ep) {
             remove_ep(other);
     });
     recv(sig_event_conn{});
-    tell_state(im_state::connected);
+    report_state(im_state::connected);
 }
 
 void pbx_im_session::send(const pbx_im_session_ep& from, fty_event_im_message message) {
@@ -53,15 +53,15 @@ void pbx_im_session::leave(pbx_im_session_ep& ep, const cause_ie& cause) {
         recv(sig_event_rel{.cause = cause});
 }
 
-void pbx_im_session::tell_state(im_state state) {
+void pbx_im_session::report_state(im_state state) {
     endpoints_.notify(&pbx_im_session_ep::im_state_changed, *this, state);
 }
 
 void pbx_im_session::send(event e) {
     if (e.is<sig_event_alert>())
-        tell_state(im_state::alerting);
+        report_state(im_state::alerting);
     else if (e.is<sig_event_conn>())
-        tell_state(im_state::connected);
+        report_state(im_state::connected);
     else if (e.is<sig_event_disc>())
         recv(sig_event_rel{});
     else if (e.is<sig_event_rel>())

@@ -27,7 +27,7 @@ public:
 private:
     void send(event e) override;
     void on_end() override;
-    void tell_state(im_state state);
+    void report_state(im_state state);
 
     observer_list<pbx_im_session_ep> endpoints_;
     user_ref offered_to_;

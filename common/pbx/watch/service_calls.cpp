@@ -11,7 +11,7 @@ namespace tarv_os {
 
 // A phone publishes only for its own user, whatever name it gives. "Open" isn't stored: it follows
 // from the phone's registration, and so ends with it.
-static void take_publication(pbx_connector_api& leg, const fty_event_presence_publish& published) {
+static void publish_presence(pbx_connector_api& leg, const fty_event_presence_publish& published) {
     const bool of_chats = published.contact.view().starts_with(user_presence::chats);
     const bool known_activity = presence_activity_name(published.activity);
     leg.user()->presence().set_presence(
@@ -31,15 +31,15 @@ static bool is_for_gateway(const pbx_connector_api& leg, const sig_event_setup& 
            !(found.object->pseudo() && found.object->pseudo()->refuses_subscriptions());
 }
 
-bool take_service_call(pbx_api&, pbx_connector_api& leg, sig_event_setup& setup,
-                       std::vector<event>& facilities) {
+bool handle_service_call(pbx_api&, pbx_connector_api& leg, sig_event_setup& setup,
+                         std::vector<event>& facilities) {
     if (facilities.empty())
         return false;
     const event& first = facilities.front();
     if (first.is<fty_event_im_setup>())
         return offer_im_session(leg);
     if (const auto* published = first.as<fty_event_presence_publish>())
-        take_publication(leg, *published);
+        publish_presence(leg, *published);
     else if (first.is<fty_event_presence_subscribe>() && !is_for_gateway(leg, setup))
         subscribe_to_presence(leg);
     else if (first.is<fty_event_dialog_info_subscribe>() && !is_for_gateway(leg, setup))

@@ -54,7 +54,7 @@ void subscription::connect_or_release(const endpoint_addr& target, bool up, uint
         .cn_name = from_outside ? leg()->pbx().settings().with_domain(target.h323) : target.h323});
 }
 
-void subscription::tell_rights(uint32_t rights) {
+void subscription::send_rights(uint32_t rights) {
     if (is_from_pbx())
         leg()->xmit_fty(fty_event_monitor_allow{.flags = rights});
 }
@@ -67,7 +67,7 @@ bool subscription::intercept_recv(event& e) {
     if (is_from_pbx() && find_facility<fty_event_monitor_group>(facilities))
         monitor_->set_groups(groups_among(facilities));
     if (monitor_) // set_groups() may have ended it
-        take(facilities);
+        on_facilities(facilities);
     return false;
 }
 
@@ -85,7 +85,7 @@ private:
     void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) override {
         connect_or_release(target, up, rights);
     }
-    void presence_flags(uint32_t rights) override { tell_rights(rights); }
+    void presence_flags(uint32_t rights) override { send_rights(rights); }
     void presence_update(const std::vector<fty_event_presence_notify>& entries) override {
         leg()->xmit(
             sig_event_facility{.facilities = event_to_packet({entries.begin(), entries.end()})});

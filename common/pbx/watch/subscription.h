@@ -13,9 +13,9 @@ protected:
     void start(monitor_handle monitor);
 
     void connect_or_release(const endpoint_addr& target, bool up, uint32_t rights);
-    void tell_rights(uint32_t rights);
+    void send_rights(uint32_t rights);
     void leg_ended(pbx_connector_api&) override { monitor_.reset(); }
-    virtual void take(const std::vector<event>& /*facilities*/) {} // from later messages
+    virtual void on_facilities(const std::vector<event>& /*facilities*/) {} // from later messages
     void members_wanted_changed() { monitor_->members_wanted_changed(); }
 
 private:

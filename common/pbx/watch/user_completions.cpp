@@ -32,15 +32,19 @@ public:
 
     pbx_cc_monitor(pbx_user& target, const pbx_connector_api& caller,
                    const fty_event_cc_request& request)
-        : target_(target), asker_(caller.user() ? caller.user()->ref() : user_ref()),
+        : target_(target), requester_(caller.user() ? caller.user()->ref() : user_ref()),
           party_(party_of(caller.parties().own)),
           device_(caller.parties().device), news_{request.party_a, request.party_b, request.call_id,
                                                   request.call_id.has_value()},
           no_reply_(request.no_reply),
           // A caller without an address can't be called back.
           keeps_call_(request.retain_signalling || request.party_a == sig_party()),
-          awaits_activity_(request.no_reply), settled_(target.pbx(), [this] { report(); }),
-          expiry_(target.pbx(), [this] { target_.completions().remove(*this); }) {}
+          awaits_activity_(request.no_reply),
+          settled_(
+              target.pbx(), [this] { report(); }, pbx_timer::creation::at_first_start),
+          expiry_(
+              target.pbx(), [this] { target_.completions().remove(*this); },
+              pbx_timer::creation::at_first_start) {}
 
     void accept(pbx_connector_api& caller) {
         use_call(caller);
@@ -72,12 +76,12 @@ public:
     }
 
     bool is_of(const pbx_connector_api& caller) const {
-        return asker_ == caller.user() && party_ == party_of(caller.parties().own);
+        return requester_ == caller.user() && party_ == party_of(caller.parties().own);
     }
     bool has_call() const { return call_; }
 
     // Applies a change that the phone makes to its request. False if it concerns another request.
-    bool take(const event& facility) {
+    bool handle_change(const event& facility) {
         const std::optional<call_identifier>* id = request_id_in(facility);
         if (ended_ || !id || (*id && *id != news_.call_id))
             return false;
@@ -94,8 +98,8 @@ public:
 
     void end() {
         ended_ = true;
-        settled_.stop();
-        expiry_.stop();
+        settled_.stop_receiving();
+        expiry_.stop_receiving();
         mobiles_.clear();
         if (phone_call* call = std::exchange(call_, nullptr)) {
             pbx_connector_api& leg = *call->leg();
@@ -117,7 +121,11 @@ private:
     };
 
     using answer = pbx_cc_request::answer;
-    enum class step : uint8_t { watches, told, suspended }; // suspended: until the phone resumes
+    enum class step : uint8_t {
+        watches,
+        notified,
+        suspended
+    }; // suspended: until the phone resumes
 
     void cc_changed() override { check_availability(); }
 
@@ -134,7 +142,7 @@ private:
     void report() {
         if (step_ != step::watches || !is_free())
             return;
-        step_ = step::told;
+        step_ = step::notified;
         call_ ? call_->leg()->xmit_fty(news_) : call_phone();
     }
 
@@ -147,7 +155,7 @@ private:
 
     void call_phone() {
         const pbx_registration* phone =
-            asker_ ? asker_->registrations().find_device(device_) : nullptr;
+            requester_ ? requester_->registrations().find_device(device_) : nullptr;
         pbx_connector_api* leg =
             phone ? target_.pbx().router().api_call(*phone,
                                                     {.cgpn = news_.party_b.number,
@@ -163,7 +171,7 @@ private:
     void handle_phone_event(event& e) {
         if (const packet_list* carried = sig_facilities_of(e))
             for (const event& facility : fty_packets_to_events(*carried))
-                take(facility);
+                handle_change(facility);
         if (e.is<sig_event_conn>() && call_) // the phone has been notified
             call_->leg()->release();
     }
@@ -171,14 +179,14 @@ private:
     void lose_call() {
         constexpr uint32_t longest_wait = 3600 * ticks_per_second;
         call_ = nullptr;
-        if (keeps_call_ || step_ == step::told)
+        if (keeps_call_ || step_ == step::notified)
             target_.completions().remove(*this);
         else if (!ended_)
             expiry_.start(longest_wait);
     }
 
     pbx_user& target_;
-    const user_ref asker_;
+    const user_ref requester_;
     const sig_party party_;
     const std::string device_;
     const fty_event_cc_exec_possible news_;
@@ -221,8 +229,8 @@ void user_completions::check_availability() {
         monitor->check_availability();
 }
 
-std::optional<route_result> user_completions::take(pbx_connector_api& caller,
-                                                   const routed_setup& routed) {
+std::optional<route_result> user_completions::handle_call(pbx_connector_api& caller,
+                                                          const routed_setup& routed) {
     if (routed.setup.media.channel || user_.ending())
         return std::nullopt;
     std::vector<pbx_cc_monitor*> of_caller;
@@ -248,7 +256,7 @@ std::optional<route_result> user_completions::take(pbx_connector_api& caller,
         return std::nullopt;
     bool known = false;
     for (pbx_cc_monitor* monitor : of_caller)
-        known |= monitor->take(*change);
+        known |= monitor->handle_change(*change);
     return route_result::refused(known ? cause_normal : cause_facility_rejected);
 }
 

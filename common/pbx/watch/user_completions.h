@@ -20,7 +20,7 @@ public:
     ~user_completions();
 
     // Handles a call that makes or changes such a request. None: the call is for the user's phones.
-    std::optional<route_result> take(pbx_connector_api& caller, const routed_setup& routed);
+    std::optional<route_result> handle_call(pbx_connector_api& caller, const routed_setup& routed);
     void check_availability(); // the user's calls have changed
     void end();
 

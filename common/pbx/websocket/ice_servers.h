@@ -5,7 +5,7 @@
 namespace tarv_os {
 
 // Adds "iceServers": the STUN servers from which a browser learns its public addresses. `setting`
-// is that of the media, "HOST[:PORT][,ADDRESS[:PORT]]". Adds nothing if it is empty.
+// is the media module's setting, "HOST[:PORT][,ADDRESS[:PORT]]". Adds nothing if that is empty.
 void add_ice_servers(json_io& document, json_io::index parent, std::string_view setting);
 
 } // namespace tarv_os

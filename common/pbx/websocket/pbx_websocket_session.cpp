@@ -68,28 +68,28 @@ const pbx_websocket_session::request_kind pbx_websocket_session::requests[] = {
 };
 
 void pbx_websocket_session::receive(packet message) {
-    json_io asked(message.copy_head(max_websocket_message).str());
+    json_io content(message.copy_head(max_websocket_message).str());
     const bool is_object =
-        asked.decode() && asked.item_count() && asked.type(0) == json_io::item_type::object;
-    const std::string_view type = str::view(is_object ? asked.get_string(0, "messageType") : "");
+        content.decode() && content.item_count() && content.type(0) == json_io::item_type::object;
+    const std::string_view type = str::view(is_object ? content.get_string(0, "messageType") : "");
     if (!user_ && type == "Login")
-        return on_login(asked);
+        return on_login(content);
     for (const request_kind& kind : requests)
         if (user_ && type == kind.type)
-            return (this->*kind.handler)(asked);
+            return (this->*kind.handler)(content);
 }
 
 // ---- Login: both sides prove the password by a digest over the session id and both nonces
 
-void pbx_websocket_session::on_login(request asked) {
-    if (!log_in(asked))
+void pbx_websocket_session::on_login(request message) {
+    if (!log_in(message))
         challenge();
 }
 
-bool pbx_websocket_session::log_in(request asked) {
-    const str::view name = asked.get_string(0, "username");
-    const str::view proof = asked.get_string(0, "digest");
-    const uint32_t client_nonce = asked.get_unsigned(0, "nonce");
+bool pbx_websocket_session::log_in(request message) {
+    const str::view name = message.get_string(0, "username");
+    const str::view proof = message.get_string(0, "digest");
+    const uint32_t client_nonce = message.get_unsigned(0, "nonce");
     pbx_user* user = nonce_ && client_nonce ? pbx().users().find_user_by_h323(name) : nullptr;
     const std::string password = user ? login_password(*user) : "";
     if (password.empty() ||
@@ -158,9 +158,9 @@ std::string pbx_websocket_session::digest(const char* whose, std::string_view us
 
 // ---- Lines
 
-void pbx_websocket_session::on_create_sig(request asked) {
-    const char* hw = asked.get_string(0, "hw");
-    const uint32_t line = open_line(hw, str::view(asked.get_string(0, "phys")));
+void pbx_websocket_session::on_create_sig(request message) {
+    const char* hw = message.get_string(0, "hw");
+    const uint32_t line = open_line(hw, str::view(message.get_string(0, "phys")));
     websocket_message result("CreateSigResult");
     if (line)
         result.document.add_unsigned(result.top, "id", line);
@@ -184,18 +184,18 @@ uint32_t pbx_websocket_session::open_line(const char* hw, std::string_view place
     return 0;
 }
 
-void pbx_websocket_session::on_delete_sig(request asked) {
-    if (pbx_websocket_sig* line = line_of(asked))
+void pbx_websocket_session::on_delete_sig(request message) {
+    if (pbx_websocket_sig* line = line_of(message))
         remove(*line);
 }
 
-void pbx_websocket_session::on_sig_channels(request asked) {
-    if (pbx_websocket_sig* line = line_of(asked))
-        line->media_from_client(asked);
+void pbx_websocket_session::on_sig_channels(request message) {
+    if (pbx_websocket_sig* line = line_of(message))
+        line->media_from_client(message);
 }
 
-pbx_websocket_sig* pbx_websocket_session::line_of(request asked) const {
-    const auto found = lines_.find(asked.get_unsigned(0, "id"));
+pbx_websocket_sig* pbx_websocket_session::line_of(request message) const {
+    const auto found = lines_.find(message.get_unsigned(0, "id"));
     return found == lines_.end() ? nullptr : found->second.get();
 }
 
@@ -207,14 +207,14 @@ void pbx_websocket_session::remove(pbx_websocket_sig& line) {
 
 // ---- Presence
 
-static sig_party endpoint_of(const json_io& asked) {
-    endpoint_addr endpoint{.h323 = ucs2_text::from_utf8(str::view(asked.get_string(0, "name")))};
-    endpoint.set_e164(str::view(asked.get_string(0, "number")));
+static sig_party endpoint_of(const json_io& message) {
+    endpoint_addr endpoint{.h323 = ucs2_text::from_utf8(str::view(message.get_string(0, "name")))};
+    endpoint.set_e164(str::view(message.get_string(0, "number")));
     return {endpoint.number, endpoint.h323};
 }
 
-void pbx_websocket_session::on_subscribe(request asked) {
-    const sig_party endpoint = endpoint_of(asked);
+void pbx_websocket_session::on_subscribe(request message) {
+    const sig_party endpoint = endpoint_of(message);
     if (!endpoint.name && endpoint.number.digits().empty())
         return;
     const auto [at, is_new] = subscriptions_.try_emplace(endpoint);
@@ -224,8 +224,8 @@ void pbx_websocket_session::on_subscribe(request asked) {
     at->second->start(*user_);
 }
 
-void pbx_websocket_session::on_unsubscribe(request asked) {
-    const auto found = subscriptions_.find(endpoint_of(asked));
+void pbx_websocket_session::on_unsubscribe(request message) {
+    const auto found = subscriptions_.find(endpoint_of(message));
     if (found != subscriptions_.end() && !found->second->remove_subscriber())
         remove(*found->second);
 }

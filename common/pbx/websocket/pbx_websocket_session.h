@@ -36,7 +36,7 @@ public:
     void close();
 
 private:
-    using request = const json_io&; // its top item is an object
+    using request = const json_io&; // the message; its top item is an object
     struct request_kind {
         std::string_view type;
         void (pbx_websocket_session::*handler)(request);
@@ -45,21 +45,21 @@ private:
 
     void receive(packet message) override;
 
-    void on_login(request asked);
-    bool log_in(request asked);
+    void on_login(request message);
+    bool log_in(request message);
     void complete_login(pbx_user& user, std::string_view proof);
     void challenge();
     std::string digest(const char* whose, std::string_view user_name, std::string_view password,
                        uint32_t client_nonce) const;
 
-    void on_create_sig(request asked);
+    void on_create_sig(request message);
     uint32_t open_line(const char* hw, std::string_view place); // 0 if there is no device for it
-    void on_delete_sig(request asked);
-    void on_sig_channels(request asked);
-    pbx_websocket_sig* line_of(request asked) const; // null if none
+    void on_delete_sig(request message);
+    void on_sig_channels(request message);
+    pbx_websocket_sig* line_of(request message) const; // null if none
 
-    void on_subscribe(request asked);
-    void on_unsubscribe(request asked);
+    void on_subscribe(request message);
+    void on_unsubscribe(request message);
     void remove(pbx_websocket_subscription& subscription);
 
     void user_ends(pbx_user&) override;
@@ -69,7 +69,7 @@ private:
     const ip_addr address_;
     const bool secure_;
     const guid id_ = kernel::create_guid();
-    uint32_t nonce_ = 0; // of the open challenge; 0: none
+    uint32_t nonce_ = 0; // of the challenge sent last; 0 once it has been used
 
     pbx_user* user_ = nullptr;
     uint32_t last_line_ = 0;

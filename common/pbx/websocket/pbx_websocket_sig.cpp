@@ -126,15 +126,15 @@ static std::string without_secrets(std::string_view sdp) {
     return shown;
 }
 
-void pbx_websocket_sig::media_from_client(const json_io& asked) {
-    const str::view name = asked.get_string(0, "command");
-    const str::view sdp = asked.get_string(0, "sdp");
+void pbx_websocket_sig::media_from_client(const json_io& message) {
+    const str::view name = message.get_string(0, "command");
+    const str::view sdp = message.get_string(0, "sdp");
     const auto known = std::ranges::find(media_commands, name, &media_command::name);
     const pbx_registration* registration = session_.pbx().registrations().find(registration_);
     if (known == std::end(media_commands) || !registration)
         return;
     call_media media{.command = known->command,
-                     .channel = static_cast<int16_t>(asked.get_unsigned(0, "channelId"))};
+                     .channel = static_cast<int16_t>(message.get_unsigned(0, "channelId"))};
     channels described;
     if (!sdp.empty() && channels_from_sdp(sdp, described))
         media.channels = described.encode_as(channels_type::remote);

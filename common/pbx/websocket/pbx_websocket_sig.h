@@ -24,7 +24,7 @@ public:
 
     uint32_t id() const { return id_; }
     bool open(pbx_user& user, const std::string& hw, std::string place, const ip_addr& addr);
-    void media_from_client(const json_io& asked);
+    void media_from_client(const json_io& message);
     void close(); // called by the session, which then deletes it
 
 private:
@@ -44,7 +44,7 @@ private:
     pbx_websocket_session& session_;
     const uint32_t id_;
     context_t registration_ = 0; // 0 once the PBX has removed it
-    uint32_t descriptions_ = 0;  // sent so far
+    uint32_t descriptions_ = 0;  // number of SDPs sent so far
 };
 
 } // namespace tarv_os

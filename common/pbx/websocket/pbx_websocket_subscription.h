@@ -24,8 +24,8 @@ public:
 
     const sig_party& endpoint() const { return endpoint_; }
     void start(pbx_user& user);
-    void add_subscriber();                              // sends the known presence again
-    bool remove_subscriber() { return --subscribers_; } // false: it was the last
+    void add_subscriber();                              // also sends the present state again
+    bool remove_subscriber() { return --subscribers_; } // false if none is left
     void close();                                       // the session then deletes it
 
 private:

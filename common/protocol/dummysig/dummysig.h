@@ -28,7 +28,7 @@ public:
     void serial_event(serial* sender, event& e) override;
 
     dummysig_call_user* find(serial* call) const; // null if the call isn't ours
-    dummysig_call& new_call();                    // has no user yet
+    dummysig_call& new_call();                    // the call has no user yet
     void offer(dummysig_call& call, const event& setup);
 
     dummysig_kind kind() const { return kind_; }

@@ -92,7 +92,7 @@ void dummysig_call::channel_answered() {
         send(sig_event_conn{.media = proposal()});
 }
 
-// A dial tone, up to the first digit.
+// Plays a dial tone until the first digit.
 void dummysig_call::answer_with_tone(const sig_event_setup& setup) {
     user_->connect_channel();
     if (setup.cdpn || !setup.media.channel)
@@ -255,22 +255,22 @@ void dummysig_call::on_control(channel_event_control& e) {
     }
 }
 
-// Only the first client gets the data.
+// Only the first client gets the fax data.
 void dummysig_call::on_fax_send(ph_event_fax_send& e) {
     for (dummysig_soap_call* follower : followers)
-        follower->tell_fax(e.control, std::exchange(e.data, {}));
+        follower->send_fax(e.control, std::exchange(e.data, {}));
 }
 
 void dummysig_call::on_dtmf(ph_event_dtmf& e) {
     for (dummysig_soap_call* follower : followers)
-        follower->tell_digit(e.digit);
+        follower->send_digit(e.digit);
 }
 
 // ---- Calls of SOAP clients
 
 void dummysig_call::report(const dummysig_call_item& item) {
     for (dummysig_soap_call* follower : followers)
-        follower->tell(item);
+        follower->notify(item);
 }
 
 void dummysig_call::place(sig_event_setup setup) {
@@ -283,11 +283,10 @@ void dummysig_call::offer_to(dummysig_call_user& listener, event setup) {
     listener.offer(*this, std::move(setup));
 }
 
-void dummysig_call::taken_by(dummysig_call_user& user) {
+void dummysig_call::accepted_by(dummysig_call_user& user) {
     user_ = &user;
     for (dummysig_call_user* listener : std::exchange(listeners_, {}))
         listener->withdraw(*this);
-    timer_.init(user, 0);
     for (event& e : std::exchange(waiting_, {}))
         send(std::move(e));
     if (state_ == state::idle)

@@ -18,8 +18,8 @@ class dummysig_soap_call;
 class sig;
 struct dummysig_call_item;
 
-// The call layer's side of a call, or a listener to which calls are offered. It releases the call
-// once, when the media channel is deleted and has acknowledged all control data.
+// The call layer's side of a call, or a listener to which calls are offered. It sends SIG_REL only
+// once, when the media channel has been deleted and has acknowledged all control data.
 class dummysig_call_user final : public call, public list_element {
 public:
     static void describe(const void* object, packet& into);
@@ -34,14 +34,14 @@ public:
 
     void offer(dummysig_call& call, event setup);
     void withdraw(const dummysig_call& call); // the call is no longer on offer
-    void take(std::unique_ptr<dummysig_call> taken);
+    void adopt(std::unique_ptr<dummysig_call> taken);
     void release(const cause_ie& cause);
 
     serial* channel() const { return channel_.get(); }
-    packet channels() const; // the channel's media description
+    packet channels() const; // media description of the channel
     void connect_channel();
     void disconnect_channel();
-    bool control_channel(const octets& data); // false without a connected channel
+    bool control_channel(const octets& data); // false if no channel is connected
 
     sig& endpoint;
 
@@ -79,15 +79,15 @@ public:
 
     void handle(event& e); // from the call layer or the media channel
     void channel_answered();
-    void proceed(); // the number is complete
+    void proceed(); // call when the number is complete
 
-    void send(event e); // to the call layer, once the call has a user
+    void send(event e); // held back until the call has a user
     void hang_up(const cause_ie& cause);
-    call_media proposal() const; // the channel's media
+    call_media proposal() const; // proposes the media of the channel
 
     void place(sig_event_setup setup);
     void offer_to(dummysig_call_user& listener, event setup);
-    void taken_by(dummysig_call_user& user);
+    void accepted_by(dummysig_call_user& user);
     void refused_by(dummysig_call_user& listener, const cause_ie& cause);
     bool is_offered() const { return !listeners_.empty(); }
 
@@ -131,7 +131,7 @@ private:
     state state_ = state::idle;
     bool unpause_done_sent_ = false;
     bool connects_on_answer_ = false;            // SIG_CONN waits for the channel
-    std::vector<dummysig_call_user*> listeners_; // to which the call is offered
+    std::vector<dummysig_call_user*> listeners_; // listeners that the call is offered to
     std::vector<event> waiting_;                 // events held until a listener accepts the call
 };
 

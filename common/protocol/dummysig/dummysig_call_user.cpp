@@ -96,7 +96,7 @@ void dummysig_call_user::on_control_ack(channel_event_control_ack&) {
         call_->channel_answered();
 }
 
-// The module manager deletes the channel, which may be any that this call has created.
+// The module manager deletes the channel. That may also be a later one than `channel_`.
 void dummysig_call_user::on_close(serial_event_close& e) {
     send(modman::manager(), e);
     if (!channel() || e.closing != channel())
@@ -143,7 +143,7 @@ void dummysig_call_user::withdraw(const dummysig_call& call) {
     std::ranges::replace(offers_, &call, nullptr);
 }
 
-// Withdrawn offers keep their place in the queue: the call layer may still answer them.
+// Withdrawn offers keep their place in the queue, because the call layer may still answer them.
 void dummysig_call_user::refuse_offers() {
     for (dummysig_call*& offered : offers_)
         if (dummysig_call* refused = std::exchange(offered, nullptr))
@@ -156,19 +156,19 @@ void dummysig_call_user::on_accept(sig_event_accept& e) {
         return;
     dummysig_call* offered = offers_.front();
     offers_.pop_front();
-    dummysig_call_user* taker = endpoint.find(e.taker);
-    if (offered && taker)
-        taker->take(endpoint.untaken_calls.remove(*offered));
+    dummysig_call_user* accepting = endpoint.find(e.taker);
+    if (offered && accepting)
+        accepting->adopt(endpoint.untaken_calls.remove(*offered));
     else if (offered)
         offered->refused_by(*this, e.cause);
-    else if (taker)
-        taker->refuse_late_accept();
+    else if (accepting)
+        accepting->refuse_late_accept();
 }
 
-void dummysig_call_user::take(std::unique_ptr<dummysig_call> taken) {
+void dummysig_call_user::adopt(std::unique_ptr<dummysig_call> taken) {
     call_ = std::move(taken);
     send_bound(sig_event_accept_complete{});
-    call_->taken_by(*this);
+    call_->accepted_by(*this);
 }
 
 void dummysig_call_user::refuse_late_accept() {

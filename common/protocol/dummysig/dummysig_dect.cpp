@@ -40,7 +40,7 @@ static packet bare_item(const char* type, std::string_view ipei = {}) {
     return document.encode();
 }
 
-void dummysig_dect::tell(const packet& item) const {
+void dummysig_dect::send_to_clients(const packet& item) const {
     for (soap_handle_session& session : module_.sessions())
         static_cast<dummysig_session&>(session).put(dummysig_session::dect_item, item);
 }
@@ -58,7 +58,7 @@ dummysig_endpoint* dummysig_dect::find(context_t reference) const {
 }
 
 void dummysig_dect::remove(const dummysig_endpoint& handset) {
-    tell(item_of(handset, "dect-del"));
+    send_to_clients(item_of(handset, "dect-del"));
     handsets_.erase(handset.reference);
 }
 
@@ -87,7 +87,7 @@ void dummysig_dect::on_add(sig_event_dect_add& e) {
     if (const dummysig_endpoint* older = find(e.ipei))
         handsets_.erase(older->reference);
     by_ipei_.put(handset);
-    tell(item_of(handset, "dect-add"));
+    send_to_clients(item_of(handset, "dect-add"));
 }
 
 void dummysig_dect::on_del(sig_event_dect_del& e) {
@@ -97,7 +97,7 @@ void dummysig_dect::on_del(sig_event_dect_del& e) {
 }
 
 void dummysig_dect::on_req_reject(sig_event_dect_req_reject& e) {
-    tell(bare_item("dect-request-reject", e.ipei));
+    send_to_clients(bare_item("dect-request-reject", e.ipei));
 }
 
 void dummysig_dect::on_subscription(sig_event_dect_subscription& e) {
@@ -105,23 +105,23 @@ void dummysig_dect::on_subscription(sig_event_dect_subscription& e) {
     dummysig_endpoint* handset = find(e.ipei);
     if (handset)
         handset->subscription = e.subscription;
-    tell(handset ? item_of(*handset, type) : bare_item(type));
+    send_to_clients(handset ? item_of(*handset, type) : bare_item(type));
 }
 
 void dummysig_dect::on_config_radio(sig_event_dect_config_radio&) {
-    tell(bare_item("dect-config-radio"));
+    send_to_clients(bare_item("dect-config-radio"));
 }
 
 void dummysig_dect::on_master_up(sig_event_dect_master_up&) {
-    tell(bare_item("dect-master-up"));
+    send_to_clients(bare_item("dect-master-up"));
 }
 
 void dummysig_dect::on_master_down(sig_event_dect_master_down&) {
-    tell(bare_item("dect-master-down"));
+    send_to_clients(bare_item("dect-master-down"));
 }
 
 void dummysig_dect::on_location_update(sig_event_dect_location_update&) {
-    tell(bare_item("dect-location-update"));
+    send_to_clients(bare_item("dect-location-update"));
 }
 
 void dummysig_dect::on_location_update_ack(sig_event_dect_location_update_ack& e) {
@@ -129,12 +129,12 @@ void dummysig_dect::on_location_update_ack(sig_event_dect_location_update_ack& e
     if (!handset)
         return;
     handset->status = static_cast<uint8_t>(e.status);
-    tell(item_of(*handset, "dect-location-update-ack", status_field::present));
+    send_to_clients(item_of(*handset, "dect-location-update-ack", status_field::present));
 }
 
 void dummysig_dect::on_location_cancel(sig_event_dect_location_cancel& e) {
     if (const dummysig_endpoint* handset = find(e.ref))
-        tell(item_of(*handset, "dect-location-cancel"));
+        send_to_clients(item_of(*handset, "dect-location-cancel"));
 }
 
 void dummysig_dect::on_mwi(sig_event_dect_mwi& e) {
@@ -145,7 +145,7 @@ void dummysig_dect::on_mwi(sig_event_dect_mwi& e) {
     handset->ack = e.ack;
     handset->num = e.num;
     handset->mail_box = e.number;
-    tell(item_of(*handset, "dect-mwi"));
+    send_to_clients(item_of(*handset, "dect-mwi"));
 }
 
 // ---- Requests from clients

@@ -15,12 +15,12 @@ class dummysig_session;
 
 struct dummysig_endpoint final : btree_node {
     MEM_CLASS(dummysig_endpoint, "dummysig_endpoint")
-    context_t reference = 0; // assigned by the call layer
+    context_t reference = 0; // of the handset, assigned by the call layer
     bounded_text<16> ipei;
     bounded_text<48> display;
     bounded_text<16> pin;
     bounded_octets<64> subscription;
-    uint8_t seq = 0; // of the last DECT_MWI event, like the next three
+    uint8_t seq = 0; // this and the next three are from the last DECT_MWI event
     uint8_t ack = 0;
     uint8_t num = 0;
     party_number mail_box;
@@ -33,7 +33,7 @@ public:
 
     void handle(event& e);                               // from the call layer
     void handle(soap_request& request);                  // DectSend
-    void send_handsets(dummysig_session& session) const; // all of them
+    void send_handsets(dummysig_session& session) const; // sends all handsets to a new client
 
     dummysig_endpoint* find(context_t reference) const;
     dummysig_endpoint* find(std::string_view ipei) const { return by_ipei_.find(ipei); }
@@ -51,7 +51,7 @@ private:
     void on_location_cancel(sig_event_dect_location_cancel& e);
     void on_mwi(sig_event_dect_mwi& e);
 
-    void tell(const packet& item) const;
+    void send_to_clients(const packet& item) const;
     void remove(const dummysig_endpoint& handset);
 
     dummysig& module_;

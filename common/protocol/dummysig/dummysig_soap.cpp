@@ -28,35 +28,35 @@ static std::string digits(const char* mark, const party_number& number) {
     return mark + std::string(number.digits());
 }
 
-void dummysig_soap_call::tell(const dummysig_call_item& told) {
+void dummysig_soap_call::notify(const dummysig_call_item& reported) {
     xml_io document;
     soap_writer item = soap_writer(document).begin_struct("item");
-    item.put_int("cr", handle()).put_string("type", told.type);
-    if (told.cgpn)
-        item.put_hex("cgtp", told.cgpn.octet3() & 0x7f);
-    put_unless_empty(item, "cgpn", digits(told.cgpn.is_restricted() ? "R" : "", told.cgpn));
-    if (told.cdpn)
-        item.put_hex("cdtp", told.cdpn.octet3() & 0x7f);
-    put_unless_empty(item, "cdpn", digits(told.sending_complete ? "!" : "", told.cdpn));
-    put_unless_empty(item, "cgps", told.cgps.digits());
-    put_unless_empty(item, "cdps", told.cdps.digits());
-    put_unless_empty(item, "dsp", printable_text(told.display));
-    if (!told.signal.empty())
-        item.put_int("sig", told.signal.octets[0]);
+    item.put_int("cr", handle()).put_string("type", reported.type);
+    if (reported.cgpn)
+        item.put_hex("cgtp", reported.cgpn.octet3() & 0x7f);
+    put_unless_empty(item, "cgpn", digits(reported.cgpn.is_restricted() ? "R" : "", reported.cgpn));
+    if (reported.cdpn)
+        item.put_hex("cdtp", reported.cdpn.octet3() & 0x7f);
+    put_unless_empty(item, "cdpn", digits(reported.sending_complete ? "!" : "", reported.cdpn));
+    put_unless_empty(item, "cgps", reported.cgps.digits());
+    put_unless_empty(item, "cdps", reported.cdps.digits());
+    put_unless_empty(item, "dsp", printable_text(reported.display));
+    if (!reported.signal.empty())
+        item.put_int("sig", reported.signal.octets[0]);
     put_unless_empty(item, "ipei", ipei);
-    put_unless_empty(item, "uui", user_user_text(told.user_user));
-    if (told.cause)
-        item.put_string("cause", told.cause->text());
-    if (told.source)
-        item.put_wstring("src-h323", told.source);
-    if (told.dest)
-        item.put_wstring("dst-h323", told.dest);
-    put_unless_empty(item, "keypad", keypad_text(told.keypad));
-    put_unless_empty(item, "fty", facility_text(told.facilities));
+    put_unless_empty(item, "uui", user_user_text(reported.user_user));
+    if (reported.cause)
+        item.put_string("cause", reported.cause->text());
+    if (reported.source)
+        item.put_wstring("src-h323", reported.source);
+    if (reported.dest)
+        item.put_wstring("dst-h323", reported.dest);
+    put_unless_empty(item, "keypad", keypad_text(reported.keypad));
+    put_unless_empty(item, "fty", facility_text(reported.facilities));
     session.put(dummysig_session::call_item, document.encode());
 }
 
-void dummysig_soap_call::tell_channel(const char* control, std::string_view content) {
+void dummysig_soap_call::send_channel_item(const char* control, std::string_view content) {
     xml_io document;
     soap_writer(document)
         .begin_struct("item")
@@ -66,14 +66,14 @@ void dummysig_soap_call::tell_channel(const char* control, std::string_view cont
     session.put(dummysig_session::channel_item, document.encode());
 }
 
-void dummysig_soap_call::tell_fax(uint16_t control, const packet& data) {
+void dummysig_soap_call::send_fax(uint16_t control, const packet& data) {
     constexpr int most = 128;
     const std::string bytes = data.copy_head(most).str();
-    tell_channel(t38_control_name(control), lib_string("%H", octets(bytes)));
+    send_channel_item(t38_control_name(control), lib_string("%H", octets(bytes)));
 }
 
-void dummysig_soap_call::tell_digit(char digit) {
-    tell_channel(t38_control_name(dtmf_control), {&digit, 1});
+void dummysig_soap_call::send_digit(char digit) {
+    send_channel_item(t38_control_name(dtmf_control), {&digit, 1});
 }
 
 // ---- Sessions
@@ -134,17 +134,17 @@ void dummysig_session::offer(dummysig_call& call, const sig_event_setup& setup) 
     added->follow(call);
     if (const dummysig_endpoint* handset = module.dect.find(setup.reference))
         added->ipei = handset->ipei;
-    added->tell({.type = "r-setup",
-                 .cgpn = setup.cgpn,
-                 .cdpn = setup.cdpn,
-                 .cgps = setup.cgps,
-                 .cdps = setup.cdps,
-                 .sending_complete = setup.sending_complete,
-                 .display = setup.display,
-                 .user_user = setup.user_user,
-                 .source = setup.source_email,
-                 .dest = setup.dest_email,
-                 .facilities = setup.facilities});
+    added->notify({.type = "r-setup",
+                   .cgpn = setup.cgpn,
+                   .cdpn = setup.cdpn,
+                   .cgps = setup.cgps,
+                   .cdps = setup.cdps,
+                   .sending_complete = setup.sending_complete,
+                   .display = setup.display,
+                   .user_user = setup.user_user,
+                   .source = setup.source_email,
+                   .dest = setup.dest_email,
+                   .facilities = setup.facilities});
 }
 
 } // namespace tarv_os

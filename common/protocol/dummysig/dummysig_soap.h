@@ -33,16 +33,16 @@ public:
 
     void follow(dummysig_call& followed);
     void leave(); // stops following; the call continues
-    void tell(const dummysig_call_item& item);
-    void tell_fax(uint16_t control, const packet& data);
-    void tell_digit(char digit);
+    void notify(const dummysig_call_item& item);
+    void send_fax(uint16_t control, const packet& data);
+    void send_digit(char digit);
 
     dummysig_session& session;
     dummysig_call* call = nullptr;
-    bounded_text<16> ipei; // of the handset concerned
+    bounded_text<16> ipei; // identity of the handset concerned
 
 private:
-    void tell_channel(const char* control, std::string_view content);
+    void send_channel_item(const char* control, std::string_view content);
 };
 
 // The session of a client. It keeps events until the client polls them.

@@ -7,7 +7,7 @@ namespace tarv_os {
 
 // ---- Parameters of requests
 
-// The number with its type and plan.
+// Reads a number, with its type and plan.
 static party_number read_number(soap_request& request, const char* name, const char* type) {
     const text given = request.get_string(name);
     const auto digits = given.view().substr(given.view().starts_with('!') ? 1 : 0);
@@ -126,12 +126,12 @@ static void place_call(dummysig_soap_call& client, soap_request& request) {
     call.place(std::move(setup));
 }
 
-// Does nothing while the call is still on offer.
+// Releases the client's call, unless it is still offered to listeners.
 static void close_call(dummysig_soap_call& client) {
     dummysig_call* call = client.call;
     if (call && call->is_offered())
         return;
-    client.tell({.type = "x-close-ack"});
+    client.notify({.type = "x-close-ack"});
     if (call && call->user()) {
         call->hang_up({});
         client.leave();

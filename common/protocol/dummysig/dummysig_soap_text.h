@@ -16,9 +16,10 @@ octets user_user_from_text(str::view text);
 std::string keypad_text(const octets& keypad);
 octets keypad_from_text(str::view text);
 
-// "handover:0handover-complete:0". Facilities that clients don't know are left out.
+// Returns texts like "handover:0handover-complete:0". Facilities that clients don't know are left
+// out.
 std::string facility_text(const packet_list& facilities);
-// "leg1:3:0:123.Anna:456,handover:": names with their groups of items.
+// Reads texts like "leg1:3:0:123.Anna:456,handover:", in which groups of items follow each name.
 packet_list facilities_from_text(str::view text);
 
 constexpr uint16_t no_number = 0xffff; // for an unknown name

@@ -61,8 +61,8 @@ private:
     bool tone_ = false;
 };
 
-// The media channel of a call, created and deleted by the call layer. It opens media of its own
-// only if the other side's media are in this device, too.
+// The media channel of a call, created and deleted by the call layer. It opens an RTP channel only
+// if the other side's media are in this device, too.
 class dummyvoip_channel final : public serial, public medialib {
 public:
     MEM_CLASS(dummyvoip_channel, "dummyvoip_channel")
@@ -71,8 +71,8 @@ public:
 
     void serial_event(serial* sender, event& e) override;
 
-    // True if the call layer's media descriptions go to the line. The first one decides whether
-    // media are local.
+    // True if the call layer's media descriptions go to the line. The first description decides
+    // whether the media are local.
     bool negotiates(const packet& described);
     void line_selected(const packet& selected); // starts local media
     void deactivate();                          // notifies its user once all media are closed
@@ -101,7 +101,7 @@ private:
     bool relay_ = false;
     bool deactivating_ = false;
     uint32_t unpause_ref_ = 0;      // our reference for the current unpause
-    uint32_t peer_unpause_ref_ = 0; // the other side's, or 0
+    uint32_t peer_unpause_ref_ = 0; // reference of the other side, or 0
     bool start_seen_ = false;
     bool done_seen_ = false;
 };
@@ -123,7 +123,7 @@ public:
     void on(sig_event_facility& e);
 
     void call_from_line(dummyvoip_call_state& transferred, const fty_event_ct_initiate& target);
-    void taken_by(dummyvoip_call_user& user);
+    void accepted_by(dummyvoip_call_user& user);
 
     void media_from_line(channels_command command, packet channels); // passed on to the call layer
     void release(const cause_ie& cause);
@@ -150,9 +150,9 @@ private:
     p_timer timer_{*this};
     state state_ = state::idle;
     call_media unanswered_;     // the call layer's media, until the line answers the call
-    call_media line_answer_;    // the line's media, until then
+    call_media line_answer_;    // the line's media, while the call layer can't use them yet
     event held_;                // SIG_SETUP or SIG_CONN, waits for the line's media
-    call_identifier call_id_{}; // of an offered call
+    call_identifier call_id_{}; // of an offered call, for the user that accepts it
     call_identifier conf_id_{};
     std::optional<cause_ie> end_cause_; // set if it ended before it was accepted
 
@@ -172,7 +172,7 @@ public:
                            uint32_t options) override;
     void serial_event(serial* sender, event& e) override;
 
-    void take(std::unique_ptr<dummyvoip_call_state> offered);
+    void adopt(std::unique_ptr<dummyvoip_call_state> offered);
     void release(const cause_ie& cause);
 
     dummyvoip_call_state* state() const { return state_.get(); }

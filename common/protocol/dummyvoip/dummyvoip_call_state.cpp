@@ -199,7 +199,7 @@ void dummyvoip_call_state::call_from_line(dummyvoip_call_state& transferred,
     enter(state::calling);
 }
 
-void dummyvoip_call_state::taken_by(dummyvoip_call_user& user) {
+void dummyvoip_call_state::accepted_by(dummyvoip_call_user& user) {
     user_ = &user;
     user.call_id = call_id_;
     user.conf_id = conf_id_;

@@ -55,9 +55,9 @@ void dummyvoip_call_user::on_accept(sig_event_accept& e) {
     line.accept(e.taker);
 }
 
-void dummyvoip_call_user::take(std::unique_ptr<dummyvoip_call_state> offered) {
+void dummyvoip_call_user::adopt(std::unique_ptr<dummyvoip_call_state> offered) {
     state_ = std::move(offered);
-    state_->taken_by(*this);
+    state_->accepted_by(*this);
 }
 
 // SIG_REL is sent only after the call layer has deleted the channel.

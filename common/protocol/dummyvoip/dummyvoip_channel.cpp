@@ -45,7 +45,8 @@ bool dummyvoip_channel::negotiates(const packet& described) {
     return mode_ == mode::local || mode_ == mode::remote;
 }
 
-// Moves the first codec to the front that both media channels and the other side support.
+// Finds the first codec of the line that RTP channels and the other side support, and moves it to
+// the front.
 static bool choose_coder(channels& line, const channels& other) {
     const auto chosen = std::ranges::find_if(line.coders, [&](const coder_entry& entry) {
         const uint8_t type = channel_coder_to_media_coder(entry.coder);

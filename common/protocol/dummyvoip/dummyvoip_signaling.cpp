@@ -115,7 +115,7 @@ void dummyvoip_signaling::accept(call* by) {
     std::unique_ptr<dummyvoip_call_state> offered = offered_.get_head();
     dummyvoip_call_user* user = find(by);
     if (offered && user)
-        user->take(std::move(offered));
+        user->adopt(std::move(offered));
 }
 
 } // namespace tarv_os

@@ -144,7 +144,6 @@ void tftp_get::take_ack(uint16_t number) {
         send_block();
     if (arrived < tftp_block_size) {
         awaited_ = awaited::nothing;
-        timer_.stop();
         status(true, 200, 0);
     }
 }
@@ -152,7 +151,10 @@ void tftp_get::take_ack(uint16_t number) {
 void tftp_get::send_block() {
     send_to_server(
         tftp_message{tftp_opcode::data, block_, unsent_.copy_head(tftp_block_size)}.write());
-    timer_.start(tftp_repeat_ticks);
+    if (unsent_.length() >= tftp_block_size)
+        timer_.start(tftp_repeat_ticks);
+    else
+        timer_.stop();
     waits_for_user_ = false;
     awaited_ = awaited::ack;
 }

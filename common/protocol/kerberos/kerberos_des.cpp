@@ -13,7 +13,7 @@ namespace {
 
 constexpr size_t block_size = sizeof(des_block);
 
-// On return, the state holds the last block of ciphertext.
+// On return, `state` holds the last block of ciphertext.
 std::vector<uint8_t> des_cbc(byte_view message, byte_view key, kerberos_state& state,
                              direction way) {
     des_block own_key; // libcrypto needs a non-constant key

@@ -15,7 +15,7 @@ bool kerberos_name_ascii(std::string_view name);
 
 struct kerberos_event_get_password_result {
     static constexpr event_type type{0x2d05, "KRB_GET_PASSWORD_RESULT"};
-    context_t reference = 0; // of the request, like `value`
+    context_t reference = 0; // of the request; `value` is, too
     text name;
     uint32_t value = 0;
     bool success = false;

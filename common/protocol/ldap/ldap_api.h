@@ -16,20 +16,20 @@ namespace tarv_os {
 struct ldap_conn_config {
     serial* user = nullptr;
     context_t context = 0;
-    ip_addr addr;      // of the server; zero or ::1: the directory in the device
+    ip_addr addr;      // the server; zero or ::1: the directory in the device
     uint16_t port = 0; // 0: the default port, with or without TLS
     const char* name = "";
     bool trace = false;
     bool tls = false;
 };
 
-// Takes the requests of its user and answers each.
+// Answers each request of its user.
 class ldap_conn : public serial {
 public:
     using serial::serial;
 };
 
-// Owns its connections. A user ends one by sending SERIAL_CLOSE to this serial, bound or not.
+// Owns its connections. A user deletes one by sending SERIAL_CLOSE to this serial.
 class ldapapi : public serial {
 public:
     static constexpr interface_id id = interface_id::ldapapi;

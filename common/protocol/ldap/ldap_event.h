@@ -34,7 +34,7 @@ enum : uint32_t {
     other = 80,
 };
 }
-const char* ldap_result_name(uint32_t result); // "noSuchObject"; "unknown" for what has no name
+const char* ldap_result_name(uint32_t result); // "noSuchObject"; else "unknown"
 
 struct ldap_attribute {
     std::string name;
@@ -55,13 +55,13 @@ using ldap_mods = std::vector<ldap_mod>;
 // Attribute names are case-insensitive.
 struct ldap_entry {
     std::string dn;
-    std::vector<ldap_attribute> attributes; // one with several values repeats its name
+    std::vector<ldap_attribute> attributes; // a name is repeated for each of its values
 
-    std::string_view value(std::string_view name) const; // the first; empty without one
+    std::string_view value(std::string_view name) const; // the first value; empty if there is none
     std::vector<std::string> values(std::string_view name) const;
     bool is_deleted() const; // for a deleted entry, which has only `guid` and `usn`
 
-    // Change the entry as the requests of the same names do. modify() stops at the first
+    // Change the entry like LDAP_MODIFY and LDAP_TARV_ADD_REPLACE. modify() stops at the first
     // modification that can't be made, and returns its result code.
     uint32_t modify(const ldap_mods& mods);
     void replace(const ldap_mods& mods);
@@ -69,13 +69,14 @@ struct ldap_entry {
     friend bool operator==(const ldap_entry&, const ldap_entry&) = default;
 };
 
-// RFC 2696. A search requests the page after the cookie. The last page returns an empty cookie.
+// Requests results page by page (RFC 2696): each time the page after the cookie. The last page
+// returns an empty cookie.
 struct ldap_paged_control {
     uint32_t size = 0;
     std::string cookie;
 };
 
-// RFC 2891, for one attribute.
+// Sorts results by one attribute (RFC 2891).
 struct ldap_sort_control {
     std::string attribute;
 };
@@ -83,7 +84,7 @@ struct ldap_sort_control {
 // ---- Names and filters
 
 std::string ldap_dn_of(std::string_view cn); // cn="name", with '"' and '\' escaped
-bool is_reserved_cn(std::string_view cn);    // "_ADMIN_", "_MOH_" and the like: no user's name
+bool is_reserved_cn(std::string_view cn);    // "_ADMIN_", "_MOH_" and others that no user may have
 
 // Escapes '(', ')', '*' and '\' in the value of a filter.
 std::string ldap_filter_escape(std::string_view value);
@@ -144,11 +145,11 @@ struct ldap_event_search {
     // Returns nothing at first, then each changed entry, complete, in a separate result.
     bool notify_search = false;
 
-    static ldap_event_search notification(context_t context); // of all entries
+    static ldap_event_search notification(context_t context); // reports changes of all entries
     void trace(trace_text& out) const;
 };
 
-// All entries of a search or of a page. They are also valid with size_limit_exceeded.
+// All entries of a search or of a page. With size_limit_exceeded, the first ones.
 struct ldap_event_search_result {
     static constexpr event_type type{0x2005, "LDAP_SEARCH_RESULT"};
     std::vector<ldap_entry> entries;
@@ -181,19 +182,19 @@ struct ldap_event_delete {
     static constexpr event_type type{0x200e, "LDAP_DELETE"};
     text dn;
     context_t context = 0;
-    std::string guid; // if set, it selects the entry, even if that was renamed
+    std::string guid; // if set, selects the entry, even if it has been renamed
     void trace(trace_text& out) const;
 };
 
-// Lets a change that is based on an older state of an entry keep what others have written since.
+// Lets a writer change an entry without undoing what others have written since it read the entry.
 struct ldap_renewal {
-    // The entry as the writer knew it. The guid finds it even if it was renamed; without a guid,
-    // the entry is new.
+    // Identify the entry that the writer has read. The guid finds it even if it has been renamed. A
+    // new entry has no guid.
     std::string cn;
     std::string guid;
-    // Called by the directory in the device when it applies the change, with the current entry or
-    // null. Adapts the modifications if the entry has changed since, or refuses with a result code.
-    // Must own all that it uses: the writer may be gone.
+    // The directory in the device calls this when it applies the change, with the current entry or
+    // null. Adapts the modifications if the entry has changed, or returns a result code to refuse
+    // the change. The writer may have been deleted, so the function must own what it uses.
     std::function<uint32_t(const ldap_entry* now, ldap_mods& mods)> renew;
 };
 
@@ -204,7 +205,7 @@ struct ldap_event_tarv_add_replace {
     text dn;
     ldap_mods mods;
     context_t context = 0;
-    ldap_renewal renewal; // not set: the named attributes are overwritten
+    ldap_renewal renewal; // if not set, the named attributes are overwritten
     void trace(trace_text& out) const;
 };
 
@@ -238,17 +239,17 @@ struct ldap_event_tarv_add_replace_result {
 
 // ---- Events for the directory itself, without results
 
-// To the module or to one of its connections.
+// A command to the module or to one of its connections.
 struct ldap_event_ctl {
     static constexpr event_type type{0x2012, "LDAP_CTL"};
-    static constexpr uint32_t delete_context = 1; // the naming context that the argument names
+    static constexpr uint32_t delete_context = 1; // clears the context `argument`
     uint32_t code = 0;
     text argument;
 };
 
-// For the module. LDAP clients that bind as "cn=USER,cn=NAME" with the password may search the
-// naming context, under either of its names. A sender has one mapping; an event without a user
-// removes it. The names may begin with "cn=".
+// Lets LDAP clients search a naming context of the module if they bind as "cn=USER,cn=NAME" with
+// the password. NAME is either of its two names, which may begin with "cn=" here. A sender has one
+// mapping; an event without a user removes it.
 struct ldap_event_server_map_dn {
     static constexpr event_type type{0x2013, "LDAP_SERVER_MAP_DN"};
     text outer_name;
@@ -263,15 +264,15 @@ enum class ldap_replicator_state : uint32_t {
     disabled = 1,
     stopped,
     stopping,
-    down, // retrying
+    down, // connects again after a while
     starting,
-    up,        // copying
-    completed, // following changes
+    up,        // copies all entries
+    completed, // follows changes
 };
-const char* ldap_replicator_state_name(ldap_replicator_state state); // null for another number
+const char* ldap_replicator_state_name(ldap_replicator_state state); // null for an unknown state
 
-// Turns a new local connection into a replicator, which keeps a naming context as a copy of a
-// server's, or changes the settings of the replicator.
+// Sent to a new local connection, turns it into a replicator, which keeps a naming context as a
+// copy of a server's. Sent again, changes the settings.
 struct ldap_event_replicator_config {
     static constexpr event_type type{0x2018, "LDAP_EVENT_REPLICATOR_CONFIG"};
     text server; // "address:port"; with TLS when the port is 636
@@ -279,8 +280,8 @@ struct ldap_event_replicator_config {
     text user;
     text password;
     text remote_dn; // "cn=NAME"
-    text local_dn;  // null: the same
-    text location;  // only entries whose `loc` is this or absent
+    text local_dn;  // null: the same as remote_dn
+    text location;  // if set, copies only entries with this `loc` or none
     friend bool operator==(const ldap_event_replicator_config&,
                            const ldap_event_replicator_config&) = default;
 };

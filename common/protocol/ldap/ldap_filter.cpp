@@ -16,7 +16,7 @@ public:
     bool at_end() const { return rest_.empty(); }
 
 private:
-    bool take(std::string_view token);
+    bool accept(std::string_view token);
     bool terms(ldap_filter& out, ldap_filter::kind type, int depth);
     bool comparison(ldap_filter& out);
     bool values(std::vector<std::string>& out);
@@ -24,7 +24,7 @@ private:
     std::string_view rest_;
 };
 
-bool filter_parser::take(std::string_view token) {
+bool filter_parser::accept(std::string_view token) {
     if (!rest_.starts_with(token))
         return false;
     rest_.remove_prefix(token.size());
@@ -33,13 +33,13 @@ bool filter_parser::take(std::string_view token) {
 
 bool filter_parser::filter(ldap_filter& out, int depth) {
     using enum ldap_filter::kind;
-    if (depth > ldap_filter::max_depth || !take("("))
+    if (depth > ldap_filter::max_depth || !accept("("))
         return false;
-    const bool read = take("&")   ? terms(out, all_of, depth)
-                      : take("|") ? terms(out, any_of, depth)
-                      : take("!") ? terms(out, negation, depth) && out.terms.size() == 1
-                                  : comparison(out);
-    return read && take(")");
+    const bool read = accept("&")   ? terms(out, all_of, depth)
+                      : accept("|") ? terms(out, any_of, depth)
+                      : accept("!") ? terms(out, negation, depth) && out.terms.size() == 1
+                                    : comparison(out);
+    return read && accept(")");
 }
 
 bool filter_parser::terms(ldap_filter& out, ldap_filter::kind type, int depth) {
@@ -54,13 +54,13 @@ bool filter_parser::comparison(ldap_filter& out) {
     using enum ldap_filter::kind;
     out.attribute = rest_.substr(0, rest_.find_first_of("=<>~:()*"));
     rest_.remove_prefix(out.attribute.size());
-    if (take(">="))
+    if (accept(">="))
         out.type = at_least;
-    else if (take("<="))
+    else if (accept("<="))
         out.type = at_most;
-    else if (take("~="))
+    else if (accept("~="))
         out.type = approximate;
-    else if (take("="))
+    else if (accept("="))
         out.type = equal;
     else
         return false;
@@ -78,14 +78,14 @@ bool filter_parser::comparison(ldap_filter& out) {
     return true;
 }
 
-// Reads up to the closing bracket, and splits at the asterisks. Several in a row count as one.
+// Reads up to the closing bracket, and splits at asterisks. Adjacent asterisks count as one.
 bool filter_parser::values(std::vector<std::string>& out) {
     out.emplace_back();
     while (!rest_.empty() && rest_[0] != ')' && rest_[0] != '(') {
-        if (take("*")) {
+        if (accept("*")) {
             if (out.size() == 1 || !out.back().empty())
                 out.emplace_back();
-        } else if (take("\\")) {
+        } else if (accept("\\")) {
             uint8_t byte;
             if (!str::hex_to_bytes(rest_.substr(0, 2), {&byte, 1}))
                 return false;

@@ -6,7 +6,7 @@
 namespace tarv_os {
 
 struct ldap_filter {
-    static constexpr int max_depth = 32; // of filters in texts and in messages
+    static constexpr int max_depth = 32; // of nested filters
 
     // In the order of their tags in RFC 4511, section 4.5.1.
     enum class kind : uint8_t {
@@ -21,7 +21,7 @@ struct ldap_filter {
         approximate,
     };
     kind type = kind::all_of;
-    std::vector<ldap_filter> terms; // of the first three kinds
+    std::vector<ldap_filter> terms; // for all_of, any_of and negation
     std::string attribute;
     // The value to compare with. For `substrings`, the parts around the asterisks: at least two, of
     // which only the first and the last may be empty.
@@ -30,13 +30,13 @@ struct ldap_filter {
     static std::optional<ldap_filter> parse(std::string_view text);
 
     bool matches(const ldap_entry& entry) const;
-    // The cn that all matching entries have. Null if it isn't known.
+    // The cn that an entry needs to match. Null if the filter doesn't require a certain one.
     const std::string* demanded_cn() const;
 
     bool operator==(const ldap_filter&) const = default;
 };
 
-// A request with its parsed filter. The text of the filter is no longer used.
+// A search request with its parsed filter, which is used instead of the text.
 struct ldap_query {
     ldap_event_search request;
     ldap_filter filter;

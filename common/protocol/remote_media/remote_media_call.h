@@ -39,11 +39,11 @@ struct remote_media_method<remote_media_event_delete> {
 // its underscore, it is the call's memory class.
 enum remote_media_encoding : size_t { soap_encoding = 1, json_encoding };
 
-// Calls `take` with the event if it is one of the four.
-template <class Take>
-bool for_remote_media_request(event& e, Take take) {
+// Calls `handle` with the event if it is one of the four.
+template <class Handle>
+bool for_remote_media_request(event& e, Handle handle) {
     const auto any_of = [&]<class... Requests>(Requests*... requests) {
-        return ((requests && (take(*requests), true)) || ...);
+        return ((requests && (handle(*requests), true)) || ...);
     };
     return any_of(e.as<remote_media_event_channel>(), e.as<remote_media_event_connect>(),
                   e.as<remote_media_event_disconnect>(), e.as<remote_media_event_delete>());
@@ -74,14 +74,14 @@ protected:
             if constexpr (std::is_same_v<result, remote_media_event_channel_result>)
                 read(answer);
         }
-        tell(std::move(answer));
+        send_result(std::move(answer));
     }
 
     const Request request_;
 
 private:
-    void closed() override { tell({remote_media_result::aborted}); }
-    void tell(result answer) {
+    void closed() override { send_result({remote_media_result::aborted}); }
+    void send_result(result answer) {
         if (serial* session = session_.get())
             session->send(requester_, std::move(answer));
     }

@@ -17,7 +17,7 @@ class json_ws_session;
 struct json_ws_request {
     json_ws_session& session;
     const json_io& document;
-    json_io::index message; // none when it has no parameters
+    json_io::index message; // json_io::none without parameters
     json_io& answer;
     json_io::index results; // the answer's "message"
 };
@@ -45,7 +45,7 @@ public:
     const char* const type;
     const char* const answer_type;
     const handler run;
-    const json_ws_method* const next; // the one registered before
+    const json_ws_method* const next; // the method registered before this one
 };
 
 // `type` must be a constant.
@@ -54,7 +54,7 @@ public:
     explicit json_ws_call(const char* type) : type_(type) {}
 
     virtual void write(json_io& document, json_io::index message) = 0;
-    // `message` is none when the answer lacks it.
+    // `message` is json_io::none if the answer has none.
     virtual void response(const json_io& document, json_io::index message, const char* type) = 0;
 
     packet encode();
@@ -63,7 +63,7 @@ private:
     const char* const type_;
 };
 
-// Doesn't own its sessions. It must exist while they receive messages.
+// Doesn't own its sessions, but must exist while they receive messages.
 class json_ws_appl {
 public:
     json_ws_appl(serial& module, const json_ws_methods& methods)

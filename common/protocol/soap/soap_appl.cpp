@@ -48,7 +48,7 @@ soap_appl::soap_appl(modular& module, const char* name_space, const soap_methods
 
 soap_http_session* soap_appl::get_http_session(const modular_login& login) {
     soap_http_session* session = http_sessions_.find(&login.client);
-    if (session && !session->client().get()) { // it belongs to an earlier client
+    if (session && !session->client().get()) { // the session belongs to an earlier client
         session->logout();
         session = nullptr;
     }

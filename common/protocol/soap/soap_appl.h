@@ -41,8 +41,7 @@ private:
     int32_t handle_;
 };
 
-// A client's HTTP connection. It belongs to one session at a time: the one that a request named
-// last.
+// A client's HTTP connection. It belongs to the session that its last request named.
 class soap_http_session final : public modular_session,
                                 public serial,
                                 public btree_node,
@@ -95,8 +94,8 @@ private:
     bool is_admin_ = false;
     ip_addr address_;
     soap_handle_session* session_ = nullptr;
-    bool admin_pending_ = false;             // the next answer is that to an Admin request
-    soap_style style_ = soap_style::encoded; // of answers that come later
+    bool admin_pending_ = false;             // the next answer belongs to an Admin request
+    soap_style style_ = soap_style::encoded; // style of answers that come later
 };
 
 // A client's session. It outlives connections, and ends some time after the last one has gone. The
@@ -112,7 +111,8 @@ public:
 
     // Answers the held poll, if there is one. Call it when an event has arrived.
     void poll_response();
-    // True if the client polls. If not, it is regarded as polling for a while.
+    // Whether the client polls. If not, it has some time to begin, and counts as polling until
+    // then.
     bool check_poll();
     bool is_polled() { return polling_ || poll_timer_.running(); }
     void end(); // answers the held poll, and deletes the session
@@ -132,7 +132,7 @@ private:
     void detach(soap_http_session& connection);
 
     const int32_t key_;
-    text account_; // that created it
+    text account_; // account that created the session
     bool made_by_admin_ = false;
     p_timer hold_timer_;
     p_timer poll_timer_;
@@ -150,7 +150,7 @@ public:
     // The client's connection, created if necessary.
     soap_http_session* get_http_session(const modular_login& login);
 
-    // Null if there is none, or if it is another kind of object.
+    // Null if no object of this type has the handle.
     template <class Object>
     Object* find_handle(int32_t handle) const {
         return dynamic_cast<Object*>(handles_.find(handle));
@@ -169,7 +169,7 @@ public:
 protected:
     const owning_list<soap_handle_session>& sessions() const { return sessions_; }
 
-    // For destructors of modules whose sessions use the module until they are deleted.
+    // Call it in the destructor of a module that its sessions still use while they are deleted.
     void delete_sessions();
 
 private:
@@ -185,7 +185,7 @@ private:
     const soap_methods& methods_;
     serial_ref log_;
     btree<soap_http_session, &soap_http_session::peer> http_sessions_;
-    list<soap_http_session> idle_http_; // those that belong to no session
+    list<soap_http_session> idle_http_; // connections without a session
     btree<soap_handle, &soap_handle::handle> handles_;
     int32_t last_handle_ = 0;
     owning_list<soap_handle_session> sessions_;

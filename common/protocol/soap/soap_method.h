@@ -13,8 +13,7 @@ struct soap_request_of : soap_message {
     soap_request_of(Session& session, const packet& received, int limit, soap_references references)
         : soap_message(received, limit, references), session(session) {}
 
-    // Begins the answer, such as "EchoResponse" for Echo. Without this call, nothing is answered
-    // yet.
+    // Begins the answer, such as "EchoResponse" for Echo. Without this call, no answer is sent yet.
     soap_writer answer() { return session.answer(*this, response); }
 
     Session& session;
@@ -60,7 +59,7 @@ public:
 private:
     friend class soap_methods_of<Session>;
     const char* name_;
-    const soap_method_of* next_; // the one registered before
+    const soap_method_of* next_; // the method registered before this one
 };
 
 } // namespace tarv_os

@@ -6,10 +6,10 @@ namespace tarv_os {
 
 constexpr int max_request = 9999;
 
-// In ticks.
+// Times in ticks.
 constexpr uint32_t hold_time = 3000;   // how long a poll waits for events
-constexpr uint32_t poll_time = 6000;   // until the next poll
-constexpr uint32_t detach_time = 1000; // until the next connection
+constexpr uint32_t poll_time = 6000;   // the next poll must come within this time
+constexpr uint32_t detach_time = 1000; // the next connection must come within this time
 
 // ---- Connections
 
@@ -23,7 +23,7 @@ soap_http_session::~soap_http_session() {
 
 void soap_http_session::log_in(const modular_login& login) {
     account_ = login.account;
-    is_admin_ = login.admin && !login.level; // other levels are read-only
+    is_admin_ = login.admin && !login.level; // other levels may only read
     address_ = login.addr;
 }
 
@@ -47,7 +47,7 @@ packet soap_http_session::cmd(packet body) {
         return packet::empty_packet();
     if (!request.is_xml()) {
         const std::string text = body.copy_head(max_request).str();
-        // A password may follow these words.
+        // Print only what precedes these words: a password may follow them.
         const size_t secret = std::min(text.find("Admin"), text.find("pwd"));
         debug::printf("XML error %s", text.substr(0, secret));
         return packet("<error/>\r\n");
@@ -159,7 +159,7 @@ void soap_http_session::serial_timeout(context_t) {
 
 // ---- Sessions
 
-enum : context_t { no_more_polls, no_more_connections }; // what has expired
+enum : context_t { no_more_polls, no_more_connections }; // what a timer has waited for in vain
 
 soap_handle_session::soap_handle_session(soap_appl& appl)
     : serial(appl.module_, "PHONE-SOAP", appl.module_.level()), soap_handle(appl),
@@ -171,7 +171,7 @@ soap_handle_session::~soap_handle_session() {
         connection->session_ = nullptr;
         appl().idle_http_.put_tail(*connection);
     }
-    hold_timer_.stop(); // visible to scripts
+    hold_timer_.stop(); // scripts see that the timers stop
     poll_timer_.stop();
     detach_timer_.stop();
 }
@@ -196,7 +196,7 @@ void soap_handle_session::detach(soap_http_session& connection) {
 
 void soap_handle_session::end() {
     poll_response();
-    for (const soap_handle_session& open : appl().sessions_) // otherwise it is already being closed
+    for (const soap_handle_session& open : appl().sessions_) // else it is being closed already
         if (&open == this) {
             appl().sessions_.remove(*this);
             return;

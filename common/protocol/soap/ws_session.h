@@ -30,7 +30,7 @@ private:
     serial_ref peer_;
 };
 
-// A request of ours that waits for its answer.
+// A request that this side has sent, until its answer arrives.
 class ws_call {
 public:
     ws_call() = default;
@@ -56,7 +56,7 @@ public:
             calls_.extract(calls_.begin());
     }
 
-    // Gives the call an id, and sends it.
+    // Assigns an id to the call, and sends it.
     template <std::derived_from<Call> Own>
     Own& start(std::unique_ptr<Own> call) {
         Own& started = *call;
@@ -80,7 +80,7 @@ public:
 protected:
     using ws_connection::ws_connection;
 
-    std::unique_ptr<Call> take_call(std::string_view id) { // null for an unknown one
+    std::unique_ptr<Call> take_call(std::string_view id) { // null for an unknown id
         const auto found = calls_.find(id);
         return found == calls_.end() ? nullptr : std::move(calls_.extract(found).mapped());
     }

@@ -30,7 +30,7 @@ enum : uint32_t {
 // a connection, a result or data, the owner may use the engine, but must not destroy it.
 class dtls_user {
 public:
-    // Set by an owner that wants no DTLS, and by an engine that has no certificate.
+    // Set by an owner that wants no DTLS. An engine without a certificate sets it itself.
     bool dtls_disabled = false;
 
     // SHA-256 fingerprint of our certificate, to be signalled to the peer. Empty if DTLS is
@@ -49,7 +49,8 @@ public:
     virtual void use_srtp_result(context_t context, const srtp_key* local,
                                  const srtp_key* remote) = 0;
 
-    // The owner answers each request once, later, by calling the engine's function for the result.
+    // The owner computes each result later, and passes it to the engine's function for it, once for
+    // each request.
     virtual void rsa_encrypt(context_t context, packet message, rsa_public_key key) = 0;
     virtual void rsa_decrypt(context_t context, packet ciphertext, rsa_private_key key) = 0;
     virtual void rsa_sign(context_t context, packet hash, rsa_private_key key) = 0;
@@ -59,7 +60,7 @@ public:
     // The storage of sessions that may be resumed.
     virtual tls_saved_session get_session() = 0; // for a client to offer
     virtual void save_session(const tls_saved_session& session) = 0;
-    virtual std::optional<tls_secret> resume_session(byte_view id) = 0; // null: unknown
+    virtual std::optional<tls_secret> resume_session(byte_view id) = 0; // none if the id is unknown
 
 protected:
     ~dtls_user() = default;
@@ -69,7 +70,7 @@ class dtls {
 public:
     MEM_CLASS(dtls, "dtls")
 
-    // The owner must outlive the engine, which doesn't call it yet.
+    // The owner must outlive the engine. The constructor doesn't call it yet.
     dtls(dtls_user& user, context_t context, const char* name, uint16_t id, bool trace);
     dtls(const dtls&) = delete;
     ~dtls();
@@ -130,7 +131,7 @@ private:
     void refuse(const char* why); // the handshake has failed
 
     // ---- Receiving (dtls_receive.cpp)
-    bool take_record(packet& datagram, const sender& from);
+    bool read_record(packet& datagram, const sender& from);
     void recv_change_cipher_spec(const packet& body);
     void recv_alert(const packet& body);
     void recv_application_data(packet data);
@@ -138,7 +139,7 @@ private:
 
     // ---- The handshake: shared by client and server (dtls_handshake.cpp)
     bool has(uint32_t slot, tls_message type) const;
-    packet take(uint32_t slot); // and hashes it
+    packet take(uint32_t slot); // also adds the message to the digests
     void advance(uint32_t messages) { buffers_->reset(buffers_->next() + messages); }
     void continue_handshake(const sender& from);
     bool expects_finished() const;
@@ -180,14 +181,15 @@ private:
     bool paused_ = false;
     uint32_t cookie_secret_ = 0;
     octets peer_fingerprint_;
-    std::optional<sender> peer_; // once known, records are accepted only from there
+    // Address of the peer; once known, records from elsewhere are ignored.
+    std::optional<sender> peer_;
 
     std::optional<dtls_writer> writer_;
     struct {
         std::unique_ptr<tls_session> session;
         uint16_t epoch = 0;
-        bool change_cipher_spec = false; // received, but too early for the handshake
-        packet next_epoch;               // handshake records that wait for it
+        bool change_cipher_spec = false; // arrived before the handshake can use it
+        packet next_epoch;               // handshake records that wait for the new keys
     } read_;
     std::unique_ptr<dtls_buffers> buffers_;
     std::optional<dtls_srtp> srtp_; // while the owner waits for its keys

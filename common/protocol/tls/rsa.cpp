@@ -14,7 +14,7 @@ namespace tarv_os {
 
 namespace {
 
-// Wiped when destroyed.
+// Its memory is wiped when it is destroyed.
 class big_number {
 public:
     big_number() { mbedtls_mpi_init(&value_); }
@@ -28,7 +28,7 @@ public:
         return mbedtls_mpi_write_binary(&value_, to.data(), to.size()) == 0;
     }
     int bits() const { return static_cast<int>(mbedtls_mpi_bitlen(&value_)); }
-    // As a positive INTEGER.
+    // Returns the contents of a positive INTEGER.
     std::vector<uint8_t> octets() const {
         std::vector<uint8_t> made(bits() / 8 + 1);
         write(made);
@@ -185,7 +185,7 @@ bool rsa_public_key::numbers::raise(std::span<uint8_t> block) const {
            power(result, base, exponent, modulus) && result.write(block);
 }
 
-// By the Chinese remainder theorem (RFC 8017, section 5.1.2).
+// Uses the Chinese remainder theorem (RFC 8017, section 5.1.2).
 bool rsa_private_key::numbers::raise(std::span<uint8_t> block) const {
     big_number base, m1, m2, h;
     return base.read(block) && power(m1, base, exponent1, prime1) &&
@@ -230,7 +230,7 @@ packet raise_message(const packet& message, const Numbers* key, block_type type)
     return out;
 }
 
-// The data of a block; null if that is malformed.
+// The data of a block. None if the block is malformed.
 std::optional<std::span<const uint8_t>> pkcs1_unpad(std::span<const uint8_t> block) {
     if (block.size() <= around_data || block[0])
         return {};
@@ -285,8 +285,8 @@ packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key) 
 bool rsa_verify(const packet& message, const packet& signature, const rsa_public_key& key) {
     if (!key)
         return false;
-    // More blocks than the message fills would only keep the processor busy, for half a minute with
-    // a key that the peer has chosen for it.
+    // A longer signature would only keep the processor busy, for up to half a minute if the peer
+    // has chosen its key for that.
     if (signature.empty() || signature.length() != rsa_raised_length(message.length(), key))
         return false;
     const int size = key.modulus_length();
@@ -295,7 +295,8 @@ bool rsa_verify(const packet& message, const packet& signature, const rsa_public
     packet_cursor at;
     while (signature.read(at, block.data(), size)) {
         const bool raised = key.numbers_->raise(block);
-        // With the padding of other types, a forged block could be the cube of a number.
+        // Accepts no other type of padding: with those, a forged block could be the cube of a
+        // number.
         const auto data = raised && block[1] == signed_block ? pkcs1_unpad(block) : std::nullopt;
         if (!data)
             return false;

@@ -44,17 +44,17 @@ private:
     std::shared_ptr<const numbers> numbers_;
 };
 
-// Long messages take several blocks. The results are null if there is nothing to return, no key, or
-// one of less than 12 bytes.
+// A long message is split into several blocks. Functions that return a packet return null on
+// failure, or if the key is missing or shorter than 12 bytes.
 
 // The length of a message after it is encrypted or signed with the key; 0 if that is impossible.
 int rsa_raised_length(int message_length, const rsa_public_key& key);
 
 packet rsa_encrypt_packet(const packet& message, const rsa_public_key& key);
 
-// A block with invalid padding is returned whole, and so is too long for the secret of a handshake.
-// The handshake then continues with a secret of its own. So an attacker can't tell whether a forged
-// block had valid padding, neither from the answer nor from its timing.
+// A block with invalid padding is returned whole, so it is too long for the secret of a handshake.
+// The handshake then continues with a substitute secret. So neither the answer nor its timing tells
+// an attacker whether a forged block had valid padding.
 packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key);
 
 // Signs the bytes themselves, such as the two digests of TLS 1.0.

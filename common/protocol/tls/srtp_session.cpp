@@ -28,7 +28,8 @@ public:
     enum class kind : uint8_t { rtp = 0, rtcp = 3 };
     srtp_stream(const srtp_key& key, kind labels);
 
-    // `index` is that of the packet. In the counter, it precedes 16 bits that count blocks.
+    // `index` is the index of the packet. In the cipher's counter, 16 bits that count blocks follow
+    // it.
     void crypt(std::span<uint8_t> payload, const uint8_t* ssrc, uint64_t index) const;
 
     size_t tag_length() const { return tag_length_; }
@@ -82,7 +83,8 @@ void srtp_stream::crypt(std::span<uint8_t> payload, const uint8_t* ssrc, uint64_
 constexpr size_t rtp_header = 12;
 constexpr size_t rtcp_header = 8;
 
-// Includes the contributing sources and the extension. It exceeds the length of a truncated packet.
+// Includes the contributing sources and the extension. If the packet is truncated, the result is
+// greater than its length.
 size_t rtp_header_length(std::span<const uint8_t> rtp) {
     const size_t length = rtp_header + 4 * (rtp[0] & 0x0f);
     if (!(rtp[0] & 0x10))
@@ -136,8 +138,8 @@ private:
     uint32_t next_rtcp_ = 0;
 };
 
-// Of the indices with the packet's sequence number, the one nearest to the highest so far (RFC
-// 3711, 3.3.1).
+// Many indices have the packet's sequence number. Returns the one nearest to the highest index so
+// far (RFC 3711, 3.3.1).
 uint64_t srtp_index_tracker::index_of(std::span<const uint8_t> rtp) const {
     constexpr uint64_t round = 0x10000;
     const uint64_t sequence = rtp[2] * 256u + rtp[3];
@@ -161,7 +163,8 @@ void srtp_session_aes_software::expect_new_sequence() {
     new_indices_.emplace();
 }
 
-// The part of the index that isn't sent. The tag covers it as if it followed the packet.
+// The part of the index that isn't sent. The authentication tag is computed as if it followed the
+// packet.
 std::array<uint8_t, 4> rollover_counter(uint64_t index) {
     return network_order(static_cast<uint32_t>(index >> 16));
 }
@@ -212,7 +215,8 @@ bool srtp_session_aes_software::unprotect_rtp(packet& p) {
     return true;
 }
 
-// An RTCP packet is followed by its index, whose top bit says that it is encrypted.
+// After each RTCP packet follows its index. The top bit of the index is set if the packet is
+// encrypted.
 constexpr uint32_t encrypted = 0x80000000;
 constexpr size_t index_length = 4;
 

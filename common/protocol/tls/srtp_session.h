@@ -8,8 +8,8 @@
 
 namespace tarv_os {
 
-// Protects one direction of a media channel, on packets as they are sent and received. False: the
-// packet is forged or truncated, and now empty.
+// Protects one direction of a media channel. The functions change the packet in place. They return
+// false if it is forged or truncated, and empty it.
 class srtp_session {
 public:
     virtual ~srtp_session() = default;

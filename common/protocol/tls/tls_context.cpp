@@ -39,7 +39,7 @@ bool tls_context::resume() {
     return resumed_;
 }
 
-void tls_context::take_new_session() {
+void tls_context::adopt_new_session() {
     session_id_ = server_hello.session_id;
 }
 
@@ -146,11 +146,11 @@ void tls_context::read_certificate_request() {
 
 // ---- Keys
 
-void tls_context::take_pre_master_secret(const packet& decrypted) {
+void tls_context::set_pre_master_secret(const packet& decrypted) {
     // TLS 1.0 clients don't agree on the version that precedes the secret.
     const bool any_version = version() < tls_version::tls_1_1;
-    secrets.take_pre_master(decrypted,
-                            any_version ? std::nullopt : std::optional(client_hello.version));
+    secrets.set_pre_master(decrypted,
+                           any_version ? std::nullopt : std::optional(client_hello.version));
 }
 
 bool tls_context::derive_keys() {
@@ -184,7 +184,7 @@ bool tls_context::read_client_key_exchange(packet body, const rsa_private_key& k
         return false;
     secrets.substitute_pre_master(body, key);
     if (tls_secrets::may_be_secret(body, key))
-        take_pre_master_secret(rsa_decrypt_packet(body, key));
+        set_pre_master_secret(rsa_decrypt_packet(body, key));
     return true;
 }
 

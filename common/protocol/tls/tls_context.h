@@ -31,7 +31,7 @@ public:
 
     void start(tls_role role) { role_ = role; }
     tls_role role() const { return role_; }
-    uint16_t version() const { return server_hello.version; } // of the records
+    uint16_t version() const { return server_hello.version; } // version of the records
 
     // Hellos as received. In our own hello, the engine only sets the extensions.
     tls_client_hello client_hello;
@@ -45,44 +45,47 @@ public:
 
     // ---- The session: a new one, unless both hellos name the saved one
 
-    void begin_handshake(); // also for a renegotiation
+    void begin_handshake(); // call for each handshake, also in a renegotiation
     void set_saved_session(const tls_saved_session& session);
-    bool resume(); // false: the hellos don't name it
+    bool resume(); // false if the hellos name no known session
     bool is_resumed() const { return resumed_; }
-    void take_new_session(); // for a client: the server's new session
+    void adopt_new_session(); // a client adopts the session that the server has created
     const octets& session_id() const { return session_id_; }
 
     // ---- Hellos. Readers return false, or the alert to send, on failure.
 
     packet write_client_hello();
-    tls_alert read_client_hello(const packet& body); // none: accepted
+    // Returns tls_alert::none if the hello is accepted.
+    tls_alert read_client_hello(const packet& body);
     bool read_hello_verify_request(const packet& body);
     packet write_server_hello();
     bool read_server_hello(const packet& body);
-    bool has_agreed() const { return server_hello.suite != tls_suite::null; } // and on a version
+    // The sides have agreed on a suite and a version.
+    bool has_agreed() const { return server_hello.suite != tls_suite::null; }
 
     // ---- Certificates
 
     static packet write_certificate(const certificate_chain& chain);
-    bool read_certificate(const packet& body); // also clears `peer`
+    // Also clears the data about the previous certificate.
+    bool read_certificate(const packet& body);
     packet write_certificate_request();
     void read_certificate_request();
     bool certificate_requested() const { return certificate_requested_; } // by the server
 
     // ---- Keys
 
-    void take_pre_master_secret(const packet& decrypted);
+    void set_pre_master_secret(const packet& decrypted);
     bool derive_keys(); // false for a version with another key derivation
     tls_randoms randoms() const { return {client_hello.random, server_hello.random}; }
     std::unique_ptr<tls_session> create_session(tls_direction direction) const;
 
-    // For TLS, whose RSA operations are synchronous. Null or false without a key.
+    // Only for TLS, whose RSA operations are synchronous. They return null or false without a key.
     packet write_client_key_exchange();
     bool read_client_key_exchange(packet body, const rsa_private_key& key);
 
     // ---- CertificateVerify and Finished, which authenticate all messages before them
 
-    packet write_certificate_verify(const rsa_private_key& key) const; // also for TLS only
+    packet write_certificate_verify(const rsa_private_key& key) const; // only for TLS, too
     bool read_certificate_verify(packet body, const tls_handshake_hash& before) const;
     packet write_finished();
     bool read_finished(const packet& body, const tls_handshake_hash& before);

@@ -8,7 +8,7 @@ static constexpr uint16_t own_suites[] = {tls_suite::rsa_aes256, tls_suite::rsa_
                                           tls_suite::rsa_3des}; // the best first
 static constexpr uint16_t renegotiation_info_scsv = 0xff;
 
-// Values after their length in one byte.
+// Writes the length in one byte, then the value.
 static void write_short(byte_writer& out, const octets& value) {
     out.u8(static_cast<uint8_t>(value.size())).bytes(value);
 }

@@ -30,7 +30,8 @@ struct tls_client_hello {
     tls_extensions extensions;
 
     packet write(tls_transport over) const; // offers all suites that this side supports
-    tls_alert read(const packet& body, tls_transport over); // none: accepted
+    // Returns tls_alert::none if the hello is accepted.
+    tls_alert read(const packet& body, tls_transport over);
 };
 
 // Determines the version and the suite of the connection.

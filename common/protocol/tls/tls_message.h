@@ -60,7 +60,7 @@ struct tls_record_header {
 
     tls_content type{};
     uint16_t version = 0;
-    uint16_t length = 0; // of what follows
+    uint16_t length = 0; // length of the record's contents
 
     bool look(const packet& record);
     void put_head(packet& body) const;
@@ -92,9 +92,9 @@ bool tls_read_server_hello_done(const packet& body);
 
 packet tls_write_hello_verify_request(uint16_t version, packet cookie);
 
-// A body that consists of one value after its length in 16 bits: ClientKeyExchange,
+// For messages that consist of a length of 16 bits and one value: ClientKeyExchange and
 // CertificateVerify.
 packet tls_write_value(packet value);
-bool tls_read_value(packet& body); // leaves the value
+bool tls_read_value(packet& body); // removes the length, and leaves the value
 
 } // namespace tarv_os

@@ -24,10 +24,10 @@ public:
 
     tls_record_layer(tls_socket_provider& provider, tls_socket& socket, tls_context& context);
 
-    void use_certificate(const text& domain); // instead of the device's
+    void use_certificate(const text& domain); // the certificate for this domain, not the device's
     void start(tls_role role);                // waits for the peer's hello
     void send_client_hello();
-    bool takes_application_data() const { return application_data_allowed_; }
+    bool accepts_application_data() const { return application_data_allowed_; }
 
     void recv_record(packet record); // must be complete
     int buffered() const { return handshake_.length(); }
@@ -42,12 +42,12 @@ private:
     enum class awaited : uint8_t {
         nothing, // new, or after a failure
         hello,
-        certificate,        // of the server
-        hello_done,         // and a CertificateRequest before it
-        key_exchange,       // of the client, and its certificate if it was asked for one
-        change_cipher_spec, // and a CertificateVerify before it
+        certificate,        // the server's certificate
+        hello_done,         // the server's hello done; a CertificateRequest may precede it
+        key_exchange,       // the client's key exchange; its certificate precedes it if requested
+        change_cipher_spec, // a CertificateVerify may precede it
         finished,
-        renegotiation, // nothing, or a renegotiation: the connection is up
+        renegotiation, // the connection is up, and the peer may renegotiate
     };
     enum class flush : uint8_t { now, later };
 
@@ -95,9 +95,10 @@ private:
     packet sslv2_hello_; // as received, for the digests
 
     awaited awaited_ = awaited::nothing;
-    bool certificate_verified_ = false; // that of the client, in this handshake
+    // The client has proved in this handshake that it owns its certificate.
+    bool certificate_verified_ = false;
     bool application_data_allowed_ = false;
-    rsa_public_key known_server_; // set once connected
+    rsa_public_key known_server_; // the server's key in the first handshake
     int idle_messages_ = 0;       // warnings and handshakes since the peer's last data
 };
 

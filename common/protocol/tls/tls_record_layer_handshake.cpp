@@ -137,7 +137,7 @@ void tls_record_layer::recv_server_hello(const packet& body) {
         context_.derive_keys();
         awaited_ = awaited::change_cipher_spec;
     } else {
-        context_.take_new_session();
+        context_.adopt_new_session();
         awaited_ = awaited::certificate;
     }
 }
@@ -206,7 +206,8 @@ void tls_record_layer::recv_certificate(const packet& body) {
         result = verify_peer_certificate();
     if (result != x509_result::ok && !has_option(socket_option::tls_connect_untrusted))
         return send_alert(alert_for(result));
-    // In a renegotiation, the server must keep its key: the user has only approved the first one.
+    // In a renegotiation, the server must keep its key: the user of the socket has approved only
+    // the certificate of the first handshake.
     const rsa_public_key& key = context_.peer.key;
     if (!of_client && known_server_ && !(key && key.der().equal(known_server_.der())))
         return send_alert(tls_alert::bad_certificate);
@@ -270,7 +271,7 @@ void tls_record_layer::recv_finished(const packet& body, const tls_handshake_has
         return send_alert(tls_alert::unexpected_message);
     if (!context_.read_finished(body, before))
         return send_alert(tls_alert::decode_error);
-    if (is_server() != context_.is_resumed()) // the peer was first to finish
+    if (is_server() != context_.is_resumed()) // the peer's Finished came first, so ours follows
         finish();
     if (is_server())
         provider_.store_session(socket_, context_);

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// The contents of the extension: the last Finished messages after their length.
+// The contents of the extension: a length, then the data of the last Finished messages.
 static std::vector<uint8_t>
 renegotiation_info(std::initializer_list<const std::optional<tls_verify_data>*> finished) {
     std::vector<uint8_t> info{0};

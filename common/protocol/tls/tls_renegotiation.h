@@ -8,10 +8,12 @@ namespace tarv_os {
 
 class tls_renegotiation {
 public:
-    // In its first handshake, a client signals its support by a cipher suite instead.
+    // In the first handshake, a client announces its support by a cipher suite, not by the
+    // extension.
     void add_to(tls_client_hello& hello) const;
 
-    // False if an attacker has come between two handshakes. The server answers in its hello.
+    // Return false if an attacker has come between two handshakes. accept_client() also adds the
+    // server's extension to its hello.
     bool accept_client(const tls_client_hello& hello, tls_extensions& server_hello);
     bool accept_server(const tls_extensions& server_hello);
     bool peer_is_secure() const { return secure_; } // it supports this protection

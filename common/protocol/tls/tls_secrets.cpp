@@ -53,8 +53,8 @@ bool tls_secrets::may_be_secret(const packet& ciphertext, const rsa_private_key&
     return ciphertext.length() <= rsa_raised_length(sizeof(tls_secret), key.public_key());
 }
 
-void tls_secrets::take_pre_master(const packet& decrypted,
-                                  std::optional<uint16_t> version_in_front) {
+void tls_secrets::set_pre_master(const packet& decrypted,
+                                 std::optional<uint16_t> version_in_front) {
     tls_secret sent{};
     decrypted.look_head(sent.data(), static_cast<int>(sent.size()));
     const bool any_version = !version_in_front;

@@ -23,13 +23,14 @@ public:
 
     void create_pre_master(uint16_t client_version);
     const tls_secret& pre_master() const { return pre_master_; }
-    // Sets a substitute that only the key's owner can compute. The client's secret replaces it once
-    // decrypted, unless that is malformed. So a forged message fails no sooner than the client's
-    // Finished, and a captured secret can't be decrypted by trial (RFC 4346, 7.4.7.1).
+    // Sets a substitute that only the owner of the private key can compute. The client's secret
+    // replaces it after the decryption, unless that secret is malformed. So a forged message fails
+    // no sooner than the client's Finished, and an attacker can't decrypt a captured secret by
+    // trial (RFC 4346, 7.4.7.1).
     void substitute_pre_master(const packet& ciphertext, const rsa_private_key& key);
-    void take_pre_master(const packet& decrypted, std::optional<uint16_t> version_in_front);
-    // False if the ciphertext is longer than that of a secret. To decrypt it would only keep the
-    // processor busy.
+    void set_pre_master(const packet& decrypted, std::optional<uint16_t> version_in_front);
+    // False if the ciphertext is too long for a secret. Decrypting it would only keep the processor
+    // busy.
     static bool may_be_secret(const packet& ciphertext, const rsa_private_key& key);
 
     // ---- The master secret, which a resumed session already has

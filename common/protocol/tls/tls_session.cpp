@@ -40,7 +40,7 @@ protected:
           iv_(fitted<16>(keys.iv)) {}
 
 private:
-    // Whole blocks, in place. The last one of ciphertext becomes the IV.
+    // Process whole blocks in place. `iv` becomes the last block of ciphertext.
     virtual void encrypt(std::span<uint8_t> blocks, block& iv) = 0;
     virtual void decrypt(std::span<uint8_t> blocks, block& iv) = 0;
 
@@ -53,7 +53,7 @@ private:
     const size_t iv_length_; // the IV in each record; 0: the previous record provides the IV
     const hmac_key<sha1> mac_key_;
     block iv_;
-    uint64_t sequence_ = 0; // for TLS, which doesn't send it
+    uint64_t sequence_ = 0; // only for TLS, whose records don't contain it
 };
 
 void put_length(std::span<uint8_t> header, size_t length) {

@@ -35,10 +35,11 @@ public:
     virtual ~tls_session() = default;
 
     virtual void protect_record(packet& record) = 0;
-    virtual bool unprotect_record(packet& record) = 0; // false: forged, and of no further use
+    // False if the record is forged; its contents are then useless.
+    virtual bool unprotect_record(packet& record) = 0;
 };
 
-// Leaves records as they are.
+// Doesn't protect the records.
 class tls_session_null final : public tls_session {
 public:
     MEM_CLASS(tls_session_null, "tls_session_null")
@@ -57,8 +58,8 @@ struct tls_session_keys {
 using tls_3des_engine = void(std::span<uint8_t> blocks, byte_view keys, uint8_t* iv, direction way);
 extern tls_3des_engine* tls_3des_hardware; // null: there is none
 
-// Creates the record sessions of all connections. Of several providers, the one constructed last is
-// used while it exists.
+// Creates the record sessions of all connections. The provider constructed last is used, until it
+// is destroyed.
 class tls {
 public:
     tls();
@@ -75,7 +76,7 @@ protected:
 
 private:
     static tls* newest_;
-    tls* older_; // used after this one
+    tls* older_; // the provider to use when this one is destroyed
 };
 
 } // namespace tarv_os

@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// The two ends of a connection, as seen from the side with that role.
+// The two ends of a connection, as seen by the side that has `role`.
 struct tls_endpoints {
     tls_role role = tls_role::none;
     ip_addr local_addr;
@@ -37,7 +37,7 @@ public:
     static constexpr size_t max_items = 256;
     static constexpr uint32_t lifetime = 3600; // seconds
 
-    // Does nothing if there is one with the same id and ends.
+    // Does nothing if a session with the same id and ends is stored.
     void add(std::unique_ptr<tls_session_cache_item> item);
 
     // The oldest matching session, or null. Without an id, any id matches. The client's port may

@@ -185,7 +185,7 @@ void tls_socket::handshake_done() {
 // ---- Sending
 
 void tls_socket::on_send(socket_event_send& e) {
-    if (!records_->takes_application_data())
+    if (!records_->accepts_application_data())
         return;
     send_pending_ = true;
     if (!is_reading())
@@ -220,16 +220,16 @@ void tls_socket::on_recv_result(socket_event_recv_result& e) {
     if (e.result == socket_event_recv_result::closed)
         tcp_closed_ = true;
     if (!e.data.empty() && state_ == state::reading_header)
-        take_header(e.data);
+        on_header(e.data);
     else if (!e.data.empty() && state_ == state::reading_body)
-        take_body(std::move(e.data));
+        on_body(std::move(e.data));
     if (tcp_closed_ && is_reading()) {
         state_ = state::peer_closed;
         to_tcp(socket_event_shutdown{});
     }
 }
 
-void tls_socket::take_header(const packet& header) {
+void tls_socket::on_header(const packet& header) {
     if (header.length() != std::ssize(header_))
         return records_->fail(tls_close_reason::connection);
     header.look_head(header_.data(), header_.size());
@@ -249,7 +249,7 @@ void tls_socket::take_header(const packet& header) {
     set_buffered_bytes(static_cast<size_t>(body_length_ + records_->buffered()));
 }
 
-void tls_socket::take_body(packet body) {
+void tls_socket::on_body(packet body) {
     if (body.length() != body_length_)
         return records_->fail(tls_close_reason::connection);
     body.put_head(header_);
@@ -270,7 +270,7 @@ void tls_socket::recv_application_data(packet data) {
     deliver();
 }
 
-// From here on, it behaves as if the TCP connection had ended.
+// From here on, the socket behaves as if the TCP connection had ended.
 void tls_socket::recv_close_notify() {
     records_->close_notify();
     tcp_closed_ = true;
@@ -289,8 +289,9 @@ void tls_socket::on_recv(socket_event_recv& e) {
     end_lost_send();
 }
 
-// Once TCP has closed, a request returns the remaining data, and the next one the end. If the
-// request is already waiting, the last bytes also report the end.
+// When TCP has closed, the user's next request returns the remaining data, and the one after it
+// reports the end. If a request is already waiting, its answer has the last bytes and also reports
+// the end.
 void tls_socket::deliver(delivery which) {
     const bool enough = received_.length() >= (partial_ ? 1 : requested_);
     if (!requested_ || !(enough || tcp_closed_))
@@ -356,8 +357,8 @@ void tls_socket::on_tcp_shutdown(uint32_t error) {
     }
 }
 
-// Without TCP, a send gets no answer. A user that waits for it may never request the rest, so end
-// here.
+// Without TCP, a send gets no answer, and a user that waits for the answer may never request the
+// remaining data. So the socket ends here.
 void tls_socket::end_lost_send() {
     if (state_ == state::tcp_returned && send_pending_ && tcp_answers_ && received_.empty())
         end();
@@ -409,7 +410,7 @@ void tls_socket::report_error(way which, tls_alert alert) {
                                .details = details.encode()});
 }
 
-// Plaintext, as if it were a TCP segment.
+// Captures plaintext, as if it were sent in a TCP segment.
 void tls_socket::capture(way which, packet data) {
     constexpr uint16_t own_port = 8;
     const bool sent = which == way::sent;

@@ -27,7 +27,7 @@ public:
     void recv_application_data(packet data);
     void recv_close_notify();
     void handshake_started(); // records are read even if the user requests no data
-    void handshake_done();    // notifies the user of the first one
+    void handshake_done();    // notifies the user after the first handshake
     void fail(tls_close_reason reason);
 
     enum class way : uint8_t { sent, received };
@@ -35,7 +35,7 @@ public:
 
 private:
     enum class state : uint8_t { // dumps show the numbers
-        closed,                  // everything is returned
+        closed,                  // the TCP socket has been returned
         created,                 // not connected
         connecting,
         reading_header, // of the next record
@@ -43,7 +43,7 @@ private:
         peer_closed,  // shutdown sent to TCP
         tcp_returned, // waits for the user's shutdown
         user_closed,  // shutdown sent to TCP
-        failed,       // the same
+        failed,       // shutdown sent to TCP
         plain,        // no TLS, unless the user upgrades
     };
     bool is_reading() const {
@@ -77,8 +77,8 @@ private:
     static socket* start_server(serial* taker, const text& local_cert_name);
 
     void read_header();
-    void take_header(const packet& header);
-    void take_body(packet body);
+    void on_header(const packet& header);
+    void on_body(packet body);
     enum class delivery : uint8_t { next, last };
     void deliver(delivery which = delivery::next);
     void capture(way which, packet data);
@@ -91,7 +91,7 @@ private:
     state state_ = state::created;
     bool tcp_closed_ = false;
     bool user_closed_ = false;
-    bool connected_ = false; // and the user has been notified
+    bool connected_ = false; // TLS is up, and the user has been notified
     tls_close_reason close_reason_ = tls_close_reason::connection;
 
     // The record being read
@@ -101,14 +101,14 @@ private:
 
     // Flow control
     packet received_;             // application data for the user
-    int requested_ = 0;           // requested by the user; 0: none
-    bool partial_ = false;        // fewer are enough
+    int requested_ = 0;           // number of bytes requested by the user
+    bool partial_ = false;        // the user also accepts fewer bytes
     bool send_pending_ = false;   // the user waits for SOCKET_SEND_RESULT
-    bool tcp_answers_ = false;    // TCP reports room after a send
-    bool reading_paused_ = false; // the next record waits for the user
+    bool tcp_answers_ = false;    // TCP confirms each send
+    bool reading_paused_ = false; // the next record is read when the user requests data
     bool in_handshake_ = true;
 
-    uint32_t captured_out_ = 0; // bytes, which number the captured packets
+    uint32_t captured_out_ = 0; // bytes so far, as sequence numbers of the captured packets
     uint32_t captured_in_ = 0;
 };
 

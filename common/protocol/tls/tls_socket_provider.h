@@ -37,12 +37,13 @@ public:
     socket_provider& tcp() { return *tcp_; }
     certificate_manager* certificates() { return certificates_; } // null: there are none
     serial* error_log() { return log_ ? log_receiver_.get() : nullptr; }
-    bool captures() const { return pcap_; } // what they send and receive
+    bool captures() const { return pcap_; } // captures the plaintext of all sockets
 
     unauthenticated_peers handshaking_peers; // in their first handshake
 
-    // Loads the session with that id into the context; without an id, the first one that a client
-    // may offer. A socket that checks certificates gets no session that was made without the check.
+    // Loads the session with that id into the context. Without an id, loads the first session that
+    // a client may offer. A socket that checks certificates gets no session made without that
+    // check.
     bool load_session(const socket& socket, byte_view id, tls_context& into);
     void store_session(const socket& socket, const tls_context& from);
     void forget_session(const socket& socket, const tls_context& context);

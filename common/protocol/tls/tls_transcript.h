@@ -11,7 +11,7 @@ class tls_transcript {
 public:
     void restart();
     void add(const packet& message);
-    tls_handshake_hash hash() const; // of those so far
+    tls_handshake_hash hash() const; // digests of all messages so far
 
 private:
     md5 md5_;

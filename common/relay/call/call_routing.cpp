@@ -68,7 +68,7 @@ gk_route_result evaluate(relay_entity& call) {
     return found;
 }
 
-void take_destination(relay_entity& call, const gk_route_result& found) {
+void set_destination(relay_entity& call, const gk_route_result& found) {
     const gk_interface& to = *found.destination;
     relay_connector& leg = call.outgoing;
     leg.at = to.for_leg();
@@ -182,7 +182,7 @@ bool route_call(relay_entity& call) {
     gk_interface& to = *found.destination;
     if (!call.outgoing.has_call()) // a transfer may have taken an earlier leg away
         give_up_attempt(call);
-    take_destination(call, found);
+    set_destination(call, found);
     const uint32_t options = options_of_route(to, found.map->flags);
     std::optional<sig_event_setup> setup = build_setup(call, to, *found.map);
     if (!setup)

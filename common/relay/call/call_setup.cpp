@@ -15,8 +15,8 @@ static const decltype(sig_event_setup::bc) bearer_of_signalling{0xa8, 0x80};
 constexpr size_t max_dialled_digits = 30;
 
 // Sets the leg's source, and returns the options for its call.
-static uint32_t take_source(relay_connector& leg, const gk_interface& from,
-                            context_t registration) {
+static uint32_t set_leg_interface(relay_connector& leg, const gk_interface& from,
+                                  context_t registration) {
     const relay_context& relay = leg.entity.relay;
     const interface_settings& settings = from.settings();
     const uint32_t options = from.call_options();
@@ -56,7 +56,7 @@ void accept_setup(relay_context& relay, gk_interface& from, serial* listener,
     };
     if (!from.listens())
         return relay.calls.remove(call);
-    const uint32_t options = take_source(leg, from, setup.reference);
+    const uint32_t options = set_leg_interface(leg, from, setup.reference);
     const bool is_disabled = from.settings().disabled; // a disabled port still listens
     if (is_disabled || (!channel && setup.bc != bearer_of_signalling)) {
         refuse(is_disabled ? cause_destination_out_of_order : cause_user_busy);
@@ -89,12 +89,12 @@ void accept_setup(relay_context& relay, gk_interface& from, serial* listener,
 
 void accept_register(relay_context& relay, gk_interface& from, serial* listener,
                      sig_event_register& request) {
-    relay.note("relay::sig_register() event.fty=%x ...", request.facilities.size());
+    relay.trace("relay::sig_register() event.fty=%x ...", request.facilities.size());
     relay_entity& call = relay.calls.create(relay, relay_entity::use::application);
     relay_connector& leg = call.incoming;
     if (!from.listens() || !from.sig())
         return relay.calls.remove(call);
-    const uint32_t options = take_source(leg, from, 0);
+    const uint32_t options = set_leg_interface(leg, from, 0);
     leg.create_facility_entity(*from.sig().get());
     const std::vector<event> asked =
         leg.facilities() ? leg.facilities()->decode_list(request.facilities) : std::vector<event>();
@@ -116,7 +116,7 @@ void accept_register(relay_context& relay, gk_interface& from, serial* listener,
 
 void dummy_call(relay_context& relay, gk_interface& registered) {
     relay_entity& call = relay.calls.create(relay, relay_entity::use::signalling);
-    const uint32_t options = take_source(call.outgoing, registered, 0);
+    const uint32_t options = set_leg_interface(call.outgoing, registered, 0);
     if (!call.outgoing.create_call(registered.sig(), options, "R_DUMMY"))
         return relay.calls.remove(call);
     call.outgoing.send(sig_event_setup{.sending_complete = true, .user_user = octets("", 1)});
@@ -124,8 +124,8 @@ void dummy_call(relay_context& relay, gk_interface& registered) {
 
 // ---- The incoming setup
 
-static void take_parties(relay_entity& call, const gk_interface& from,
-                         const sig_event_setup& setup) {
+static void set_parties(relay_entity& call, const gk_interface& from,
+                        const sig_event_setup& setup) {
     const relay_context& relay = call.relay;
     relay_connector& leg = call.incoming;
     leg.peer_addr = setup.addr;
@@ -167,8 +167,8 @@ static void acknowledge_setup(relay_entity& call) {
 
 void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup) {
     call.relay.records.call_event("Call", call.incoming);
-    take_diversion(call, setup);
-    take_parties(call, from, setup);
+    extract_diversion(call, setup);
+    set_parties(call, from, setup);
     call.request.setup = std::move(setup);
 
     const bool at_once = call.incoming.at.setup_ack;
@@ -274,12 +274,12 @@ void on_info(relay_connector& from, sig_event_info& info) {
 
 // ---- The timers
 
-void on_patience_over(relay_entity& call, const p_timer& timer) {
-    if (&timer != call.attempt.redirected.get()) {
+void on_deadline(relay_entity& call, const p_timer& timer) {
+    if (&timer != call.attempt.redirect_deadline.get()) {
         if (awaits_join(call))
             join_locally(call);
     } else if (!call.progress.is(relay_call_state::connected)) {
-        call.attempt.redirected.reset();
+        call.attempt.redirect_deadline.reset();
         call.outgoing.send(sig_event_rel{});
     }
 }

@@ -17,7 +17,7 @@ void dummy_call(relay_context& relay, gk_interface& registered); // identifies u
 
 void on_info(relay_connector& from, sig_event_info& info);
 void on_call_timer(relay_entity& call);
-void on_patience_over(relay_entity& call, const p_timer& timer); // of relay_entity::wait
+void on_deadline(relay_entity& call, const p_timer& timer); // of relay_entity::wait
 void play_signal(relay_connector& leg, uint8_t signal); // of Q.931; an unknown one stops the tone
 
 // ---- call_routing.cpp: the outgoing leg

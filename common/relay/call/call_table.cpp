@@ -9,10 +9,10 @@ relay_entity& call_table::create(relay_context& relay, relay_entity::use kind) {
 }
 
 void call_table::remove(relay_entity& entity) {
-    auto taken = calls_.extract(entity.number);
-    if (!taken)
+    auto removed = calls_.extract(entity.number);
+    if (!removed)
         return;
-    retire(std::move(taken.mapped()));
+    retire(std::move(removed.mapped()));
     lookups_.erase(entity.attempt.lookup);
     entity.detach();
 }
@@ -58,8 +58,8 @@ context_t call_table::begin_lookup(relay_entity& of) {
 }
 
 relay_entity* call_table::end_lookup(context_t number) {
-    const auto taken = lookups_.extract(number);
-    relay_entity* entity = taken ? taken.mapped().get() : nullptr;
+    const auto removed = lookups_.extract(number);
+    relay_entity* entity = removed ? removed.mapped().get() : nullptr;
     if (entity)
         entity->attempt.lookup = 0;
     return entity;

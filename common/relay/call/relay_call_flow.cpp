@@ -112,7 +112,7 @@ private:
         to_.send(std::move(event_));
     }
 
-    void give_ringback(sig_event_alert& e) {
+    void play_ringback(sig_event_alert& e) {
         const auto is_clear = [](const relay_connector& leg) {
             return leg.media.general.coder == coder::xparent;
         };
@@ -139,7 +139,7 @@ private:
             if (connect_early(e.in_band_info, e.media))
                 return;
             to_.send(sig_event_call_proc{media_selected()});
-            give_ringback(e);
+            play_ringback(e);
         }
         pass_facilities(from_, event_);
         pass_notifications(from_, e);
@@ -163,13 +163,13 @@ private:
 
     // The network sends local time without a time zone. When summer time ends, one hour occurs
     // twice, so the clock is also right if its local time is the same.
-    static void follow_clock_of(std::span<const uint8_t> told) {
+    static void follow_clock_of(std::span<const uint8_t> datetime) {
         constexpr int64_t tolerance = 90; // seconds; the element has only minutes
-        const std::tm shown{.tm_min = told[4],
-                            .tm_hour = told[3],
-                            .tm_mday = told[2],
-                            .tm_mon = told[1] - 1,
-                            .tm_year = told[0] + 100,
+        const std::tm shown{.tm_min = datetime[4],
+                            .tm_hour = datetime[3],
+                            .tm_mday = datetime[2],
+                            .tm_mon = datetime[1] - 1,
+                            .tm_year = datetime[0] + 100,
                             .tm_isdst = -1}; // daylight saving by date
         const int64_t reading = lib_timegm(shown);
         const int64_t date = reading ? kernel::local_to_date(shown) : 0; // some networks send zeros
@@ -248,7 +248,7 @@ private:
     void on_media_info(sig_event_media_info& e) {
         from_.media_prot = e.protocol;
         from_.media_mode = e.mode;
-        take_media_records(from_, &e.xmit, &e.recv);
+        update_media_records(from_, &e.xmit, &e.recv);
         if (to_.at.scn) // a gateway at the far end then knows how its media arrive
             from_.send_facility(event_);
     }
@@ -287,8 +287,8 @@ void handle_leg_event(relay_connector& from, event& e) {
         leg_step(from, e).run();
 }
 
-void take_media_records(relay_connector& leg, const sig_event_media_info::direction* sent,
-                        const sig_event_media_info::direction* received) {
+void update_media_records(relay_connector& leg, const sig_event_media_info::direction* sent,
+                          const sig_event_media_info::direction* received) {
     const auto coders = [&] {
         const relay_connector& other = leg.other();
         return std::pair(leg.tx_media.coder ? leg.tx_media.coder : other.rx_media.coder,

@@ -12,8 +12,8 @@ void handle_leg_event(relay_connector& from, event& e); // after the hook for fe
 void on_channel_event(relay_connector& from, event& e);
 
 // Null leaves a record unchanged.
-void take_media_records(relay_connector& leg, const sig_event_media_info::direction* sent,
-                        const sig_event_media_info::direction* received);
+void update_media_records(relay_connector& leg, const sig_event_media_info::direction* sent,
+                          const sig_event_media_info::direction* received);
 
 inline call_media media_selected(packet channels = {}) {
     return {std::move(channels), channels_command::select, -1};

@@ -137,7 +137,7 @@ void relay_connector::exchange(relay_connector& with) {
     with.rebind();
 }
 
-void relay_connector::take_connection_of(relay_connector& former) {
+void relay_connector::adopt_connection_of(relay_connector& former) {
     close();
     connection_ = std::move(former.connection_);
     counter_ = std::exchange(former.counter_, {});

@@ -113,8 +113,8 @@ public:
     packet_list encode_alone(const event& facility) const;
     bool send_facility(const event& facility); // in a SIG_FACILITY; false without an encoding
 
-    void exchange(relay_connector& with);             // all contents
-    void take_connection_of(relay_connector& former); // only the stack's objects, and the counter
+    void exchange(relay_connector& with);              // all contents
+    void adopt_connection_of(relay_connector& former); // only the stack's objects, and the counter
 
 private:
     leg_connection& connection();

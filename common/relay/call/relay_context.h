@@ -24,7 +24,7 @@ struct relay_context {
     serial_ptr<dns_provider> dns;
     serial_ptr<rtpch_if> rtpch;
     uint16_t next_transfer_id = 0;
-    const trace_switch& note = self.trace;
+    const trace_switch& trace = self.trace;
 };
 
 } // namespace tarv_os

@@ -12,7 +12,7 @@ relay_entity::relay_entity(relay_context& relay, use kind)
     : relay(relay), appl_busy(kind == use::application), ids(relay.calls.index(), *this),
       timer(relay.self, number) {}
 
-std::unique_ptr<p_timer> relay_entity::wait(uint32_t ticks) {
+std::unique_ptr<p_timer> relay_entity::start_deadline(uint32_t ticks) {
     return std::make_unique<p_timer>(relay.self, number, ticks, p_timer::calls::timeoutx);
 }
 

@@ -43,7 +43,7 @@ struct relay_attempt {
     bool more_digits = false; // arrived during the lookup
     bool preempts = false;    // another call is releasing its channel for this one
     // Runs after a 302 from a SIP destination, until the caller has followed it.
-    std::unique_ptr<p_timer> redirected;
+    std::unique_ptr<p_timer> redirect_deadline;
 };
 
 // ---- State of the services, written only in their files
@@ -71,7 +71,7 @@ struct call_transfer {
     uint32_t ect_link_id = 0;
     call_link<relay_connector> ect_leg;     // leg that has requested the explicit transfer
     call_link<relay_connector> proposed_to; // leg that a path replacement moves to another call
-    std::unique_ptr<p_timer> patience;      // until the parties are joined
+    std::unique_ptr<p_timer> join_deadline; // until the parties are joined
 };
 
 struct call_completion {
@@ -124,7 +124,7 @@ public:
     const char* type_name() const;
     const std::string& counter() const; // in which the call counts
     void unpause_both();
-    std::unique_ptr<p_timer> wait(uint32_t ticks); // calls on_patience_over at the end
+    std::unique_ptr<p_timer> start_deadline(uint32_t ticks); // calls on_deadline at the end
     void detach(); // drops all references from and to the call, which the call table has removed
 
     call_link<relay_entity> link() { return link_to(*this); }

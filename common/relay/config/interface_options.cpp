@@ -290,7 +290,7 @@ bool interface_option::is_for(interface_kind kind) const {
                          enum_words<interface_kind>{"g", "i", "s", "r"}[kind]);
 }
 
-void interface_option::take(interface_settings& into, const char* word) const {
+void interface_option::apply(interface_settings& into, const char* word) const {
     if (word && (takes == value::encoded || takes == value::host))
         read(into, str::url_decode(word).c_str());
     else

@@ -22,7 +22,7 @@ struct interface_option {
 
     const char* key() const { return other_key ? other_key : name; }
     bool is_for(interface_kind kind) const;
-    void take(interface_settings& into, const char* word) const;
+    void apply(interface_settings& into, const char* word) const;
     std::string written(std::string_view its_value) const; // " /NAME VALUE"
 
     static std::span<const interface_option> all();

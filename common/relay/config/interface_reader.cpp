@@ -52,7 +52,7 @@ void read_word_by_word(arguments words, interface_settings& into) {
         const char* value = nullptr;
         if (option->takes != interface_option::value::none)
             value = takes_any ? word_at(words, at + 1) : value_at(words, at + 1);
-        option->take(into, value);
+        option->apply(into, value);
         at += value && !only_looks;
     }
 }
@@ -117,12 +117,12 @@ std::optional<interface_settings> read_registration(arguments words,
             protocol = value;
         else
             interface_option::named(name == "reg.alt-addr" ? "alt-gk" : name.substr(strlen("reg.")))
-                .take(made, value.empty() ? nullptr : value.c_str());
+                .apply(made, value.empty() ? nullptr : value.c_str());
     }
     if (!protocol || owner.reg_gw == id8())
         return std::nullopt;
     if (*protocol == str::to_upper(*protocol))
-        interface_option::named("prot").take(made, protocol->c_str());
+        interface_option::named("prot").apply(made, protocol->c_str());
     static_cast<media_options&>(made) = owner;
     made.audio_fax &= owner.kind == interface_kind::phys;
     made.kind = interface_kind::reg;
@@ -180,7 +180,7 @@ interface_line read_sip_line(arguments words) {
             continue;
         if (str::view(option->name) == "alias" && value[0] != ':') // only its number, if any
             value = value.substr(0, value.find(':'));
-        option->take(trunk, std::string(value).c_str());
+        option->apply(trunk, std::string(value).c_str());
     }
     trunk.remote_port = 0;
     trunk.type = trunk.is_federation() ? voip_type::gateway : voip_type::reg_gateway;

@@ -66,7 +66,7 @@ leg_media_settings gk_interface::media_settings(decltype(sig_event_setup::bc)& b
                          .keying = wanted.keying};
     coder_config local = general;
     if (!is_data_bearer(bearer.view())) {
-        const auto speak = [&](coder_config& config, const coder_config& setting) {
+        const auto set_coder = [&](coder_config& config, const coder_config& setting) {
             config.coder = is_port() ? uint16_t{coder::undefined} : setting.coder;
             config.frame = setting.frame;
             config.sc = setting.sc;
@@ -75,8 +75,8 @@ leg_media_settings gk_interface::media_settings(decltype(sig_event_setup::bc)& b
             config.dtmf = !wanted.no_dtmf;
             config.fax = wanted.t38;
         };
-        speak(general, wanted.coder);
-        speak(local, wanted.lcoder);
+        set_coder(general, wanted.coder);
+        set_coder(local, wanted.lcoder);
     }
     local.local = true;
     general.record = wanted.record;

@@ -26,15 +26,15 @@ gk_registrar::alias_match gk_registrar::match(const packet& alias_list) const {
     const bool is_number = first.type == alias_type::e164 && !first.value.empty() &&
                            first.value.size() <= interface_alias::max_digits;
     const std::vector<gk_interface*> all = interfaces_.all();
-    const auto taker = std::ranges::find_if(all, [&](const gk_interface* interface) {
+    const auto admitting = std::ranges::find_if(all, [&](const gk_interface* interface) {
         return interface->is_registrar() &&
                (interface->settings().is_wildcard() ? is_number
                                                     : interface->aliases().find(first) != nullptr);
     });
-    if (taker == all.end())
+    if (admitting == all.end())
         return {};
 
-    alias_match wanted{*taker};
+    alias_match wanted{*admitting};
     for (const alias_entry& entry : entries) {
         gk_alias* const alias = wanted.interface->aliases().find(entry);
         if (alias && !std::ranges::count(wanted.aliases, alias))

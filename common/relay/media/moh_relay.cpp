@@ -141,7 +141,7 @@ void relay_moh_relay::leg_released(const relay_connector& leg) {
     if (leg.is_incoming()) {
         list_element::remove();
         if (master_)
-            master_->stop_source_if_unheard();
+            master_->stop_source_if_unused();
         return;
     }
     leg.entity.ids.withdraw_music();
@@ -149,7 +149,7 @@ void relay_moh_relay::leg_released(const relay_connector& leg) {
         listener.call_->incoming.send(sig_event_rel{});
 }
 
-void relay_moh_relay::stop_source_if_unheard() {
+void relay_moh_relay::stop_source_if_unused() {
     if (!call_ || !listeners_.empty())
         return;
     call_->ids.withdraw_music();

@@ -26,7 +26,7 @@ private:
     bool open_slave_channel(const serial& master_channel);
     coder_config music() const;
     void start_music(const relay_moh_relay& master);
-    void stop_source_if_unheard();
+    void stop_source_if_unused();
     void close_next_channel();
 
     relay_context& relay_;

@@ -118,7 +118,7 @@ private:
             return next::map;
         }
         if (found_)
-            return note_alternative(map);
+            return on_alternative(map);
         return map.dst.is == map_destination::kind::disc ? disconnect(map, *match)
                                                          : try_destination(map, *match);
     }
@@ -173,7 +173,7 @@ private:
         return next::result;
     }
 
-    next note_alternative(const gk_map& map) {
+    next on_alternative(const gk_map& map) {
         party_number calling = result_.calling, diverting = result_.diverting;
         if (!apply_cgpn_maps(map, calling, diverting))
             return skip_map("'verify cgpn failed' found=false");
@@ -207,7 +207,7 @@ private:
             collect_enblock(map, match.rest);
         result_.called = rewrite_called(map, match);
         trace("APPLY CDPN-MAP", "in='%n'->out='%n'", number_, result_.called);
-        take_name(map);
+        set_name(map);
         found_ = true;
         return next::map;
     }
@@ -277,7 +277,7 @@ private:
     }
 
     // A degree sign in the name is replaced by the digits, which are then removed from the number.
-    void take_name(const gk_map& map) {
+    void set_name(const gk_map& map) {
         std::u16string name;
         for (const char16_t character : map.name.view()) {
             if (character != u'\u00b0')

@@ -38,21 +38,21 @@ std::optional<std::string_view> take_field(std::string_view& text) {
     return skip(text, ",") ? std::optional(take_before(text, ",")) : std::nullopt;
 }
 
-// Reads digits. Other characters may stand between them: `take_sign` removes those that it knows,
+// Reads digits. Other characters may stand between them: `skip_sign` removes those that it knows,
 // and returns false for others.
-template <class TakeSign>
-std::string take_digits(std::string_view& text, std::string_view wildcards, TakeSign take_sign) {
+template <class SkipSign>
+std::string take_digits(std::string_view& text, std::string_view wildcards, SkipSign skip_sign) {
     std::string digits;
     while (!text.empty()) {
         if (str::is_one_of(text[0], "0123456789*#") || str::is_one_of(text[0], wildcards))
             digits += take_first(text, 1);
-        else if (!take_sign())
+        else if (!skip_sign())
             break;
     }
     return digits.substr(0, max_map_digits);
 }
 
-bool take_ton(std::string_view& text, gk_map& map) {
+bool read_ton(std::string_view& text, gk_map& map) {
     const size_t place = ton_letters.find(str::lower_char(text[0]));
     if (place == ton_letters.npos)
         return false;
@@ -61,7 +61,7 @@ bool take_ton(std::string_view& text, gk_map& map) {
     return true;
 }
 
-bool take_mark(std::string_view& text, std::string_view signs, bool& marked) {
+bool read_mark(std::string_view& text, std::string_view signs, bool& marked) {
     if (!str::is_one_of(text[0], signs))
         return false;
     text.remove_prefix(1);
@@ -74,7 +74,7 @@ bool is_latin1(std::u16string_view name) {
 
 // Reads the name and the arrow between `in` and `out`. The name is in Latin-1, or in UTF-8 if
 // Latin-1 can't represent it.
-void take_name_and_arrow(std::string_view& text, gk_map& map) {
+void read_name_and_arrow(std::string_view& text, gk_map& map) {
     if (skip(text, ":")) {
         const std::string given = str::url_decode(take_first(text, text.find("->")));
         const std::u16string read = str::utf8_to_ucs2(str::copy_utf8(given, max_map_name));
@@ -87,11 +87,11 @@ void take_name_and_arrow(std::string_view& text, gk_map& map) {
 
 void read_numbers(std::string_view text, gk_map& map) {
     map.in = take_digits(text, ".?", [&] {
-        return take_mark(text, "!", map.whole) || skip(text, "^") || take_ton(text, map);
+        return read_mark(text, "!", map.whole) || skip(text, "^") || read_ton(text, map);
     });
-    take_name_and_arrow(text, map);
+    read_name_and_arrow(text, map);
     const bool of_route = map.dst.is != map_destination::kind::none;
-    map.out = take_digits(text, of_route ? "?" : "", [&] { return take_ton(text, map); });
+    map.out = take_digits(text, of_route ? "?" : "", [&] { return read_ton(text, map); });
     if (skip(text, "^"))
         map.caret = take_before(text, ":").substr(0, max_caret);
     if (!skip(text, ":"))
@@ -111,13 +111,13 @@ gk_map_list read_cgpn_maps(std::string_view text) {
     for (bool more = !text.empty(); more; more = skip(text, ";") || skip(text, ":")) {
         gk_map& map = *maps.emplace_back(std::make_unique<gk_map>());
         map.in = take_digits(text, ".?", [&] {
-            return take_mark(text, "rR", map.restrict_clear) || take_mark(text, "!", map.whole);
+            return read_mark(text, "rR", map.restrict_clear) || read_mark(text, "!", map.whole);
         });
-        take_name_and_arrow(text, map);
+        read_name_and_arrow(text, map);
         map.out = take_digits(text, "?", [&] {
             if (text.size() < 2 || str::lower_char(text[0]) != 's' ||
                 !str::is_one_of(text[1], "0123"))
-                return take_mark(text, "rR", map.restrict_set);
+                return read_mark(text, "rR", map.restrict_set);
             map.screening = take_first(text, 2)[1] - '0';
             return true;
         });

@@ -83,10 +83,10 @@ void gk_route_table::read_line(arguments words) {
 void gk_route_table::mark_shadows(gk_to& added) const {
     using enum map_destination::kind;
     // By `in`, and whether the map is only for reverse mapping.
-    std::map<std::pair<std::string_view, bool>, uint64_t> taken;
+    std::map<std::pair<std::string_view, bool>, uint64_t> earlier_sources;
     for (const auto& route : routes_) {
         for (const auto& each : route->maps) {
-            uint64_t& sources = taken[{each->in, each->dst.is == reverse}];
+            uint64_t& sources = earlier_sources[{each->in, each->dst.is == reverse}];
             if (route.get() == &added && each->dst.is != map)
                 each->shadow = sources & added.sources;
             sources |= route->sources;

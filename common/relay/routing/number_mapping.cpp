@@ -144,8 +144,9 @@ party_number interface_maps::map_cgpn(map_direction way, const party_number& num
     const number_head head{static_cast<uint8_t>(number.octet3() & plan_bits),
                            number_head::of(number, 0).octet3a.value_or(last_octet)};
     const party_number mapped = through_interface(lists[first_of(way)], way, number, head);
-    const bool says_more = number_head::of(mapped, 0).octet3a.value_or(last_octet) != last_octet;
-    return says_more ? mapped : mapped.if_digits();
+    const bool has_restriction =
+        number_head::of(mapped, 0).octet3a.value_or(last_octet) != last_octet;
+    return has_restriction ? mapped : mapped.if_digits();
 }
 
 std::string interface_maps::text() const {

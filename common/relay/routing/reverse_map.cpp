@@ -49,7 +49,7 @@ party_number reverse_map(const gk_route_table& routes, const gk_interface_table&
     using enum map_destination::kind;
     for (const map_destination& wanted :
          {map_destination::of(request.interface), {reverse}, {none}}) {
-        std::optional<size_t> taken;
+        std::optional<size_t> last_match;
         party_number number_there;
         const auto is_shadowed = [&](size_t at) {
             return (maps[at]->shadow & request.sources) != 0;
@@ -64,15 +64,15 @@ party_number reverse_map(const gk_route_table& routes, const gk_interface_table&
             } else if (each.dst == wanted && !each.flags.has(map_flag::not_reversed) &&
                        (!each.name || each.name == request.reg_name) &&
                        admits_caller(each, request.calling) &&
-                       (!taken || is_shadowed(*taken) || !is_shadowed(at))) {
-                taken = at;
+                       (!last_match || is_shadowed(*last_match) || !is_shadowed(at))) {
+                last_match = at;
                 number_there = number;
             }
         }
-        if (!taken)
+        if (!last_match)
             break;
-        number = rewrite_backwards(*maps[*taken], number_there);
-        maps.resize(*taken);
+        number = rewrite_backwards(*maps[*last_match], number_there);
+        maps.resize(*last_match);
     }
     return number;
 }

@@ -98,12 +98,12 @@ std::optional<bool> completion_table::send_request(relay_entity& call, gk_interf
     if (!request)
         return std::nullopt;
     if (request->linkage_id) {
-        call.relay.note("call independent signaling of CCBS/CCNR request ...");
+        call.relay.trace("call independent signaling of CCBS/CCNR request ...");
         port.send_cei_facility(
             call.relay.gk,
             fty_event_q950_cc_request{request->no_reply, request->linkage_id, request->number});
     } else {
-        call.relay.note("call independent signaling of CCBS/CCNR (T) request ...");
+        call.relay.trace("call independent signaling of CCBS/CCNR (T) request ...");
         if (!make_call(call, port, options, setup))
             return false;
         packet_list asked = call.outgoing.encode_alone(fty_event_q950_cc_t_request{
@@ -131,24 +131,24 @@ public:
     port_service(completion_table& table, relay_context& relay, const gk_interface& port)
         : table_(table), relay_(relay), port_(port) {}
 
-    void take(event& facility) {
+    void on_facility(event& facility) {
         using s = port_service;
         if (!dispatch<&s::on_erase_linkage, &s::on_status_request, &s::on_status, &s::on_user_free,
                       &s::on_request, &s::on_request_result, &s::on_deactivate, &s::on_erase>(
                 *this, facility) &&
             !facility.is<fty_event_charge>())
-            relay_.note("relay::sig_cei_facility(%x)", facility.number());
+            relay_.trace("relay::sig_cei_facility(%x)", facility.number());
     }
 
 private:
     void answer(const event& facility) const { port_.send_cei_facility(relay_.gk, facility); }
-    void note_reference(const char* name, uint8_t reference) const {
-        relay_.note("relay::sig_cei_facility(%s) cCBSReference=%x", name, reference);
+    void trace_reference(const char* name, uint8_t reference) const {
+        relay_.trace("relay::sig_cei_facility(%s) cCBSReference=%x", name, reference);
     }
 
     void on_erase_linkage(fty_event_q950_cc_erase_calllinkageid& e) {
-        relay_.note("relay::sig_cei_facility(FTY_Q950_CC_ERASE_CALLLINKAGEID) callLinkageID=%x",
-                    e.linkage_id);
+        relay_.trace("relay::sig_cei_facility(FTY_Q950_CC_ERASE_CALLLINKAGEID) callLinkageID=%x",
+                     e.linkage_id);
         if (relay_cc* record = first_record(table_.records_, [&](const relay_cc& one) {
                 return one.linkage_id == e.linkage_id;
             }))
@@ -156,20 +156,20 @@ private:
     }
 
     void on_status_request(fty_event_q950_cc_status_request& e) {
-        note_reference("FTY_Q950_CC_STATUS_REQUEST", e.cc_reference);
+        trace_reference("FTY_Q950_CC_STATUS_REQUEST", e.cc_reference);
         answer(fty_event_q950_cc_status_request_result{e.id, true});
     }
 
     void on_status(fty_event_q950_cc_status_request_result& e) {
-        relay_.note("relay::sig_cei_facility(FTY_Q950_CC_STATUS_REQUEST_RESULT) status=%s",
-                    e.free ? "free" : "busy");
+        relay_.trace("relay::sig_cei_facility(FTY_Q950_CC_STATUS_REQUEST_RESULT) status=%s",
+                     e.free ? "free" : "busy");
         if (table_.pending_reference_ && e.free)
             answer(
                 fty_event_q950_cc_remoteuser_free{1, std::exchange(table_.pending_reference_, 0)});
     }
 
     void on_user_free(fty_event_q950_cc_remoteuser_free& e) {
-        note_reference("FTY_Q950_CC_REMOTEUSER_FREE", e.cc_reference);
+        trace_reference("FTY_Q950_CC_REMOTEUSER_FREE", e.cc_reference);
         for (const auto& record : table_.records_)
             if (record->cc_reference == e.cc_reference && record->call)
                 record->call->incoming.send_facility(
@@ -177,16 +177,16 @@ private:
     }
 
     void on_request(fty_event_q950_cc_request& e) {
-        relay_.note("relay::sig_cei_facility(FTY_Q950_CC_REQUEST) type=%s",
-                    e.no_reply ? "CCNR" : "CCBS");
+        relay_.trace("relay::sig_cei_facility(FTY_Q950_CC_REQUEST) type=%s",
+                     e.no_reply ? "CCNR" : "CCBS");
         answer(fty_event_q950_cc_request_result{e.no_reply, e.linkage_id, 1});
         answer(fty_event_q950_cc_status_request{.value = 1, .cc_reference = e.linkage_id});
         table_.pending_reference_ = e.linkage_id;
     }
 
     void on_request_result(fty_event_q950_cc_request_result& e) {
-        relay_.note("relay::sig_cei_facility(FTY_Q950_CC_REQUEST_RESULT) type=%s",
-                    e.no_reply ? "CCNR" : "CCBS");
+        relay_.trace("relay::sig_cei_facility(FTY_Q950_CC_REQUEST_RESULT) type=%s",
+                     e.no_reply ? "CCNR" : "CCBS");
         if (relay_cc* request = table_.find(e.context)) {
             request->cc_reference = e.cc_reference;
             table_.accepted(*request);
@@ -194,11 +194,11 @@ private:
     }
 
     void on_deactivate(fty_event_q950_cc_deactivate& e) {
-        note_reference("FTY_Q950_CC_DEACTIVATE", e.cc_reference);
+        trace_reference("FTY_Q950_CC_DEACTIVATE", e.cc_reference);
     }
 
     void on_erase(fty_event_q950_cc_erase& e) {
-        note_reference("FTY_Q950_CC_ERASE", e.cc_reference);
+        trace_reference("FTY_Q950_CC_ERASE", e.cc_reference);
         const relay_cc* record = first_record(table_.records_, [&](const relay_cc& one) {
             return one.cc_reference == e.cc_reference;
         });
@@ -217,7 +217,7 @@ private:
 void completion_table::on_cei_facility(relay_context& relay, const gk_interface& port,
                                        const packet& facility) {
     if (event decoded = port.decode_cei_facility(facility))
-        port_service(*this, relay, port).take(decoded);
+        port_service(*this, relay, port).on_facility(decoded);
     else
         debug::printf("DEBUG gk::sig_cei_facility() Decode error");
 }

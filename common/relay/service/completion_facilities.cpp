@@ -12,7 +12,7 @@ class completion_service : facility_service {
 public:
     using facility_service::facility_service;
 
-    std::optional<facility_action> take(event& facility) {
+    std::optional<facility_action> on_facility(event& facility) {
         using s = completion_service;
         return handle<&s::on_info_retain, &s::on_available, &s::on_request, &s::on_request_result,
                       &s::on_exec_possible, &s::on_ringout, &s::on_t_request,
@@ -22,8 +22,8 @@ public:
 
 private:
     completion_table& table() const { return relay.completions; }
-    void note_request(const char* name) const {
-        relay.note("relay::receive_fty(%s) e->cc_context=%x", name, call.completion.request);
+    void trace_request(const char* name) const {
+        relay.trace("relay::receive_fty(%s) e->cc_context=%x", name, call.completion.request);
     }
 
     // ---- Offers from the network
@@ -31,15 +31,15 @@ private:
     void on_info_retain(fty_event_q950_cc_callinforetain& e) {
         if (from.is_incoming())
             return;
-        relay.note("relay_cc::receive_fty(FTY_Q950_CC_CALLINFORETAIN) %n->%n (linkage_id=%x)",
-                   to.local, to.remote, e.linkage_id);
+        relay.trace("relay_cc::receive_fty(FTY_Q950_CC_CALLINFORETAIN) %n->%n (linkage_id=%x)",
+                    to.local, to.remote, e.linkage_id);
         table().add_offer(to, e.linkage_id);
     }
 
     void on_available(fty_event_q950_cc_t_available&) {
         if (from.is_incoming())
             return;
-        relay.note("relay_cc::receive_fty(FTY_Q950_CC_T_AVAILABLE) %n->%n", to.local, to.remote);
+        relay.trace("relay_cc::receive_fty(FTY_Q950_CC_T_AVAILABLE) %n->%n", to.local, to.remote);
         table().add_offer(to, 0);
     }
 
@@ -57,15 +57,15 @@ private:
         if (relay_cc* request = table().claim_offer(from)) {
             request->no_reply = e.no_reply;
             request->id = e.call_id.value_or(guid());
-            relay.note("relay::receive_fty(FTY_CC_REQUEST) linkage_id=%x cc_guid=%.*H",
-                       request->linkage_id, request->id.size(), request->id);
+            relay.trace("relay::receive_fty(FTY_CC_REQUEST) linkage_id=%x cc_guid=%.*H",
+                        request->linkage_id, request->id.size(), request->id);
         }
     }
 
     void on_request_result(fty_event_cc_request_result& e) {
         if (!call.interprets())
             return;
-        relay.note("relay::receive_fty(FTY_CC_REQUEST_RESULT) ...");
+        relay.trace("relay::receive_fty(FTY_CC_REQUEST_RESULT) ...");
         if (to.facilities() && to.at.scn && carrier.is<sig_event_conn>())
             to.send(sig_event_call_proc{media_selected()});
         replace_by(fty_event_q950_cc_t_request_result{e.no_reply}, known);
@@ -74,7 +74,7 @@ private:
     void on_exec_possible(fty_event_cc_exec_possible&) {
         if (!call.interprets())
             return;
-        relay.note("relay::receive_fty(FTY_CC_EXEC_POSSIBLE) ...");
+        relay.trace("relay::receive_fty(FTY_CC_EXEC_POSSIBLE) ...");
         replace_by(fty_event_q950_cc_t_remoteuser_free{}, known);
     }
 
@@ -84,8 +84,8 @@ private:
             call.interprets() ? table().find(e.call_id.value_or(guid())) : nullptr;
         if (!request)
             return;
-        relay.note("relay::receive_fty(FTY_CC_RINGOUT) cc_reference=%x cc_guid=%.*H",
-                   request->cc_reference, request->id.size(), request->id);
+        relay.trace("relay::receive_fty(FTY_CC_RINGOUT) cc_reference=%x cc_guid=%.*H",
+                    request->cc_reference, request->id.size(), request->id);
         replace_by(request->cc_reference ? event(fty_event_q950_cc_call{request->cc_reference})
                                          : event(fty_event_q950_cc_t_call{}),
                    known);
@@ -97,7 +97,7 @@ private:
         call.request.type = relay_call_type::completion;
         if (!call.interprets())
             return;
-        relay.note("relay::receive_fty(FTY_Q950_CC_T_REQUEST) dest=%n", e.destination);
+        relay.trace("relay::receive_fty(FTY_Q950_CC_T_REQUEST) dest=%n", e.destination);
         action = unchanged;
         if (!to.facilities())
             return;
@@ -107,26 +107,26 @@ private:
     }
 
     void on_t_request_result(fty_event_q950_cc_t_request_result& e) {
-        relay.note("relay::receive_fty(FTY_Q950_CC_T_REQUEST_RESULT) retentionSupported=%x",
-                   e.retention_supported);
+        relay.trace("relay::receive_fty(FTY_Q950_CC_T_REQUEST_RESULT) retentionSupported=%x",
+                    e.retention_supported);
         if (relay_cc* request = table().find(e.context))
             table().accepted(*request);
     }
 
     void on_t_suspend(fty_event_q950_cc_t_suspend&) {
-        note_request("FTY_Q950_CC_T_SUSPEND");
+        trace_request("FTY_Q950_CC_T_SUSPEND");
         if (call.completion.inbound)
             replace_by(fty_event_cc_suspend{call.completion.inbound_id}, unknown);
     }
 
     void on_t_resume(fty_event_q950_cc_t_resume&) {
-        note_request("FTY_Q950_CC_T_RESUME");
+        trace_request("FTY_Q950_CC_T_RESUME");
         if (call.completion.inbound)
             replace_by(fty_event_cc_resume{{}, {}, call.completion.inbound_id}, unknown);
     }
 
     void on_t_user_free(fty_event_q950_cc_t_remoteuser_free&) {
-        note_request("FTY_Q950_CC_T_REMOTEUSER_FREE");
+        trace_request("FTY_Q950_CC_T_REMOTEUSER_FREE");
         if (const relay_cc* request = table().find(call.completion.request))
             to.send_facility(fty_event_cc_exec_possible{{}, {}, request->id, true});
     }
@@ -139,8 +139,8 @@ private:
             return other->completion.inbound &&
                    other->incoming.local.digits().starts_with(from.local.digits());
         });
-        relay.note("relay::receive_fty(FTY_Q950_CC_T_CALL) e->inbound_cc_entity=%x",
-                   asked == all.end() ? 0 : (*asked)->id);
+        relay.trace("relay::receive_fty(FTY_Q950_CC_T_CALL) e->inbound_cc_entity=%x",
+                    asked == all.end() ? 0 : (*asked)->id);
         action = asked == all.end() ? dropped : unchanged;
         if (asked == all.end())
             return;
@@ -155,9 +155,9 @@ private:
 
 } // namespace
 
-std::optional<facility_action> take_completion_facility(const received_facility& received,
-                                                        event& facility) {
-    return completion_service(received).take(facility);
+std::optional<facility_action> on_completion_facility(const received_facility& received,
+                                                      event& facility) {
+    return completion_service(received).on_facility(facility);
 }
 
 } // namespace tarv_os

@@ -11,7 +11,7 @@ class diversion_service : facility_service {
 public:
     using facility_service::facility_service;
 
-    std::optional<facility_action> take(event& facility) {
+    std::optional<facility_action> on_facility(event& facility) {
         using s = diversion_service;
         action = known;
         return handle<&s::on_reroute, &s::on_reroute_result, &s::on_deflection,
@@ -30,11 +30,11 @@ private:
             from.send(sig_event_rel{});
             action = dropped;
         } else {
-            call.attempt.redirected = call.wait(for_caller);
+            call.attempt.redirect_deadline = call.start_deadline(for_caller);
         }
     }
     void caller_answers(uint8_t error) {
-        if (std::exchange(call.attempt.redirected, nullptr) && error)
+        if (std::exchange(call.attempt.redirect_deadline, nullptr) && error)
             call.outgoing.send(sig_event_rel{});
     }
     event deflection() const {
@@ -113,7 +113,7 @@ private:
 
 } // namespace
 
-void take_diversion(relay_entity& call, sig_event_setup& setup) {
+void extract_diversion(relay_entity& call, sig_event_setup& setup) {
     std::optional<fty_event_diverting_leg2>& diversion = call.diversion.last;
     std::vector<packet> kept(setup.facilities.begin(), setup.facilities.end());
     facility_entity* const decoder = call.incoming.facilities();
@@ -129,9 +129,9 @@ void take_diversion(relay_entity& call, sig_event_setup& setup) {
         diversion = {.diverting = number};
 }
 
-std::optional<facility_action> take_diversion_facility(const received_facility& received,
-                                                       event& facility) {
-    return diversion_service(received).take(facility);
+std::optional<facility_action> on_diversion_facility(const received_facility& received,
+                                                     event& facility) {
+    return diversion_service(received).on_facility(facility);
 }
 
 } // namespace tarv_os

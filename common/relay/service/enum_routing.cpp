@@ -36,7 +36,7 @@ static void try_next_route(relay_entity& call) {
     reset_for_retry(call);
     if (route_call(call))
         return await_digits(call);
-    call.relay.note("enum: rerouting failed");
+    call.relay.trace("enum: rerouting failed");
     call.incoming.play(tone::busy);
     call.incoming.send(sig_event_disc{.cause = call.routing.cause()});
 }
@@ -116,7 +116,7 @@ static void call_h323_target(relay_entity& call, const enum_target& target) {
     if (target.host.empty())
         return send_setup_to_target(call);
     const context_t lookup = relay.calls.begin_lookup(call);
-    relay.note("enum: tx gethostbyname query=%s cty=0x%x", target.host, lookup);
+    relay.trace("enum: tx gethostbyname query=%s cty=0x%x", target.host, lookup);
     relay.self.send(*relay.dns, dns_event_gethostbyname{target.host, lookup});
 }
 
@@ -147,7 +147,7 @@ void on_enum_result(relay_context& relay, const dns_event_query_result& answer) 
     const bool on_sip = is_sip(to->protocol());
     const bool has_records = log_records(*call, answer);
     if (answer.result == dns_result::nxdomain)
-        relay.note("enum: trying to reroute");
+        relay.trace("enum: trying to reroute");
     if (answer.result != dns_result::success)
         return try_next_route(*call);
     if (call->attempt.more_digits)
@@ -161,8 +161,8 @@ void on_enum_result(relay_context& relay, const dns_event_query_result& answer) 
         enum_naptr_select(answer.answer_rrs, on_sip ? "SIP" : "H323", call->attempt.enum_number);
     if (!target)
         return try_next_route(*call);
-    relay.note("enum: result no='%s'|user='%s' @ host='%s'|addr=%a", target->number, target->user,
-               target->host, target->addr);
+    relay.trace("enum: result no='%s'|user='%s' @ host='%s'|addr=%a", target->number, target->user,
+                target->host, target->addr);
     on_sip ? call_sip_target(*call, *target) : call_h323_target(*call, *target);
 }
 
@@ -174,7 +174,7 @@ void on_enum_host(relay_context& relay, const dns_event_gethostbyname_result& an
         return ask_again(*call);
     if (answer.result != dns_result::success || ip_addr_is_any(answer.addr))
         return try_next_route(*call);
-    relay.note("enum: gethostbyname result addr=%a ctx=0x%x", answer.addr, answer.context);
+    relay.trace("enum: gethostbyname result addr=%a ctx=0x%x", answer.addr, answer.context);
     call->outgoing.peer_addr = answer.addr;
     send_setup_to_target(*call);
 }

@@ -16,7 +16,7 @@ class call_services : facility_service {
 public:
     using facility_service::facility_service;
 
-    std::optional<facility_action> take(event& facility) {
+    std::optional<facility_action> on_facility(event& facility) {
         using s = call_services;
         return handle<&s::on_hold, &s::on_retrieve, &s::on_hold_notice, &s::on_retrieval_notice,
                       &s::on_pick_notify, &s::on_call_waiting, &s::on_mwi, &s::on_name,
@@ -86,7 +86,7 @@ private:
                        str::copy(e.currency, max_text)};
     }
 
-    void on_media_info(sig_event_media_info& e) { take_media_records(from, nullptr, &e.xmit); }
+    void on_media_info(sig_event_media_info& e) { update_media_records(from, nullptr, &e.xmit); }
 };
 
 std::optional<relay_call_type> call_type_of(const event& facility) {
@@ -112,11 +112,11 @@ bool is_only_translated(const event& facility) {
 }
 
 facility_action action_for(const received_facility& received, event& facility) {
-    for (const auto service : {take_transfer_facility, take_isdn_transfer_facility,
-                               take_diversion_facility, take_completion_facility})
+    for (const auto service : {on_transfer_facility, on_isdn_transfer_facility,
+                               on_diversion_facility, on_completion_facility})
         if (auto action = service(received, facility))
             return std::move(*action);
-    if (auto action = call_services(received).take(facility))
+    if (auto action = call_services(received).on_facility(facility))
         return std::move(*action);
     const auto type = call_type_of(facility);
     received.call.request.type = type.value_or(received.call.request.type);

@@ -38,21 +38,21 @@ packet_list receive_fty(relay_connector& from, event& carrier, packet_list facil
 void pass_facilities(relay_connector& from, event& carrier); // the same for those of the carrier
 
 // Removes the last FTY_DIVERTING_LEG2 from the setup. It is sent again with its number mapped.
-void take_diversion(relay_entity& call, sig_event_setup& setup);
+void extract_diversion(relay_entity& call, sig_event_setup& setup);
 void pass_notifications(const relay_connector& from, sig_event_alert& alert);
 // Changes the party at a leg: ends a call record, and begins the next.
 void change_party(relay_connector& leg, party_number number, const ucs2_text& name);
 void prepend(packet_list& list, packet first); // ignores null
 
 // The services in other files. Each returns none for a facility that isn't its own.
-std::optional<facility_action> take_diversion_facility(const received_facility& received,
-                                                       event& facility);
-std::optional<facility_action> take_transfer_facility(const received_facility& received,
+std::optional<facility_action> on_diversion_facility(const received_facility& received,
+                                                     event& facility);
+std::optional<facility_action> on_transfer_facility(const received_facility& received,
+                                                    event& facility);
+std::optional<facility_action> on_isdn_transfer_facility(const received_facility& received,
+                                                         event& facility);
+std::optional<facility_action> on_completion_facility(const received_facility& received,
                                                       event& facility);
-std::optional<facility_action> take_isdn_transfer_facility(const received_facility& received,
-                                                           event& facility);
-std::optional<facility_action> take_completion_facility(const received_facility& received,
-                                                        event& facility);
 
 // The base class of services, whose handlers may set the action.
 class facility_service : protected received_facility {

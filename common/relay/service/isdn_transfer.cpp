@@ -110,7 +110,7 @@ class isdn_transfer_service : facility_service {
 public:
     using facility_service::facility_service;
 
-    std::optional<facility_action> take(event& facility) {
+    std::optional<facility_action> on_facility(event& facility) {
         using s = isdn_transfer_service;
         // A proposal returns on the other call, even if the map of that call doesn't translate.
         if (!call.interprets() && !facility.is<fty_event_qsig_pr_propose>())
@@ -162,15 +162,15 @@ private:
             port.send_facility(fty_event_q950_ect_explicit_ectexecute{e.link_id});
             return;
         }
-        relay.note("relay::receive_fty(FTY_Q950_ECT_LINKIDREQUEST_RESULT) error=%x", e.error);
+        relay.trace("relay::receive_fty(FTY_Q950_ECT_LINKIDREQUEST_RESULT) error=%x", e.error);
         forget_path(*partner);
     }
 
     void on_execute(fty_event_q950_ect_execute&) {
         relay_connector* const second = leg_of_other_call(
             call, [&](const relay_connector& leg) { return can_be_joined(from, leg); });
-        relay.note("FTY_Q950_ECT_EXECUTE IF=%.4s e=%x t=%x", lib_string("%I", from.at.id), call.id,
-                   second ? second->entity.id : 0);
+        relay.trace("FTY_Q950_ECT_EXECUTE IF=%.4s e=%x t=%x", lib_string("%I", from.at.id), call.id,
+                    second ? second->entity.id : 0);
         execute(second);
     }
 
@@ -179,8 +179,8 @@ private:
             const call_transfer& transfer = leg.entity.transfer;
             return transfer.ect_leg == &leg && transfer.ect_link_id == e.link_id;
         });
-        relay.note("FTY_Q950_ECT_EXPLICITECTEXECUTE linkID=%u e=%x t=%x", e.link_id, call.id,
-                   second ? second->entity.id : 0);
+        relay.trace("FTY_Q950_ECT_EXPLICITECTEXECUTE linkID=%u e=%x t=%x", e.link_id, call.id,
+                    second ? second->entity.id : 0);
         execute(second);
     }
 
@@ -196,9 +196,9 @@ private:
 
 } // namespace
 
-std::optional<facility_action> take_isdn_transfer_facility(const received_facility& received,
-                                                           event& facility) {
-    return isdn_transfer_service(received).take(facility);
+std::optional<facility_action> on_isdn_transfer_facility(const received_facility& received,
+                                                         event& facility) {
+    return isdn_transfer_service(received).on_facility(facility);
 }
 
 // After a transfer in another system, both of its calls may lead through this relay and back.
@@ -208,9 +208,9 @@ void propose_path_replacement(relay_connector& from, const event& carrier,
     relay_entity& call = from.entity;
     relay_connector& to = from.other();
     relay_entity* partner = nullptr;
-    if (const auto* told = carrier.as<sig_event_facility>();
-        told && told->conf_id && !call.ids.pr_call_id())
-        for (relay_entity& other : call.relay.calls.with_conference_id(*told->conf_id))
+    if (const auto* facility = carrier.as<sig_event_facility>();
+        facility && facility->conf_id && !call.ids.pr_call_id())
+        for (relay_entity& other : call.relay.calls.with_conference_id(*facility->conf_id))
             partner = partner || &other == &call ? partner : &other;
     if (partner) {
         call.ids.set_pr_call_id(next_pr_call_id(call));
@@ -227,8 +227,8 @@ void propose_path_replacement(relay_connector& from, const event& carrier,
     if (!partner || !call.relay.options.ext_xfer)
         return;
     const bool primary = lib_string("%I", to.at.id).starts_with("PRI");
-    call.relay.note("relay::qsig_pr_receive_fty(FTY_CT_COMPLETE) t==%x primary=%u prot=%s",
-                    partner->id, primary, to.media_prot);
+    call.relay.trace("relay::qsig_pr_receive_fty(FTY_CT_COMPLETE) t==%x primary=%u prot=%s",
+                     partner->id, primary, to.media_prot);
     if (primary || !leg_at(*partner, to.at.id)) {
         to.send_facility(fty_event_q950_ect_linkid_request{});
         return;
@@ -271,7 +271,7 @@ bool awaits_join(const relay_entity& call) {
 }
 
 void await_join(relay_entity& call) {
-    call.transfer.patience = call.wait(5 * ticks_per_second);
+    call.transfer.join_deadline = call.start_deadline(5 * ticks_per_second);
 }
 
 void join_locally(relay_entity& call) {

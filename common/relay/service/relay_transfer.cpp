@@ -90,7 +90,7 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
              {&going_on.outgoing, &going_on.incoming, &ending.outgoing, &ending.incoming})
             leg->send(sig_event_rel{});
     for (relay_entity* call : {&ending, &going_on}) {
-        call->transfer.patience.reset();
+        call->transfer.join_deadline.reset();
         end_earlier_transfer(*call);
         call->ids.set_transfer_id(0); // else a repeated id would take over the call
         call->routing.stop_retries();
@@ -205,7 +205,7 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
     call.incoming.ref = moving.ref; // an ISDN phone may be the next to transfer
     call.incoming.hold_notified = std::exchange(moving.hold_notified, false);
     call.incoming.replaces = std::exchange(moving.replaces, {});
-    call.incoming.take_connection_of(moving);
+    call.incoming.adopt_connection_of(moving);
     call.incoming.paused = true;
     call.incoming.sending_complete = true;
     call.routing.begin({.source = moving.at.slot_bit,
@@ -271,8 +271,8 @@ static bool setup_transfer(relay_connector& from, const fty_event_ct_setup& aske
     const bool rings = old.progress.is(relay_call_state::alerting);
     if (!source->has_call() || !target.has_call() ||
         (!rings && !old.progress.is(relay_call_state::connected))) {
-        call.relay.note("relay::setup_transfer() failed (%x,%x,%u)", source->connection_context(),
-                        target.connection_context(), old.progress.state());
+        call.relay.trace("relay::setup_transfer() failed (%x,%x,%u)", source->connection_context(),
+                         target.connection_context(), old.progress.state());
         return false;
     }
     packet_list result = from.encode_alone(fty_event_ct_setup_result{});
@@ -320,7 +320,7 @@ class transfer_service : facility_service {
 public:
     using facility_service::facility_service;
 
-    std::optional<facility_action> take(event& facility) {
+    std::optional<facility_action> on_facility(event& facility) {
         using s = transfer_service;
         action = dropped;
         return handle<&s::on_identify, &s::on_identify_result, &s::on_initiate,
@@ -437,9 +437,9 @@ private:
 
 } // namespace
 
-std::optional<facility_action> take_transfer_facility(const received_facility& received,
-                                                      event& facility) {
-    return transfer_service(received).take(facility);
+std::optional<facility_action> on_transfer_facility(const received_facility& received,
+                                                    event& facility) {
+    return transfer_service(received).on_facility(facility);
 }
 
 } // namespace tarv_os

@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// A party of a supplementary service. Its number is none if it has no digits.
+// A party of a supplementary service. A number without digits is stored as none.
 struct fty_party {
     party_number number;
     ucs2_text name;

@@ -21,7 +21,8 @@ enum class channels_type : uint16_t { none, local, remote, relay, h323, h323efc,
 struct coder_entry {
     static constexpr uint16_t silence_compression = 1;
     static constexpr uint16_t srtp = 2;
-    static constexpr uint16_t remote = 4; // it has its own address, which set_media_addr() keeps
+    // The entry has its own address, which set_media_addr() keeps.
+    static constexpr uint16_t remote = 4;
     static constexpr uint16_t pt_changed = 8;
     static constexpr uint16_t st_secure = 16;
     static constexpr uint16_t off = 32;
@@ -71,7 +72,7 @@ struct candidate_section {
     bool empty() const {
         return candidates.empty() && fingerprint.empty() && usr.empty() && pwd.empty();
     }
-    void new_credentials();                              // random ones; none without candidates
+    void new_credentials(); // random, only for sections with candidates
     void trace(trace_text& out, const char* name) const; // without the password
 
     friend bool operator==(const candidate_section&, const candidate_section&) = default;

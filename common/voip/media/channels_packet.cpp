@@ -177,7 +177,7 @@ channels_head channels_packet_peek(const packet& p) {
 void channels_packet_set_type(packet& p, channels_type type) {
     if (!p)
         return;
-    // Not written in place: others may share these bytes.
+    // Replaces the bytes instead of changing them, as other packets may share them.
     p.drop_head(sizeof type);
     p.put_head(packet_from_type(type).str());
 }

@@ -61,7 +61,7 @@ constexpr uint16_t first_dynamic_payload_type = 96;
 
 constexpr struct {
     uint64_t coders;
-    coder_match how; // related: not a family if the match is exclusive
+    coder_match how; // coder_match::related: codecs that count as a family only in that mode
 } families[] = {
     {coder_bits(coder::g711a, coder::g711u), coder_match::related},
     {coder_bits(coder::g723_53, coder::g723_63), coder_match::exclusive},

@@ -21,17 +21,17 @@ coder_entry own_entry(uint16_t coder, const coder_config& settings, const media_
             .flags = sc_flag(settings)};
 }
 
-// Moves entries of an offer to the selection, step by step in our order of preference. An entry
-// that was taken stays in the offer as coder::undefined.
+// Moves entries of an offer to the selection, step by step in our order of preference. A moved
+// entry stays in the offer as coder::undefined.
 class coder_selection {
 public:
     coder_selection(channels& offer, const media_address& here) : offer_(offer), here_(here) {}
 
-    void take_switch(const coder_config& general);
-    void take_preferred(const coder_config& wanted, coder_match how);
-    void take_others(const coder_config& general, const coder_config& nearby, bool mark_own_ports);
-    void take_fax();
-    void take_dtmf();
+    void add_switch(const coder_config& general);
+    void add_preferred(const coder_config& wanted, coder_match how);
+    void add_others(const coder_config& general, const coder_config& nearby, bool mark_own_ports);
+    void add_fax();
+    void add_dtmf();
     const std::vector<coder_entry>& result() const { return result_; }
 
 private:
@@ -42,7 +42,7 @@ private:
     std::vector<coder_entry> result_;
 };
 
-void coder_selection::take_switch(const coder_config& general) {
+void coder_selection::add_switch(const coder_config& general) {
     coder_entry* offered = offer_.find_coder(coder::switch_pcm);
     if (!offered)
         return;
@@ -63,7 +63,7 @@ coder_entry* coder_selection::find_preferred(uint16_t coder) {
     return first == offer_.coders.end() || first->coder == coder::dtmf ? nullptr : &*first;
 }
 
-void coder_selection::take_preferred(const coder_config& wanted, coder_match how) {
+void coder_selection::add_preferred(const coder_config& wanted, coder_match how) {
     coder_entry* preferred = wanted.coder ? find_preferred(wanted.coder) : nullptr;
     if (!preferred)
         return;
@@ -83,8 +83,8 @@ void coder_selection::take_preferred(const coder_config& wanted, coder_match how
             take(entry);
 }
 
-void coder_selection::take_others(const coder_config& general, const coder_config& nearby,
-                                  bool mark_own_ports) {
+void coder_selection::add_others(const coder_config& general, const coder_config& nearby,
+                                 bool mark_own_ports) {
     constexpr uint64_t pictures =
         coder_bit(coder::h264) | coder_bit(coder::jrfb) | coder_bit(coder::data);
     uint64_t wanted = 0;
@@ -120,12 +120,12 @@ void coder_selection::take_others(const coder_config& general, const coder_confi
     }
 }
 
-void coder_selection::take_fax() {
+void coder_selection::add_fax() {
     if (offer_.find_coder(coder::t38udp))
         result_.push_back({.coder = coder::t38udp, .addr = here_.addr, .port = here_.t38_port});
 }
 
-void coder_selection::take_dtmf() {
+void coder_selection::add_dtmf() {
     for (const coder_entry& entry : offer_.coders)
         if (entry.coder == coder::dtmf)
             result_.push_back(
@@ -142,13 +142,13 @@ void channels::select(const coder_config& general, const coder_config& nearby, p
         return;
     }
     coder_selection selection(*this, here);
-    selection.take_switch(general);
-    selection.take_preferred(wanted,
-                             general.exclusive ? coder_match::exclusive : coder_match::related);
-    selection.take_others(general, nearby, type == channels_type::local);
+    selection.add_switch(general);
+    selection.add_preferred(wanted,
+                            general.exclusive ? coder_match::exclusive : coder_match::related);
+    selection.add_others(general, nearby, type == channels_type::local);
     if (general.fax)
-        selection.take_fax();
-    selection.take_dtmf();
+        selection.add_fax();
+    selection.add_dtmf();
     coders = selection.result();
 }
 

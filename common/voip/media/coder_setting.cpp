@@ -11,14 +11,15 @@ constexpr uint16_t max_frame = 200;
 
 // ---- Suites and modes
 
-// In texts they are digits: their positions in the list. Any other character means the first.
+// In settings, a digit gives the position of a value in its list. Any other character means the
+// first value.
 
 static uint8_t from_digit(std::span<const srtp_term> terms, char digit) {
     const size_t index = static_cast<size_t>(digit - '0');
     return terms[index < terms.size() ? index : 0].value;
 }
 
-// The letter and the digit; empty for a value that isn't in the list.
+// Returns the letter and the digit of a value; empty if the value isn't in the list.
 static std::string letter(char name, std::span<const srtp_term> terms, uint8_t value) {
     const auto found = std::ranges::find(terms, value, &srtp_term::value);
     if (found == terms.end())
@@ -40,7 +41,7 @@ void channel_event_init::trace(trace_text& out) const {
 
 // ---- Texts
 
-// The members that are set by a letter in a text or an attribute of a form.
+// The members of coder_config that a letter of a text, or an attribute of a form, can set.
 static constexpr struct {
     char letter;
     const char* name;

@@ -51,6 +51,7 @@ uint8_t srtp_suite_from_name(str::view name);
 uint8_t srtp_suite_default(uint8_t mode, uint8_t suite); // a default if no suite is set
 
 srtp_key srtp_key_generate(uint16_t tag, uint16_t suite);
-void srtp_key_ensure(srtp_key& key, uint16_t tag, uint16_t suite); // if there is none
+// Creates a random key if `key` has none.
+void srtp_key_ensure(srtp_key& key, uint16_t tag, uint16_t suite);
 
 } // namespace tarv_os

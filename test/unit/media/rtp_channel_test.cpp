@@ -336,7 +336,7 @@ TEST(rtp_channel, carries_messages_in_sctp_through_dtls) {
     EXPECT_FALSE(str::contains(rig.on_the_wire(), "Hello"));
 }
 
-TEST(rtp_channel, drops_replayed_packets) {
+TEST(rtp_channel, accepts_copied_packets_only_from_the_port_of_the_peer) {
     two_channels rig;
     media_config to_bob = rig.anna->way_to(*rig.bob), to_anna = rig.bob->way_to(*rig.anna);
     to_bob.own_key = to_anna.peer_key = to_anna.own_key = to_bob.peer_key = key_of('k');
@@ -349,10 +349,10 @@ TEST(rtp_channel, drops_replayed_packets) {
     for (const memory_datagram& d : sent)
         rig.to_bob(d.data.str());
     EXPECT_EQ(rig.bob->take_audio(), "");
-    for (const memory_datagram& d : sent) // from her own port
+    for (const memory_datagram& d : sent)
         rig.net.deliver(d);
     serial_queue_run();
-    EXPECT_EQ(rig.bob->take_audio(), "."); // the last one: a script may have no other
+    EXPECT_EQ(rig.bob->take_audio().size(), 100u); // a script may play the same packets again
 }
 
 TEST(rtp_channel, raises_one_alarm) {

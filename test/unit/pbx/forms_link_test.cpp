@@ -10,9 +10,9 @@ using namespace tarv_os;
 
 namespace {
 
-std::string heard; // received by both, message by message: "display 3: <activate_page/>"
+std::string received; // by both sides, message by message: "display 3: <activate_page/>"
 
-void hear(const char* who, const packet& message) {
+void record(const char* who, const packet& message) {
     const std::string text = message.str();
     const std::string_view head = "<soap:Envelope><soap:Header><wsa:RelatesTo>";
     const std::string_view body = "</wsa:RelatesTo></soap:Header><soap:Body>";
@@ -20,8 +20,8 @@ void hear(const char* who, const packet& message) {
     const size_t id_end = text.find(body);
     ASSERT_TRUE(text.starts_with(head) && id_end != text.npos && text.ends_with(tail)) << text;
     const size_t content = id_end + body.size();
-    heard += lib_string("%s %s: %s\n", who, text.substr(head.size(), id_end - head.size()),
-                        text.substr(content, text.size() - tail.size() - content));
+    received += lib_string("%s %s: %s\n", who, text.substr(head.size(), id_end - head.size()),
+                           text.substr(content, text.size() - tail.size() - content));
 }
 
 struct far_display final : modular_entity, forms_soap {
@@ -29,7 +29,7 @@ struct far_display final : modular_entity, forms_soap {
     using forms_soap::recv;
     using modular_entity::modular_entity;
     bool cmd(bool, arguments) override { return true; }
-    void send(packet message) override { hear("display", message); }
+    void send(packet message) override { record("display", message); }
 };
 modular_handler_of<far_display> far_display_handler("test_far_display");
 
@@ -40,7 +40,7 @@ struct far_application final : modular, soap_forms {
     using serial::send;
     using soap_forms::detach;
     using soap_forms::recv;
-    void send(packet message) override { hear("application", message); }
+    void send(packet message) override { record("application", message); }
     bool configure(bool, arguments) override { return true; }
     packet xml_cmd(serial&, arguments, const char*, const ip_addr&) override { return {}; }
 };
@@ -54,7 +54,7 @@ packet message(const char* id, const std::string& body) {
 class forms_link : public testing::Test {
 protected:
     forms_link() {
-        heard.clear();
+        received.clear();
         expect_object("1");
         const char* const line[] = {"test_far_display", "PHONE"};
         application.cmd(line);
@@ -66,14 +66,14 @@ protected:
         kernel.moments = lib_string("<box_unique_id ret='0x%s'/><_forms_soap_page/>", id);
     }
     std::string request(const char* id, const std::string& body) {
-        heard.clear();
+        received.clear();
         application.recv(message(id, body));
-        return heard;
+        return received;
     }
     std::string report(const char* id, const std::string& body) {
-        heard.clear();
+        received.clear();
         display->recv(message(id, body));
-        return heard;
+        return received;
     }
     // Creates an application "app", its screen "scr", and there the page "pg" with a button and a
     // key.
@@ -94,7 +94,7 @@ protected:
             expect_object(id);
             request(holder, body);
         }
-        heard.clear();
+        received.clear();
     }
 
     kernel_answers kernel;
@@ -108,7 +108,7 @@ TEST_F(forms_link, sends_requests_to_the_display) {
     const struct {
         const char* id;
         const char* request;
-        const char* heard;
+        const char* received;
         const char* new_object = "0";
     } cases[] = {
         {"at", "<attach><name>phone</name></attach>",
@@ -173,7 +173,7 @@ TEST_F(forms_link, sends_requests_to_the_display) {
     };
     for (const auto& c : cases) {
         expect_object(c.new_object);
-        EXPECT_EQ(request(c.id, c.request), c.heard) << c.request;
+        EXPECT_EQ(request(c.id, c.request), c.received) << c.request;
     }
 }
 
@@ -183,7 +183,7 @@ TEST_F(forms_link, updates_only_changed_parts_of_a_key) {
     const std::string long_text(40, 'x');
     const struct {
         std::string request;
-        std::string heard; // received by the key
+        std::string received; // by the key
     } cases[] = {
         {"", ""}, // as created
         {"<label><show>1</show></label>",
@@ -206,7 +206,7 @@ TEST_F(forms_link, updates_only_changed_parts_of_a_key) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(request("key", "<update>" + c.request + "</update>"),
-                  c.heard.empty() ? "" : "display e: <update>" + c.heard + "</update>\n");
+                  c.received.empty() ? "" : "display e: <update>" + c.received + "</update>\n");
 }
 
 TEST_F(forms_link, sends_reports_to_the_application) {
@@ -215,7 +215,7 @@ TEST_F(forms_link, sends_reports_to_the_application) {
         const char* id;
         int type;
         const char* fields;
-        const char* heard;
+        const char* received;
     } cases[] = {
         {"a", 4000, "<up>true</up><idle>1</idle>",
          "app: <forms_event><event_type>4000</event_type><event_size>10</event_size>"
@@ -242,7 +242,7 @@ TEST_F(forms_link, sends_reports_to_the_application) {
         EXPECT_EQ(report(c.id, lib_string("<forms_event><event_type>%i</event_type>"
                                           "<event_size>99</event_size>%s</forms_event>",
                                           c.type, c.fields)),
-                  lib_string("application %s</forms_event>\n", c.heard));
+                  lib_string("application %s</forms_event>\n", c.received));
 }
 
 TEST_F(forms_link, objects_end_once) {
@@ -282,10 +282,10 @@ TEST_F(forms_link, ignores_messages_that_are_invalid_or_for_others) {
     for (const packet& m : messages) {
         application.recv(m);
         display->recv(m);
-        EXPECT_EQ(heard, "") << m.str();
+        EXPECT_EQ(received, "") << m.str();
     }
     application.recv(packet(header + call));
-    EXPECT_EQ(heard, "display 1: <show_app><app>a</app></show_app>\n");
+    EXPECT_EQ(received, "display 1: <show_app><app>a</app></show_app>\n");
     request("key", "<press/>");
     EXPECT_EQ(kernel.debug, "soap_forms_fkey::recv(press) unknown method name");
 }
@@ -296,14 +296,14 @@ TEST_F(forms_link, survives_the_loss_of_either_link) {
                                   "<event_size>10</event_size><up>%s</up><idle>false</idle>"
                                   "</forms_event>\n";
     display->detach();
-    EXPECT_EQ(heard, lib_string(state, "false"));
+    EXPECT_EQ(received, lib_string(state, "false"));
     EXPECT_EQ(report("1", "<forms_properties><num_fkeys>8</num_fkeys></forms_properties>"),
               "display 1: <create_app><new>a</new><app_type>0</app_type><position>0</position>"
               "</create_app>\n" +
                   lib_string(state, "true"));
     EXPECT_EQ(display->get_properties()->function_keys, 8u);
 
-    heard.clear();
+    received.clear();
     application.detach();
     EXPECT_EQ(request("at", "<show_app><app>app</app></show_app>"), "");
     EXPECT_EQ(request("at", "<attach><name>phone</name></attach>"),
@@ -324,17 +324,18 @@ TEST_F(forms_link, buttons_with_symbols_can_be_added_later) {
     expect_object("4");
     forms_page& page = *screen.create_page(0, "", user);
     expect_object("5");
-    heard.clear();
+    received.clear();
 
     std::vector<forms_page::button_entry> later;
     EXPECT_EQ(page.add_button(1, "Later", 7, &later, user), nullptr);
     EXPECT_TRUE(later.size() == 1 && later[0].symbol == 7 && later[0].title == "Later");
-    EXPECT_EQ(heard, "");
+    EXPECT_EQ(received, "");
     EXPECT_NE(page.add_button(1, "Now", 7, nullptr, user), nullptr);
-    EXPECT_EQ(heard, "display 4: <create_button><new>5</new><options>1</options><title>Now</title>"
-                     "</create_button>\n"
-                     "display 5: <set_symbol><symbol>7</symbol><opacity>100</opacity>"
-                     "</set_symbol>\n");
+    EXPECT_EQ(received,
+              "display 4: <create_button><new>5</new><options>1</options><title>Now</title>"
+              "</create_button>\n"
+              "display 5: <set_symbol><symbol>7</symbol><opacity>100</opacity>"
+              "</set_symbol>\n");
     display->destroy_app(app);
 }
 

@@ -132,7 +132,7 @@ TEST_F(pbx_stacks, a_browser_calls_a_sip_phone) {
 
     browser anna(box);
     anna.log_in("anna", "hers");
-    anna.say(R"({"messageType":"CreateSig"})");
+    anna.send_message(R"({"messageType":"CreateSig"})");
     soap_client app(box.pbx().own_serial(), {.admin = true});
     app.call("Initialize", "<user>anna</user><vx1100/>");
     app.call("UserInitialize", "<session>1</session><user>anna</user>");
@@ -144,13 +144,14 @@ TEST_F(pbx_stacks, a_browser_calls_a_sip_phone) {
     EXPECT_TRUE(str::contains(invite.body(), "m=audio 4002")) << invite.data;
 
     const sip_peer carl{.contact = "<sip:carl@192.0.2.66>"};
-    anna.heard();
+    anna.received();
     stranger.send_to(
         {b.addr, 5060},
         carl.response(invite, 200, {.body = sdp_at("192.0.2.66", "m=audio 7000 RTP/AVP 8")}));
-    const std::string heard = anna.heard();
-    EXPECT_TRUE(str::contains(heard, R"("Answer","sdp":)") && str::contains(heard, "audio 7000"))
-        << heard;
+    const std::string received = anna.received();
+    EXPECT_TRUE(str::contains(received, R"("Answer","sdp":)") &&
+                str::contains(received, "audio 7000"))
+        << received;
     anna.log_out();
     run_for(1);
     EXPECT_EQ(sip_sent{stranger.take_datagrams().back().data.str()}.kind(), "BYE");

@@ -46,7 +46,7 @@ protected:
 TEST_F(pbx_websockets, both_sides_prove_that_they_know_the_password) {
     put_user("open", "30");
     browser client(*this);
-    EXPECT_EQ(client.say(R"({"messageType":"CreateSig"})"), "");
+    EXPECT_EQ(client.send_message(R"({"messageType":"CreateSig"})"), "");
     std::string last;
     const std::pair<std::string, std::string> refused[] = {
         {"anna", "bob's"}, {"open", ""}, {"nobody", ""}, {"anna" + std::string(300, '\xff'), ""},
@@ -65,7 +65,7 @@ TEST_F(pbx_websockets, both_sides_prove_that_they_know_the_password) {
     EXPECT_EQ(answer, R"({"messageType":"LoginResult",)" + info + R"(,"digest":")" +
                           client.server_digest + "\"}");
     for (const char* ignored : {R"({"messageType":"Login"})", R"(["messageType"])", "{", ""})
-        EXPECT_EQ(client.say(ignored), "");
+        EXPECT_EQ(client.send_message(ignored), "");
 }
 
 TEST_F(pbx_websockets, limits_unauthenticated_connections) {
@@ -74,9 +74,9 @@ TEST_F(pbx_websockets, limits_unauthenticated_connections) {
     std::list<browser> others;
     while (others.size() < 1000)
         others.emplace_back(pbx().own_serial());
-    EXPECT_EQ(silent.heard(), "(closed)");
-    EXPECT_EQ(others.front().heard(), "");
-    EXPECT_EQ(anna.heard(), "");
+    EXPECT_EQ(silent.received(), "(closed)");
+    EXPECT_EQ(others.front().received(), "");
+    EXPECT_EQ(anna.received(), "");
 }
 
 TEST_F(pbx_websockets, users_of_another_pbx_are_redirected_to_it) {
@@ -116,31 +116,31 @@ TEST_F(pbx_websockets, two_browsers_call_each_other) {
     browser anna(*this), bob(*this);
     EXPECT_EQ(anna.log_in("anna", "anna's").substr(0, 29), R"({"messageType":"LoginResult",)");
     bob.log_in("bob", "bob's");
-    EXPECT_EQ(anna.say(R"({"messageType":"CreateSig","hw":"anna"})"),
+    EXPECT_EQ(anna.send_message(R"({"messageType":"CreateSig","hw":"anna"})"),
               R"({"messageType":"CreateSigResult","error":"INVALID_DEVICE"})");
-    EXPECT_EQ(anna.say(R"({"messageType":"CreateSig","hw":"anna-web"})"),
+    EXPECT_EQ(anna.send_message(R"({"messageType":"CreateSig","hw":"anna-web"})"),
               R"({"messageType":"CreateSigResult","id":1})");
-    bob.say(R"({"messageType":"CreateSig"})");
+    bob.send_message(R"({"messageType":"CreateSig"})");
 
     // An application makes her call Bob.
     soap_client app(pbx().own_serial(), {.admin = true});
     app.call("Initialize", "<user>anna</user><vx1100/>");
     app.call("UserInitialize", "<session>1</session><user>anna</user>");
     app.call("UserCall", "<user>2</user><e164>20</e164>");
-    EXPECT_EQ(anna.heard_media(), "Offer 9");
+    EXPECT_EQ(anna.received_media(), "Offer 9");
     EXPECT_EQ(anna.send_media("Answer", 1, 4000), "OfferRequest");
     anna.send_media("Offer", 2, 4002);
-    EXPECT_EQ(bob.heard(), R"({"messageType":"SigRingOn","id":1,"channelId":1})");
+    EXPECT_EQ(bob.received(), R"({"messageType":"SigRingOn","id":1,"channelId":1})");
 
     user("bob").calls().legs().back()->xmit_fty(fty_event_tarvelonics_remote_control{});
-    EXPECT_EQ(bob.heard_media(), "Offer 4002");
+    EXPECT_EQ(bob.received_media(), "Offer 4002");
     bob.send_media("Answer", 1, 5000);
-    EXPECT_EQ(anna.heard_media(), "Answer 5000");
+    EXPECT_EQ(anna.received_media(), "Answer 5000");
     EXPECT_FALSE(str::contains(kernel.debug, "hidden"));
 
-    EXPECT_EQ(bob.say(R"({"messageType":"DeleteSig","id":1})"),
+    EXPECT_EQ(bob.send_message(R"({"messageType":"DeleteSig","id":1})"),
               R"({"messageType":"SigDeleted","id":1})");
-    EXPECT_EQ(anna.heard_media(), "CloseRequest");
+    EXPECT_EQ(anna.received_media(), "CloseRequest");
     EXPECT_EQ(pbx().legs().count(), 0u);
 }
 
@@ -171,11 +171,11 @@ TEST_F(pbx_websockets, presence_is_shown_within_its_rights) {
     browser anna(*this), bob(*this);
     anna.log_in("anna", "anna's");
     bob.log_in("bob", "bob's");
-    bob.say(R"({"messageType":"CreateSig"})");
+    bob.send_message(R"({"messageType":"CreateSig"})");
     const char* of_bob =
         R"({"messageType":"EndpointPresence","number":"20","phoneStatus":"open","imStatus":"closed","activity":"meeting"})";
     const auto ask = [&](const char* type, const char* number) {
-        return anna.say(lib_string(R"({"messageType":"%s","number":"%s"})", type, number));
+        return anna.send_message(lib_string(R"({"messageType":"%s","number":"%s"})", type, number));
     };
     ask("SubscribeEndpoint", "");
     EXPECT_TRUE(mem_client_count_is("pbx_websocket_subscription", 0));
@@ -185,27 +185,27 @@ TEST_F(pbx_websockets, presence_is_shown_within_its_rights) {
               R"({"messageType":"EndpointPresence","number":"201"})");
     ask("UnsubscribeEndpoint", "20");
     user("bob").presence().set_presence({.contact = "tel:", .activity = presence::busy});
-    EXPECT_HAS(anna.heard(), "busy");
+    EXPECT_HAS(anna.received(), "busy");
     ask("UnsubscribeEndpoint", "20");
     user("bob").presence().set_presence({});
-    EXPECT_EQ(anna.heard(), "");
+    EXPECT_EQ(anna.received(), "");
 
     ask("SubscribeEndpoint", "20");
     delete_entry("bob");
-    EXPECT_EQ(bob.heard(), "(closed)");
-    EXPECT_EQ(bob.say(R"({"messageType":"CreateSig"})"), "");
-    EXPECT_EQ(anna.heard(), R"({"messageType":"EndpointPresence","number":"20"})");
+    EXPECT_EQ(bob.received(), "(closed)");
+    EXPECT_EQ(bob.send_message(R"({"messageType":"CreateSig"})"), "");
+    EXPECT_EQ(anna.received(), R"({"messageType":"EndpointPresence","number":"20"})");
     delete_entry("anna");
-    EXPECT_EQ(anna.heard(), "(closed)");
+    EXPECT_EQ(anna.received(), "(closed)");
 }
 
 class pbx_phone_managers : public pbx_websockets {
 protected:
     static std::string call(websocket_client& by, const std::string& method,
                             const std::string& parameters = "") {
-        return body_of(
-            by.say("<s:Envelope><s:Header><a:MessageID>1</a:MessageID></s:Header><s:Body><" +
-                   method + ">" + parameters + "</" + method + "></s:Body></s:Envelope>"));
+        return body_of(by.send_message(
+            "<s:Envelope><s:Header><a:MessageID>1</a:MessageID></s:Header><s:Body><" + method +
+            ">" + parameters + "</" + method + "></s:Body></s:Envelope>"));
     }
 };
 
@@ -258,7 +258,7 @@ TEST_F(pbx_phone_managers, answer_challenges_without_knowing_the_password) {
     EXPECT_EQ(digest_for("none"), "<DeviceAuthResult/>");
     EXPECT_EQ(digest_for("old"), expected(""));
     delete_entry("mufasa");
-    EXPECT_EQ(manager.heard(), "(closed)");
+    EXPECT_EQ(manager.received(), "(closed)");
 }
 
 } // namespace

@@ -163,8 +163,7 @@ TEST(number_filters, check_numbers) {
     const std::vector<filter_record> ordered = filters.records();
     EXPECT_EQ(ordered.back().name, "undefined");
     filters.define(
-        admin_record::read({"", attributes_of(admin_record{.filters = ordered}.write({}))})
-            .filters);
+        admin_record::read({"", attributes_of(admin_record{.filters = ordered}.write())}).filters);
     EXPECT_TRUE(filters.records() == ordered);
 
     const filter_table::filter_ref of_a_user = filters.acquire("inland");

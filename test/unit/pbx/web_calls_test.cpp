@@ -89,7 +89,7 @@ struct web_phone {
     explicit web_phone(web_office& rig) : anna(rig.annas_pc) {
         EXPECT_TRUE(
             anna.log_in("anna", "secret-anna").starts_with(R"({"messageType":"LoginResult",)"));
-        EXPECT_EQ(anna.say(R"({"messageType":"CreateSig"})"),
+        EXPECT_EQ(anna.send_message(R"({"messageType":"CreateSig"})"),
                   R"({"messageType":"CreateSigResult","id":1})");
         client.emplace(rig.annas_pc, "anna");
     }
@@ -107,7 +107,7 @@ struct web_call : web_phone {
         if (!answered)
             return;
         phone.send(sig_event_conn{.media = app_media(channels_command::select, 6000)});
-        EXPECT_EQ(anna.heard_media(), "Answer 6000");
+        EXPECT_EQ(anna.received_media(), "Answer 6000");
         EXPECT_TRUE(client->updates().ends_with(
             "<update-call id='0' state='connected' number='20' name='bob'/>"));
     }
@@ -130,7 +130,9 @@ struct web_call : web_phone {
         return all;
     }
 
-    std::string all_heard() { return phone.received() + anna.heard() + client->updates() + seen(); }
+    std::string all_received() {
+        return phone.received() + anna.received() + client->updates() + seen();
+    }
 
     soap_client app;
     std::string session, handle; // of the application, and of the call
@@ -144,7 +146,7 @@ private:
         seen();
         EXPECT_EQ(client->ask("call-initiate", {{"hw", "web"}, {"number", "20"}, {"name", ""}}),
                   "ok");
-        EXPECT_EQ(anna.heard_media(), "OfferRequest");
+        EXPECT_EQ(anna.received_media(), "OfferRequest");
         EXPECT_EQ(anna.send_media("Offer", 2, 4000), "");
         EXPECT_EQ(rig.bob.listener.received(), "SIG_SETUP(FTY_NAME_IDENTIFICATION)");
         EXPECT_EQ(first_port_of(rig.bob.offer().media), 4000);
@@ -166,7 +168,7 @@ TEST(web_calls, are_cleared_by_an_application) {
     EXPECT_EQ(call.seen(), "x-setup r-alert r-conn ");
     call.app.heard = call.app.call("UserClear", call.handle + "<cause>16</cause>");
     EXPECT_TRUE(call.phone.received_until_release().ends_with("SIG_REL"));
-    EXPECT_EQ(call.anna.heard_media(), "CloseRequest");
+    EXPECT_EQ(call.anna.received_media(), "CloseRequest");
     EXPECT_TRUE(call.client->updates().ends_with("<remove-call id='0'/>"));
     EXPECT_EQ(call.seen(), "r-rel x-rel del ");
     call.phone.close();
@@ -178,7 +180,7 @@ TEST(web_calls, end_with_their_users_but_survive_changes_of_them) {
          {std::pair("anna", true), {"anna", false}, {"bob", true}, {"bob", false}}) {
         SCOPED_TRACE(lib_string("%s %u", victim, answered));
         web_call call(rig, answered);
-        call.all_heard();
+        call.all_received();
         soap_client administrator(rig.apps_pc, {.user = "admin", .password = "master"});
         const auto change = [&](const char* how, const char* attributes) {
             EXPECT_EQ(administrator.request(
@@ -186,11 +188,11 @@ TEST(web_calls, end_with_their_users_but_survive_changes_of_them) {
                       "<ok/>\r\n");
         };
         change("modify", "e164='77' dn='New'");
-        EXPECT_EQ(call.all_heard(), "");
+        EXPECT_EQ(call.all_received(), "");
 
         change("del", "");
         EXPECT_EQ(call.phone.received_until_release(), "SIG_REL");
-        EXPECT_EQ(call.anna.heard_media(), victim == "anna"sv ? "(closed)" : "CloseRequest");
+        EXPECT_EQ(call.anna.received_media(), victim == "anna"sv ? "(closed)" : "CloseRequest");
         EXPECT_TRUE(call.client->updates().ends_with(victim == "anna"sv ? "<error/>"
                                                                         : "<remove-call id='0'/>"));
         EXPECT_TRUE(call.seen().ends_with("del "));
@@ -211,7 +213,7 @@ TEST(web_calls, ring_in_a_browser) {
         app_call& caller = rig.bob.dial({.cdpn = party_number::from_text("10"),
                                          .sending_complete = true,
                                          .media = app_media(channels_command::proposal, 6000)});
-        EXPECT_EQ(called.anna.heard(), R"({"messageType":"SigRingOn","id":1,"channelId":1})");
+        EXPECT_EQ(called.anna.received(), R"({"messageType":"SigRingOn","id":1,"channelId":1})");
         EXPECT_TRUE(caller.received().ends_with("SIG_ALERT"));
         EXPECT_TRUE(called.client->updates().ends_with(
             "<update-call id='0' state='alerting' number='20' name='bob'/>"));
@@ -219,7 +221,7 @@ TEST(web_calls, ring_in_a_browser) {
         const bool answered = how == caller_hangs_up || how == anna_hangs_up;
         if (answered) {
             EXPECT_EQ(called.client->ask("call-connect", {{"id", "0"}}), "ok");
-            EXPECT_EQ(called.anna.heard_media(), "Offer 6000");
+            EXPECT_EQ(called.anna.received_media(), "Offer 6000");
             EXPECT_EQ(called.anna.send_media("Answer", 1, 4000), "");
             EXPECT_EQ(caller.received(), "SIG_CONN");
             EXPECT_EQ(first_port_of(caller.last<sig_event_conn>().media), 4000);
@@ -236,7 +238,7 @@ TEST(web_calls, ring_in_a_browser) {
         if (how == anna_is_lost)
             rig.net.plug_in(pc);
         else
-            EXPECT_EQ(called.anna.heard_media(),
+            EXPECT_EQ(called.anna.received_media(),
                       answered ? "CloseRequest"
                                : R"({"messageType":"SigRingOff","id":1,"channelId":1})");
         caller.close();

@@ -363,6 +363,7 @@ TEST_F(engine, program_accepts_reports_and_scripts_on_its_command_line) {
                                  end);
     EXPECT_EQ(call(""), 0); // writes out.xml
     EXPECT_EQ(behind_head(), begin + end);
+    EXPECT_NE(call("-in"), 0);
     EXPECT_NE(call("-out /nowhere/out.xml"), 0);
 
     // A report never replaces a script, nor a report that is to be run again.

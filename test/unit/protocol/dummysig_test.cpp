@@ -15,13 +15,13 @@ namespace {
 // Records the events from the endpoint.
 struct listener : serial {
     using serial::serial;
-    void serial_event(serial*, event& e) override { heard.push_back(std::move(e)); }
+    void serial_event(serial*, event& e) override { inbox.push_back(std::move(e)); }
     event next() { // none if there are no more
         serial_queue_run();
-        if (heard.empty())
+        if (inbox.empty())
             return {};
-        event e = std::move(heard.front());
-        heard.pop_front();
+        event e = std::move(inbox.front());
+        inbox.pop_front();
         return e;
     }
     std::string next_trace() {
@@ -30,7 +30,7 @@ struct listener : serial {
         return text.str();
     }
     std::string next_differs(std::string_view xml) { return difference(next(), xml); }
-    std::deque<event> heard;
+    std::deque<event> inbox;
 };
 
 struct channel final : listener, channel_ctrl {
@@ -60,8 +60,8 @@ struct caller : listener {
         if (channel_type)
             call.create_channel(channel_type, *this, 0, "CHANNEL", 0);
     }
-    void tell(event e) { send(call, std::move(e)); }
-    void tell(std::string_view xml) { tell(read_event(element_of(xml))); }
+    void send_event(event e) { send(call, std::move(e)); }
+    void send_event(std::string_view xml) { send_event(read_event(element_of(xml))); }
     tarv_os::call& call;
 };
 
@@ -112,8 +112,9 @@ TEST_F(internal_endpoint, a_channel_is_ready_before_the_call_is_answered) {
     caller anna(*endpoint, 1);
     channel& media = channels.made.back();
     EXPECT_EQ(media.type, 9);
-    anna.tell(sig_event_setup{.user_user = octets("\3closed", 7),
-                              .media = {.channels = packet_from_type(channels_type::remote)}});
+    anna.send_event(
+        sig_event_setup{.user_user = octets("\3closed", 7),
+                        .media = {.channels = packet_from_type(channels_type::remote)}});
     EXPECT_TRUE(media.next().is<channel_event_unpause_done>());
     EXPECT_EQ(media.next_differs("<channel_control pd='3' uui='closed'/>"), "");
     EXPECT_EQ(media.next_trace(), "CHANNEL_CONNECT(0,16)");
@@ -132,18 +133,18 @@ TEST_F(internal_endpoint, a_channel_clears_the_call) {
     caller anna(*endpoint);
     const struct {
         const char* control;
-        const char* heard;
+        const char* received;
     } cases[] = {
         {"\5\3DISC", "<sig_disc/>"},
         {"\10\4DISCbye", "<sig_disc pd='4' uui='bye'/>"},
         {"\5\3DISK!", "<sig_user_info pd='3' uui='DISK'/>"}, // only the given length is used
     };
     for (const auto& c : cases) {
-        anna.tell(channel_event_control{packet(c.control)});
-        EXPECT_EQ(anna.next_differs(c.heard), "") << c.control;
+        anna.send_event(channel_event_control{packet(c.control)});
+        EXPECT_EQ(anna.next_differs(c.received), "") << c.control;
     }
-    anna.tell(channel_event_control{});
-    anna.tell(channel_event_control{packet("\0\3", 2)});
+    anna.send_event(channel_event_control{});
+    anna.send_event(channel_event_control{packet("\0\3", 2)});
     EXPECT_FALSE(anna.next());
 }
 
@@ -152,20 +153,20 @@ TEST_F(internal_endpoint, a_call_is_released_after_its_channel_has_answered_and_
     for (const bool answers_last : {false, true}) {
         caller anna(*endpoint, 1);
         channel& media = channels.made.back();
-        anna.tell("<sig_setup/>");
+        anna.send_event("<sig_setup/>");
         EXPECT_EQ(media.next_differs("<channel_control/>"), "");
         EXPECT_EQ(media.next_trace(), "CHANNEL_CONNECT(0,16)");
-        anna.tell("<sig_disc/>");
+        anna.send_event("<sig_disc/>");
         EXPECT_EQ(media.next_trace(), "CHANNEL_DISCONNECT");
 
         const auto answer = [&] { media.send(anna.call, channel_event_control_ack{}); };
-        const auto close = [&] { anna.tell(serial_event_close{&media}); };
+        const auto close = [&] { anna.send_event(serial_event_close{&media}); };
         answers_last ? close() : answer();
         EXPECT_FALSE(anna.next());
         answers_last ? answer() : close();
         EXPECT_EQ(anna.next_differs("<sig_rel cause='16'/>"), "");
         EXPECT_EQ(channels.next().as<serial_event_close>()->closing, &media);
-        anna.tell("<sig_rel/>");
+        anna.send_event("<sig_rel/>");
         EXPECT_FALSE(anna.next());
     }
 }
@@ -177,9 +178,9 @@ TEST_F(internal_endpoint, fax_channels) {
     caller ben(*endpoint, 1);
     channel& media = channels.made.back();
     EXPECT_EQ(media.type, 16);
-    ben.tell("<sig_conn/>");
+    ben.send_event("<sig_conn/>");
     EXPECT_EQ(media.next_differs("<channel_control pd='3' uui='CONNECTED'/>"), "");
-    ben.tell("<sig_user_info pd='4' uui='x'/>");
+    ben.send_event("<sig_user_info pd='4' uui='x'/>");
     EXPECT_EQ(media.next_differs("<channel_control pd='4' uui='x'/>"), "");
 }
 
@@ -188,13 +189,13 @@ TEST_F(internal_endpoint, fax_channels) {
 TEST_F(internal_endpoint, clients_are_notified_of_calls) {
     start("soap");
     caller early(*endpoint);
-    early.tell("<sig_setup/>");
+    early.send_event("<sig_setup/>");
     EXPECT_EQ(early.next_differs("<sig_rel cause='18'/>"), "");
 
     client soap(*module->get_serial());
     caller anna(*endpoint, 1);
     EXPECT_EQ(channels.made.back().next_differs("<channel_control/>"), "");
-    anna.tell(sig_event_setup{
+    anna.send_event(sig_event_setup{
         .cgpn = party_number::from_text("R49"),
         .cdpn = party_number::from_text("+7"),
         .cgps = party_number::from_text("1"),
@@ -226,7 +227,7 @@ TEST_F(internal_endpoint, clients_are_notified_of_calls) {
         {"<sig_rel/>", "<type>r-rel</type><cause>No cause</cause>"},
     };
     for (const auto& c : cases) {
-        anna.tell(c.event);
+        anna.send_event(c.event);
         EXPECT_EQ(soap.poll(), lib_string("<item><cr>2</cr>%s</item>", c.item));
     }
     EXPECT_FALSE(anna.next()); // the client has to clear the call
@@ -236,7 +237,7 @@ TEST_F(internal_endpoint, clients_answer_calls) {
     start("soap");
     client soap(*module->get_serial());
     caller anna(*endpoint);
-    anna.tell("<sig_setup/>");
+    anna.send_event("<sig_setup/>");
     EXPECT_EQ(soap.poll(), "<item><cr>2</cr><type>r-setup</type></item>");
     const struct {
         const char* item;
@@ -268,7 +269,7 @@ TEST_F(internal_endpoint, clients_use_channels) {
     start("soap");
     client soap(*module->get_serial());
     caller anna(*endpoint, 1);
-    anna.tell("<sig_setup/>");
+    anna.send_event("<sig_setup/>");
     soap.poll();
     channel& media = channels.made.back();
     while (media.next()) {
@@ -309,9 +310,9 @@ TEST_F(internal_endpoint, clients_get_thirty_items_at_a_time) {
     start("soap");
     client soap(*module->get_serial());
     caller anna(*endpoint);
-    anna.tell("<sig_setup/>");
+    anna.send_event("<sig_setup/>");
     for (int i = 0; i < 30; ++i)
-        anna.tell("<sig_user_info/>");
+        anna.send_event("<sig_user_info/>");
     serial_queue_run();
     EXPECT_NE(soap.ask("Poll").find("<sig SOAP-ENC:arrayType=\"i:Sig[30]\">"), std::string::npos);
     EXPECT_EQ(soap.poll(), "<item><cr>2</cr><type>r-user-info</type></item>");
@@ -321,7 +322,7 @@ TEST_F(internal_endpoint, calls_end_with_their_client) {
     start("soap");
     client soap(*module->get_serial());
     caller anna(*endpoint);
-    anna.tell("<sig_setup/>");
+    anna.send_event("<sig_setup/>");
     EXPECT_FALSE(anna.next());
     soap.ask("End");
     EXPECT_EQ(anna.next_differs("<sig_rel cause='16'/>"), "");
@@ -333,8 +334,8 @@ TEST_F(internal_endpoint, clients_place_calls) {
     start("soap");
     client soap(*module->get_serial());
     caller first(*endpoint), second(*endpoint);
-    first.tell("<sig_listen/>");
-    second.tell("<sig_listen/>");
+    first.send_event("<sig_listen/>");
+    second.send_event("<sig_listen/>");
     EXPECT_EQ(soap.number("SigSend",
                           "<type>x-setup</type><cgpn>R49</cgpn><cdpn>!7</cdpn><cdtp>11</cdtp>"
                           "<src-h323>Anä</src-h323><dsp>A</dsp><uui>*x</uui>"
@@ -361,11 +362,11 @@ TEST_F(internal_endpoint, clients_place_calls) {
     for (const char* too_early : {"x-alert", "x-close"})
         EXPECT_EQ(soap.number("SigSend", lib_string("<cr>2</cr><type>%s</type>", too_early)), 2);
     caller anna(*endpoint), ben(*endpoint);
-    second.tell(sig_event_accept{.taker = &anna.call});
+    second.send_event(sig_event_accept{.taker = &anna.call});
     EXPECT_EQ(anna.next_differs("<sig_accept_complete/>"), "");
-    first.tell(sig_event_accept{.taker = &ben.call});
+    first.send_event(sig_event_accept{.taker = &ben.call});
     EXPECT_EQ(ben.next_differs("<sig_rel/>"), "");
-    anna.tell("<sig_conn/>");
+    anna.send_event("<sig_conn/>");
     EXPECT_EQ(soap.poll(), "<item><cr>2</cr><type>r-conn</type></item>");
     soap.number("SigSend", "<cr>2</cr><type>x-disc</type>");
     EXPECT_EQ(anna.next_differs("<sig_disc/>"), "");
@@ -389,23 +390,23 @@ TEST_F(internal_endpoint, unanswered_calls_can_be_closed) {
     EXPECT_TRUE(closed(unheard));
 
     std::optional<caller> listener(std::in_place, *endpoint);
-    listener->tell("<sig_listen/>");
+    listener->send_event("<sig_listen/>");
     const int32_t refused = place();
-    listener->tell(sig_event_accept{.cause = cause_ie::of(cause_user_busy)});
+    listener->send_event(sig_event_accept{.cause = cause_ie::of(cause_user_busy)});
     EXPECT_EQ(soap.poll(), lib_string(released, refused, "User busy"));
     EXPECT_TRUE(closed(refused));
 
     const int32_t cancelled = place();
-    listener->heard.clear();
-    listener->tell("<sig_listen_cancel/>");
+    listener->inbox.clear();
+    listener->send_event("<sig_listen_cancel/>");
     EXPECT_EQ(listener->next_differs("<sig_listen_cancel_complete/>"), "");
     EXPECT_EQ(soap.poll(), lib_string(released, cancelled, "No cause"));
     caller late(*endpoint);
-    listener->tell(sig_event_accept{.taker = &late.call});
+    listener->send_event(sig_event_accept{.taker = &late.call});
     EXPECT_EQ(late.next_differs("<sig_rel/>"), "");
     EXPECT_TRUE(closed(cancelled));
 
-    listener->tell("<sig_listen/>");
+    listener->send_event("<sig_listen/>");
     const int32_t deserted = place();
     listener->send(*endpoint, serial_event_close{&listener->call});
     EXPECT_EQ(soap.poll(), lib_string(released, deserted, "No cause"));
@@ -419,12 +420,12 @@ TEST_F(internal_endpoint, unanswered_calls_can_be_closed) {
 TEST_F(internal_endpoint, events_wait_until_the_call_is_accepted) {
     start("soap");
     caller listener(*endpoint), anna(*endpoint);
-    listener.tell("<sig_listen/>");
+    listener.send_event("<sig_listen/>");
     serial_queue_run();
     dummysig_call& call = static_cast<sig*>(endpoint)->new_call();
     call.place({});
     call.send(sig_event_facility{});
-    listener.tell(sig_event_accept{.taker = &anna.call});
+    listener.send_event(sig_event_accept{.taker = &anna.call});
     EXPECT_EQ(anna.next_differs("<sig_accept_complete/>"), "");
     EXPECT_EQ(anna.next_differs("<sig_facility/>"), "");
 }
@@ -433,10 +434,10 @@ TEST_F(internal_endpoint, offered_calls_survive_the_end_of_their_client) {
     start("soap");
     client soap(*module->get_serial());
     caller listener(*endpoint), anna(*endpoint);
-    listener.tell("<sig_listen/>");
+    listener.send_event("<sig_listen/>");
     soap.ask("SigSend", "<type>x-setup</type>");
     soap.ask("End");
-    listener.tell(sig_event_accept{.taker = &anna.call});
+    listener.send_event(sig_event_accept{.taker = &anna.call});
     EXPECT_EQ(anna.next_differs("<sig_accept_complete/>"), "");
     EXPECT_EQ(anna.next_differs("<sig_rel cause='16'/>"), "");
 }
@@ -449,14 +450,14 @@ protected:
         start("soap");
         endpoint->bind(master, 0);
     }
-    void tell(event e) { master.send(*endpoint, std::move(e)); }
+    void send_event(event e) { master.send(*endpoint, std::move(e)); }
     void add(context_t ref, const char* ipei, const char* display) {
         static constexpr uint8_t subscription[] = {0x0a, 0xff};
-        tell(sig_event_dect_add{.ref = ref,
-                                .ipei = ipei,
-                                .display = display,
-                                .pin = "12",
-                                .subscription = std::span<const uint8_t>(subscription)});
+        send_event(sig_event_dect_add{.ref = ref,
+                                      .ipei = ipei,
+                                      .display = display,
+                                      .pin = "12",
+                                      .subscription = std::span<const uint8_t>(subscription)});
     }
     // An item that describes a handset.
     static std::string item(const char* type, const char* ipei, const char* display,
@@ -478,14 +479,14 @@ TEST_F(internal_dect_endpoint, clients_know_all_handsets) {
     add(5, "0006", "Anna");
     add(7, "0009", "Carl"); // replaces Ben on his handset
     for (const context_t ref : {9, 7}) {
-        tell(sig_event_dect_del{.ref = ref});
+        send_event(sig_event_dect_del{.ref = ref});
         EXPECT_EQ(master.next_trace(), lib_string("SIG_DECT_DEL_ACK(ref=0x%x)", ref));
     }
     EXPECT_EQ(soap.poll(), item("dect-add", "0006", "Anna") + item("dect-add", "0009", "Carl") +
                                item("dect-del", "0009", "Carl"));
 
     caller anna(*endpoint);
-    anna.tell("<sig_setup reference='5'/>");
+    anna.send_event("<sig_setup reference='5'/>");
     EXPECT_EQ(soap.poll(), "<item><cr>2</cr><type>r-setup</type><ipei>0006</ipei></item>");
 }
 
@@ -519,7 +520,7 @@ TEST_F(internal_dect_endpoint, clients_get_the_messages_of_the_master) {
         {sig_event_dect_location_update{}, bare("dect-location-update")},
     };
     for (const auto& c : cases) {
-        tell(c.said.clone());
+        send_event(c.said.clone());
         EXPECT_EQ(soap.poll(), c.item);
     }
 }
@@ -562,7 +563,7 @@ TEST_F(internal_dect_endpoint, clients_call_for_handsets) {
     add(5, "0005", "Ann");
     client soap(*module->get_serial());
     caller listener(*endpoint);
-    listener.tell("<sig_listen/>");
+    listener.send_event("<sig_listen/>");
     soap.ask("SigSend", "<type>x-setup</type><ipei>0005</ipei>");
     EXPECT_EQ(listener.next_differs("<sig_setup reference='5' channel='-1'/>"), "");
 }

@@ -234,6 +234,32 @@ TEST(relay_stacks, a_call_from_sip_to_h323_carries_facilities_only_if_its_map_tr
     }
 }
 
+// A transferred caller arrives without an offer. A conference answers without media, and then asks
+// for an offer.
+TEST(relay_stacks, a_transferred_sip_caller_hears_an_h323_conference) {
+    gateway_rig rig;
+    rig.start({"gateway GW1 - /prot SIP /addr 192.0.2.4 /port 5060",
+               "gateway GW2 - /prot H323 /addr 192.0.2.1", "route RT0 /from GW1 /to GW2 0->"});
+    h323_line& from = rig.first.add_line({.addr = gateway_addr, .port = 5060});
+    h323_line& to = rig.a.add_line({.port = 1720});
+    sig_event_setup setup = offer_to("012");
+    setup.media = {.channel = -1};
+    app_call& caller = from.dial(std::move(setup));
+    const packet no_media = packet_from_type(channels_type::remote);
+    caller.send(sig_event_channels{.media = {no_media}});
+
+    app_call& conference = to.accept();
+    conference.send(sig_event_conn{.media = {no_media, channels_command::select, -1}});
+    conference.send(sig_event_channels{.media = {.command = channels_command::request}});
+    EXPECT_TRUE(str::contains(caller.received(), "SIG_CONN SIG_CHANNELS"));
+    caller.send(sig_event_channels{.media = app_media(channels_command::select, 4000)});
+    EXPECT_EQ(caller.last<sig_event_channels>().media.command, channels_command::request);
+    caller.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    EXPECT_EQ(first_port_of(conference.last<sig_event_channels>().media), 4002);
+    conference.send(sig_event_channels{.media = app_media(channels_command::select, 5000)});
+    EXPECT_EQ(first_port_of(caller.last<sig_event_channels>().media), 5000);
+}
+
 // ---- Phones with their own media
 
 call_media phone_media(app_call& phone, channels_command command) {

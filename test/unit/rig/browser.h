@@ -22,13 +22,13 @@ public:
     ~websocket_client() override { log_out(); }
 
     // Returns all that has arrived since the last call; "(closed)" for the end.
-    std::string say(std::string_view message) {
+    std::string send_message(std::string_view message) {
         send(pbx_, module_event_message{.data = packet(message), .context = result.context});
-        return heard();
+        return received();
     }
-    std::string heard() {
+    std::string received() {
         serial_queue_run();
-        return std::exchange(heard_, {});
+        return std::exchange(received_, {});
     }
     void log_out() {
         send(pbx_, module_event_logout{.context = result.context});
@@ -47,11 +47,11 @@ private:
         if (auto* answer = e.as<module_event_login_result>())
             result = std::move(*answer);
         else if (const auto* message = e.as<module_event_message>())
-            heard_ += message->data.str() + (message->close ? "(closed)" : "");
+            received_ += message->data.str() + (message->close ? "(closed)" : "");
     }
 
     serial& pbx_;
-    std::string heard_;
+    std::string received_;
 };
 
 class browser final : public websocket_client {
@@ -62,7 +62,7 @@ public:
 
     // Asks for a challenge and answers it.
     std::string log_in(const std::string& user, const std::string& password) {
-        json_io challenge(say(R"({"messageType":"Login"})"));
+        json_io challenge(send_message(R"({"messageType":"Login"})"));
         challenge.decode();
         const auto digest = [&](const char* whose) {
             sha256 made;
@@ -79,19 +79,19 @@ public:
         login.add_string(top, "username", user);
         login.add_unsigned(top, "nonce", 7);
         login.add_string(top, "digest", digest("ClientAuth"));
-        return say(login.encode().str());
+        return send_message(login.encode().str());
     }
     std::string server_digest; // proves the identity of the PBX
 
     // Sends a media command for the first line, with an SDP whose media are at that port.
     std::string send_media(const char* command, int channel, int port) {
-        return summary_of(say(
+        return summary_of(send_message(
             lib_string(R"({"messageType":"SigChannels","id":1,"channelId":%u,"command":"%s","sdp":)"
                        R"("v=0\r\no=- 1 1 IN IP4 192.0.2.1\r\ns=-\r\nt=0 0\r\na=ice-pwd:hidden\r\n)"
                        R"(c=IN IP4 192.0.2.1\r\nm=audio %u RTP/AVPF 8\r\n"})",
                        channel, command, port)));
     }
-    std::string heard_media() { return summary_of(heard()); }
+    std::string received_media() { return summary_of(received()); }
 
 private:
     // Shortens a message about media to its command and first port: "Offer 4000". Others stay as

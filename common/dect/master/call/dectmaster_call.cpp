@@ -7,10 +7,17 @@
 
 namespace tarv_os {
 
+static uint32_t response_ticks(const master_options& options, master_call_table::from side) {
+    return side == master_call_table::from::pbx ? options.response_timeout * ticks_per_second : 0;
+}
+
 dectmaster_call::dectmaster_call(master_context& master, const std::string& ipei, from side,
                                  uint64_t number)
     : serial(master.self, "DECTMASTER-CALL", static_cast<uint16_t>(number)), master_(master),
-      number_(number), record_(master, ipei, side, static_cast<uint16_t>(number)) {
+      number_(number), record_(master, ipei, side, static_cast<uint16_t>(number)),
+      response_timer_(
+          *this, [this] { no_response(); }, response_ticks(master.options, side)) {
+    record_.start_duration();
     trace = master.log.trace(master_trace::calls);
 }
 
@@ -33,10 +40,6 @@ void dectmaster_call::begin(shared_signaling on, sig_event_setup& setup) {
     record_.line("%s < Setup %n (-,%a:%u)", ipei(), setup.cdpn, media_.pbx.addr, media_.pbx.port);
     if (master_.options.discard_gk_display)
         setup.display = {};
-    if (const uint32_t seconds = master_.options.response_timeout) {
-        awaits_response_ = true;
-        response_timer_.start(seconds * ticks_per_second);
-    }
 }
 
 void dectmaster_call::open_pbx_side(shared_signaling on, bool with_media) {
@@ -84,7 +87,6 @@ void dectmaster_call::end(const sig_event_rel& rel) {
     ended_ = true;
     legs.withdraw();
     dialling_.stop();
-    stop_response_timer();
     pbx_.close();
     legs.release_all(rel);
     send(master_.self, serial_event_close{.closing = this});
@@ -108,7 +110,6 @@ void dectmaster_call::clear() {
 }
 
 void dectmaster_call::no_response() {
-    awaits_response_ = false;
     if (phase_ == phase::begun)
         pbx_.send(sig_event_disc{.cause = cause_ie::of(cause_no_user_responding)});
 }

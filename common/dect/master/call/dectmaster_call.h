@@ -80,7 +80,6 @@ private:
     void on_disc(sig_event_disc& disc, leg& from);
     void on_rel(sig_event_rel& rel, leg& from);
     bool leg_clears(cause_ie& cause, leg& from, const char* step);
-    void stop_response_timer();
 
     master_context& master_;
     const uint64_t number_; // the lower half is shown to users
@@ -95,8 +94,7 @@ private:
 
     master_call_media media_;
     handset_dialling dialling_{master_, *this, pbx_};
-    bool awaits_response_ = false;
-    callback_timer response_timer_{*this, [this] { no_response(); }};
+    callback_timer response_timer_; // for a call of the PBX that no radio delivers
 };
 
 } // namespace tarv_os

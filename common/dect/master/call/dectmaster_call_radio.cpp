@@ -79,7 +79,7 @@ void dectmaster_call::offer_event(leg& from, event& e) {
 
 void dectmaster_call::take_leg(leg& chosen, event answer) {
     record_.start_duration();
-    stop_response_timer();
+    response_timer_.stop();
     to_pbx(std::move(answer));
     if (ended_)
         return;
@@ -91,7 +91,7 @@ void dectmaster_call::take_leg(leg& chosen, event answer) {
 // No leg is left: the last one was released, or a cause such as "busy" has ended the others, too.
 void dectmaster_call::on_offer_released(sig_event_rel& rel, leg& from) {
     record_.line("%s > Rel %u", ipei(), rel.cause.value());
-    stop_response_timer();
+    response_timer_.stop();
     if (rel.cause.value() == cause_handset_lost)
         record_.report_abnormal_release(legs, from, rel.cause, dialling_.remote());
     if (rel.cause.value() == cause_user_busy)
@@ -203,11 +203,6 @@ bool dectmaster_call::leg_clears(cause_ie& cause, leg& from, const char* step) {
     dialling_.stop();
     phase_ = phase::cleared;
     return true;
-}
-
-void dectmaster_call::stop_response_timer() {
-    if (std::exchange(awaits_response_, false))
-        response_timer_.stop();
 }
 
 } // namespace tarv_os

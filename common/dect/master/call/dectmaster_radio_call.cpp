@@ -108,8 +108,11 @@ void dectmaster_radio_call::send(event e) {
 void dectmaster_radio_call::serial_event(serial* sender, event& e) {
     if (ended_ || !sender)
         return;
-    if (e.is<ph_event_deactivate>())
-        return radio_.close_channel();
+    if (e.is<ph_event_deactivate>()) {
+        radio_.close_channel();
+        start_.stop();
+        return;
+    }
 
     auto* disc = e.as<sig_event_disc>();
     auto* rel = e.as<sig_event_rel>();

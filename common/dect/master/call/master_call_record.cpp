@@ -9,8 +9,7 @@ namespace tarv_os {
 
 master_call_record::master_call_record(master_context& master, const std::string& ipei, from side,
                                        uint16_t id)
-    : master_(master), ipei_(ipei), from_(side), report_(master_report(master, "MASTER", id)),
-      since_(kernel::get_uptime()) {}
+    : master_(master), ipei_(ipei), from_(side), report_(master_report(master, "MASTER", id)) {}
 
 const dectuser_if* master_call_record::user() const {
     const dectmaster_ep* endpoint = master_.endpoints.find(ipei_);

@@ -21,7 +21,7 @@ public:
     void taken_elsewhere(); // by another phone of the user
     bool is_delivered() const { return delivered_; }
 
-    void start_duration(); // when the call rings, and again when it is answered
+    void start_duration(); // when the call begins, when it rings, and when it is answered
     uint32_t since() const { return since_; }
 
     template <class... Values>
@@ -41,7 +41,7 @@ private:
     const from from_;
     const call_report report_;
     bool delivered_ = false;
-    uint32_t since_; // uptime
+    uint32_t since_ = 0; // uptime
 };
 
 } // namespace tarv_os

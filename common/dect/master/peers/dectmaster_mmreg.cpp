@@ -41,13 +41,15 @@ void dectmaster_mmreg::start() {
 }
 
 void dectmaster_mmreg::unregister() {
-    stop_transfer();
+    if (transferring_)
+        stop_transfer();
     state_ = state::idle;
     registration_.unregister();
 }
 
 void dectmaster_mmreg::close() {
-    stop_transfer();
+    if (transferring_)
+        stop_transfer();
     state_ = state::closing;
     if (registration_.exists())
         registration_.unregister();
@@ -101,8 +103,8 @@ void dectmaster_mmreg::send_message(dect_message message) {
 }
 
 void dectmaster_mmreg::stop_transfer() {
-    if (std::exchange(transferring_, false))
-        transfer_timer_.stop();
+    transferring_ = false;
+    transfer_timer_.stop();
 }
 
 void dectmaster_mmreg::send_handsets() {

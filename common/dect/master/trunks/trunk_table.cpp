@@ -227,7 +227,7 @@ void trunk_table::trunk_down(running_trunk& trunk) {
     };
     if (in_use_ == trunk_use::primary)
         any_healthy(true) ? move_handsets() : use_redundant();
-    else if (primary && !any_healthy(true) && supervision_.running())
+    else if (primary && supervision_.running() && !any_healthy(true))
         supervision_.stop();
     else if (!primary && any_healthy(false))
         move_handsets();

@@ -18,6 +18,7 @@ public:
     void begin(sig_event_setup setup, std::vector<event> facilities);
     void dial(const sig_event_info& keys); // does nothing unless the handset is dialling
     void stop() { retry_.stop(); }         // stops asking for the master
+    void give_up() { kept_.reset(); }      // the handset has gone, so don't place its call
 
 private:
     void read_master_id();

@@ -84,8 +84,8 @@ bool call_clearing::other_disconnected(radio_master_leg& leg, leg_place place,
     const size_t known = parts_.legs.count(leg_place::waiting) +
                          parts_.legs.count(leg_place::held) +
                          parts_.legs.count(leg_place::transferred);
-    if (parts_.handset && place != leg_place::postponed && known == 1 && !timer_.running() &&
-        (!active || active->state() == master_leg_state::disc_in))
+    if (parts_.handset && (!active || active->state() == master_leg_state::disc_in) &&
+        place != leg_place::postponed && known == 1 && !timer_.running())
         return true;
     if (active)
         parts_.calls.release(leg, disc.cause);
@@ -123,11 +123,12 @@ bool call_clearing::released(radio_master_leg& leg, sig_event_rel& rel) {
 
 void call_clearing::active_released(const radio_master_leg& leg, const sig_event_rel& rel) {
     const clearing_situation now = situation(leg);
-    if (const auto signal =
-            signal_after(rel, {parts_.signals.current(), parts_.signals.is_timed()}, now))
+    const uint8_t heard = parts_.signals.current();
+    const bool timed = tells_the_end(heard) && parts_.signals.is_timed();
+    if (const auto signal = signal_after(rel, {heard, timed}, now))
         parts_.signals.set(*signal);
     if (!parts_.handset || parts_.legs.any({leg_place::held, leg_place::transferred}) ||
-        (timer_.running() && !now.handset_was_called))
+        (!now.handset_was_called && timer_.running()))
         return;
     if (parts_.radio.users.settings().kp)
         parts_.handset.to_air(sig_event_disc{.cause = rel.cause, .in_band_info = true});
@@ -148,9 +149,10 @@ bool call_clearing::other_released(radio_master_leg& leg, leg_place place, sig_e
     if (parts_.legs.conference() &&
         parts_.legs.count(leg_place::held) + parts_.legs.count(leg_place::active) < 2)
         parts_.conference.end(parts_.conference.last_member());
-    return parts_.handset && !timer_.running() &&
+    return parts_.handset &&
            !parts_.legs.any(
-               {leg_place::active, leg_place::waiting, leg_place::held, leg_place::transferred});
+               {leg_place::active, leg_place::waiting, leg_place::held, leg_place::transferred}) &&
+           !timer_.running();
 }
 
 } // namespace tarv_os

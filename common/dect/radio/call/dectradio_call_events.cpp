@@ -57,8 +57,8 @@ void dectradio_call::on_info(sig_event_info& info) {
 
 void dectradio_call::on_disc(const sig_event_disc& disc) {
     parts_->menu.close();
-    parts_->anonymous.stop();
     const bool calls_go_on = parts_->transfers.hang_up(disc);
+    parts_->anonymous.stop();
     if (radio_master_leg* const unit = parts_->legs.conference())
         parts_->calls.release(*unit, cause_ie::of(cause_normal));
 
@@ -77,7 +77,7 @@ void dectradio_call::on_rel(const sig_event_rel& rel) {
     parts_->handset.end();
     parts_->clearing.stop();
     parts_->menu.close();
-    parts_->anonymous.stop();
+    parts_->anonymous.give_up();
     for (radio_master_leg* const leg : legs.from_newest(leg_place::held))
         parts_->calls.release(*leg, rel.cause);
     if (radio_master_leg* const unit = legs.conference())
@@ -148,7 +148,7 @@ void dectradio_call::follow_conn(radio_master_leg& leg, sig_event_conn& conn) {
         parts_->conference.connected(leg, conn);
         parts_->signals.refresh();
     } else if (parts_->legs.has(&leg, leg_place::active)) {
-        parts_->menu.close();
+        parts_->menu.end_recall();
         parts_->signals.refresh();
     } else if (!parts_->legs.conference() && leg.step() == transfer_step::none) {
         leg.remote_hold();

@@ -25,7 +25,7 @@ bool handset_keypad::take(sig_event_info& info) {
         std::string_view("0123456789*#").find(key) == std::string_view::npos ||
         parts_.menu.collect(keys))
         return false;
-    parts_.menu.close();
+    parts_.menu.end_recall();
     return dial(info, echo::all_keys);
 }
 

@@ -117,7 +117,6 @@ static bool still_calls(const radio_master_leg* leg) {
 
 void leg_switch::call_handset() {
     parts_.signals.reset();
-    parts_.clearing.reset();
     parts_.menu.close();
     parts_.handset.begin(
         parts_.radio.legs.make_air_leg(parts_.self, call_direction::to_handset, {}));
@@ -136,6 +135,7 @@ void leg_switch::take_postponed() {
         radio_master_leg& first = *postponed.front();
         call_handset();
         parts_.legs.move(first, leg_place::active);
+        parts_.clearing.reset();
         first.replay_kept();
     }
 }

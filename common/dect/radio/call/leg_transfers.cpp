@@ -40,8 +40,8 @@ void leg_transfers::confirm_alerting(const radio_master_leg& leg) {
 }
 
 void leg_transfers::alerting_was_confirmed() {
-    if (!parts_.handset || parts_.legs.any({leg_place::active, leg_place::held}) ||
-        parts_.menu.is_open() || parts_.clearing.is_running())
+    if (parts_.legs.any({leg_place::active, leg_place::held}) || parts_.menu.awaits_digit() ||
+        parts_.clearing.is_running() || parts_.menu.is_open() || !parts_.handset)
         return;
     event rel = sig_event_rel{.cause = cause_ie::of(cause_normal)};
     std::vector<event> none;

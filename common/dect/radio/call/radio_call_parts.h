@@ -29,16 +29,19 @@ struct radio_call_parts {
     handset_side handset;
     leg_set legs;
 
+    // Keep this order: scripts see in which order the parts create their timers.
     signal_control signals{*this};
-    waiting_calls waiting{*this};
-    leg_switch calls{*this};
-    call_clearing clearing{*this};
-    handset_keypad keypad{*this};
     recall_menu menu{*this};
-    handset_conference conference{*this};
+    call_clearing clearing{*this};
+    waiting_calls waiting{*this};
+    callback_timer number_timer{self, [this] { menu.number_time_over(); }};
+    leg_switch calls{*this};
     leg_transfers transfers{*this};
-    master_requests requests{*this};
     anonymous_dialling anonymous{*this};
+
+    handset_keypad keypad{*this};
+    handset_conference conference{*this};
+    master_requests requests{*this};
 };
 
 } // namespace tarv_os

@@ -8,14 +8,23 @@ constexpr uint32_t digit_time = 75, number_time = 250; // ticks
 constexpr uint32_t refusal_time = 100; // duration of the busy tone after a refused key press
 
 recall_menu::recall_menu(radio_call_parts& parts)
-    : parts_(parts), digit_timer_(parts.self, [this] { digit_time_over(); }),
-      number_timer_(parts.self, [this] { number_time_over(); }) {}
+    : parts_(parts), digit_timer_(parts.self, [this] { digit_time_over(); }) {}
 
+// Stops only a timer that runs, since scripts see each stop.
 void recall_menu::close() {
-    state_ = state::idle;
+    if (takes_number())
+        parts_.number_timer.stop();
+    else if (is_open())
+        digit_timer_.stop();
     number_.clear();
+    state_ = state::idle;
+}
+
+void recall_menu::end_recall() {
+    if (takes_number())
+        close();
+    state_ = state::idle;
     digit_timer_.stop();
-    number_timer_.stop();
 }
 
 // ---- The R key
@@ -82,8 +91,6 @@ radio_master_leg* recall_menu::subject() const {
 }
 
 void recall_menu::ask_for_number(state what, radio_master_leg& leg) {
-    parts_.signals.set(prompt);
-    number_timer_.start(number_time);
     number_.clear();
     state_ = what;
     if (what == state::transfers)
@@ -102,6 +109,8 @@ void recall_menu::open_transfer() {
         }
     }
     digit_timer_.stop();
+    parts_.signals.set(prompt);
+    parts_.number_timer.start(number_time);
     ask_for_number(state::transfers, *parts_.legs.newest(leg_place::held));
 }
 
@@ -116,23 +125,25 @@ void recall_menu::leave() {
         parts_.signals.set(call_waits);
         parts_.handset.mark(*waiting, false);
     }
-    number_timer_.stop();
+    parts_.number_timer.stop();
     number_.clear();
     state_ = state::idle;
     parts_.signals.refresh();
 }
 
 bool recall_menu::collect(std::string_view keys) {
-    if (state_ != state::transfers && state_ != state::deflects)
+    if (!takes_number())
         return false;
     const bool complete = keys.ends_with('#');
     number_ += keys.substr(0, keys.size() - complete);
     if (complete) {
-        if (!number_.empty())
+        if (!number_.empty()) {
             transfer();
+            parts_.number_timer.stop();
+        }
         return true;
     }
-    number_timer_.start(number_time);
+    parts_.number_timer.start(number_time);
     parts_.signals.set(off);
     parts_.handset.show_keys(subject(), keys);
     return true;
@@ -140,7 +151,7 @@ bool recall_menu::collect(std::string_view keys) {
 
 void recall_menu::number_time_over() {
     if (number_.empty())
-        number_timer_.start(number_time);
+        parts_.number_timer.start(number_time);
     else
         transfer();
 }
@@ -149,7 +160,8 @@ void recall_menu::transfer() {
     radio_master_leg* const leg = subject();
     const bool was_waiting = state_ == state::deflects;
     const party_number to(party_number::unknown, std::string_view(number_).substr(0, max_dialled));
-    close();
+    state_ = state::idle;
+    number_.clear();
     if (!leg || (leg->state() != master_leg_state::waiting && !leg->established())) {
         parts_.signals.set(busy, refusal_time);
     } else if (!parts_.transfers.deflect(*leg, {to, {}})) {
@@ -160,6 +172,7 @@ void recall_menu::transfer() {
         if (was_waiting || !parts_.legs.any({leg_place::held}))
             parts_.calls.resume_soon();
     }
+    digit_timer_.stop();
 }
 
 void recall_menu::held_leg_ended(const radio_master_leg& leg) {
@@ -229,8 +242,10 @@ bool recall_menu::act(char digit) {
 }
 
 void recall_menu::reject_waiting() {
+    if (!parts_.legs.any({leg_place::waiting}) || parts_.waiting.has_just_lost_one())
+        return;
     radio_master_leg* const waiting = parts_.waiting.next();
-    if (!waiting || parts_.waiting.has_just_lost_one())
+    if (!waiting)
         return;
     parts_.calls.release(*waiting, cause_ie::of(cause_call_rejected));
     parts_.handset.report_waiting(*waiting);
@@ -266,15 +281,16 @@ bool recall_menu::change_calls() {
     const radio_master_leg* const active = parts_.legs.active();
     if (active && !active->established())
         return false;
-    radio_master_leg* const waiting = parts_.waiting.next();
-    radio_master_leg* const next = waiting ? waiting : parts_.legs.newest(leg_place::held);
-    if (parts_.waiting.has_just_lost_one())
+    if (parts_.waiting.has_just_lost_one()) {
         parts_.signals.set(busy, refusal_time);
-    else if (next)
+        return true;
+    }
+    radio_master_leg* next = parts_.waiting.next();
+    if (!next)
+        next = parts_.legs.newest(leg_place::held);
+    if (next)
         parts_.calls.activate(next);
-    else
-        return false;
-    return true;
+    return next;
 }
 
 void recall_menu::leave_conference() {
@@ -316,11 +332,15 @@ bool recall_menu::join_calls() {
 }
 
 void recall_menu::deflect_waiting() {
-    radio_master_leg* const waiting = parts_.waiting.next();
-    if (waiting && !parts_.waiting.has_just_lost_one())
-        ask_for_number(state::deflects, *waiting);
-    else
+    radio_master_leg* const waiting =
+        parts_.waiting.has_just_lost_one() ? nullptr : parts_.waiting.next();
+    if (!waiting) {
         parts_.signals.set(busy, refusal_time);
+        return;
+    }
+    parts_.number_timer.start(number_time);
+    parts_.signals.set(prompt);
+    ask_for_number(state::deflects, *waiting);
 }
 
 } // namespace tarv_os

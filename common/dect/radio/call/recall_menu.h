@@ -18,7 +18,10 @@ public:
     bool collect(std::string_view keys); // number of a transfer; false if none is expected
 
     bool is_open() const { return state_ != state::idle; }
-    void close(); // the handset isn't notified
+    bool awaits_digit() { return digit_timer_.running(); } // scripts see this question
+    void close();                                          // the handset isn't notified
+    void end_recall(); // the next digit belongs to the call, not to the R key
+    void number_time_over();
 
     void held_leg_ended(const radio_master_leg& leg);
     void waiting_leg_ended(const radio_master_leg& leg); // the oldest one
@@ -32,7 +35,7 @@ private:
         deflects    // the oldest waiting call, to the dialled number
     };
     void wait_for_digit();
-    void ask_for_number(state what, radio_master_leg& leg);
+    void ask_for_number(state what, radio_master_leg& leg); // after the prompt
     void open_transfer();
     void leave();
     radio_master_leg* subject() const; // the leg to be transferred
@@ -47,15 +50,14 @@ private:
     bool join_calls();
     void deflect_waiting();
 
+    bool takes_number() const { return state_ == state::transfers || state_ == state::deflects; }
     void digit_time_over();
-    void number_time_over();
     void transfer();
 
     radio_call_parts& parts_;
     state state_ = state::idle;
-    std::string number_; // destination of a transfer
-    callback_timer digit_timer_;
-    callback_timer number_timer_;
+    std::string number_;         // destination of a transfer
+    callback_timer digit_timer_; // runs while the state is `pressed` or `consulting`
 };
 
 } // namespace tarv_os

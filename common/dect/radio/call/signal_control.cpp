@@ -5,7 +5,10 @@ namespace tarv_os {
 using namespace handset_signal;
 
 signal_control::signal_control(radio_call_parts& parts)
-    : parts_(parts), timer_(parts.self, [this] { refresh(); }) {}
+    : parts_(parts), timer_(parts.self, [this] {
+          timed_ = false;
+          refresh();
+      }) {}
 
 // True if one of the pauses lasts forever.
 static bool ends_by_itself(const ph_event_tone_on& tone) {
@@ -33,6 +36,7 @@ void signal_control::set(uint8_t signal, uint32_t ticks) {
     }
     if (radio_master_leg* const leg = parts_.legs.media_leg())
         sound&& replaces_speech(*sound) ? leg->media().local_hold() : leg->media().local_retrieve();
+    timed_ = ticks;
     if (ticks)
         timer_.start(ticks);
     else
@@ -74,7 +78,8 @@ void signal_control::refuse() {
 void signal_control::reset() {
     signal_ = off;
     dial_tone_is_due_ = false;
-    timer_.stop();
+    if (std::exchange(timed_, false))
+        timer_.stop();
 }
 
 void signal_control::digit_dialled() {

@@ -105,11 +105,12 @@ private:
     bool keeps_setup_ = false;
     std::optional<kept_setup> kept_;
 
+    // Before the transfer's timer: scripts see in which order timers are created.
+    callback_timer waiting_timer_{*this, [this] { waited_too_long(); }};
     leg_transfer transfer_;
     leg_conference conference_;
     mastercall_media media_;
     remote_party remote_;
-    callback_timer waiting_timer_{*this, [this] { waited_too_long(); }};
 };
 
 std::unique_ptr<radio_master_leg> make_mastercall(radio_context& radio, master_leg_owner& owner,

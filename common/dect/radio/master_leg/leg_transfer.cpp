@@ -19,9 +19,13 @@ const dectradio_mastercall* leg_transfer::target() const {
 }
 
 dectradio_mastercall* leg_transfer::leave() {
-    timer_.stop();
     step_ = transfer_step::none;
     return partner_.take();
+}
+
+dectradio_mastercall* leg_transfer::stop() {
+    timer_.stop();
+    return leave();
 }
 
 void leg_transfer::take_facility(event& facility) {
@@ -74,7 +78,7 @@ void leg_transfer::ask_identity(uint32_t timeout) {
 void leg_transfer::on_identified(fty_event_ct_identify_result& target) {
     if (step_ != transfer_step::target_asked)
         return;
-    if (dectradio_mastercall* transferred = leave())
+    if (dectradio_mastercall* transferred = stop())
         transferred->transfer().initiate(target);
 }
 
@@ -91,7 +95,7 @@ void leg_transfer::initiate(const fty_event_ct_identify_result& target) {
 
 void leg_transfer::initiated(uint32_t error) {
     if (step_ == transfer_step::initiated || step_ == transfer_step::deflected) {
-        dectradio_mastercall* const target = leave();
+        dectradio_mastercall* const target = stop();
         owner_.transfer_result(leg_, target, error);
     }
 }
@@ -109,7 +113,7 @@ void leg_transfer::cancel() {
     const bool waited = step_ == transfer_step::waits_for_target;
     if (!waited && step_ != transfer_step::target_waits && step_ != transfer_step::target_asked)
         return;
-    dectradio_mastercall* const partner = leave();
+    dectradio_mastercall* const partner = stop();
     if (waited)
         owner_.transfer_result(leg_, partner, transfer_failed);
 }
@@ -160,13 +164,13 @@ void leg_transfer::finish(bool success) {
         result = event_list(fty_event_diversion_callreroute_result{.error = error});
     else
         return;
-    leave();
+    stop();
     leg_.send_to_master(success ? event(sig_event_rel{}) : event(sig_event_facility{}),
                         std::move(result));
 }
 
 void leg_transfer::fail_completion() {
-    dectradio_mastercall* const transferred = leave();
+    dectradio_mastercall* const transferred = stop();
     if (transferred)
         transferred->transfer().finish(false);
     owner_.leg_joined(leg_, transferred, master_leg_owner::outcome::failed);
@@ -203,9 +207,10 @@ void leg_transfer::completion_progresses(progress to) {
     const bool first = step_ == transfer_step::completing;
     dectradio_mastercall* transferred = partner_;
     if (to == progress::connects) {
-        transferred = leave();
+        transferred = stop();
     } else if (first || to == progress::alerts) {
-        timer_.stop();
+        if (first)
+            timer_.stop();
         enter(to == progress::alerts ? transfer_step::completing_alerts
                                      : transfer_step::completing_proceeds);
     }
@@ -221,7 +226,7 @@ void leg_transfer::call_ends() {
     case transfer_step::target_asked:
     case transfer_step::waits_for_target: {
         const bool transferred = step_ == transfer_step::waits_for_target;
-        dectradio_mastercall* const partner = leave();
+        dectradio_mastercall* const partner = stop();
         if (partner)
             partner->transfer().cancel();
         if (transferred)

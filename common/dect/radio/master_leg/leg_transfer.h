@@ -40,6 +40,7 @@ private:
 
     void enter(transfer_step step) { step_ = step; }
     dectradio_mastercall* leave(); // returns the partner, or null
+    dectradio_mastercall* stop();  // also stops the timer
     void time_out();
 
     bool be_target(dectradio_mastercall& transferred);

@@ -81,6 +81,7 @@ private:
     const config::origin from_;
     const dect_registration_target at_;
     const uint16_t port_;
+    handset_announcer announcer_{*this, parts_, number_}; // its timer precedes the signaling
     master_link link_;
     master_profile profile_;
     bool users_complete_ = false;                        // since it came up
@@ -91,7 +92,6 @@ private:
     uint32_t usages_ = 0;
     uint32_t requests_ = 0;
     uint32_t losses_ = 0; // since it came up
-    handset_announcer announcer_{*this, parts_, number_};
 };
 
 } // namespace tarv_os

@@ -236,8 +236,8 @@ packet users_import::commit_handsets(const users_page_request& request) {
     if (handsets_.empty())
         return refusal(request, "No handsets to import.");
     while (!handsets_.empty()) {
-        const auto next = handsets_.extract(handsets_.begin());
-        count(database_.handsets.add_anonymous(next.key()));
+        const auto last = handsets_.extract(std::prev(handsets_.end()));
+        count(database_.handsets.add_anonymous(last.key()));
     }
     users_page page("import", request.rights);
     if (failed_)

@@ -37,10 +37,12 @@ dect_ac_mode handset_subscriptions::mode_in_force() const {
 void handset_subscriptions::add_request(std::string_view ipei, bool confirmed) {
     const std::string key(ipei);
     const auto expired = [this, key] { end(requests_.find(key)); };
-    requests_[key].reset(new dectusers_subscription_request{
-        key, confirmed,
-        callback_timer(database_.self, expired, confirmed ? key_time : request_time)});
+    auto& added = requests_[key];
+    added.reset(new dectusers_subscription_request{
+        key, confirmed, callback_timer(database_.self, expired, request_time)});
     window_.start(request_time);
+    if (confirmed)
+        added->ends.start(key_time);
 }
 
 void handset_subscriptions::end(decltype(requests_)::iterator request) {

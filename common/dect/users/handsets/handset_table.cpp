@@ -181,6 +181,8 @@ void handset_table::replace(dectuser& user, std::unique_ptr<dectendpoint> read, 
     dectendpoint& handset = *known->second.handset;
     if (user.handset.get() != &handset) {
         release_handset(user);
+        if (handset.is_anonymous())
+            handset.cancel_removal();
         assign(handset, user);
         changes |= got_user;
     }
@@ -261,6 +263,8 @@ void handset_table::exchange(dectendpoint& of_user, dectendpoint& anonymous) {
     of_user.subscribed_at(static_cast<uint64_t>(kernel::get_date()));
     store_anonymous(of_user);
 
+    if (anonymous.is_being_removed())
+        anonymous.cancel_removal();
     assign(anonymous, user);
     anonymous.display_name = shown;
     anonymous.authentication_code = code;

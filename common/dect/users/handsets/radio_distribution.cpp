@@ -119,8 +119,10 @@ bool radio_distribution::send_next_news() {
 
 void radio_distribution::distribute() {
     for (int sent = 0; sent < sends_at_a_time; ++sent)
-        if (!send_next_news() && !send_next_handsets())
+        if (!send_next_news() && !send_next_handsets()) {
+            timer_.stop();
             return;
+        }
     timer_.start(pause);
 }
 

@@ -13,7 +13,7 @@ std::vector<form_option> form_options_of(arguments words) {
     return options;
 }
 
-void form_entry::take(const form_option& option) {
+void form_entry::set(const form_option& option) {
     values_.insert_or_assign(std::string(option.name), option.value);
 }
 

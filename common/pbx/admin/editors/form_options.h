@@ -24,10 +24,10 @@ std::vector<form_option> form_options_of(arguments words);
 // The options that describe one entry of a form, in any order.
 class form_entry {
 public:
-    void take(const form_option& option);
+    void set(const form_option& option);
     bool has(std::string_view name) const { return values_.contains(name); }
     std::string_view operator[](std::string_view name) const; // empty when it isn't given
-    bool has_one_of(std::initializer_list<std::string_view> names) const; // with a value
+    bool has_one_of(std::initializer_list<std::string_view> names) const; // that isn't empty
 
     void forget() { values_.clear(); }
     void forget(std::initializer_list<std::string_view> names);

@@ -20,17 +20,12 @@ struct list_form {
     form_entry last_fork;
 };
 
-// Returns the element, which is stored in the directory exactly as written here.
-template <class Record>
-std::string add_element(list_form& form, std::vector<Record>& list, std::string element) {
-    list.push_back(read_record<Record>(stored_xml(element).root()));
-    form.update.elements.insert_or_assign(xml_text_of(list.back()), element);
-    return element;
-}
-
+// Adds the element that `fill` completes, and returns its text.
 template <class Record, class Fill>
 std::string add_entry(list_form& form, std::vector<Record>& list, const char* name, Fill fill) {
-    return add_element(form, list, xml_text_of([&](xml_body_node top) { fill(top.add(name)); }));
+    const std::string element = xml_text_of([&](xml_body_node top) { fill(top.add(name)); });
+    form.update.elements.add_to(list, element);
+    return element;
 }
 
 void write_condition(const form_entry& given, xml_body_node element) {
@@ -72,7 +67,8 @@ void close_old_group(list_form& form) {
     form.echo += close_group(form);
 }
 
-void close_new_group(list_form& form) { // the row for a new group stays empty
+// The answer doesn't repeat the new group, so that the row for another one is empty.
+void close_new_group(list_form& form) {
     close_group(form);
 }
 
@@ -104,8 +100,11 @@ void add_diversion_source(list_form& form) {
 }
 
 void close_diversion(list_form& form) {
-    if (form.diversion)
-        form.echo += add_element(form, *form.update.diversions, form.diversion->encode().str());
+    if (form.diversion) {
+        const std::string element = form.diversion->encode().str();
+        form.update.elements.add_to(*form.update.diversions, element);
+        form.echo += element;
+    }
     form.diversion.reset();
     form.given.forget();
 }
@@ -114,10 +113,10 @@ void close_diversion(list_form& form) {
 
 void close_fork(list_form& form) {
     form_entry& given = form.given;
-    if (!given.has("bool")) // it takes the condition of the previous fork
+    if (!given.has("bool")) // then the condition of the previous fork applies
         for (const std::string_view name : {"bool", "bool-not"})
             if (!given.has(name) && form.last_fork.has(name))
-                given.take({name, std::string(form.last_fork[name])});
+                given.set({name, std::string(form.last_fork[name])});
     const auto write = [&](xml_body_node fork) {
         given.write(fork, {"e164", "h323"});
         write_condition(given, fork);
@@ -160,9 +159,10 @@ void close_profile(list_form& form) {
 
 // ---- What others may see of the user
 
-void name_new_allow(list_form& form) { // always sent, so the checkbox before it decides
+// The page always sends the name of a new entry. It counts only if the checkbox is on.
+void name_new_allow(list_form& form) {
     if (form.given.has("allow.add"))
-        form.given.take({"allow.name", std::string(form.given["allow.new"])});
+        form.given.set({"allow.name", std::string(form.given["allow.new"])});
 }
 
 void close_allow(list_form& form) {
@@ -180,7 +180,7 @@ void close_allow(list_form& form) {
 
 // ---- Administrator rights
 
-void take_rights(list_form& form) { // called for each of the three options
+void set_rights(list_form& form) { // run for each of the three options
     const form_entry& given = form.given;
     pbx_object_update& update = form.update;
     if (given.has("admin-node"))
@@ -203,7 +203,7 @@ void close_presence(list_form& form) {
     const std::string_view contact = given["contact"];
     const auto write = [&](xml_body_node presence) {
         presence.attribute("c", contact);
-        if (contact != "tel:" && contact != "im:") // these follow the user's phones and chats
+        if (contact != "tel:" && contact != "im:") // their status follows the phones and chats
             presence.text_if_any("s", given["status"]);
         if (given["activity"] != "none")
             presence.text_if_any("a", given["activity"]);
@@ -255,7 +255,7 @@ using form_action = void (*)(list_form&);
 constexpr std::string_view common_options[] = {"save", "cn", "guid", "loc"};
 
 struct list_editor {
-    form_action begin; // an empty list
+    form_action begin; // creates an empty list
     // Actions to run when an option is read. They use the options before it.
     std::vector<std::pair<std::string_view, form_action>> actions;
     choices_listing when_applied = list_conditions;
@@ -304,7 +304,7 @@ const list_editor wakeups_editor{
 };
 const list_editor rights_editor{
     .begin = [](list_form&) {},
-    .actions = {{"admin", take_rights}, {"admin-node", take_rights}, {"admin-pbx", take_rights}},
+    .actions = {{"admin", set_rights}, {"admin-node", set_rights}, {"admin-pbx", set_rights}},
 };
 
 // ---- Submitting a list
@@ -336,7 +336,7 @@ packet submit_list(const admin_line& line) {
     editor.begin(form);
     for (const form_option& option : form_options_of(line.words)) {
         const bool is_common = std::ranges::count(common_options, option.name);
-        (is_common ? common : form.given).take(option);
+        (is_common ? common : form.given).set(option);
         for (const auto& [name, act] : editor.actions)
             if (name == option.name)
                 act(form);
@@ -344,8 +344,8 @@ packet submit_list(const admin_line& line) {
     if (common["save"] == "Cancel")
         return packet(form_is_closed);
 
-    // Select the object. These forms neither create an object nor rename one, which may have got
-    // another name meanwhile.
+    // Select the object by its guid: it may have been renamed meanwhile. These forms neither create
+    // nor rename objects.
     form.update.guid = common["guid"].empty() ? "*" : common["guid"];
     if (common["guid"].empty() && common.has("cn"))
         form.update.cn = common["cn"];

@@ -33,12 +33,12 @@ void end_page(packet& out, pbx_api& pbx) {
     out.put_tail("</show>");
 }
 
-std::string free_number(pbx_api& pbx, const pbx_object_update& asked) {
+std::string free_number(pbx_api& pbx, const pbx_object_update& update) {
     constexpr size_t max_pattern = 15;
-    const std::string name = asked.node.value_or("");
+    const std::string name = update.node.value_or("");
     const pbx_location* node =
         name.empty() ? &pbx.numbers().local() : pbx.numbers().locations().find(name);
-    const std::string first = asked.e164->substr(1, max_pattern - 1);
+    const std::string first = update.e164->substr(1, max_pattern - 1);
     const std::string number = node ? number_plan::new_e164(*node, first) : "";
     return number.empty() ? "-" : number;
 }
@@ -105,7 +105,7 @@ packet submit_object(const admin_line& line) {
     if (form.asks_for_number())
         return form_page(line, form, error);
 
-    // The answer if the directory refuses. It is written below, while the form still exists.
+    // The answer if the directory refuses the change. Written below, while the form still exists.
     const auto failed = std::make_shared<packet>();
     const object_page applied{std::string(form.option("tab-active")),
                               guid_of_hex(form.update().guid.value_or("")),

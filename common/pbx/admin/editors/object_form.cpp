@@ -63,20 +63,20 @@ object_form::object_form(arguments words) : words_(words) {
             field = false;
     });
     for (const form_option& option : form_options_of(words))
-        take(option);
+        read_option(option);
 
     if (const std::string_view password = given_["pwd"];
         given_.has("pwd") && password != hidden_password)
         update_.pwd = password;
-    user_record addresses; // in their list a "." stands for the H.323 name
+    user_record addresses; // reads the list, in which "." stands for the H.323 name
     addresses.set_email_text(update_.email.value_or(""));
     if (addresses.h323_email)
         update_.h323_email = true;
-    take_devices();
+    read_devices();
 }
 
-void object_form::take(const form_option& option) {
-    given_.take(option);
+void object_form::read_option(const form_option& option) {
+    given_.set(option);
     for_each_field(update_, [&](const char* name, auto& field) {
         if (option.name != name)
             return;
@@ -93,7 +93,9 @@ void object_form::take(const form_option& option) {
     } else if (option.name == "gw.end") {
         close_gateway();
     } else if (option.name == "device") {
-        add_device(stored_xml(option.value).root("device").source());
+        const stored_xml element(option.value);
+        if (!element.root("device").attribute("hw").empty())
+            update_.elements.add_to(devices_, element.root().source());
     }
 }
 
@@ -134,23 +136,15 @@ static void write_device(const form_entry& given, const std::string& prefix, xml
         .text_if_any("alt", option("reg-alt"));
 }
 
-void object_form::take_devices() {
+void object_form::read_devices() {
     for (const char* prefix : {"dev1.", "dev2.", "dev3.", "dev4.", "dev5.", "dev6."}) {
         if (given_[std::string(prefix) + "hw"].empty())
             continue;
         const std::string device =
             xml_text_of([&](xml_body_node top) { write_device(given_, prefix, top); });
         echo().add_xml(device);
-        add_device(device);
+        update_.elements.add_to(devices_, device);
     }
-}
-
-void object_form::add_device(const std::string& element) {
-    const device_record device = read_record<device_record>(stored_xml(element).root());
-    if (device.hw.empty())
-        return;
-    devices_.push_back(device);
-    update_.elements.insert_or_assign(xml_text_of(device), element);
 }
 
 // ---- Completing
@@ -166,7 +160,8 @@ const char* object_form::complete(pbx_api& pbx, const admin_rights& rights) {
     complete_devices();
     if (update_.others)
         keep_other_elements(pbx);
-    if (is_new() && !given_["search-grp"].empty()) // so that the list it is created from shows it
+    // An object created in the list of a group belongs to that group.
+    if (is_new() && !given_["search-grp"].empty())
         update_.groups = {membership_record{.name = std::string(given_["search-grp"])}};
     return given_.has("pseudo") ? complete_special_object() : nullptr;
 }
@@ -204,7 +199,7 @@ const char* object_form::complete_special_object() {
     const pbx_pseudo_handler* handler = pbx_pseudo_handler::find(type);
     if (type.empty())
         update_.pseudo = "";
-    if (!handler) // objects of an unknown type stay as they are
+    if (!handler) // an object of an unknown type keeps its settings
         return nullptr;
     write_pseudo_common(echo(), *handler);
     const char* error = type == "loc" ? check_node() : nullptr;

@@ -25,14 +25,13 @@ public:
     // The number "?200" asks for a free number from 200 on, and changes nothing.
     bool asks_for_number() const { return update_.e164.value_or("").starts_with('?'); }
     std::string_view option(std::string_view name) const { return given_[name]; }
-    xml_body_node echo() { return {echo_, 0}; } // <user> element with the submitted values
+    xml_body_node echo() { return {echo_, 0}; } // <user> with the submitted values
 
 private:
-    void take(const form_option& option);
+    void read_option(const form_option& option);
     void echo_attribute(const char* name, std::string_view value);
     void close_gateway();
-    void take_devices();
-    void add_device(const std::string& element); // stored exactly as given
+    void read_devices();
     void complete_busy_limit();
     void complete_devices();
     void keep_other_elements(pbx_api& pbx);

@@ -27,9 +27,10 @@ packet settings_page(const admin_line& line, const char* error) {
     return settings_page(start_of_settings(error), line.pbx());
 }
 
-// The page after a request to the Kerberos service, which sends no answer.
-packet after_kerberos(const admin_line& line, bool told) {
-    return settings_page(line, told ? nullptr : change_has_failed);
+// The page after a request to the Kerberos service, which sends no answer. `sent` is false if the
+// PBX has no such service.
+packet after_kerberos(const admin_line& line, bool sent) {
+    return settings_page(line, sent ? nullptr : change_has_failed);
 }
 
 // ---- Passwords
@@ -40,7 +41,7 @@ public:
     packet submit();
 
 private:
-    std::optional<packet> close_trust(); // an answer ends the command
+    std::optional<packet> close_trust(); // an answer if the command ends here
     std::optional<std::string> new_password(std::string_view name, std::string_view repetition);
 
     const admin_line& line_;
@@ -50,7 +51,7 @@ private:
 
 packet password_form::submit() {
     for (const form_option& option : form_options_of(line_.words)) {
-        given_.take(option);
+        given_.set(option);
         if (option.name == "trust.end")
             if (auto answer = close_trust())
                 return *answer;
@@ -144,7 +145,7 @@ private:
 
 global_form::global_form(arguments words) {
     for (const form_option& option : form_options_of(words)) {
-        given_.take(option);
+        given_.set(option);
         if (option.name == "dest" || option.name == "dest-last")
             add_destination();
         if (option.name == "dest-last")
@@ -178,7 +179,7 @@ void global_form::close_filter() {
 void global_form::add_network() {
     if (!given_["addr"].empty() && !given_["mask"].empty()) {
         const str::ip_text addr = str::to_ip(given_["addr"]), mask = str::to_ip(given_["mask"]);
-        invalid_network_ |= !addr || !mask; // counted as 0, it would admit any address
+        invalid_network_ |= !addr || !mask; // a malformed address reads as 0, which would admit all
         access_list& list = given_.has("access-pwd") ? access_.with_password : access_.open;
         list.networks.push_back({addr.address, mask.address});
     }
@@ -200,10 +201,8 @@ const char* global_form::error() const {
 
 admin_update global_form::update() const {
     admin_update update{.filters = std::vector<filter_record>(), .access = access_};
-    for (const std::string& filter : filters_) {
-        update.filters->push_back(read_record<filter_record>(stored_xml(filter).root()));
-        update.elements.insert_or_assign(xml_text_of(update.filters->back()), filter);
-    }
+    for (const std::string& filter : filters_)
+        update.elements.add_to(*update.filters, filter);
     return update;
 }
 

@@ -27,7 +27,7 @@ void admin_import_export::start_import(format as) {
     upload_ = pbx_upload::create(session_.pbx(), as, session_.rights());
 }
 
-packet admin_import_export::take_piece(packet piece, bool last) {
+packet admin_import_export::import_piece(packet piece, bool last) {
     const char* fault = upload_ ? upload_->read(piece.str(), last) : nullptr;
     if (fault)
         import_result_ = fault;
@@ -40,7 +40,7 @@ packet admin_import_export::take_piece(packet piece, bool last) {
 
 // ---- The commands
 
-static admin_import_export::format asked_format(const admin_line& line) {
+static admin_import_export::format requested_format(const admin_line& line) {
     return line.value("/format") == "csv" ? admin_import_export::format::table
                                           : admin_import_export::format::xml;
 }
@@ -48,7 +48,7 @@ static admin_import_export::format asked_format(const admin_line& line) {
 static const pbx_admin_command
     download_command("download", allowed_to::everybody, [](const admin_line& line) {
         admin_import_export& import_export = line.session.import_export();
-        import_export.start_export(asked_format(line));
+        import_export.start_export(requested_format(line));
         packet piece = packet::empty_packet();
         if (!import_export.next_piece(piece))
             return piece;
@@ -61,7 +61,7 @@ static const pbx_admin_command
 // of a table are changed with the administrator's own rights.
 static const pbx_admin_command
     upload_command("upload", allowed_to::everybody, [](const admin_line& line) {
-        const admin_import_export::format as = asked_format(line);
+        const admin_import_export::format as = requested_format(line);
         const admin_level least =
             as == admin_import_export::format::xml ? admin_level::full : admin_level::non_critical;
         if (line.session.rights().level > least)

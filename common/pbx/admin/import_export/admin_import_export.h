@@ -20,13 +20,13 @@ public:
     enum class format : uint8_t { xml, table };
 
     void start_export(format as);
-    // Returns true if another piece follows. False also without an export.
+    // Returns true if another piece follows; false without an export.
     bool next_piece(packet& piece);
     bool is_exporting() const { return static_cast<bool>(download_); }
 
     void start_import(format as);
-    // Returns the result after the last piece, else packet().
-    packet take_piece(packet piece, bool last);
+    // Returns the result of the import after the last piece, otherwise packet().
+    packet import_piece(packet piece, bool last);
 
 private:
     pbx_admin_session& session_;

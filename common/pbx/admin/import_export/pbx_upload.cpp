@@ -12,7 +12,7 @@ namespace tarv_os {
 const char* pbx_upload::read(std::string_view piece, bool last) {
     if (!is_open_for_changes(pbx_))
         return pbx_not_started;
-    if (take(piece, last))
+    if (read_objects(piece, last))
         return nullptr;
     constexpr const char* cannot_read = "Decode error";
     log(cannot_read);
@@ -33,7 +33,7 @@ public:
     MEM_CLASS(xml_upload, "pbx_upload")
     explicit xml_upload(pbx_api& pbx) : pbx_upload(pbx) {}
 
-    bool take(std::string_view piece, bool last) override {
+    bool read_objects(std::string_view piece, bool last) override {
         objects_.append(piece);
         while (const auto text = objects_.next()) {
             const stored_xml object(*text);
@@ -55,13 +55,13 @@ public:
     table_upload(pbx_api& pbx, const admin_rights& rights)
         : pbx_upload(pbx), requester_(rights), rows_(pbx, rights) {}
 
-    bool take(std::string_view piece, bool last) override;
+    bool read_objects(std::string_view piece, bool last) override;
     unsigned line() const override { return line_; }
 
 private:
-    void take_row(std::string_view row);
+    void read_row(std::string_view row);
 
-    object_update_pending requester_; // for its rights
+    object_update_pending requester_; // has the rights of the administrator
     table_rows rows_;
     std::string text_; // the incomplete last row
     unsigned line_ = 1;
@@ -69,7 +69,7 @@ private:
     bool is_utf8_ = false;
 };
 
-bool table_upload::take(std::string_view piece, bool last) {
+bool table_upload::read_objects(std::string_view piece, bool last) {
     constexpr size_t max_row = 10000;
     constexpr std::string_view row_ends("\r\n\0", 3);
     size_t searched = text_.size();
@@ -81,7 +81,7 @@ bool table_upload::take(std::string_view piece, bool last) {
             return false;
         if (end == text_.size() && !last)
             break;
-        take_row(std::string_view(text_).substr(start, end - start));
+        read_row(std::string_view(text_).substr(start, end - start));
         if (end == text_.size())
             break;
         line_ += text_[end] == '\n';
@@ -91,7 +91,7 @@ bool table_upload::take(std::string_view piece, bool last) {
     return true;
 }
 
-void table_upload::take_row(std::string_view row) {
+void table_upload::read_row(std::string_view row) {
     constexpr std::string_view byte_order_mark = "\xef\xbb\xbf";
     if (std::exchange(is_first_, false) && row.starts_with(byte_order_mark)) {
         is_utf8_ = true;
@@ -99,7 +99,7 @@ void table_upload::take_row(std::string_view row) {
     }
     if (row.empty())
         return;
-    if (const auto update = rows_.take(is_utf8_ ? std::string(row) : str::latin1_to_utf8(row)))
+    if (const auto update = rows_.read(is_utf8_ ? std::string(row) : str::latin1_to_utf8(row)))
         log(object_modify(pbx_, &requester_, *update));
 }
 

@@ -17,10 +17,10 @@ public:
 
 protected:
     explicit pbx_upload(pbx_api& pbx) : pbx_(pbx) {}
-    virtual bool take(std::string_view piece, bool last) = 0; // false: unreadable
-    virtual unsigned line() const = 0;                        // the current line
+    virtual bool read_objects(std::string_view piece, bool last) = 0; // false if it can't be read
+    virtual unsigned line() const = 0;                                // the current line
 
-    void log(const char* fault) const; // does nothing for null
+    void log(const char* fault) const; // does nothing if there is no fault
     pbx_api& pbx_;
 };
 

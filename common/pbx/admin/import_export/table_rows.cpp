@@ -38,7 +38,7 @@ bool table_rows::is_header(std::string_view text) {
            });
 }
 
-std::optional<pbx_object_update> table_rows::take(std::string_view text) {
+std::optional<pbx_object_update> table_rows::read(std::string_view text) {
     const std::vector<std::string> row = csv_fields(text);
     if (row.size() > 2 && row[0].empty() && row[1] == "dect") {
         gateway_ = row[2];

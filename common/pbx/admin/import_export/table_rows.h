@@ -14,7 +14,7 @@ class table_rows {
 public:
     table_rows(pbx_api& pbx, const admin_rights& rights);
 
-    std::optional<pbx_object_update> take(std::string_view text); // none if the row isn't an object
+    std::optional<pbx_object_update> read(std::string_view text); // none if the row isn't an object
 
 private:
     struct column {

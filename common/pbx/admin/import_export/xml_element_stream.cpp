@@ -15,12 +15,12 @@ void xml_element_stream::append(std::string_view piece) {
 
 std::optional<std::string> xml_element_stream::next() {
     while (!broken_ && at_ < text_.size())
-        if (take(text_[at_++]) == outcome::element)
+        if (read_character(text_[at_++]) == outcome::element)
             return text_.substr(element_, at_ - element_);
     return {};
 }
 
-xml_element_stream::outcome xml_element_stream::take(char c) {
+xml_element_stream::outcome xml_element_stream::read_character(char c) {
     constexpr std::string_view around_document = " \t\r\n\xef\xbb\xbf"; // also a byte-order mark
     line_ += c == '\n';
     if (!in_markup_ && c == '<') {

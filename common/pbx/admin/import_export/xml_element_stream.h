@@ -20,7 +20,7 @@ public:
 
 private:
     enum class outcome : uint8_t { none, element };
-    outcome take(char c);
+    outcome read_character(char c);
     bool ends_markup() const;
     outcome end_markup();
     std::string_view markup() const {

@@ -77,7 +77,7 @@ void pbx_client_call::report_state() {
     }
     if (!rang_as_)
         rang_as_ = number;
-    else if (*rang_as_ != number) // it has been transferred
+    else if (*rang_as_ != number) // the call has been transferred to another party
         activity_ = note_ = {};
     const uint8_t cause = leg()->state().cause().value();
     xml_body_writer update(xml_declaration::none, "update-call");
@@ -116,7 +116,7 @@ void pbx_client_call::sent_to_endpoint(const event& e) {
     }
 }
 
-void pbx_client_call::go_on_with(pbx_connector_api& leg) {
+void pbx_client_call::follow(pbx_connector_api& leg) {
     replaced_leg_ = leg.parties().replaced_leg;
     observe_leg(leg);
 }

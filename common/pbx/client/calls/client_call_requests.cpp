@@ -131,7 +131,7 @@ void call_unpark(pbx_client_session& session, const pbx_client_request& request)
 // ---- Video and collaboration displays on a phone
 
 template <const char* Xml>
-void tell_phone(pbx_client_session& session, const pbx_client_request& request) {
+void send_to_phone(pbx_client_session& session, const pbx_client_request& request) {
     constexpr uint8_t show_command = 4;
     if (const pbx_registration* phone = session.user().registrations().find_device(request["hw"]))
         phone->send(ras_event_tarvelonics_data{
@@ -178,10 +178,10 @@ const pbx_client_method client_call_methods[] = {
     {"call-parkto", "id number|name", client_leg_request<call_park_to>},
     {"call-unpark", "id hw", call_unpark},
     {"call-dtmf", "id digits", client_leg_request<call_dtmf>},
-    {"video-activate", "hw", tell_phone<video_on>},
-    {"video-deactivate", "hw", tell_phone<video_off>},
-    {"collab-activate", "hw", tell_phone<collab_on>},
-    {"collab-deactivate", "hw", tell_phone<collab_off>},
+    {"video-activate", "hw", send_to_phone<video_on>},
+    {"video-deactivate", "hw", send_to_phone<video_off>},
+    {"collab-activate", "hw", send_to_phone<collab_on>},
+    {"collab-deactivate", "hw", send_to_phone<collab_off>},
     {"gui-add", "number|name", gui_add},
     {"gui-remove", "id", gui_remove},
     {"gui-command", "id command", gui_command},

@@ -26,7 +26,7 @@ void pbx_client_calls::connector_added(pbx_connector_api& leg, const leg_start& 
     if (const uint32_t replaced = leg.parties().replaced_leg)
         for (const auto& [id, call] : calls_)
             if (call->leg() && call->leg()->id() == replaced)
-                return call->go_on_with(leg);
+                return call->follow(leg);
     if (!leg.marks().is_ordinary)
         return;
     const uint32_t id = next_call_++;

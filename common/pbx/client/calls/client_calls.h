@@ -2,7 +2,7 @@
 //
 //   client_call.h        one call
 //   client_makecall.h    a call that the user's phone places for the client
-//   client_endpoints.h   other information about parties:
+//   client_endpoints.h   owns the following:
 //   client_gui.h         the display of a special object
 //   client_ep_request.h  a lookup of a number or name, with its presence
 #pragma once
@@ -18,7 +18,7 @@ public:
     explicit pbx_client_calls(pbx_client_session& session);
     ~pbx_client_calls();
 
-    void observe(); // from login on; reports present calls at once
+    void observe(); // called at login; first reports the calls that exist
 
     size_t count() const { return calls_.size(); }
     pbx_client_call* find(uint32_t id) const; // null if none

@@ -18,7 +18,7 @@ public:
     ~pbx_client_ep_request() override;
 
     void start();
-    void abort(); // another lookup replaces it
+    void abort(); // because a newer lookup replaces it
 
 private:
     struct dialogs final : pbx_dialog_info {
@@ -36,7 +36,7 @@ private:
     void presence_update(const std::vector<fty_event_presence_notify>& entries) override;
     void serial_timeout(context_t) override { complete(found_); }
 
-    xml_body_node name_target(xml_body_writer& element) const; // as requested
+    xml_body_node name_target(xml_body_writer& element) const; // adds the requested number and name
     void complete(bool found);
 
     pbx_client_session& session_;

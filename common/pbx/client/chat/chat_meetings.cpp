@@ -93,12 +93,12 @@ void chat_meetings::meeting_created() {
 void chat_meetings::meeting_failed(const text& error) {
     session_.client().log(session_, lib_string("create meeting failed (%s)", error).c_str());
     if (error) {
-        const std::string told = lib_string("Could not create meeting: %s", error);
-        to_.show_text("ERROR", told, "incoming");
+        const std::string message = lib_string("Could not create meeting: %s", error);
+        to_.show_text("ERROR", message, "incoming");
         if (!session_.client().options().disable_log)
             session_.pbx().own_serial().send(
                 session_.pbx().links().log,
-                log_event_error{.code = 0x1d0000, .message = told, .source = "zeLKO"});
+                log_event_error{.code = 0x1d0000, .message = message, .source = "zeLKO"});
     }
     remove_meeting();
 }

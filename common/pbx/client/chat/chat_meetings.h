@@ -13,9 +13,11 @@ class chat_meetings {
 public:
     class listener {
     public:
-        virtual void invite_all(std::string_view url) const = 0; // all but the user
+        // Sends the URL to all parties of the chat.
+        virtual void invite_all(std::string_view url) const = 0;
+        // Shows a message in the user's own client.
         virtual void show_text(std::string_view sender, std::string_view text,
-                               const char* direction) const = 0; // to the user
+                               const char* direction) const = 0;
 
     protected:
         ~listener() = default;
@@ -36,7 +38,7 @@ public:
     void meeting_failed(const text& error);
 
 private:
-    const appshare_meeting* meeting_urls() const; // null unless both are known
+    const appshare_meeting* meeting_urls() const; // null until both URLs are known
     void report() const;
     void remove_meeting();
 
@@ -45,7 +47,7 @@ private:
     const listener& to_;
     client_audioconf conference_;
     std::string conference_url_;
-    pbx_client_im_meeting* meeting_ = nullptr; // until it is removed
+    pbx_client_im_meeting* meeting_ = nullptr; // null if the chat has none
 };
 
 } // namespace tarv_os

@@ -48,7 +48,7 @@ void pbx_client_chats::end(pbx_client_im_session& chat) {
 }
 
 void pbx_client_chats::im_session_added(pbx_im_session& offered) {
-    add().take(offered);
+    add().add_caller(offered);
 }
 
 // ---- Requests
@@ -59,27 +59,28 @@ using chat = pbx_client_im_session;
 using request = const pbx_client_request&;
 using chat_operation = void (chat::*)(request);
 
-void run(chat* in, chat_operation operation, request asked) {
+void run(chat* in, chat_operation operation, request message) {
     if (in)
-        (in->*operation)(asked);
+        (in->*operation)(message);
 }
 
-// "id" selects the chat; or "im" does, if "id" selects a party in it.
+// A request names the chat by "id". If it is about a party in the chat, "id" is that of the party,
+// and "im" names the chat.
 template <chat_operation Operation>
-void in_chat(pbx_client_session& session, request asked) {
-    run(session.chats().find(asked.number("id")), Operation, asked);
+void in_chat(pbx_client_session& session, request message) {
+    run(session.chats().find(message.number("id")), Operation, message);
 }
 template <chat_operation Operation>
-void with_party(pbx_client_session& session, request asked) {
-    run(session.chats().find(asked.number("im")), Operation, asked);
+void with_party(pbx_client_session& session, request message) {
+    run(session.chats().find(message.number("im")), Operation, message);
 }
 
 const pbx_client_method chat_methods[] = {
     {"im-add", "[pseudo]",
-     [](pbx_client_session& session, request asked) { session.chats().add(asked["pseudo"]); }},
+     [](pbx_client_session& session, request message) { session.chats().add(message["pseudo"]); }},
     {"im-remove", "id",
-     [](pbx_client_session& session, request asked) {
-         if (chat* removed = session.chats().find(asked.number("id")))
+     [](pbx_client_session& session, request message) {
+         if (chat* removed = session.chats().find(message.number("id")))
              session.chats().end(*removed);
      }},
     {"im-subject", "id text", in_chat<&chat::set_subject>},
@@ -92,8 +93,8 @@ const pbx_client_method chat_methods[] = {
     {"im-call-join", "im id target", with_party<&chat::move_to_other>},
     {"im-call-clear", "im id", with_party<&chat::clear>},
     {"im-status-update", "[status]",
-     [](pbx_client_session& session, request asked) {
-         session.chats().set_status(asked["status"]);
+     [](pbx_client_session& session, request message) {
+         session.chats().set_status(message["status"]);
      }},
 };
 

@@ -14,7 +14,7 @@ bool pbx_client_im_call::call(pbx_user& user, const sig_party& target) {
     return leg_;
 }
 
-void pbx_client_im_call::take(pbx_im_session& offered) {
+void pbx_client_im_call::attach(pbx_im_session& offered) {
     leg_ = &offered;
     offered.add_ep(*this);
     if (leg_)
@@ -26,7 +26,7 @@ void pbx_client_im_call::accept() {
         leg_->accept(*this);
 }
 
-// Leaving a chat that was offered but not accepted rejects it.
+// A party that leaves an offered chat without accepting it rejects the offer.
 cause_ie pbx_client_im_call::own_cause() const {
     const bool rejects = direction_ == direction::incoming && state_ == im_state::alerting;
     return rejects ? cause_ie::of(cause_call_rejected) : cause_ie();

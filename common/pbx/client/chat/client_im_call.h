@@ -16,7 +16,8 @@ public:
 
     explicit pbx_client_im_call(direction from) : direction_(from) {}
 
-    void join(pbx_client_im_session& chat, uint32_t id); // call first, and when it changes the chat
+    // Call this first, and again when the party moves to another chat.
+    void join(pbx_client_im_session& chat, uint32_t id);
 
     uint32_t id() const { return id_; }
     direction from() const { return direction_; }
@@ -26,10 +27,10 @@ public:
 
     // False if the party can't be reached.
     bool call(pbx_user& user, const sig_party& target);
-    void take(pbx_im_session& offered);
+    void attach(pbx_im_session& offered); // the party has opened the chat
     void accept();
-    void clear(); // also notifies the chat
-    void leave(); // without notifying the chat
+    void clear(); // ends the connection, and notifies the chat
+    void leave(); // ends it without notifying the chat
     void send(fty_event_im_message message) const;
 
 private:
@@ -40,7 +41,7 @@ private:
     const direction direction_;
     pbx_client_im_session* chat_ = nullptr;
     uint32_t id_ = 0;
-    pbx_im_session* leg_ = nullptr; // until it is down
+    pbx_im_session* leg_ = nullptr; // null while disconnected
     im_state state_ = im_state::down;
     endpoint_addr remote_;
     uint8_t cause_ = 0;

@@ -19,7 +19,7 @@ public:
 
     void create(text name, text owner);
     const appshare_meeting* urls() const { return meeting_.get(); } // null if none yet
-    void remove(); // detaches it from its chat; it then ends automatically
+    void remove(); // detaches it from its chat; it then deletes the meeting
 
 private:
     void serial_event(serial* sender, event& e) override;

@@ -103,8 +103,8 @@ pbx_client_im_session::party_ptr pbx_client_im_session::take_out(party& leaving,
     return taken;
 }
 
-void pbx_client_im_session::take(pbx_im_session& offered) {
-    add(std::make_unique<party>(im_direction::incoming), {}, {}).take(offered);
+void pbx_client_im_session::add_caller(pbx_im_session& offered) {
+    add(std::make_unique<party>(im_direction::incoming), {}, {}).attach(offered);
 }
 
 void pbx_client_im_session::remove(party& leaving, uint8_t cause) {
@@ -112,32 +112,32 @@ void pbx_client_im_session::remove(party& leaving, uint8_t cause) {
     watch("_pbx_client_im_call");
 }
 
-void pbx_client_im_session::invite(request asked) {
+void pbx_client_im_session::invite(request message) {
     party& invited =
-        add(std::make_unique<party>(im_direction::outgoing), asked["number"], asked["name"]);
+        add(std::make_unique<party>(im_direction::outgoing), message["number"], message["name"]);
     if (invited.call(session_.user(),
-                     session_.phone_settings().party(asked["number"], asked["name"])))
+                     session_.phone_settings().party(message["number"], message["name"])))
         return greet(invited);
-    if (invited.retired()) // the party has declined at once
+    if (invited.retired()) // the party has declined, and is removed already
         return;
     remove(invited);
     if (parties_.empty())
         report_state();
 }
 
-void pbx_client_im_session::accept(request asked) {
-    if (party* accepted = find(asked.number("id")))
+void pbx_client_im_session::accept(request message) {
+    if (party* accepted = find(message.number("id")))
         accepted->accept();
 }
 
-void pbx_client_im_session::clear(request asked) {
-    if (party* cleared = find(asked.number("id")))
+void pbx_client_im_session::clear(request message) {
+    if (party* cleared = find(message.number("id")))
         cleared->clear();
 }
 
-void pbx_client_im_session::move_to_other(request asked) {
-    party* moved = find(asked.number("id"));
-    pbx_client_im_session* to = all_.find(asked.number("target"));
+void pbx_client_im_session::move_to_other(request message) {
+    party* moved = find(message.number("id"));
+    pbx_client_im_session* to = all_.find(message.number("target"));
     if (!moved || !to || to == this)
         return;
     party_ptr owned = take_out(*moved);
@@ -150,7 +150,7 @@ void pbx_client_im_session::adopt(party_ptr moved) {
     const im_state before = moved->state();
     party& joined = add(std::move(moved), {}, {});
     joined.accept();
-    if (joined.state() == before && before != im_state::down) // not reported in this chat yet
+    if (joined.state() == before && before != im_state::down) // accept() hasn't reported the state
         state_changed(joined);
     greet(joined);
 }
@@ -241,15 +241,15 @@ void pbx_client_im_session::report_subject(std::string_view sender) const {
     session_.queue_notification(notice.to_packet());
 }
 
-void pbx_client_im_session::set_subject(request asked) {
-    subject_ = asked["text"];
+void pbx_client_im_session::set_subject(request message) {
+    subject_ = message["text"];
     report_subject(own_name());
     send_to_all({.sender = own_name(), .subject = subject_});
 }
 
-void pbx_client_im_session::send_text(request asked) {
-    show_text(own_name(), asked["text"], "outgoing");
-    send_to_all({.sender = own_name(), .message = asked["text"]});
+void pbx_client_im_session::send_text(request message) {
+    show_text(own_name(), message["text"], "outgoing");
+    send_to_all({.sender = own_name(), .message = message["text"]});
 }
 
 void pbx_client_im_session::send_typing(request) {
@@ -264,9 +264,9 @@ void pbx_client_im_session::start_meeting(request) {
     meetings_.start_meeting();
 }
 
-void pbx_client_im_session::open_conference(request asked) {
-    const size_t reserved = asked.number("reserve");
-    meetings_.open_conference(asked["hw"], reserved ? reserved : parties_.size() + 2);
+void pbx_client_im_session::open_conference(request message) {
+    const size_t reserved = message.number("reserve");
+    meetings_.open_conference(message["hw"], reserved ? reserved : parties_.size() + 2);
 }
 
 void pbx_client_im_session::receive(const party& from, const fty_event_im_message& message) {

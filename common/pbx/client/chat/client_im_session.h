@@ -20,22 +20,22 @@ public:
         : session_(session), all_(all), id_(id), meetings_(session, id, *this) {}
 
     uint32_t id() const { return id_; }
-    void show(std::string_view pseudo) const; // its first notification
-    void take(pbx_im_session& offered);
-    void close(); // called by pbx_client_chats, which then deletes it
+    void show(std::string_view pseudo) const; // notifies the client of the new chat
+    void add_caller(pbx_im_session& offered); // the party that has opened this chat
+    void close();                             // called by pbx_client_chats, which then deletes it
 
     // ---- Client requests
 
     using request = const pbx_client_request&;
-    void set_subject(request asked);
-    void send_text(request asked);
+    void set_subject(request message);
+    void send_text(request message);
     void send_typing(request);
     void start_meeting(request);
-    void open_conference(request asked);
-    void invite(request asked);
-    void accept(request asked);
-    void clear(request asked);
-    void move_to_other(request asked);
+    void open_conference(request message);
+    void invite(request message);
+    void accept(request message);
+    void clear(request message);
+    void move_to_other(request message);
 
     // ---- Events from parties
 
@@ -52,12 +52,12 @@ private:
     void remove(party& leaving, uint8_t cause = 0);
     void adopt(party_ptr moved);
 
-    // Visits all but one. Parties may leave meanwhile.
+    // Visits all parties but `except`. They may leave while they are visited.
     template <class Visit>
     void each(Visit visit, const party* except = nullptr) const;
     void send_to_all(const fty_event_im_message& message, const party* except = nullptr) const;
     void greet(party& joined) const;
-    bool has_others(const party& than) const; // others that are connected
+    bool has_others(const party& than) const; // whether other parties are connected
     void send_others(party& to) const;
 
     void follow_state();

@@ -24,13 +24,13 @@ public:
 
     void show(pbx_connector_api& leg, bool to_endpoint);
     uint32_t id() const { return id_; }
-    std::unique_ptr<pbx_pickup_req> pick_up(); // null if the call is over
+    std::unique_ptr<pbx_pickup_req> pick_up(); // null if the call has ended
     void await(std::unique_ptr<pbx_pickup_req> pickup) { pickup_ = std::move(pickup); }
 
 private:
     xml_body_node name_in(xml_body_writer& update) const;
     void new_state(uint16_t flags) override;
-    void leg_ended() override {} // client_contact_calls is notified too
+    void leg_ended() override {} // client_contact_calls deletes this object
     void pickup_result(bool ok) override;
 
     pbx_client_session& session_;

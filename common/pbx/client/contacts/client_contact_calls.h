@@ -1,4 +1,4 @@
-// The calls of a contact, as far as its grants let the user see them.
+// The calls of a contact that the user has the right to see.
 #pragma once
 
 #include "common/pbx/pbx_observers.h"

@@ -23,8 +23,8 @@ static uint16_t entry_id(uint32_t given) {
 
 void pbx_client_contacts::report(uint32_t wanted) {
     const std::vector<profile_record>& profiles = session_.user().record().profiles;
-    const profile_record* his = session_.user().profiles().find(entry_id(wanted));
-    select(his ? his->id : profiles.empty() ? no_entry : profiles.front().id);
+    const profile_record* selected = session_.user().profiles().find(entry_id(wanted));
+    select(selected ? selected->id : profiles.empty() ? no_entry : profiles.front().id);
 }
 
 void pbx_client_contacts::observe() {
@@ -114,7 +114,7 @@ void pbx_client_contacts::contacts_full(bool full) {
 
 using presence_entry = fty_event_presence_notify;
 
-static bool says_something(const presence_entry& entry) {
+static bool has_activity_or_note(const presence_entry& entry) {
     return entry.activity || !entry.note.empty();
 }
 
@@ -125,7 +125,7 @@ void pbx_client_contacts::monitor_state(const endpoint_addr&, bool up, uint32_t)
 
 void pbx_client_contacts::presence_update(const std::vector<presence_entry>& entries) {
     has_im_presence_ = std::ranges::any_of(entries, [](const presence_entry& each) {
-        return each.contact == user_presence::chats && says_something(each);
+        return each.contact == user_presence::chats && has_activity_or_note(each);
     });
     report_presence(entries);
 }
@@ -143,7 +143,7 @@ void pbx_client_contacts::report_presence(const std::vector<presence_entry>& ent
         return each.contact == user_presence::phones;
     };
     const auto phones = std::ranges::find_if(entries, [&](const presence_entry& each) {
-        return is_of_phones(each) && says_something(each);
+        return is_of_phones(each) && has_activity_or_note(each);
     });
     if (phones != entries.end())
         put("activity", "note", *phones);

@@ -1,4 +1,4 @@
-// Requests that show and change the user's grants: who may see how much of the user.
+// Requests that show and change the user's grants: what others may see of the user.
 #include "common/lib/document/xml_body.h"
 #include "common/pbx/admin/object_change.h"
 #include "common/pbx/client/client_options.h"
@@ -58,7 +58,7 @@ void show_grants(pbx_client_session& session, const pbx_client_request&) {
 
 // ---- Changing grants
 
-bool take_grant_option(allow_record& grant, const client_option& option) {
+bool read_grant_option(allow_record& grant, const client_option& option) {
     if (option.name == "name")
         grant.name = option.value;
     else if (option.name == "grp")
@@ -83,15 +83,15 @@ std::optional<grant_list> read_grants(const std::string& list) {
             if (!open->name.empty())
                 grants.push_back(*open);
             open.reset();
-        } else if (!open || !take_grant_option(*open, option)) {
+        } else if (!open || !read_grant_option(*open, option)) {
             return std::nullopt;
         }
     }
     return grants;
 }
 
-// One digit each, 0 or 1, for group, online, activity, note, on the phone, and parties. Older
-// clients send one digit for both activity and note.
+// `switches` has one digit, 0 or 1, for each of: the name is a group, online, activity, note, on
+// the phone, parties of calls. Older clients send a single digit for activity and note.
 std::optional<allow_record> read_short_grant(const std::string& name, std::string switches) {
     constexpr uint32_t rights[] = {pbx_right::online, pbx_right::activity, pbx_right::note,
                                    pbx_right::on_the_phone, pbx_right::ids};
@@ -122,7 +122,7 @@ std::optional<grant_list> read_short_grants(const std::string& list) {
     return grants;
 }
 
-// The directory keeps the attributes of a client's grants in this order.
+// A client's grant as stored in the directory.
 std::string stored_grant(const allow_record& grant) {
     return xml_text_of([&](xml_body_node top) {
         top.add("allow")
@@ -140,9 +140,9 @@ void replace_grants(pbx_client_session& session, std::optional<grant_list> grant
     if (!grants)
         return;
     pbx_object_update update{.guid = "*", .cn = session.user().cn()};
+    update.allows.emplace();
     for (const allow_record& grant : *grants)
-        update.elements.insert_or_assign(xml_text_of(grant), stored_grant(grant));
-    update.allows = std::move(grants);
+        update.elements.add_to(*update.allows, stored_grant(grant));
     object_modify(session.pbx(), nullptr, update);
 }
 
@@ -157,7 +157,7 @@ void update_grants_in_short(pbx_client_session& session, const pbx_client_reques
 void add_one_grant(pbx_client_session& session, const pbx_client_request& request) {
     allow_record grant;
     for (const client_option& option : read_client_options(request["allows"]))
-        take_grant_option(grant, option);
+        read_grant_option(grant, option);
     if (!grant.name.empty())
         session.user().watchers().set_allow(grant.name, grant.group, grant.rights);
 }

@@ -71,7 +71,8 @@ void pbx_client_searches::start() {
     internal_.busy = next.internal && prepare(internal_);
     external_.busy = next.external && prepare(external_);
     running_ = true;
-    // A result may come at once, so both are busy before the first one starts.
+    // The first search may end within start(). Mark both as busy before, or the result would be
+    // sent without the second one.
     const bool in_external = external_.busy;
     if (internal_.busy)
         internal_.search->start(next.query);

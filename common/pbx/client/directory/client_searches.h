@@ -10,8 +10,8 @@ namespace tarv_os {
 class pbx_client_request;
 class pbx_client_session;
 
-// One search runs at a time, in both directories in parallel. Of the requests that arrive
-// meanwhile, only the latest is run.
+// One search runs at a time, in both directories at once. Of the requests that arrive meanwhile,
+// only the latest is run.
 class pbx_client_searches final : pbx_client_ldap_user {
 public:
     explicit pbx_client_searches(pbx_client_session& session);
@@ -19,13 +19,13 @@ public:
 
     void search(const pbx_client_request& request); // "dirsearch-result" follows
 
-    // A search in the external directory, such as for the name of a caller. Its user must release
-    // it. Null without that directory.
+    // A separate search in the external directory, such as for the name of a caller. `user` must
+    // release it. Null without an external directory.
     pbx_client_ldap* create_external(pbx_client_ldap_user& user) const;
 
 private:
     struct side {
-        std::unique_ptr<const pbx_client_ldap_config> config; // none: no such directory
+        std::unique_ptr<const pbx_client_ldap_config> config; // null if the user has none
         serial_ptr<pbx_client_ldap> search;
         bool busy = false;
     };

@@ -7,8 +7,8 @@
 namespace tarv_os {
 
 name_lookup::name_lookup(const pbx_client_session& session, const std::string& number,
-                         std::function<void(const std::string& name)> tell)
-    : tell_(std::move(tell)), forms_{number_normalize(number)},
+                         std::function<void(const std::string& name)> report)
+    : report_(std::move(report)), forms_{number_normalize(number)},
       search_(session.searches().create_external(*this)) {
     if (!search_ || number.empty())
         return;
@@ -36,11 +36,11 @@ void name_lookup::release() {
 
 void name_lookup::search_result(pbx_client_ldap&, std::vector<pbx_client_directory_entry> found) {
     release();
-    const auto tell = std::exchange(tell_, nullptr); // the call may delete this object
+    const auto report = std::exchange(report_, nullptr); // the call may delete this object
     for (const pbx_client_directory_entry& entry : found)
         for (const auto& number : entry.numbers)
             if (std::ranges::count(forms_, number.number))
-                return tell(entry.key);
+                return report(entry.key);
 }
 
 } // namespace tarv_os

@@ -12,9 +12,9 @@ class pbx_client_session;
 // Owned by the requester, which may delete it from within the callback.
 class name_lookup final : pbx_client_ldap_user {
 public:
-    // `number` is as received. Without a match `tell` isn't called.
+    // `number` is that of the call. Without a match `report` isn't called.
     name_lookup(const pbx_client_session& session, const std::string& number,
-                std::function<void(const std::string& name)> tell);
+                std::function<void(const std::string& name)> report);
     ~name_lookup();
 
 private:
@@ -23,8 +23,8 @@ private:
                        std::vector<pbx_client_directory_entry> found) override;
     void search_closed(pbx_client_ldap&) override { search_ = nullptr; }
 
-    std::function<void(const std::string& name)> tell_;
-    std::vector<std::string> forms_; // forms of the number in the directory
+    std::function<void(const std::string& name)> report_;
+    std::vector<std::string> forms_; // how the directory may write the number
     serial_ptr<pbx_client_ldap> search_;
 };
 

@@ -18,7 +18,8 @@ class pbx_client_ldap_user {
 public:
     virtual void search_result(pbx_client_ldap& from,
                                std::vector<pbx_client_directory_entry> found) = 0;
-    virtual void search_closed(pbx_client_ldap&) {} // without a result; it can't be used again
+    // The search has ended without a result, and can't be used again.
+    virtual void search_closed(pbx_client_ldap&) {}
 
 protected:
     ~pbx_client_ldap_user() = default;

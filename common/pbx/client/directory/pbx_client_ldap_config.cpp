@@ -94,7 +94,7 @@ static std::string begins(std::string_view attribute, std::string_view value) {
     return attribute.empty() ? "" : lib_string("(%s=%s*)", attribute, value);
 }
 
-// The last word gets the rest of the text. A blank text has no words.
+// Splits at blanks. The last word is the rest of the text. A blank text has no words.
 static std::vector<std::string_view> words_of(std::string_view text, size_t max) {
     std::vector<std::string_view> words;
     if (str::trim(text).empty())

@@ -34,14 +34,14 @@ struct pbx_client_directory_entry {
         directory_kind from = directory_kind::internal;
         std::string description;
         std::string number;
-        bool from_root = false; // as dialled in the root node
+        bool from_root = false; // `number` is as dialled in the root node
         std::string name;
     };
     static constexpr size_t max_text = 127;
 
-    std::string key; // the name to show
+    std::string key; // name of the entry, by which entries are merged
     std::list<number, counted_as<"pbx_client_directory_entry_number", number>> numbers;
-    std::vector<std::string> details; // lines
+    std::vector<std::string> details; // lines to show below the numbers
 };
 
 struct pbx_client_ldap_config {
@@ -52,8 +52,8 @@ struct pbx_client_ldap_config {
                            std::string_view pbx_name);
 
     std::string filter(const directory_query& query) const;         // empty if nothing can match
-    std::vector<std::string> attributes() const;                    // to request
-    pbx_client_directory_entry read(const ldap_entry& entry) const; // no name: empty key
+    std::vector<std::string> attributes() const;                    // those to request
+    pbx_client_directory_entry read(const ldap_entry& entry) const; // empty key: no name
 
     const directory_kind kind;
     bool on_server = false;

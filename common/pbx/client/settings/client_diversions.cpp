@@ -13,7 +13,7 @@ namespace tarv_os {
 
 namespace {
 
-// In the order of the presets in the phone's configuration.
+// The order is that of phone_user_config::div, which has the stored targets.
 constexpr std::pair<const char*, diversion_kind> diversion_kinds[] = {
     {"cfu", diversion_kind::cfu},
     {"cfb", diversion_kind::cfb},
@@ -56,7 +56,7 @@ namespace {
 
 // ---- Diversions without conditions
 
-// As last written, which may not be in force yet.
+// As last written to the directory. It may not have been read back yet.
 const std::string& latest_own_phone(const pbx_client_session& session) {
     return session.pbx().store().latest(session.user()).phone;
 }
@@ -115,7 +115,7 @@ void deactivate_forwarding(pbx_client_session& session, const pbx_client_request
 
 void show_diversions(pbx_client_session& session, const pbx_client_request&) {
     packet rules;
-    xml_bools(rules, session.pbx()); // which the conditions of rules may name
+    xml_bools(rules, session.pbx()); // the boolean objects, for the conditions of rules
     xml_reg_texts(rules, session.pbx(), session.user().record().guid);
     xml_body_writer result(xml_declaration::none, "cd-result");
     result.root().add_xml(rules.str());
@@ -171,19 +171,19 @@ class diversion_reader {
 public:
     std::optional<std::vector<diversion_record>> read(const std::string& list) {
         for (const client_option& option : read_client_options(list))
-            if (!take(option))
+            if (!read_option(option))
                 return std::nullopt;
         return std::move(rules_);
     }
 
 private:
-    bool take(const client_option& option) {
+    bool read_option(const client_option& option) {
         if (!rule_)
             return option.name == "cd" && (rule_.emplace(), true);
-        return source_ ? take_of_source(option) : take_of_rule(option);
+        return source_ ? read_source_option(option) : read_rule_option(option);
     }
 
-    bool take_of_rule(const client_option& option) {
+    bool read_rule_option(const client_option& option) {
         if (option.name == "src") {
             source_.emplace();
             return true;
@@ -202,7 +202,7 @@ private:
         return store(texts, option);
     }
 
-    bool take_of_source(const client_option& option) {
+    bool read_source_option(const client_option& option) {
         if (option.name == "src.end") {
             if (const auto source = source_->finish())
                 rule_->sources.push_back(*source);

@@ -55,7 +55,7 @@ std::string reporting_host(pbx_api& pbx, reporting_server server) {
     return ip_addr_is_unspecified(host) ? "" : lib_string("%#a", host);
 }
 
-// A digest that the reporting application can compute, too.
+// A digest that the reporting application compares with its own.
 std::array<uint8_t, sha1::size> reporting_proof(const reporting_account& account,
                                                 const pbx_user& user,
                                                 const std::string& challenge) {

@@ -5,6 +5,7 @@ namespace tarv_os {
 
 class pbx_client_session;
 
-void report_reporting(pbx_client_session& session); // at login, if configured
+// Called at login. Does nothing unless a reporting application is configured.
+void report_reporting(pbx_client_session& session);
 
 } // namespace tarv_os

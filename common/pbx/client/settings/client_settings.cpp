@@ -134,9 +134,9 @@ void pbx_client_settings::report_forwarding() {
 }
 
 void pbx_client_settings::report_change(std::string& last, xml_body_writer& update,
-                                        bool says_something) const {
+                                        bool has_content) const {
     const std::string now = update.str();
-    if (last.empty() ? says_something : now != last)
+    if (last.empty() ? has_content : now != last)
         session_.queue_notification(packet(now));
     last = now;
 }

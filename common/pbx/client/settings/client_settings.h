@@ -20,7 +20,7 @@ public:
     // Called at login, before and after the contacts are reported.
     void report_site();
     void report_user();
-    void observe(); // reports present registrations at once
+    void observe(); // called at login; first reports the registrations that exist
 
 private:
     void reg_added(pbx_registration& registration) override;
@@ -32,14 +32,14 @@ private:
     void report_devices() const;
     void report_forwarding();
     void report_mobility();
-    // Sends the update if it differs from the last. The first one is sent only if it says
-    // something.
-    void report_change(std::string& last, xml_body_writer& update, bool says_something) const;
+    // Sends the update if it differs from the last one. The first one is sent only if it has
+    // content.
+    void report_change(std::string& last, xml_body_writer& update, bool has_content) const;
 
     pbx_client_session& session_;
-    std::string forwarding_; // last updates, to detect changes
+    std::string forwarding_; // last update sent, as is mobility_
     std::string mobility_;
-    std::string unallowed_; // name shown last
+    std::string unallowed_; // name in the last update
 };
 
 } // namespace tarv_os

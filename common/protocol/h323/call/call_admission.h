@@ -8,8 +8,8 @@
 
 namespace tarv_os {
 
-// Part of its call. The answer arrives there as an event; until then the call repeats the request
-// at each timeout. At most one request is open.
+// Part of its call, which receives each answer as an event, and repeats an unanswered request at
+// each timeout. Only one request is open at a time.
 class call_admission {
 public:
     explicit call_admission(h323_call& call) : call_(call) {}
@@ -25,7 +25,7 @@ public:
 private:
     h323_call& call_;
     bool asked_ = false;
-    bool admitted_ = false;           // and no DRQ sent yet
+    bool admitted_ = false;           // from the ACF until our DRQ
     std::optional<uint16_t> request_; // number of the open request
     int repetitions_ = 0;
 };

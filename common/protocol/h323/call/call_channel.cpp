@@ -48,7 +48,7 @@ bool call_channel::start(const call_media& media) {
     return true;
 }
 
-bool call_channel::take_while_awaited(const event& e) {
+bool call_channel::handle_while_awaited(const event& e) {
     const auto* received = e.as<sig_event_receive>();
     if (e.is<sig_event_disc, sig_event_rel, sig_event_ll_disc>() ||
         (received && received->message.type == q931_type::release_complete))
@@ -75,7 +75,7 @@ void call_channel::stop_waiting() {
 call_media call_channel::message_received(const h323_media_message& media) {
     if (h323_channel* channel = get())
         return channel->message_received(media);
-    peer_media_.note(media);
+    peer_media_.update(media);
     return {};
 }
 

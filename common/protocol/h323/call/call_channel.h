@@ -23,7 +23,7 @@ public:
     bool is_started() const { return started_; }
     void await() { awaited_ = true; }
     bool is_awaited() const { return awaited_; }
-    bool take_while_awaited(const event& e); // false: the call must defer the event
+    bool handle_while_awaited(const event& e); // false: the call must defer the event
     void initialized() { awaited_ = false; }
     void stop_waiting(); // the channel is gone, or never existed
 

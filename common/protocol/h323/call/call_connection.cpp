@@ -35,7 +35,7 @@ void call_connection::end() {
     leave();
 }
 
-void call_connection::take(const call_route& route) {
+void call_connection::use(const call_route& route) {
     peer_ = route.destination;
     tls_ = route.tls;
     if (route.connection)

@@ -10,7 +10,7 @@ namespace tarv_os {
 
 struct call_route;
 
-// Part of its call. The connection knows the call from use() or connect_out() until leave().
+// Part of its call. The connection lists the call from use() or connect_out() until leave().
 class call_connection {
 public:
     explicit call_connection(h323_call& call) : call_(call) {}
@@ -21,7 +21,7 @@ public:
     void end();   // also closes a connection that serves only this call
 
     // For outgoing calls.
-    void take(const call_route& route);
+    void use(const call_route& route);
     void redirect(const transport_address& to); // ignored once there is a connection
     bool connect_out(); // false if there is a connection already, or none can be made
 
@@ -34,7 +34,7 @@ private:
     h323_call& call_;
     h323_socket* socket_ = nullptr;
     serial_ptr<socket_provider> sockets_;
-    transport_address peer_; // of the connection, or of the one to be made
+    transport_address peer_; // far end of the connection, also before it is opened
     bool tls_ = false;
 };
 

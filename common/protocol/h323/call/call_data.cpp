@@ -6,10 +6,10 @@ constexpr size_t max_collected = 31; // octets of a number, or of keypad digits
 
 element<15> call_data::default_bearer(bool has_media) {
     return has_media ? element<15>{0x80, 0x90, 0xa3} // speech, 64 kbit/s, A-law
-                     : element<15>{0xa8, 0x80};      // unrestricted, independent of a call
+                     : element<15>{0xa8, 0x80};      // unrestricted, for a call without media
 }
 
-void call_data::take_setup(const sig_event_setup& setup) {
+void call_data::read_setup(const sig_event_setup& setup) {
     call_id = setup.call_id.value_or(call_id);
     conference_id = setup.conf_id.value_or(conference_id);
     has_media = setup.media.channel != 0;
@@ -28,7 +28,7 @@ void call_data::add_called_digits(const party_number& digits) {
         called = party_number(called.view().first(max_collected));
 }
 
-void call_data::take_digits(sig_event_info& info) {
+void call_data::collect_digits(sig_event_info& info) {
     digits_added |= info.cdpn.digit_count() || !info.keypad.empty();
     add_called_digits(std::exchange(info.cdpn, {}));
     if (const octets keys = std::exchange(info.keypad, {}); !keys.empty())
@@ -43,7 +43,7 @@ void call_data::set_cause(uint8_t value) {
 }
 
 template <class E>
-static bool take_contents(const event& any, call_contents& to, std::optional<q931_type> qsig) {
+static bool read_contents(const event& any, call_contents& to, std::optional<q931_type> qsig) {
     const E* e = any.as<E>();
     if (!e)
         return false;
@@ -77,21 +77,21 @@ static bool take_contents(const event& any, call_contents& to, std::optional<q93
 
 call_contents call_contents::of(const event& e) {
     call_contents c;
-    take_contents<sig_event_setup>(e, c, q931_type::setup) ||
-        take_contents<sig_event_setup_ack>(e, c, q931_type::setup_acknowledge) ||
-        take_contents<sig_event_call_proc>(e, c, q931_type::call_proceeding) ||
-        take_contents<sig_event_progress>(e, c, q931_type::progress) ||
-        take_contents<sig_event_alert>(e, c, q931_type::alerting) ||
-        take_contents<sig_event_conn>(e, c, q931_type::connect) ||
-        take_contents<sig_event_disc>(e, c, q931_type::disconnect) ||
-        take_contents<sig_event_rel>(e, c, q931_type::release) ||
-        take_contents<sig_event_facility>(e, c, q931_type::facility) ||
-        take_contents<sig_event_info>(e, c, {}) || take_contents<sig_event_user_info>(e, c, {}) ||
-        take_contents<sig_event_channels>(e, c, {});
+    read_contents<sig_event_setup>(e, c, q931_type::setup) ||
+        read_contents<sig_event_setup_ack>(e, c, q931_type::setup_acknowledge) ||
+        read_contents<sig_event_call_proc>(e, c, q931_type::call_proceeding) ||
+        read_contents<sig_event_progress>(e, c, q931_type::progress) ||
+        read_contents<sig_event_alert>(e, c, q931_type::alerting) ||
+        read_contents<sig_event_conn>(e, c, q931_type::connect) ||
+        read_contents<sig_event_disc>(e, c, q931_type::disconnect) ||
+        read_contents<sig_event_rel>(e, c, q931_type::release) ||
+        read_contents<sig_event_facility>(e, c, q931_type::facility) ||
+        read_contents<sig_event_info>(e, c, {}) || read_contents<sig_event_user_info>(e, c, {}) ||
+        read_contents<sig_event_channels>(e, c, {});
     return c;
 }
 
-bool tells_in_band_info(const packet& progress) {
+bool announces_in_band_info(const packet& progress) {
     const std::string pairs = progress.str();
     for (size_t i = 1; i < pairs.size(); i += 2)
         if (pairs[i] == '\x81' || pairs[i] == '\x88')

@@ -13,9 +13,9 @@ inline cause_ie own_cause(uint8_t value) {
 struct call_data {
     static element<15> default_bearer(bool has_media);
 
-    void take_setup(const sig_event_setup& setup);
+    void read_setup(const sig_event_setup& setup);
     // Moves the digits out of the event, so that they are used only once.
-    void take_digits(sig_event_info& info);
+    void collect_digits(sig_event_info& info);
     void add_called_digits(const party_number& digits);
     bool has_digits() const { return called.digit_count() || !keypad.empty() || !signal.empty(); }
     void set_cause(uint8_t value); // unless one is set
@@ -40,7 +40,7 @@ struct call_data {
     sig_event_rel release;                        // goes to the call layer at the end
 };
 
-// The fields that messages can take from any call layer event.
+// Values of a call layer event that messages can contain. All types of events have the same ones.
 struct call_contents {
     static call_contents of(const event& e);
 
@@ -61,7 +61,8 @@ struct call_contents {
 
 constexpr int32_t q931_facility_key = 0; // sort key of packets that hold a Facility element
 
-// Whether it contains description 1 (not end-to-end ISDN) or 8 (in-band information).
-bool tells_in_band_info(const packet& progress);
+// Whether one of the progress indicators has description 1 (not end-to-end ISDN) or 8 (in-band
+// information).
+bool announces_in_band_info(const packet& progress);
 
 } // namespace tarv_os

@@ -30,26 +30,26 @@ void call_recipient::offer_to(h323_call_user& listener, sig_event_setup setup) {
     listener.add_offer(call_, std::move(setup));
 }
 
-bool call_recipient::answer(const h323_call_user& listener, h323_call_user* taker,
+bool call_recipient::answer(const h323_call_user& listener, h323_call_user* accepting,
                             sig_event_accept& accept) {
     if (!std::erase(listeners_, &listener))
         return false;
-    if (taker)
-        hand_over(*taker);
+    if (accepting)
+        hand_over(*accepting);
     else if (!is_offered())
         refuse(accept);
     return true;
 }
 
-void call_recipient::hand_over(h323_call_user& taker) {
+void call_recipient::hand_over(h323_call_user& accepting) {
     listeners_.clear();
-    taker.take(call_);
+    accepting.adopt(call_);
     for (event& e : std::exchange(waiting_, {}))
-        taker.send_bound(std::move(e));
+        accepting.send_bound(std::move(e));
     if (!call_.has_ended())
         return;
-    taker.close_channel();
-    taker.release(std::move(call_.data().release));
+    accepting.close_channel();
+    accepting.release(std::move(call_.data().release));
 }
 
 void call_recipient::refuse(sig_event_accept& accept) {

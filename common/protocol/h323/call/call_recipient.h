@@ -8,26 +8,28 @@
 
 namespace tarv_os {
 
-// Part of its call. All listeners get the same offer. The first that names a taker gets the call.
+// Part of its call. All listeners get the same offer. The first one to accept names the call user
+// that gets the call.
 class call_recipient {
 public:
     explicit call_recipient(h323_call& call) : call_(call) {}
 
     void offer(const sig_event_setup& setup);
-    // False if the call is no longer offered to this listener. Without a taker, the answer is a
-    // refusal.
-    bool answer(const h323_call_user& listener, h323_call_user* taker, sig_event_accept& accept);
+    // The listener's answer, a refusal if `accepting` is null. False if the call is no longer
+    // offered to this listener.
+    bool answer(const h323_call_user& listener, h323_call_user* accepting,
+                sig_event_accept& accept);
     void set_user(h323_call_user& user);
     void on_user_closed();
 
     h323_call_user* user() const; // null if there is none
     bool exists() const;
-    void deliver(event e); // waits while the call is still offered
+    void deliver(event e); // held back while the call is still offered
 
 private:
     bool is_offered() const { return !listeners_.empty(); }
     void offer_to(h323_call_user& listener, sig_event_setup setup);
-    void hand_over(h323_call_user& taker);
+    void hand_over(h323_call_user& accepting);
     void refuse(sig_event_accept& accept);
 
     h323_call& call_;

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// A gatekeeper accepts calls on any connection, also on one to another of its ports.
+// A gatekeeper accepts calls on any open connection to it, whatever its port.
 static call_route route_to(h323_signaling& from, const transport_address& destination) {
     const h323_settings& settings = from.settings();
     call_route route{destination, settings.uses_tls()};

@@ -7,8 +7,8 @@
 namespace tarv_os {
 
 struct call_route {
-    // To the address given by the call layer, else to the registered endpoint with that reference,
-    // else to the configured peer. None if there is none of these.
+    // Uses the address given by the call layer, else the registered endpoint with that reference,
+    // else the configured peer. None if there is none of these.
     static std::optional<call_route> direct(h323_signaling& from, const transport_address& named,
                                             context_t endpoint, call_data& call);
     // None while the signaling isn't registered. The admission may name another destination.

@@ -55,7 +55,7 @@ bool h323_basic_call::repeat_request() {
     return true;
 }
 
-// The first answer with media starts the channel, at the latest SIG_CONN.
+// The first answer with media starts the media channel. If no answer has media, SIG_CONN starts it.
 bool h323_basic_call::start_channel_for(const call_input& in) {
     if (channel().is_started())
         return false;
@@ -108,7 +108,7 @@ h323_call::verdict h323_basic_call::information(call_input& in) {
     if (!in.is(q931_type::information))
         return {};
     sig_event_info info = in.message->info();
-    if (is_incoming()) // for the admission request
+    if (is_incoming()) // the next admission request contains them
         data().add_called_digits(info.cdpn);
     return deliver(std::move(info), state());
 }

@@ -97,7 +97,7 @@ void h323_call::handle(event e) {
         if (e.is<sig_event_channel_initialized>()) {
             channel_.initialized();
             replay();
-        } else if (!channel_.take_while_awaited(e)) {
+        } else if (!channel_.handle_while_awaited(e)) {
             defer(std::move(e));
         }
         return;
@@ -105,7 +105,7 @@ void h323_call::handle(event e) {
 
     call_input in(std::move(e));
     if (auto* info = in.e.as<sig_event_info>())
-        data_.take_digits(*info);
+        data_.collect_digits(*info);
     const bool timeout = in.is<sig_event_timeout>();
     const h323_call_state before = state_;
     if (h323_channel* channel = channel_.get())
@@ -199,7 +199,8 @@ h323_call_state h323_call::fail(uint8_t cause) {
     return end_at_once();
 }
 
-// A call that is still being offered has no user yet: the taker gets the release when it accepts.
+// A call that is still being offered has no user yet. The user that accepts it later gets the
+// release then.
 h323_call_state h323_call::end_at_once() {
     channel_.close();
     admission_.disengage_if_admitted();

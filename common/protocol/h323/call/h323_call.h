@@ -63,8 +63,8 @@ struct call_input {
     std::optional<received_message> message; // if the event is a received message
 };
 
-// The state machine. Its signaling owns it. Once the call has ended and the call layer no longer
-// holds it, it asks the module to delete it.
+// Its signaling owns it. When the call has ended and the call layer has closed its call object, it
+// asks the module to delete it.
 class h323_call : public serial, public list_element {
 public:
     // Incoming if the flag of the reference is set.
@@ -79,7 +79,8 @@ public:
     bool has_ended() const { return ended_; }
     bool has_option(uint32_t option) const; // of its user; false if it has none
     void delete_if_unused();
-    void release_without_user(); // when its user has gone; releases a call that is still up
+    // Call when its user has been closed; releases a call that is still up.
+    void release_without_user();
 
     call_data& data() { return data_; }
     message_sender& messages() { return messages_; }

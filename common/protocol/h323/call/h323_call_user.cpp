@@ -82,23 +82,23 @@ void h323_call_user::refuse_offers() {
 }
 
 void h323_call_user::on_accept(sig_event_accept& e) {
-    h323_call_user* taker = alive_as<h323_call_user>(e.taker);
-    if (taker && taker->call_)
-        taker = nullptr;
+    h323_call_user* accepting = alive_as<h323_call_user>(e.taker);
+    if (accepting && accepting->call_)
+        accepting = nullptr;
     h323_call* offered = nullptr;
     if (!offers_.empty()) {
         offered = offers_.front();
         offers_.pop_front();
     }
-    if ((offered && offered->recipient().answer(*this, taker, e)) || !taker)
+    if ((offered && offered->recipient().answer(*this, accepting, e)) || !accepting)
         return;
-    taker->send_bound(sig_event_accept_complete{.cancelled = true});
-    taker->release_without_call({});
+    accepting->send_bound(sig_event_accept_complete{.cancelled = true});
+    accepting->release_without_call({});
 }
 
 // ---- Calls
 
-void h323_call_user::take(h323_call& offered) {
+void h323_call_user::adopt(h323_call& offered) {
     call_ = &offered;
     offered.recipient().set_user(*this);
     signaling_.users().active().put_tail(*this);

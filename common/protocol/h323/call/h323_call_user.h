@@ -30,7 +30,7 @@ public:
     bool has_option(uint32_t option) const { return options_ & option; }
     h323_channel* channel() const { return channel_; }
     void add_offer(h323_call& offered, sig_event_setup setup);
-    void take(h323_call& offered);
+    void adopt(h323_call& offered);
     void close_channel();
     void release(sig_event_rel how);
     void report_error(uint32_t code, std::string_view message);
@@ -65,7 +65,7 @@ private:
 
     h323_signaling& signaling_;
     const uint32_t options_;
-    const uint32_t generation_; // of the signaling at creation
+    const uint32_t generation_; // of the signaling, when this was created
     bool listening_ = false;
     std::deque<serial_ptr<h323_call>> offers_; // each needs a SIG_ACCEPT, even if the call is gone
 

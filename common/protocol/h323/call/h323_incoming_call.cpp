@@ -29,7 +29,7 @@ h323_call::verdict h323_incoming_call::step(call_input& in) {
 
 h323_call::verdict h323_incoming_call::in_null(call_input& in) {
     if (in.is(q931_type::setup))
-        return take_setup(*in.message);
+        return on_setup(*in.message);
     if (in.is(q931_type::facility))
         signaling().deliver_facility(*connection().get(), in.message->facility());
     else if (!in.is(q931_type::release_complete))
@@ -37,7 +37,7 @@ h323_call::verdict h323_incoming_call::in_null(call_input& in) {
     return h323_call_state::null;
 }
 
-h323_call_state h323_incoming_call::take_setup(received_message& setup) {
+h323_call_state h323_incoming_call::on_setup(received_message& setup) {
     const auto refuse = [&] {
         data().set_cause(cause_no_circuit);
         messages().release_complete(data().release.cause);
@@ -49,7 +49,7 @@ h323_call_state h323_incoming_call::take_setup(received_message& setup) {
     if (!setup.decode(data(), settings().layout(), trace))
         return refuse();
     if (settings().registers() &&
-        !signaling().ras()->takes_call(*connection().get(), setup.proof(data().credentials.key)))
+        !signaling().ras()->accepts_call(*connection().get(), setup.proof(data().credentials.key)))
         return refuse();
     identify_caller(setup);
 
@@ -58,7 +58,7 @@ h323_call_state h323_incoming_call::take_setup(received_message& setup) {
         h323_peer_media& peer = channel().peer_media();
         peer.offer = faststart_to_channels(media, {settings().h235_key(), data().credentials.key},
                                            signaling().provider().options().h245_trace);
-        peer.note(media);
+        peer.update(media);
         setup.media = peer.offer;
         setup.media.channel = -1;
     }

@@ -20,12 +20,12 @@ private:
     verdict in_call_received(call_input& in);
     verdict in_incoming_admission(call_input& in);
 
-    h323_call_state take_setup(received_message& setup);
+    h323_call_state on_setup(received_message& setup);
     void identify_caller(const received_message& setup);
     void offer_setup(received_message& setup);
     h323_call_state answer(call_input& in);
 
-    bool must_be_admitted_ = false; // before it is answered
+    bool must_be_admitted_ = false; // by the gatekeeper, before it is answered
 };
 
 } // namespace tarv_os

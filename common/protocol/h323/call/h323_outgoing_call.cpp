@@ -29,7 +29,7 @@ h323_call::verdict h323_outgoing_call::step(call_input& in) {
 
 h323_call::verdict h323_outgoing_call::in_null(call_input& in) {
     const sig_event_setup& setup = *in.e.as<sig_event_setup>();
-    data().take_setup(setup);
+    data().read_setup(setup);
     const bool has_content =
         data().has_media || !setup.facilities.empty() || !setup.user_user.empty();
     if (!hops_left(setup.hops) || !has_content)
@@ -42,7 +42,7 @@ h323_call::verdict h323_outgoing_call::in_null(call_input& in) {
             : call_route::direct(signaling(), {setup.addr, setup.port}, setup.reference, data());
     if (!route)
         return fail(cause_channel_unavailable);
-    connection().take(*route);
+    connection().use(*route);
     if (!channel().reserve_srtp(setup.media))
         return fail(cause_channel_unavailable);
     if (by_gatekeeper && !signaling().ras()->is_pregranted()) {
@@ -137,7 +137,7 @@ h323_call::verdict h323_outgoing_call::in_connecting(call_input& in) {
 
 // ---- Answers of the peer
 
-// An unreadable answer ends the call. If the connection stays open, the peer must be told.
+// An unreadable answer ends the call. If the connection stays open, the peer must be notified.
 h323_call_state h323_outgoing_call::on_answer(call_input& in) {
     if (!decode(in))
         return connection().outlasts_call() ? release_by_itself() : end_media();

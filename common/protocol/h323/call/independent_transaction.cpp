@@ -21,7 +21,7 @@ h323_call::verdict independent_transaction::in_null(call_input& in) {
     const std::optional<call_route> route = call_route::direct(signaling(), {}, 0, data());
     if (!route)
         return h323_call_state::null;
-    connection().take(*route);
+    connection().use(*route);
     if (connection().connect_out())
         return defer(in, h323_call_state::independent_connecting);
     return connection().get() ? defer(in, h323_call_state::independent_connected) : end();

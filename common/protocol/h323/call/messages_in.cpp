@@ -137,16 +137,17 @@ sig_event_setup received_message::setup() const {
 }
 
 sig_event_setup_ack received_message::setup_ack() const {
-    return {tells_in_band_info(progress_indicators()), {message_.first(q931_ie::signal)}, media};
+    return {
+        announces_in_band_info(progress_indicators()), {message_.first(q931_ie::signal)}, media};
 }
 
 sig_event_call_proc received_message::call_proc() const {
-    return {answer_media(), tells_in_band_info(progress_indicators())};
+    return {answer_media(), announces_in_band_info(progress_indicators())};
 }
 
 sig_event_progress received_message::progress() const {
     const packet indicators = progress_indicators();
-    return {facilities(), answer_media(), tells_in_band_info(indicators), get_cause(message_),
+    return {facilities(), answer_media(), announces_in_band_info(indicators), get_cause(message_),
             indicators};
 }
 
@@ -156,7 +157,7 @@ sig_event_alert received_message::alert() const {
                       .extra_ie = {message_.first(q931_ie::own_extension)},
                       .facilities = facilities(),
                       .media = answer_media(),
-                      .in_band_info = tells_in_band_info(indicators),
+                      .in_band_info = announces_in_band_info(indicators),
                       .progress = indicators,
                       .notify = notifications(),
                       .signal = {message_.first(q931_ie::signal)},
@@ -198,7 +199,7 @@ sig_event_facility received_message::facility() const {
 sig_event_disc received_message::disc() const {
     const packet indicators = progress_indicators();
     return {.cause = get_cause(message_),
-            .in_band_info = tells_in_band_info(indicators),
+            .in_band_info = announces_in_band_info(indicators),
             .user_user = element_.user_data,
             .facilities = facilities(),
             .progress = indicators,

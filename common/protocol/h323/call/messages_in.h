@@ -9,9 +9,8 @@ class received_message {
 public:
     explicit received_message(const q931_message& message) : message_(message) {}
 
-    // Decodes the user-user element and stores in `call` what it tells about the call. False if
-    // none fits the message. Without a decoded element, only the message's other elements are
-    // available.
+    // Decodes the user-user element, and stores its values about the call in `call`. False if the
+    // message has no such element that fits its type. Then only the other elements are available.
     bool decode(call_data& call, generic_layout layout, bool trace);
     user_user& element() { return element_; }
     bool is_decoded() const { return decoded_; }

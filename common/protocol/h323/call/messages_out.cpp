@@ -39,7 +39,7 @@ message_sender::draft message_sender::begin(q931_type type, const event& e) cons
     return {q931_writer(type, call_.reference()), call_contents::of(e)};
 }
 
-// A call that tunnels QSIG carries its Facility elements there.
+// A call that tunnels QSIG sends its Facility elements in the QSIG message.
 void message_sender::add_facility(draft& message) const {
     if (call_.settings().has(voip_option::send_facilities) &&
         !call_.has_option(call_option::annex_m1))
@@ -49,7 +49,7 @@ void message_sender::add_facility(draft& message) const {
 void message_sender::add_indicators(draft& message) const {
     static constexpr uint8_t in_band_info[] = {0x82, 0x88};
     add_progress(message.q931, message.from.progress);
-    if (message.from.in_band_info && !tells_in_band_info(message.from.progress))
+    if (message.from.in_band_info && !announces_in_band_info(message.from.progress))
         message.q931.add(q931_ie::progress, in_band_info);
 }
 
@@ -332,7 +332,7 @@ void message_sender::release_complete(const event& e) {
     add_facility(message);
     message.q931.add(q931_ie::display, from.display);
     add_release_element(message);
-    if (!send(std::move(message))) // the peer must be told of the end all the same
+    if (!send(std::move(message))) // too long, but the peer must be notified
         release_complete(cause);
 }
 

@@ -1,4 +1,4 @@
-// Messages sent by a call. Each carries what it can of the event that caused it.
+// Messages sent by a call. Each contains those values of its event that have a place in it.
 #pragma once
 
 #include "common/protocol/h323/call/call_data.h"
@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Hop count of a SETUP, from that of its event. 0: the call may go no further.
+// Converts the hop count of a SIG_SETUP to that of the SETUP. 0: the call must be refused.
 uint8_t hops_left(uint8_t hops);
 
 // Part of its call. Sends nothing without a connection, and no message that is too long.
@@ -34,7 +34,8 @@ public:
     void release_complete(const event& e);      // with the cause of the event, or else of the call
     void release_complete(cause_ie cause = {}); // without further contents
 
-    // For the channel. While a message is being built, H.245 goes into it or follows it.
+    // Called by the channel. If a message is being built, H.245 messages are sent in it or right
+    // after it.
     void tunnel(packet_list h245);
     void efc(h323_media_message media);
 

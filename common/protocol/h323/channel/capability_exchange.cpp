@@ -44,8 +44,8 @@ void capability_exchange::send_tcs(const channels& own, bool h235_media) {
     transport_.send(count(std::move(set)));
 }
 
-// The set keeps its number, unless the previous one had the same: the peer would take it for a
-// retransmission.
+// The forwarded set keeps its number. If our previous set had the same number, it gets the next
+// one, as the peer would take it for a retransmission.
 packet capability_exchange::pass_on(packet set) {
     constexpr size_t place_of_number = 2;
     const auto number = static_cast<uint8_t>(h245_tag::on(set).number);
@@ -86,7 +86,7 @@ void capability_exchange::read(bool fax_allowed) {
         if (fax && !fax_allowed)
             continue;
         entries[entry.number] = &entry;
-        peer_takes_dtmf_ |= entry.what == capability_kind::dtmf;
+        peer_accepts_dtmf_ |= entry.what == capability_kind::dtmf;
         if (fax)
             read_fax(entry);
         if (entry.media.coder == coder::switch_pcm) {

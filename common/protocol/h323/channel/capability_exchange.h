@@ -16,7 +16,7 @@ public:
     void send_tcs(const channels& own, bool h235_media);
     void send_empty_tcs() { transport_.send(count({})); }
     void send_empty_tcs_first() { transport_.send_first(count({})); }
-    packet pass_on(packet set); // takes a set of the other leg's peer; returns the one to send
+    packet pass_on(packet set); // returns a set of the other leg's peer as it must be sent to ours
     void acknowledged(int sets = 1) { tcs_ack_ = std::max(tcs_ack_ - sets, 0); }
     int unacknowledged() const { return tcs_ack_; }
 
@@ -33,7 +33,7 @@ public:
 
     uint16_t peer_fax() const { return peer_fax_; } // its T.38 codec, or 0
     bool peer_has_v3_fax() const { return v3_fax_; }
-    bool peer_takes_dtmf() const { return peer_takes_dtmf_; }
+    bool peer_accepts_dtmf() const { return peer_accepts_dtmf_; }
 
     // The master's order of preference counts. Unless `coder` is 0, only compatible codecs match.
     struct match {
@@ -57,7 +57,7 @@ private:
     std::optional<channels> peer_;
     uint16_t peer_fax_ = 0;
     bool v3_fax_ = false;
-    bool peer_takes_dtmf_ = false;
+    bool peer_accepts_dtmf_ = false;
 };
 
 } // namespace tarv_os

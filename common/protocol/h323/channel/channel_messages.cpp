@@ -28,7 +28,7 @@ h323_media_message h323_channel::local_channels(call_media user) {
         pause_progress();
     } else if (!session_.uses_efc()) {
         if (state_ == state::agreeing && !follow_answer(user))
-            session_.take_late_capabilities(user.channels);
+            session_.adopt_late_capabilities(user.channels);
     } else if (user.channels && (local_.is_transit() || local_.other_leg_chooses())) {
         message = fast_connect_.next_message(user);
     }
@@ -41,7 +41,7 @@ h323_media_message h323_channel::user_channels_command(call_media user) {
     if (session_.uses_efc() || local_.is_transit())
         fast_connect_.command(user);
     else if (state_ == state::agreeing && !follow_other_leg(user))
-        session_.take_late_capabilities(user.channels);
+        session_.adopt_late_capabilities(user.channels);
     return complete_message({});
 }
 
@@ -66,7 +66,7 @@ call_media h323_channel::message_received(h323_media_message message) {
     if (!peer || close_requested_)
         return {};
     packet_list tunneled = std::exchange(message.h245, {});
-    peer->note(message);
+    peer->update(message);
 
     call_media result;
     if (!fast_connect_.awaits_answer()) {
@@ -85,8 +85,8 @@ call_media h323_channel::message_received(h323_media_message message) {
             fast_connect_.drop_late_answer(message);
         }
     }
-    // After a FACILITY the call layer already has the proposal, and would offer it to the other leg
-    // twice.
+    // After a FACILITY, the call layer has already received the proposal as an event of its own,
+    // and would offer it to the other leg twice.
     if (session_.uses_efc() && fast_connect_.has_proposal() && sends_setup_ &&
         message.in != h323_media_message::carrier::facility)
         result = fast_connect_.proposal();

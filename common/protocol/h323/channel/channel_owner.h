@@ -20,9 +20,9 @@ struct h323_key_protection {
 // Media information received from the peer. The call owns it, as it may arrive before the channel
 // exists.
 struct h323_peer_media {
-    void note(const h323_media_message& received); // the channel calls this once it exists
+    void update(const h323_media_message& received); // the channel calls this once it exists
 
-    call_media offer; // from its SETUP, until the channel takes it
+    call_media offer; // of its SETUP, until the channel reads it
     bool connected = false;
     bool efc = false;
     bool tunneling = false;
@@ -45,7 +45,7 @@ struct h323_media_settings {
 
     // Settings of its signaling.
     uint8_t terminal_type = 60;
-    bool user_input_as_dtmf = false; // also in transit
+    bool user_input_as_dtmf = false; // also if H.245 passes through to the other leg
     bool round_trip_delay = false;
     bool ice_disabled = false;
     bool dtls_disabled = false;
@@ -69,7 +69,7 @@ class channel_owner {
 public:
     virtual h323_media_settings media_settings() = 0;
     virtual h323_peer_media* peer_media() = 0;   // null while there is no call on the wire
-    virtual socket_provider* h245_sockets() = 0; // likewise
+    virtual socket_provider* h245_sockets() = 0; // null in the same case
     virtual octets shared_secret() = 0;
     virtual int take_srtp_budget() = 0; // returns 0 from the second time on
     virtual guid conference_id() = 0;

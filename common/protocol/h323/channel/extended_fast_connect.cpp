@@ -11,13 +11,13 @@ void fast_connect::send(uint8_t command, packet_list elements, bool replaces_fea
 
 void fast_connect::propose(const packet_list& of_user, bool replaces_features) {
     packet_list elements = own_proposal(of_user);
-    proposes_ = !elements.empty();
-    if (proposes_)
+    own_proposal_pending_ = !elements.empty();
+    if (own_proposal_pending_)
         send(efc::proposal, std::move(elements), replaces_features);
 }
 
 void fast_connect::restart(channels_command command, const packet_list& of_user) {
-    proposes_ = false;
+    own_proposal_pending_ = false;
     if (command == channels_command::proposal)
         propose(of_user);
     else if (command == channels_command::request)
@@ -27,7 +27,7 @@ void fast_connect::restart(channels_command command, const packet_list& of_user)
 void fast_connect::forget_media() {
     session_.media.clear();
     forget_proposal();
-    proposes_ = false;
+    own_proposal_pending_ = false;
 }
 
 void fast_connect::close_media() {
@@ -79,7 +79,7 @@ void fast_connect::efc_answer(h323_media_message& message) {
         session_.media.complete_capabilities();
         propose({});
     } else if (message.efc_command & efc::proposal) {
-        take_proposal(std::move(message.fast_start));
+        on_proposal(std::move(message.fast_start));
     } else if (message.efc_command & efc::close) {
         forget_media();
         running_.media_update();
@@ -87,12 +87,12 @@ void fast_connect::efc_answer(h323_media_message& message) {
         if (local_.other_leg_chooses())
             call_.deliver(sig_event_channels{{.command = channels_command::close}});
     } else if (!local_.own().coders.empty()) {
-        if (call_media taken = take_answer(std::move(message.fast_start)); taken.channels)
+        if (call_media taken = on_answer(std::move(message.fast_start)); taken.channels)
             call_.deliver(sig_event_channels{std::move(taken)});
     }
 }
 
-void fast_connect::take_proposal(packet_list elements) {
+void fast_connect::on_proposal(packet_list elements) {
     peer_ = read_offer(elements, rules());
     peer_.type = running_.descriptor_type();
     peer_elements_ = std::move(elements);
@@ -110,7 +110,7 @@ void fast_connect::take_proposal(packet_list elements) {
 
 void fast_connect::pass_on(h323_media_message& message) {
     if (message.efc_command & efc::proposal)
-        return take_proposal(std::move(message.fast_start));
+        return on_proposal(std::move(message.fast_start));
     call_media media{.command = channels_command::select,
                      .faststart = std::move(message.fast_start)};
     channel_numbers opened;
@@ -122,7 +122,7 @@ void fast_connect::pass_on(h323_media_message& message) {
     } else if (message.efc_command & efc::request) {
         media.command = channels_command::request;
     } else {
-        session_.media.note(opened);
+        session_.media.add(opened);
     }
     call_.deliver(sig_event_channels{std::move(media)});
 }
@@ -142,10 +142,10 @@ h323_media_message fast_connect::next_message(const call_media& user) {
     return message;
 }
 
-// Without extended fast connect, the peer can only be sent an answer.
+// A peer without extended fast connect can be sent only answers, no proposals.
 h323_media_message fast_connect::transit_message(const call_media& user) {
     if (user.channels)
-        local_.take(user.channels);
+        local_.set_own(user.channels);
     const bool in_use = session_.uses_efc();
     h323_media_message message;
     if (user.command == channels_command::request || user.command == channels_command::close) {
@@ -157,13 +157,13 @@ h323_media_message fast_connect::transit_message(const call_media& user) {
     } else if (user.command != channels_command::proposal) {
         channel_numbers opened;
         message.fast_start = pass_answer(user.faststart, local_.own().key, opened, rules());
-        session_.media.note(opened);
+        session_.media.add(opened);
     } else if (in_use) {
         message.fast_start = pass_proposal(user.faststart, local_.own().key, rules());
         message.efc_command = message.fast_start.empty() ? efc::selection : efc::proposal;
     }
     if (!message.fast_start.empty()) {
-        running_.note_fast_start();
+        running_.set_fast_start_used();
         proposal_pending_ = false;
     }
     return message;
@@ -176,7 +176,7 @@ void fast_connect::command(const call_media& user) {
         return;
     switch (user.command) {
     case channels_command::proposal:
-        local_.take(user.channels);
+        local_.set_own(user.channels);
         session_.media.complete_capabilities();
         return propose(user.faststart, true);
     case channels_command::none:
@@ -184,7 +184,7 @@ void fast_connect::command(const call_media& user) {
         if (!user.channels ||
             !(proposal_pending_ || (peer_proposes_ && local_.other_leg_chooses())))
             return;
-        local_.take(user.channels);
+        local_.set_own(user.channels);
         if (packet_list answer = answer_proposal(user); !answer.empty())
             send(efc::selection, std::move(answer), true);
         return;

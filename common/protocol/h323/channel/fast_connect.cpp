@@ -11,14 +11,15 @@ fast_start_rules fast_connect::rules() const {
             .trace = trace_};
 }
 
-// The caller announces extended fast connect with its fast start. The called side needs no fast
-// start to take part.
+// The caller must offer fast start to use extended fast connect. The called side can use it
+// without.
 bool fast_connect::efc_allowed() const {
     const h323_media_settings settings = call_.media_settings();
     return (settings.fast_start || setup_received_) && settings.tunneling && !settings.no_efc;
 }
 
-// Settles how the media of a proposal and its answer are encrypted. False: the call ends.
+// Selects the keys that encrypt the media of a proposal and its answer. False if H.235 requires
+// keys that don't match; the call then ends.
 bool fast_connect::check_keys() {
     if (h235_key_ && local_.own().key.suite != peer_.key.suite) {
         call_.media_alarm(0x60005, "SRTP Key Mismatch");
@@ -41,7 +42,7 @@ packet_list fast_connect::own_proposal(const packet_list& of_user) {
 h323_media_message fast_connect::setup(const call_media& user) {
     const h323_media_settings settings = call_.media_settings();
     if (local_.negotiates() || local_.is_transit())
-        local_.take(user.channels);
+        local_.set_own(user.channels);
     if (local_.negotiates())
         session_.media.complete_capabilities();
 
@@ -82,24 +83,24 @@ call_media fast_connect::answer_faststart(h323_media_message& message) {
         return {};
     }
     if (!elements.empty())
-        running_.note_fast_start();
+        running_.set_fast_start_used();
     if (session_.has_efc() && message.efc_command) {
         efc_message(message, false);
         return {};
     }
     if (local_.is_transit())
-        return take_transit_answer(std::move(elements));
+        return on_transit_answer(std::move(elements));
     if (elements.empty())
         return {};
     if (!local_.own().coders.empty())
-        return take_answer(std::move(elements));
+        return on_answer(std::move(elements));
     peer_ = read_offer(elements, rules());
     peer_.type = running_.descriptor_type();
     return {};
 }
 
-call_media fast_connect::take_answer(packet_list elements) {
-    proposes_ = false;
+call_media fast_connect::on_answer(packet_list elements) {
+    own_proposal_pending_ = false;
     channel_numbers opened;
     peer_ = read_answer(elements, opened, rules());
     forget_proposal();
@@ -117,14 +118,14 @@ call_media fast_connect::take_answer(packet_list elements) {
     return selected;
 }
 
-// Even without elements the other leg needs a descriptor: its type tells the media mode.
-call_media fast_connect::take_transit_answer(packet_list elements) {
+// Even without elements, the other leg needs a descriptor, whose type is its media mode.
+call_media fast_connect::on_transit_answer(packet_list elements) {
     const channels_type type = running_.descriptor_type();
     if (elements.empty())
         return {.channels = packet_from_type(type), .command = channels_command::select};
     channel_numbers opened;
     channels answer = peer_ = read_answer(elements, opened, rules());
-    session_.media.note(opened);
+    session_.media.add(opened);
     const auto audio = std::ranges::find_if(answer.coders, [](const coder_entry& entry) {
         return entry.coder != coder::h264 && entry.coder != coder::dtmf;
     });
@@ -163,8 +164,8 @@ void fast_connect::drop_late_answer(h323_media_message& message) {
 
 // ---- The peer's SETUP
 
-// False if the offer has been taken already.
-bool fast_connect::take_setup_offer() {
+// False if there is no new offer.
+bool fast_connect::adopt_setup_offer() {
     h323_peer_media* peer = call_.peer_media();
     if (!peer || !peer->offer.channels)
         return false;
@@ -179,7 +180,7 @@ bool fast_connect::take_setup_offer() {
 }
 
 h323_media_message fast_connect::answer_setup(const call_media& user) {
-    take_setup_offer();
+    adopt_setup_offer();
     const bool other_leg_lacks_efc =
         local_.is_transit() && channels_packet_peek(user.channels).type == channels_type::h323;
     const bool uses_efc = session_.has_efc() && !other_leg_lacks_efc;
@@ -204,7 +205,7 @@ h323_media_message fast_connect::answer_or_propose(const call_media& user) {
         return {.efc_command = user.command == channels_command::request && session_.has_efc()
                                    ? efc::request
                                    : efc::selection};
-    local_.take(user.channels);
+    local_.set_own(user.channels);
     if (peer_proposes_)
         return {.fast_start = answer_proposal(user)};
     session_.media.complete_capabilities();
@@ -215,11 +216,11 @@ h323_media_message fast_connect::answer_or_propose(const call_media& user) {
     return {.fast_start = std::move(elements), .efc_command = command};
 }
 
-// Answers from our own capabilities. If two proposals cross, the peer may take ours for its answer,
-// so our answer repeats our proposal, without new ICE credentials.
+// If two proposals cross, the peer may take ours for its answer. So unless the call layer has given
+// new capabilities, our answer keeps the ICE credentials of our proposal.
 packet_list fast_connect::answer_proposal(const call_media& user) {
     const bool nearby = local_.ends_here() && call_.check_local_addr(peer_.coders.front().addr);
-    if (!std::exchange(proposes_, false) || !local_.is_local() || local_.own().coders.empty())
+    if (!std::exchange(own_proposal_pending_, false) || user.channels)
         session_.media.complete_capabilities(nearby ? peer_place::nearby : peer_place::remote);
     if (local_.own().coders.empty() || !check_keys())
         return {};
@@ -234,7 +235,7 @@ packet_list fast_connect::answer_proposal(const call_media& user) {
     }
     session_.media.adopt(answer->selection, answer->opened);
     proposal_pending_ = false;
-    running_.note_fast_start();
+    running_.set_fast_start_used();
     call_media selected = running_.media_update(&peer_, running_media::cause::selection);
     if (user.command == channels_command::proposal && !local_.ends_here())
         call_.deliver(sig_event_channels{std::move(selected)});
@@ -246,7 +247,7 @@ packet_list fast_connect::answer_proposal(const call_media& user) {
 // Without extended fast connect, a peer can be answered only in the first message with media. A
 // peer that hasn't been called yet is assumed to support it.
 channel_event_unpause_done fast_connect::describe_peer(stage reached) {
-    const bool fresh = take_setup_offer();
+    const bool fresh = adopt_setup_offer();
     const bool not_called = !setup_received_ && reached != stage::in_call;
     const channels_type type =
         session_.has_efc() || not_called ? channels_type::h323efc : channels_type::h323;

@@ -38,7 +38,7 @@ public:
     // Describes the peer to another channel, which is about to be joined with this one.
     enum class stage : uint8_t { unused, before_setup, in_call };
     channel_event_unpause_done describe_peer(stage reached);
-    // The peer's answer; final if the peer has no H.245.
+    // The peer's answer. A peer without H.245 can't change it later.
     const channels& answer() const { return peer_; }
     void resume_answer();
 
@@ -50,7 +50,7 @@ public:
     void restart(channels_command command, const packet_list& of_user = {}); // after a pause
     void switch_coder(uint16_t wanted); // between audio and fax
     void leave();
-    void close_media(); // and tells the peer
+    void close_media(); // also tells the peer to close them
 
 private:
     using phase = h245_session::phase;
@@ -60,17 +60,17 @@ private:
     bool check_keys();
 
     packet_list own_proposal(const packet_list& of_user);
-    bool take_setup_offer();
+    bool adopt_setup_offer();
     h323_media_message answer_or_propose(const call_media& user);
     packet_list answer_proposal(const call_media& user);
-    call_media take_answer(packet_list elements);
-    call_media take_transit_answer(packet_list elements);
+    call_media on_answer(packet_list elements);
+    call_media on_transit_answer(packet_list elements);
 
     void send(uint8_t command, packet_list elements = {}, bool replaces_features = false);
     void propose(const packet_list& of_user, bool replaces_features = false);
     void forget_media();
     void efc_answer(h323_media_message& message);
-    void take_proposal(packet_list elements);
+    void on_proposal(packet_list elements);
     void pass_on(h323_media_message& message);
     h323_media_message transit_message(const call_media& user);
     void command_in_transit(const call_media& user);
@@ -84,13 +84,13 @@ private:
 
     channels peer_; // the peer's last proposal or answer
     packet_list peer_elements_;
-    bool peer_proposes_ = false;    // peer_ is a proposal
-    bool proposal_pending_ = false; // and it is unanswered
-    bool proposes_ = false;         // our last proposal has no answer yet
+    bool peer_proposes_ = false;        // peer_ is a proposal
+    bool proposal_pending_ = false;     // the same, and we haven't answered it
+    bool own_proposal_pending_ = false; // proposed in a FACILITY, and not answered
     bool setup_received_ = false;
     bool setup_unanswered_ = false;
-    bool refused_ = false;       // fast start
-    bool efc_announced_ = false; // in our SETUP
+    bool refused_ = false;       // we have refused fast start
+    bool efc_announced_ = false; // by our SETUP
 };
 
 } // namespace tarv_os

@@ -43,7 +43,8 @@ public:
     };
     bool add_media(const channels& own, const coder_entry& entry, const stream& how);
     void add_sdes_key(const srtp_key& key);
-    void add_ice(const channels& own, uint64_t coders); // the sections that these codecs need
+    // The ICE sections of the media that these codecs need.
+    void add_ice(const channels& own, uint64_t coders);
     void add_ice(uint8_t number, const candidate_section& section);
     void add_wrapped(const packet& item);
     void add_first_item(const packet_list& of_user);
@@ -67,7 +68,8 @@ inline constexpr candidate_section channels::*ice_sections[] = {&channels::audio
 packet_list make_proposal(const channels& own, const packet_list& of_user,
                           const fast_start_rules& rules);
 
-// Convert the other leg's elements for this leg's peer. Those of an answer open channels.
+// Convert elements received from the other leg for this leg's peer. An answer also returns the
+// channels that it opens.
 packet_list pass_proposal(const packet_list& elements, const srtp_key& key,
                           const fast_start_rules& rules);
 packet_list pass_answer(const packet_list& elements, const srtp_key& key, channel_numbers& opened,
@@ -75,7 +77,7 @@ packet_list pass_answer(const packet_list& elements, const srtp_key& key, channe
 
 // ---- fast_start_answer.cpp
 
-// Leaves either SDES keys or DTLS fingerprints in the two descriptors, or neither.
+// Afterwards both descriptors have SDES keys, or both have DTLS fingerprints, or neither has any.
 void adopt_sdes_keys(channels& peer, channels& own, const fast_start_rules& rules);
 
 struct answer_policy {

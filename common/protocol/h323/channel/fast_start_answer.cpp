@@ -21,9 +21,9 @@ const coder_entry* entry_for(const channels& descriptor, uint16_t number) {
     return found == descriptor.coders.end() ? nullptr : &*found;
 }
 
-// Uses the peer's packet times, up to a limit. If it names only one direction, that counts for
-// both.
-void take_packet_times(media_stream& stream, const coder_entry& peer) {
+// Uses the peer's packet times, up to a limit. If the peer names only one of the two, it counts for
+// both directions.
+void adopt_packet_times(media_stream& stream, const coder_entry& peer) {
     constexpr uint16_t longest = 80;
     stream.xmit = std::min(peer.xmit ? peer.xmit : peer.recv, longest);
     stream.recv = std::min(peer.recv ? peer.recv : peer.xmit, longest);
@@ -37,7 +37,7 @@ media_stream stream_to(const coder_entry& peer, uint16_t own_payload_type) {
             .recv_type = dynamic_payload_type(own_payload_type)};
 }
 
-// The part of the selection that doesn't depend on codecs.
+// Values of the selection that are the same for all codecs.
 media_selection common_ground(const channels& peer, const channels& own) {
     media_selection selection{.peer_id = peer.id};
     if (own.key.suite && peer.key.suite) {
@@ -123,7 +123,7 @@ std::optional<fast_start_answer> select_answer(const channels& peer, const chann
         stream.xmit = pair.own->xmit;
         stream.recv = pair.own->recv;
         if (is_audio && policy.peers_packet_times && (pair.peer->xmit || pair.peer->recv))
-            take_packet_times(stream, *pair.peer);
+            adopt_packet_times(stream, *pair.peer);
         if (!answer_pair(out, own, pair, stream, is_audio))
             continue;
         selection.stream_for(stream.coder) = stream;
@@ -162,7 +162,7 @@ media_selection adopt_answer(const channels& answer, const channels& own) {
         stream = stream_to(entry, proposed->pt);
         const bool is_audio = &stream == &selection.audio;
         const bool names_time = entry.xmit || entry.recv; // vendor-specific elements have none
-        take_packet_times(stream, is_audio && !names_time ? *proposed : entry);
+        adopt_packet_times(stream, is_audio && !names_time ? *proposed : entry);
         if (is_audio)
             selection.multicast = {entry.multicast_addr, entry.multicast_port};
     }

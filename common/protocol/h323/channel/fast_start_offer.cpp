@@ -58,7 +58,8 @@ void element_list::add_wrapped(const packet& item) {
     add({.data = h245_wrapped_item{item_tag(item), octets(item.str())}});
 }
 
-// With a relay, the other leg's item doesn't describe the media that this peer gets.
+// Adds the call layer's item, except in a relay: there the item describes the media of the other
+// leg.
 void element_list::add_first_item(const packet_list& of_user) {
     const auto item = std::ranges::find_if(of_user, item_tag);
     if (item != of_user.end() && !rules_.relay)
@@ -79,8 +80,8 @@ static void propose_entry(element_list& out, const channels& own, const coder_en
                   {.reverse = true, .packet_time = entry.recv, .rtp = rtp, .channel = rtp});
 }
 
-// Whether the peer is offered an SDES key. Our own key needs a setting that asks for SDES. A key of
-// the other leg's peer is passed on unless the setting rules out SDES.
+// Whether the peer is offered an SDES key. Our own key is offered only if the setting asks for
+// SDES. A key of the other leg's peer is offered unless the setting forbids SDES.
 enum class key_owner : uint8_t { here, other_leg };
 static bool proposes_key(const fast_start_rules& rules, key_owner whose) {
     return rules.keying <= srtp_keying::sdes &&

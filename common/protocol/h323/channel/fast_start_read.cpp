@@ -133,7 +133,7 @@ channels read_answer(packet_list& elements, channel_numbers& opened,
 
 // ---- Before the call has a channel
 
-void h323_peer_media::note(const h323_media_message& received) {
+void h323_peer_media::update(const h323_media_message& received) {
     if (const bool announced = (received.efc_features & efc::feature) == efc::feature;
         announced || received.replaces_features)
         efc = announced;

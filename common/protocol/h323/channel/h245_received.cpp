@@ -125,7 +125,7 @@ void h245_session::store_capabilities(const h245_capability_set& set, const pack
 
 h245_session::outcome h245_session::h245_dispatch(const h245_capability_set& set) {
     if (set.table.empty()) {
-        if (phase_ == phase::restarting) // the peer's actual set will follow
+        if (phase_ == phase::restarting) // an empty set; the peer's capabilities follow later
             return outcome::nothing;
         capabilities_.drop_peer_coders();
         media.forget_selection();
@@ -193,7 +193,7 @@ void h245_session::h245_dispatch(const h245_close_request& request) {
 h245_session::outcome h245_session::h245_dispatch(const h245_open_channel& channel) {
     const bool expected =
         phase_ == phase::opening || phase_ == phase::opened || phase_ == phase::changing_coder;
-    if (phase_ != phase::paused && !(expected && media.takes_olc()))
+    if (phase_ != phase::paused && !(expected && media.accepts_olc()))
         return outcome::nothing;
     const h245_media* offered = channel.reverse ? nullptr : channel.media();
     if (!offered || !h245_has_capability(offered->coder)) {

@@ -37,11 +37,11 @@ void h245_session::close_late(const channel_numbers& opened) {
 }
 
 // The other leg may not have known its codecs when H.245 began.
-void h245_session::take_late_capabilities(const packet& descriptor) {
+void h245_session::adopt_late_capabilities(const packet& descriptor) {
     if (!local_.other_leg_chooses() || !local_.own().coders.empty() || phase_ > phase::opened ||
         channels::decode(descriptor).coders.empty())
         return;
-    local_.take(descriptor);
+    local_.set_own(descriptor);
     media.complete_capabilities();
     if (transport.is_up() || phase_ >= phase::opening)
         enter(phase::opening);
@@ -76,7 +76,7 @@ void h245_session::send_running_settings() {
 }
 
 // A relay forwards audio unchanged, so it needs the settings only after a change of codec.
-void h245_session::tell_coder() {
+void h245_session::send_new_coder() {
     if (std::exchange(coder_changes_, false) || !local_.other_leg_chooses())
         send_running_settings();
 }
@@ -102,7 +102,7 @@ void h245_session::open_channel() {
 void h245_session::switch_coder(const coder_config& wanted) {
     const bool changes = is_fax(wanted.coder) != is_fax(media.selected().audio.coder);
     if (changes && is_fax(wanted.coder) && !capabilities_.peer_fax())
-        send_running_settings(); // tells that there is no T.38
+        send_running_settings(); // reports that the peer has no T.38
     else if (changes && transport.send(h245_mode_request{1, wanted.coder}))
         media.change_coder(wanted.coder);
     if (wanted.fax && capabilities_.own_sent() && !fax_withdrawn_ && local_.add_fax())

@@ -7,9 +7,9 @@
 
 namespace tarv_os {
 
-// Negotiates the audio with the peer, based on the selection of fast start. Closes all channels for
-// a pause. Between two H.323 legs the peers share one session, which this object follows closely
-// enough to take over.
+// Negotiates the audio with the peer, based on the selection of fast start, and closes all channels
+// for a pause. Between two H.323 legs the peers share one session. This object then follows their
+// messages, so that it can negotiate itself after a pause.
 class h245_session {
 public:
     enum class phase : uint8_t {
@@ -36,17 +36,17 @@ public:
 
     phase where() const { return phase_; }
     bool uses_efc() const { return phase_ == phase::efc; }
-    void enter(phase next); // opening and opened also start their work
-    bool go_up();           // call when the transport can; false: a restart came first
+    void enter(phase next); // for opening and opened, also sends their first messages
+    bool go_up();           // call when the transport is ready; false after a restart
     void close_late(const channel_numbers& opened); // opened by an answer that came after a restart
-    void take_late_capabilities(const packet& descriptor);
+    void adopt_late_capabilities(const packet& descriptor);
 
     bool has_efc() const { return has_efc_; } // both sides support it
     void set_efc(bool on_both_sides) { has_efc_ = on_both_sides; }
 
     const capability_exchange& capabilities() const { return capabilities_; }
     void switch_coder(const coder_config& wanted); // between audio and fax
-    void tell_coder();                             // to the user of the media channel
+    void send_new_coder();                         // to the user of the media channel
 
     // ---- Messages
 
@@ -61,12 +61,12 @@ public:
 
     // ---- Pauses
 
-    // True: there were media, and extended fast connect has to close them.
+    // Returns true if extended fast connect must close the media.
     bool pause(uint16_t music_coder);
     void pause_for_peer();
-    void resume();        // the pause is about to end
-    void end_music();     // that was played during the pause
-    bool is_down() const; // all is closed
+    void resume();        // call before the media are negotiated again
+    void end_music();     // closes the channel that played music during the pause
+    bool is_down() const; // all channels are closed
     void start_anew();
 
 private:
@@ -108,7 +108,8 @@ private:
     master_slave determination_{transport};
     bool coder_changes_ = false;
     bool fax_withdrawn_ = false;
-    uint16_t music_coder_ = 0; // for a channel that opens when all others have closed
+    // Codec of a channel for music, to be opened when all others have closed.
+    uint16_t music_coder_ = 0;
 };
 
 } // namespace tarv_os

@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// Sends the messages of this leg's peer to the other leg. From collect() to flush() they wait, so
-// as not to overtake the event that the call is about to deliver.
+// Sends the messages of this leg's peer to the other leg. Between collect() and flush() they are
+// held back, so that they arrive after the event that the call is about to deliver.
 class h245_transit {
 public:
     explicit h245_transit(serial& channel) : channel_(channel) {}
@@ -17,14 +17,15 @@ public:
     void collect() { collecting_ = true; }
     void flush();
 
-    // The other leg doesn't know its media mode until the call has delivered its event.
+    // Until the call has delivered its event, the other leg has no media mode, and would drop the
+    // messages.
     void set_other_leg_unaware(bool unaware) { other_leg_unaware_ = unaware; }
     // A paused peer sends its capabilities only after receiving the other side's, so the stored set
     // goes first.
     void send_stored(const packet& capability_set);
     void begin() { set_forwarded_ = false; }
-    // Sends the set to the other leg. False if it must wait with the other messages, as an empty
-    // one always does.
+    // Sends the capability set to the other leg at once, unless a stored set was sent instead.
+    // False if it must be held back like other messages, as an empty set always must.
     bool try_forward(const packet& capability_set, bool is_empty);
 
 private:
@@ -32,7 +33,7 @@ private:
     queue messages_;
     bool collecting_ = false;
     bool other_leg_unaware_ = false;
-    bool set_forwarded_ = false; // a stored set replaced the peer's next one
+    bool set_forwarded_ = false; // a stored set was sent, so the peer's next one must not be
 };
 
 } // namespace tarv_os

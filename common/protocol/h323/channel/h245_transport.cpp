@@ -89,7 +89,8 @@ bool h245_transport::connect(const transport_address& peer) {
     return true;
 }
 
-// Closes any connection: it may come from an unauthenticated sender that found the port.
+// Closes any open connection, too. It may belong to an unauthenticated sender that has found the
+// port.
 void h245_transport::use_tunnel() {
     if (!std::exchange(tunneled_, true) && !closing_)
         owner_.send(connection_, socket_event_shutdown{.abort = true});
@@ -152,7 +153,7 @@ h245_transport::outcome h245_transport::on_connected() {
     return {outcome::connected};
 }
 
-// Until a connection is known to be the peer's, its end isn't the end of H.245, which may still be
+// An unverified connection may not be the peer's. Its end doesn't end H.245, which may still be
 // tunnelled.
 void h245_transport::drop_connection() {
     if (!is_unverified())

@@ -41,12 +41,12 @@ public:
     // ---- Connecting
 
     void listen();
-    uint16_t announce_port();                    // 0 if it no longer listens
+    uint16_t announce_port();                    // to be sent to the peer; 0 if the port is closed
     bool connect(const transport_address& peer); // false: there is a connection already
-    void use_tunnel();                           // closes any connection, for good
+    void use_tunnel();                           // also closes any connection, for good
     bool can_go_up() const { return !up_ && !closing_ && (tunneled_ || connected_); }
-    // Sends the waiting messages, from the last capability set on. Returns the number of sets
-    // dropped.
+    // Sends the waiting messages, starting with the last capability set. Returns the number of
+    // older sets, which are dropped.
     int go_up();
 
     bool is_up() const { return up_; }
@@ -95,11 +95,12 @@ private:
     channel_owner& call_;
     const bool pcap_, trace_;
 
-    serial_ptr<socket_provider> provider_; // the call may be gone before the sockets
+    serial_ptr<socket_provider> provider_; // the sockets may outlive the call
     serial_ref listener_, connection_;
-    bool announced_ = false; // before that, only a port scan finds the listener
+    // The peer has been sent our port; any earlier caller has scanned for it.
+    bool announced_ = false;
     bool listen_cancelled_ = false;
-    bool accepted_ = false; // the other side connected
+    bool accepted_ = false; // the peer opened the connection
     bool connected_ = false;
     bool expects_header_ = false;
     bool tunneled_ = false;
@@ -108,7 +109,7 @@ private:
     bool end_sent_ = false;
     packet_list first_;
     unread_answers unread_;
-    h245_backlog waiting_; // from the last capability set on
+    h245_backlog waiting_; // starts with the last capability set
     int waiting_sets_ = 0; // capability sets given to send() before the session is up
 };
 

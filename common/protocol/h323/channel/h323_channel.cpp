@@ -51,7 +51,7 @@ void h323_channel::h245_start(const packet& descriptor, const ip_addr& local_add
     sends_setup_ = own == side::sends_setup;
     local_.set_signaling_addr(local_addr);
 
-    // The channel may have been joined with another one before.
+    // Media that another channel has described before the call started.
     const channels& known = local_.own();
     if (!descriptor && !local_.is_paused() &&
         (!known.coders.empty() || (local_.is_transit() && known.type != channels_type::none)))
@@ -118,7 +118,7 @@ void h323_channel::ready(bool failed) {
 void h323_channel::initialized(const media_transport& own) {
     if (!local_.is_local() || close_requested_)
         return;
-    local_.take_transport(own);
+    local_.set_transport(own);
     const bool failed = own.failure || !own.rtp_port;
     if (state_ == state::starting) {
         ready(failed);
@@ -223,7 +223,7 @@ void h323_channel::on_init(channel_event_init& e) {
         return;
     if (wanted.coder == coder::t38tcp)
         wanted.coder = coder::t38udp;
-    local_.note_dtmf_setting(wanted);
+    local_.store_dtmf_setting(wanted);
     if (!local_.is_local() || state_ <= state::starting)
         local_.store_settings(wanted);
     else if (session_.where() == phase::opened)
@@ -237,7 +237,7 @@ void h323_channel::on_dtmf(ph_event_dtmf& e) {
         bearer().rtp_dtmf(e.digit);
     else if (session_.transport.is_up())
         session_.transport.send(
-            h245_user_input{std::string(1, e.digit), session_.capabilities().peer_takes_dtmf()});
+            h245_user_input{std::string(1, e.digit), session_.capabilities().peer_accepts_dtmf()});
 }
 
 void h323_channel::on_message(channel_event_msg& e) {

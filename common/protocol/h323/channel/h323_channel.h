@@ -34,12 +34,13 @@ public:
     // ---- Start and end. After h245_start() the call waits for channel_initialized().
 
     void h245_start(const packet& descriptor, const ip_addr& local_addr, side own);
-    bool h245_user_channels(const call_media& user); // during that wait; false: not taken
-    void h245_init();                                // ends the wait without a descriptor
+    // Call during that wait; false: the descriptor wasn't used.
+    bool h245_user_channels(const call_media& user);
+    void h245_init(); // ends the wait without a descriptor
     ip_addr query_local_addr(const ip_addr& destination);
     void h245_end_session(); // h245_ended() follows
     void h245_close();       // its user gets PH-DEACTIVATE when the channel has closed
-    void cancel_close();     // its call user starts a new call
+    void cancel_close();     // its call user places a new call
 
     // ---- Media for the messages of a voice call. Tunnelled H.245 for such a message is passed to
     // h245_tunnel_send() during these calls.
@@ -53,8 +54,8 @@ public:
     // After a FACILITY it becomes a SIG_CHANNELS if it has a descriptor.
     call_media message_received(h323_media_message message);
 
-    // Between these two calls, H.245 messages for the other leg wait, so as not to overtake the
-    // event that the call is about to deliver.
+    // Between these two calls, H.245 messages for the other leg are held back, so that they arrive
+    // after the event that the call is about to deliver.
     void collect_messages() { session_.transit.collect(); }
     void flush_messages() { session_.transit.flush(); }
 
@@ -74,8 +75,8 @@ private:
         start,
         starting,   // waits for a descriptor or its RTP channel
         init,       // ready for the call's first message
-        fast_start, // its SETUP waits for the answer
-        agreeing,   // see the phase of the session
+        fast_start, // our SETUP waits for the answer
+        agreeing,   // the session's phase tells how far
     };
 
     // Two channels that are being joined exchange references, then describe their media.
@@ -113,9 +114,9 @@ private:
     void unpause_ack(channel_event_unpause_ack& e);
     void unpause_start(channel_event_unpause_start& e);
     void unpause_done(channel_event_unpause_done& e);
-    void take_descriptor(const packet& descriptor);
-    bool follow_other_leg(const call_media& user); // false: nothing to follow
-    bool follow_answer(const call_media& user);    // likewise
+    void adopt_descriptor(const packet& descriptor);
+    bool follow_other_leg(const call_media& user); // false if there are no new media
+    bool follow_answer(const call_media& user);    // false in the same case
     bool has_other_legs_media() const;
     bool is_where_it_was(const channels& descriptor) const;
     bool keeps_channels_for(const channels& offer) const;
@@ -142,7 +143,8 @@ private:
     state state_ = state::start;
     bool sends_setup_ = false;
     bool close_requested_ = false;
-    std::optional<call_media> pending_; // replaces the media of the call's next message
+    // Media for the call's next message, instead of those in its event.
+    std::optional<call_media> pending_;
 
     local_media local_{*this};
     h245_session session_;
@@ -151,7 +153,7 @@ private:
 
     p_timer delay_timer_{*this, 0, 0, p_timer::calls::timeoutx};
     unpause_state unpause_;
-    bool other_leg_has_asked_ = false; // asked for an offer, so its answer may have new media
+    bool other_leg_has_asked_ = false; // for an offer, so its answer may contain new media
     packet_list other_items_;          // received with the other channel's description
     channels_command restart_command_ = channels_command::none;
 };

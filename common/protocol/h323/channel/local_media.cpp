@@ -37,7 +37,7 @@ void local_media::pause() {
 
 // ---- Settings
 
-void local_media::note_dtmf_setting(const coder_config& settings) {
+void local_media::store_dtmf_setting(const coder_config& settings) {
     if (!settings.local)
         no_dtmf_ = settings.no_rtp_dtmf;
 }
@@ -64,7 +64,7 @@ void local_media::fix_addr(const ip_addr& addr) {
     addr_fixed_ = true;
 }
 
-void local_media::take_transport(const media_transport& reported) {
+void local_media::set_transport(const media_transport& reported) {
     const ip_addr known = transport_.addr;
     transport_ = reported;
     if (addr_fixed_ || ip_addr_is_any(reported.addr))
@@ -102,14 +102,14 @@ channels local_media::read(const packet& descriptor) const {
     return media;
 }
 
-void local_media::take_exclusive() {
+void local_media::use_exclusive_coder() {
     own_ = {.type = channels_type::relay,
             .coders = {{.coder = general_.coder, .xmit = general_.frame, .recv = general_.frame}}};
 }
 
 void local_media::complete(peer_place peer) {
     if (!is_local())
-        return take_address_of_own();
+        return use_address_of_own();
     if (!is_exclusive_relay())
         own_.select(general_, nearby_, peer,
                     {transport_.addr, transport_.rtp_port, transport_.t38_port});
@@ -122,7 +122,7 @@ void local_media::complete(peer_place peer) {
     engine_.media_local_config(own_, 1, general_.srtp);
 }
 
-void local_media::take_address_of_own() {
+void local_media::use_address_of_own() {
     if (own_.coders.empty())
         return;
     const coder_entry* fax = own_.find_coder(coder::t38udp);
@@ -185,7 +185,7 @@ media_config local_media::engine_config(const media_selection& selected,
     return config;
 }
 
-// H.245 doesn't tell the two rates of G.723.1 apart.
+// H.245 has the same name for both rates of G.723.1, so the settings decide.
 coder_config local_media::running_settings(const media_selection& selected,
                                            bool peer_has_fax) const {
     const media_stream& audio = selected.audio;

@@ -40,14 +40,14 @@ public:
     bool is_paused() const { return mode_ == media_mode::pause || mode_ == media_mode::start; }
     bool ends_here() const { return is_local() && !relay_; }
     bool negotiates() const { return is_local() || mode_ == media_mode::remote; }
-    bool other_leg_chooses() const { // the codecs
+    bool other_leg_chooses() const { // chooses the codecs
         return mode_ == media_mode::remote || (is_relay() && !general_.exclusive);
     }
-    void send_first(bool first) { sends_first_ = first; } // true for one of two joined relays
+    void send_first(bool first) { sends_first_ = first; } // true for only one of two joined relays
 
     // ---- Settings
 
-    void note_dtmf_setting(const coder_config& settings);
+    void store_dtmf_setting(const coder_config& settings);
     void store_settings(const coder_config& settings);
     const coder_config& settings() const { return general_; }
     bool no_dtmf() const { return no_dtmf_; }
@@ -57,7 +57,7 @@ public:
 
     void set_signaling_addr(const ip_addr& addr);
     void fix_addr(const ip_addr& addr); // overrides the address that the RTP channel reports
-    void take_transport(const media_transport& reported);
+    void set_transport(const media_transport& reported);
 
     const ip_addr& signaling_addr() const { return signaling_addr_; }
     const media_transport& transport() const { return transport_; }
@@ -68,15 +68,15 @@ public:
     const channels& own() const { return own_; } // type none: no capabilities
     // Reads a descriptor of the call layer, without codecs that H.323 can't name.
     channels read(const packet& descriptor) const;
-    void take(const packet& descriptor) { own_ = read(descriptor); }
-    void take_exclusive(); // the one codec that the settings allow
-    // Applies the settings and adds our addresses, keys and ICE data. Capabilities of the other
-    // leg's peer stay as they are.
+    void set_own(const packet& descriptor) { own_ = read(descriptor); }
+    void use_exclusive_coder(); // our only capability is then the codec of the settings
+    // Applies the settings, and adds our addresses, keys and ICE data. In mode remote, the
+    // capabilities are those of the other leg's peer, and stay as they are.
     void complete(peer_place peer);
     void settle_keys(channels& peer, const fast_start_rules& rules);
     bool add_fax(); // false: it is there already
     void drop_fax();
-    void prefer(uint16_t coder); // and compatible codecs
+    void prefer(uint16_t coder); // moves the codec and compatible ones to the front
     void drop_coders() { own_.coders.clear(); }
     void forget_own() { own_ = {}; }
 
@@ -86,11 +86,11 @@ public:
     coder_config running_settings(const media_selection& selected, bool peer_has_fax) const;
 
 private:
-    void take_address_of_own();
+    void use_address_of_own();
 
     medialib& engine_;
     media_mode mode_ = media_mode::none;
-    bool relay_ = false; // in mode local
+    bool relay_ = false; // only in mode local
     bool sends_first_ = false;
     channels own_;
     coder_config general_, nearby_;

@@ -20,7 +20,7 @@ void logical_channels::complete_capabilities(peer_place peer) {
 
 // ---- Channels opened or closed by others
 
-void logical_channels::note(const channel_numbers& opened) {
+void logical_channels::add(const channel_numbers& opened) {
     for (const uint16_t number : opened.xmit)
         sent_channels_[number] = false;
     for (const uint16_t number : opened.recv)
@@ -30,14 +30,14 @@ void logical_channels::note(const channel_numbers& opened) {
 void logical_channels::adopt(media_selection selection, const channel_numbers& opened) {
     clear();
     selected_ = std::move(selection);
-    note(opened);
+    add(opened);
     if (opened.xmit.empty())
         return;
     own_ = own_state::open;
     own_number_ = opened.xmit.front();
 }
 
-// `senders` are the channels that the sender of the message transmits on.
+// `senders` are the channels on which the sender of the message transmits media.
 static void follow_relayed(h245_tag message, std::map<uint16_t, bool>& senders,
                            std::map<uint16_t, bool>& receivers) {
     switch (message.kind) {
@@ -175,7 +175,7 @@ void logical_channels::close_all() {
 }
 
 void logical_channels::close_first(const channel_numbers& stale) {
-    note(stale);
+    add(stale);
     for (auto& [number, closing] : sent_channels_)
         if (!std::exchange(closing, true))
             transport_.send_first(h245_close_channel{number});
@@ -214,7 +214,7 @@ bool logical_channels::recv_olc_reject(uint16_t number) {
 }
 
 bool logical_channels::recv_clc_ack(uint16_t number) {
-    // The channel may have been opened again since it was closed.
+    // If the channel has been opened again since, this acknowledges the earlier one.
     if (const auto known = sent_channels_.find(number);
         known != sent_channels_.end() && known->second)
         sent_channels_.erase(known);

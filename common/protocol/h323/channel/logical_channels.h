@@ -43,12 +43,14 @@ public:
     const media_selection& apply(); // marks the selection as running
     void change_coder(uint16_t coder) { selected_.audio.coder = coder; }
     void forget_selection() { selected_ = {}; }
-    void complete_capabilities(peer_place peer = peer_place::remote); // our own
+    // Completes our own capabilities.
+    void complete_capabilities(peer_place peer = peer_place::remote);
 
     // ---- Channels opened or closed by others
 
-    void note(const channel_numbers& opened);
-    void adopt(media_selection selection, const channel_numbers& opened); // for the audio channels
+    void add(const channel_numbers& opened);
+    // Adopts the media and their channels.
+    void adopt(media_selection selection, const channel_numbers& opened);
     void relayed_out(h245_tag message);
     void relayed_in(h245_tag message);
     void end_relaying(); // answers close requests that the other leg won't answer any more
@@ -63,21 +65,21 @@ public:
     void close_own(); // if it is in use
     void close_all();
     void close_first(const channel_numbers& stale);   // as soon as the session is up
-    void yield_to_master();                           // to the master's codec
-    bool has_yielded() const { return has_yielded_; } // and has not been open since
+    void yield_to_master();                           // changes our channel to the master's codec
+    bool has_yielded() const { return has_yielded_; } // true until our channel is open again
     // The master had rejected the channel before we yielded, so no answer will come that reopens
     // it.
     bool was_rejected_early() const;
 
     bool recv_olc_ack(const h245_open_ack& ack); // true: now open
-    // True: it must be opened again.
+    // These two return true if our channel must be opened again.
     bool recv_olc_reject(uint16_t number);
     bool recv_clc_ack(uint16_t number);
     void recv_request_channel_close(uint16_t number);
 
     // ---- The peer's channel
 
-    bool takes_olc() const { return !peer_unanswered_; }
+    bool accepts_olc() const { return !peer_unanswered_; }
     // True if the message has a key.
     bool accept(const h245_open_channel& channel, const h245_media& media);
     void recv_clc(uint16_t number);
@@ -98,7 +100,8 @@ private:
     own_state own_ = own_state::none;
     uint16_t own_number_ = 0;
     bool has_yielded_ = false;
-    std::optional<uint16_t> peer_unanswered_; // this channel is answered as soon as we have a port
+    // The peer's channel, which we can answer only when we have a port.
+    std::optional<uint16_t> peer_unanswered_;
 };
 
 } // namespace tarv_os

@@ -13,7 +13,8 @@ public:
     void forget() { status_ = status::none; }
     void send_msd();
 
-    // Decides again only while a session is being opened; otherwise repeats the known result.
+    // Determines the master only while a session is being opened. Later requests get the known
+    // result.
     void recv_msd(const h245_determination& request, bool opening);
     void recv_msd_ack(const h245_determination_ack& ack);
 

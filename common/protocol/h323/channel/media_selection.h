@@ -32,11 +32,11 @@ struct media_selection {
     uint8_t peer_dtmf_type = 0;
     srtp_key own_key;
     srtp_key peer_key;
-    bool applied = false; // in use; if it has no audio, no codec is searched for any more
+    bool applied = false; // in use; if it has no audio, no codec is selected later
 
     media_stream& stream_for(uint16_t coder);
     bool has_keys() const { return own_key.suite && peer_key.suite; }
-    // For the call layer, with the ICE data of the peer's descriptor.
+    // The descriptor for the call layer, with the ICE data of the peer's descriptor.
     channels descriptor(channels_type type, const channels* peer) const;
 };
 

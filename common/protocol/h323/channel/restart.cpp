@@ -24,8 +24,8 @@ void h323_channel::unpause_continue() {
         transit_restart_h245(std::exchange(other_items_, {}));
 }
 
-// If both peers have an open proposal, the one at the channel with the lower reference is answered.
-// If neither has, that channel asks its peer for one.
+// If both peers have an open proposal, only the one at the channel with the lower reference is
+// answered. If neither peer has one, that channel asks its peer for a proposal.
 channels_command h323_channel::restart_command(bool has_media) const {
     const bool peer_proposes = fast_connect_.has_proposal();
     const bool has_partner = local_.is_transit() || local_.other_leg_chooses();
@@ -34,7 +34,7 @@ channels_command h323_channel::restart_command(bool has_media) const {
     return has_media ? channels_command::proposal : channels_command::none;
 }
 
-// For the call's first message with media, which has been waiting for them.
+// Stores the media for the call's first message, which has been waiting for them.
 void h323_channel::prepare_message(channels_command command, packet_list items) {
     pending_ = {.command = command};
     if (command != channels_command::proposal)
@@ -55,7 +55,7 @@ void h323_channel::local_restart() {
     local_.set_signaling_addr(local_.signaling_addr());
     local_.send_first(unpause_.has_lower_ref());
     if (local_.is_exclusive_relay())
-        local_.take_exclusive();
+        local_.use_exclusive_coder();
     other_items_ = {};
     restart_command_ = restart_command(!local_.own().coders.empty());
     if (restart_command_ != channels_command::proposal)
@@ -79,7 +79,8 @@ void h323_channel::local_restart() {
 
 void h323_channel::finish_local_restart() {
     const channels_command command = std::exchange(restart_command_, channels_command::none);
-    // H.245 can't wait for the other leg: without known codecs it offers the preferred one.
+    // H.245 can't wait for the other leg's codecs. If they aren't known yet, it offers the
+    // preferred one.
     if (command == channels_command::proposal || !session_.has_efc())
         session_.media.complete_capabilities();
     if (!session_.has_efc()) {

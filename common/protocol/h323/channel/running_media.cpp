@@ -50,7 +50,7 @@ void running_media::run(const media_selection& selected, const channels* peer,
     config.ice_controlling = answered;
     engine_.bearer().media_config(config);
 
-    session_.tell_coder();
+    session_.send_new_coder();
     if (!local_.is_relay())
         call_.deliver(sig_event_channels{shown, answered});
     if (ice_trace_) {
@@ -59,7 +59,7 @@ void running_media::run(const media_selection& selected, const channels* peer,
     }
 }
 
-// Shows the DTLS fingerprints if the peer's descriptor is given.
+// Reports DTLS fingerprints only if `peer` is given.
 void running_media::report(const media_selection& selected, const channels* peer,
                            const char* security) {
     static constexpr enum_words<media_mode> modes{"-",       "LOCAL", "REMOTE",

@@ -34,13 +34,13 @@ public:
           ice_trace_(config.ice_trace) {}
 
     enum class cause : uint8_t { change, selection, answer }; // the last two are always reported
-    // Call after a new selection, with the peer's descriptor if there is one. The result is for the
-    // other leg.
+    // Call after each new selection, with the peer's descriptor if there is one. Returns the media
+    // for the other leg.
     call_media media_update(const channels* peer = nullptr, cause why = cause::change);
-    call_media selected(const channels* peer = nullptr) const; // the same result again
+    call_media selected(const channels* peer = nullptr) const; // returns the same media again
     void add_statistics(const channel_event_media_statistics& report);
 
-    void note_fast_start() { fast_start_used_ = true; }
+    void set_fast_start_used() { fast_start_used_ = true; }
     void pause() { fast_start_used_ = false; }
 
     channels_type descriptor_type() const; // for the call layer

@@ -1,9 +1,10 @@
 // Media move when a call is held, transferred or joined with another one. The call layer pauses
-// both channels, unpauses them, and then relays these messages between them:
+// both channels and unpauses them. Then each channel sends to the other, through the call layer:
 //
-//     UNPAUSE_ACK     the sender's reference
-//     UNPAUSE_START   the receiver's reference, once the sender has it
-//     UNPAUSE_DONE    the same, once the old media have closed, with its peer's open proposal
+//     UNPAUSE_ACK     its own reference
+//     UNPAUSE_START   the other channel's reference, as soon as it has received it
+//     UNPAUSE_DONE    the same reference when its old media have closed, with the proposal of its
+//                     peer if that is unanswered
 #include "common/protocol/h323/channel/h323_channel.h"
 
 namespace tarv_os {
@@ -25,8 +26,8 @@ void h323_channel::pause(channel_event_pause& e) {
 
 // ---- Agreeing with the other channel
 
-// If neither channel has a reason to act first, the one with the lower reference does. That should
-// be the side with extended fast connect, or else the called side.
+// If neither channel has another reason to act first, the one with the lower reference does. The
+// upper bits make that the channel with extended fast connect, or else the one that was called.
 void h323_channel::unpause(channel_event_unpause&) {
     constexpr uint32_t sent_setup = 1u << 30, lacks_efc = 1u << 31;
     channel_event_pause silent;
@@ -57,11 +58,11 @@ void h323_channel::unpause_start(channel_event_unpause_start& e) {
 
 void h323_channel::unpause_done(channel_event_unpause_done& e) {
     if (!e.ref)
-        return take_descriptor(e.channels);
+        return adopt_descriptor(e.channels);
     if (local_.mode() != media_mode::start || e.ref != unpause_.ref)
         return;
     unpause_.done = true;
-    local_.take(e.channels);
+    local_.set_own(e.channels);
     queue items;
     if (e.faststart)
         items.put_tail(std::move(e.faststart));
@@ -69,26 +70,26 @@ void h323_channel::unpause_done(channel_event_unpause_done& e) {
     pause_progress();
 }
 
-// The call layer can provide media without an unpause.
-void h323_channel::take_descriptor(const packet& descriptor) {
+// The call layer may describe new media without an unpause.
+void h323_channel::adopt_descriptor(const packet& descriptor) {
     if (local_.is_local()) {
         if (state_ <= state::starting)
             return;
-        media_initialized(); // another object takes over the running channel, so offer it again
+        media_initialized(); // another object takes over the running RTP channel
         if (local_.own().coders.empty())
-            local_.take(descriptor);
+            local_.set_own(descriptor);
     } else if (local_.mode() != media_mode::none &&
                channels_packet_peek(descriptor).type == channels_type::local) {
         unpause_ = {};
-        local_.take(descriptor);
+        local_.set_own(descriptor);
         unpause_continue();
     }
 }
 
 // ---- New media of the other leg's peer, without a pause
 
-// A SIP phone on the other leg has sent a new offer, or asks for one. While our peer has paused the
-// media, nothing is sent: it gets the new media when it resumes.
+// Handles a new offer of a SIP phone on the other leg, or its request for an offer. A peer that has
+// paused the media gets the new ones only when it resumes.
 bool h323_channel::follow_other_leg(const call_media& user) {
     using enum channels_command;
     const bool answers = user.command == select && std::exchange(other_leg_has_asked_, false);
@@ -107,7 +108,7 @@ bool h323_channel::follow_other_leg(const call_media& user) {
     if (descriptor.coders.empty() || !(answers || user.command == proposal))
         return false;
     if (pauses || keeps_channels_for(descriptor)) {
-        local_.take(user.channels);
+        local_.set_own(user.channels);
         session_.media.complete_capabilities();
         if (!answers && !pauses)
             call_.deliver(sig_event_channels{std::move(current)});
@@ -117,7 +118,7 @@ bool h323_channel::follow_other_leg(const call_media& user) {
     return true;
 }
 
-// The answering party may have another media address than the announcements played before.
+// The party that answers may have another media address than the announcements played before.
 bool h323_channel::follow_answer(const call_media& user) {
     if (!has_other_legs_media() || session_.where() == phase::paused)
         return false;
@@ -138,7 +139,7 @@ bool h323_channel::is_where_it_was(const channels& descriptor) const {
     return now.addr == before.addr && now.port == before.port;
 }
 
-// A phone without H.245 can't be told of new media.
+// A phone without H.245 can't be notified of new media, so its channels stay.
 bool h323_channel::keeps_channels_for(const channels& offer) const {
     const uint16_t running = session_.media.selected().audio.coder;
     return lacks_h245() ||
@@ -161,7 +162,7 @@ void h323_channel::open_anew(const packet& offer) {
     local_.resume();
     session_.resume();
     unpause_.done = true;
-    local_.take(offer);
+    local_.set_own(offer);
     pause_progress();
 }
 
@@ -175,7 +176,7 @@ void h323_channel::pause_progress() {
         unpause_continue();
 }
 
-// The other leg negotiates on behalf of a peer without H.245.
+// For a peer without H.245, the other leg must negotiate with the answer that the peer has given.
 channel_event_unpause_done h323_channel::describe_media() {
     using stage = fast_connect::stage;
     if (lacks_h245())

@@ -23,7 +23,7 @@ struct client_identity {
     context_t attached = 0; // a connection that the endpoint has opened for calls
     ucs2_text identifier;
 
-    // Once a user has confirmed its registration.
+    // Set when a gatekeeper user has confirmed the registration.
     serial_ptr<h323_gk_user> owner;
     serial_ptr<h323_signaling> signaling;
     context_t reference = 0;

@@ -16,7 +16,9 @@ struct client_refusal {
     std::optional<alternate_gatekeeper> alternate;
     uint8_t reason = 0;
     bool silent = false;
-    bool decided = false; // by a user that is responsible for the endpoint
+    // A user that is responsible for the endpoint has refused, so the others' reasons no longer
+    // count.
+    bool decided = false;
 
 private:
     void add_cause(uint16_t cause);

@@ -8,8 +8,9 @@ namespace tarv_os {
 
 // The sender of a SETUP is identified by the connection that it registered through, else by the
 // call identifier.
-bool endpoint_calls::admit(const ras::call_names& call, const h323_ras_client& client) {
-    return client.identity.path.connection || admitted_.add(call, client.identity.number);
+bool endpoint_calls::admit(const ras::call_names& call, const h323_ras_client& client,
+                           bool replayed) {
+    return client.identity.path.connection || admitted_.add(call, client.identity.number, replayed);
 }
 
 gk_peer endpoint_calls::describe(const h323_ras_client& client) const {
@@ -34,15 +35,16 @@ std::optional<gk_peer> endpoint_calls::peer(const h323_signaling& signaling,
 
 std::optional<gk_peer> endpoint_calls::caller(const h323_signaling& signaling, const guid& call_id,
                                               h323_socket& connection, const is_signed& setup) {
-    const auto may_be = [&](context_t number, bool again) {
+    const auto may_be = [&](context_t number, bool replayed) {
         const h323_ras_client* admitted = clients_.find(number);
         if (!admitted)
             return false;
         const octets& password = admitted->login().password;
         const ip_addr& from = connection.peer().ip;
         return admitted->identity.is_at(from) || from == connection.local_end().ip ||
-               (!again && (password.empty() || !is_same_vendor(admitted->request().vendor.maker) ||
-                           setup(password)));
+               (!replayed &&
+                (password.empty() || !is_same_vendor(admitted->request().vendor.maker) ||
+                 setup(password)));
     };
     h323_ras_client* client = clients_.first_through(connection.number());
     if (!client)

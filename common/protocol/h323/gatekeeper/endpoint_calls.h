@@ -24,11 +24,12 @@ public:
     endpoint_calls(h323& provider, client_table& clients)
         : provider_(provider), clients_(clients) {}
 
-    // Call before the SETUP arrives, so that caller() can identify its sender.
-    bool admit(const ras::call_names& call, const h323_ras_client& client);
+    // Call before the SETUP arrives, so that caller() can identify its sender. `replayed`: the same
+    // signed request has been received before.
+    bool admit(const ras::call_names& call, const h323_ras_client& client, bool replayed);
     // Identifies the endpoint that sent a SETUP. If the endpoint has a password, a SETUP from
     // another host must be signed. Endpoints of other vendors needn't sign, and may call from a
-    // second address.
+    // second address. After a replayed request, the SETUP must come from the endpoint's own host.
     using is_signed = std::function<bool(byte_view key)>;
     std::optional<gk_peer> caller(const h323_signaling& signaling, const guid& call_id,
                                   h323_socket& connection, const is_signed& setup);

@@ -67,7 +67,7 @@ std::optional<user_questions::question> h323_gk_user::take_question(kind of, con
     return gatekeeper ? gatekeeper->questions().take(of, *this, handle) : std::nullopt;
 }
 
-// A client that was released in the meantime was kept only until its last answer.
+// A client that has been released exists until the last user has answered about it.
 bool h323_gk_user::is_gone(h323_ras_client& client) {
     if (client.current_state() != client_state::released)
         return false;
@@ -165,8 +165,8 @@ void h323_gk_user::report_unregistration(const h323_ras_client& client, context_
 
 // Calls use the connection that the client has registered through, so the connection moves to the
 // client's signaling.
-void h323_gk_user::take_over(h323_ras_client& client,
-                             const ras_event_registration_confirm& confirm) {
+void h323_gk_user::adopt_client(h323_ras_client& client,
+                                const ras_event_registration_confirm& confirm) {
     h323_signaling* signaling = provider_.find_signaling(confirm.sig);
     gatekeeper().clients().assign(client, *this, signaling,
                                   client.identity.owner == this ? client.identity.reference
@@ -187,7 +187,7 @@ void h323_gk_user::on_registration_confirm(ras_event_registration_confirm& e) {
         report_unregistration(client, e.reference); // otherwise the call layer keeps it forever
     if (is_gone(client))
         return;
-    take_over(client, e);
+    adopt_client(client, e);
 
     if (e.verify && (!e.alias || !e.alias.equal(client.aliases() ? client.aliases()
                                                                  : client.request().aliases))) {

@@ -20,7 +20,7 @@ public:
     bool serves(std::u16string_view wanted) const; // "id" or "anything@id", for either identifier
     list<h323_ras_client>& clients() { return clients_; }
 
-    // `refusal` has the answers of the users that refused before.
+    // `refusal` combines the answers of the users that have already refused.
     void offer_discovery(h323_ras_client& client, uint16_t number, client_refusal refusal = {});
     void offer_registration(h323_ras_client& client, uint16_t number, client_refusal refusal = {});
     void report_unregistration(const h323_ras_client& client, context_t reference);
@@ -42,7 +42,7 @@ private:
     void on_command(ras_event_non_standard_info& e);
     void on_vendor_data(ras_event_tarvelonics_data& e);
 
-    void take_over(h323_ras_client& client, const ras_event_registration_confirm& confirm);
+    void adopt_client(h323_ras_client& client, const ras_event_registration_confirm& confirm);
     void verify(h323_ras_client& client, const ras_event_registration_verify& how);
     h323_ras& gatekeeper() const; // there is one once a user has started
 

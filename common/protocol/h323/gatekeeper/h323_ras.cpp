@@ -64,7 +64,7 @@ h323_ras_client* h323_ras::find_client(std::u16string_view identifier, const rec
         if (!in.message.proves(password))
             return nullptr;
         if (client->is_new_message(in.message))
-            client->note_request(in.message);
+            client->record_request(in.message);
         return client;
     }
 
@@ -75,7 +75,7 @@ h323_ras_client* h323_ras::find_client(std::u16string_view identifier, const rec
           is_first_alias(client->aliases(), sender)))
         return nullptr;
     debug::print("fix port");
-    client->note_request(in.message);
+    client->record_request(in.message);
     clients_.move(*client, in.path);
     return client;
 }
@@ -88,7 +88,7 @@ void h323_ras::on(const ras::info_response& irr, const received& in) {
 void h323_ras::on(const ras::vendor_message& message, const received& in) {
     const std::string data = message.own_data.str();
     byte_reader rest(data);
-    const auto identifier = vendor_channel::take_identifier(rest);
+    const auto identifier = vendor_channel::read_identifier(rest);
     h323_ras_client* client = identifier ? clients_.find(*identifier) : nullptr;
     if (!client || !client->identity.is_at(in.path.remote.ip) ||
         client->identity.path.remote.port != in.path.remote.port ||
@@ -96,7 +96,7 @@ void h323_ras::on(const ras::vendor_message& message, const received& in) {
         !in.message.proves(client->login().password))
         return;
     if (vendor_channel::is_acknowledgement(rest.left()))
-        client->note_alive();
+        client->set_seen_alive();
     client->vendor().receive(in.message.number, rest.left());
 }
 
@@ -106,10 +106,13 @@ void h323_ras::on(const ras::admission_request& arq, const received& in) {
     h323_ras_client* client = find_client(arq.call.endpoint_id, in);
     if (!client)
         return;
+    const std::string proof = in.message.proof(client->login().password);
+    const bool replayed = !proof.empty() && admission_proofs_.note(proof, in.path.remote.ip) !=
+                                                replay_guard::shown::first;
     if (!client->identity.signaling)
         client->send(in.message.number,
                      ras::admission_reject{ras::admission_reject::caller_not_registered});
-    else if (calls_.admit(arq.call, *client))
+    else if (calls_.admit(arq.call, *client, replayed))
         client->send(in.message.number,
                      ras::admission_confirm{arq.bandwidth, client->gatekeeper_call_address()});
 }
@@ -138,8 +141,8 @@ uint64_t h323_ras::add_user(h323_gk_user& user) {
     return last_place_;
 }
 
-h323_gk_user* h323_ras::choose_user(std::u16string_view wanted, uint64_t behind) const {
-    for (auto at = users_.upper_bound(behind); at != users_.end(); ++at)
+h323_gk_user* h323_ras::choose_user(std::u16string_view wanted, uint64_t after) const {
+    for (auto at = users_.upper_bound(after); at != users_.end(); ++at)
         if (h323_gk_user* user = at->second; user && (wanted.empty() || user->serves(wanted)))
             return user;
     return nullptr;

@@ -32,11 +32,12 @@ public:
     // Notifies the client's owner. Deletes the client, unless a user has yet to answer about it.
     void release(h323_ras_client& client);
 
-    // Returns the user's place. Users are searched in this order for the first that serves the
-    // identifier; an empty one matches any user. If a user refuses, the search continues after it.
+    // Returns the user's place in the order of search. choose_user() returns the first user after a
+    // place that serves the identifier, or any user if the identifier is empty. When a user
+    // refuses, the search continues after its place.
     uint64_t add_user(h323_gk_user& user);
     void remove_user(uint64_t place) { users_.erase(place); }
-    h323_gk_user* choose_user(std::u16string_view wanted, uint64_t behind = 0) const;
+    h323_gk_user* choose_user(std::u16string_view wanted, uint64_t after = 0) const;
 
     h323& provider() const { return provider_; }
     ras_sockets& sockets() { return sockets_; }
@@ -78,7 +79,7 @@ private:
     user_questions questions_;
     std::deque<context_t> discoveries_; // the most recent ones, oldest first
     client_table clients_{*this};
-    replay_guard proofs_; // of registrations
+    replay_guard registration_proofs_, admission_proofs_;
     endpoint_calls calls_{provider_, clients_};
 };
 

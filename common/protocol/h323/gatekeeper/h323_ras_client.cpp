@@ -77,7 +77,7 @@ void h323_ras_client::identified(bool by_password, bool by_certificate) {
         login_.password = {};
 }
 
-void h323_ras_client::note_request(const ras_message& request) {
+void h323_ras_client::record_request(const ras_message& request) {
     if (!std::holds_alternative<ras::info_response>(request.body))
         last_request_ = request.number;
 }
@@ -132,7 +132,8 @@ void h323_ras_client::confirm_discovery(uint16_t number) {
              out.encode(number, gcf, {}));
 }
 
-// Without its user, its calls would not be accepted, and the next user wouldn't be notified of it.
+// If the gatekeeper user that confirmed the registration has gone, the endpoint must register
+// again: its calls wouldn't be accepted, and no other user knows it.
 void h323_ras_client::confirm_registration(uint16_t number) {
     if (!identity.owner) {
         log("UNREGISTER-OUT");

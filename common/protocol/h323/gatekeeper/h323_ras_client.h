@@ -63,7 +63,7 @@ public:
     const client_login& login() const { return login_; }
     const packet& aliases() const { return confirm_.aliases; } // given by its user
     h235_credentials credentials() const;
-    transport_address gatekeeper_call_address() const; // to which it must send its calls
+    transport_address gatekeeper_call_address() const; // where it must send its calls
     void log(std::string_view what, std::string_view reason = {}) const;
 
     // ---- Steps of a registration
@@ -77,12 +77,12 @@ public:
     bool is_discovered() const { return discovered_; }
     void begin_registration(client_request said);
     void identified(bool by_password, bool by_certificate);
-    // For authenticated requests only. An endpoint numbers its requests in order; a response has
-    // our number.
-    void note_request(const ras_message& request);
+    // Only for authenticated requests. An endpoint numbers its requests in order, so an old number
+    // shows a replay. A response has the number of our request.
+    void record_request(const ras_message& request);
     bool is_new_message(const ras_message& message) const; // false for a replay
     void registered(client_confirm confirm);
-    void note_alive() { seen_alive_ = true; } // since it has registered
+    void set_seen_alive() { seen_alive_ = true; } // since it has registered
     bool seen_alive() const { return seen_alive_; }
     bool keep_alive(const std::string& product); // true: the product has changed
     void unregister();

@@ -1,4 +1,4 @@
-// The path on which a RAS message reached the gatekeeper. The answer takes it back.
+// The path on which a RAS message reached the gatekeeper. The answer is sent back on it.
 #pragma once
 
 #include "common/os/event.h"

@@ -16,7 +16,7 @@ public:
     ~ras_sockets();
 
     void open();
-    void receive_next(const serial* from); // ignores other serials
+    void receive_next(const serial* from); // does nothing if `from` isn't one of these sockets
 
     uint16_t next_number() { // for our own requests
         return last_number_ = next_ras_number(last_number_);

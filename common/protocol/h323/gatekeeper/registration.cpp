@@ -40,7 +40,8 @@ static bool names_device(std::string_view certified, std::string_view alias) {
     return str::equal_nocase(mac, alias);
 }
 
-// Users take the first H.323 name as the one that logs in.
+// Gatekeeper users log the endpoint in under its first H.323 name, so the certificate must contain
+// that name.
 static bool certifies_first_name(const text& certified, const packet& aliases) {
     for (const alias_entry& alias : alias_list_entries(aliases)) {
         if (alias.type != alias_type::h323)
@@ -173,7 +174,8 @@ std::optional<replay_guard::shown> h323_ras::proof_of(const h323_ras_client& cli
         return in.message.proves(password) ? std::optional(replay_guard::shown::first)
                                            : std::nullopt;
     const std::string proof = in.message.proof(password);
-    return proof.empty() ? std::nullopt : std::optional(proofs_.note(proof, in.path.remote.ip));
+    return proof.empty() ? std::nullopt
+                         : std::optional(registration_proofs_.note(proof, in.path.remote.ip));
 }
 
 void h323_ras::check_and_offer(h323_ras_client& client, bool feature_missing, const received& in) {
@@ -198,7 +200,7 @@ void h323_ras::check_and_offer(h323_ras_client& client, bool feature_missing, co
     const client_request& said = client.request();
     client.identified(by_password, connection && certifies_first_name(connection->certified_name(),
                                                                       said.aliases));
-    client.note_request(in.message);
+    client.record_request(in.message);
     if (h323_gk_user* user = choose_user(said.gatekeeper_id))
         return user->offer_registration(client, in.message.number);
     release(client);

@@ -9,8 +9,8 @@
 namespace tarv_os {
 
 struct vendor_description {
-    // Describes this device. Without `product`, its text consists of the device's names and of
-    // marks that the last update has left in the variables.
+    // Describes this device. Without `product`, the text consists of the product's and the device's
+    // name, and of the versions that the last update has stored.
     static vendor_description own(const char* product);
 
     h221_identity maker;

@@ -59,7 +59,7 @@ uint8_t SeqOfGenericData::get_efc(asn1_context& context) const {
     return bits;
 }
 
-// The standard uses parameter 1, our devices in the field use 0. Either is accepted.
+// The standard uses parameter 1, our devices in the field use 0. Both are accepted.
 void SeqOfGenericData::put_ras(asn1_context& context, const packet& message) const {
     put_feature(context, *this, feature_ras, {0}, [&](const Content& content) {
         content.choose(context, content.raw).put_packet(context, message);

@@ -25,9 +25,9 @@ struct h235_tokens {
     // The hash made with this key, which is unique to the message; empty if there is none.
     std::string proof(const packet& message, byte_view key) const;
 
-    int count = 0;                   // of all kinds
-    std::vector<int> hash_positions; // in the message
-    ucs2_text sender;                // these two are from the first hashed token
+    int count = 0;                   // number of tokens of all kinds
+    std::vector<int> hash_positions; // where each hash is in the message
+    ucs2_text sender;                // of the first hashed token, like the time
     uint32_t time = 0;               // in seconds, by the sender's clock
 };
 

@@ -270,7 +270,7 @@ private:
             to_.source_address = setup.sourceCallSignalAddress.get(context_);
         to_.call_independent = setup.conferenceGoal.get_int(context_) ==
                                Setup_UUIE::callIndependentSupplementaryService;
-        to_.can_overlap_send = // older peers can't tell, but may still send more digits
+        to_.can_overlap_send = // older peers can't announce it, but may still send more digits
             !setup.canOverlapSend.is_present(context_) || setup.canOverlapSend.get(context_);
         if (const auto held = get_number(setup.hopCount))
             to_.hop_count = *held + 1;
@@ -306,7 +306,7 @@ private:
                               lists.supportedFeatures.get_efc(context_);
     }
 
-    // Takes the first alias of each kind.
+    // Uses the first alias of each kind.
     h225_party get_party(const SeqOfAliasAddress& aliases) const {
         h225_party party;
         aliases.get_all(context_, [&](const AliasAddress& alias) {

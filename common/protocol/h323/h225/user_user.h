@@ -42,7 +42,7 @@ struct h225_party {
 // How generic data are laid out: older firmware differs from the standard.
 enum class generic_layout : bool { older, published };
 
-// Each body uses the values that it has fields for. Empty values are absent.
+// Each body has fields for some of these values. Empty values are absent.
 struct user_user {
     h225_body body = h225_body::empty;
     uint8_t version = 0; // of H.225.0

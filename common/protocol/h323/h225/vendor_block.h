@@ -14,7 +14,7 @@ enum : uint32_t {
     required = 0xffff, // if one of these isn't granted, the endpoint unregisters
     enciphered_data = 0x10000,
     keep_connection = 0x20000, // the endpoint can be called through a connection that it has opened
-    first_user_flag = 0x40000, // these two are passed to the gatekeeper user
+    first_user_flag = 0x40000, // this and the next one are passed to the gatekeeper user
     second_user_flag = 0x80000,
     known = tls | enciphered_data | keep_connection | first_user_flag | second_user_flag,
 };
@@ -26,7 +26,7 @@ struct vendor_block {
 
     uint8_t fix = 0; // only from the gatekeeper
     uint32_t features = 0;
-    octets data; // of the call layer; at most 255 octets are sent
+    octets data; // from the call layer; at most 255 octets are sent
 };
 
 } // namespace tarv_os

@@ -31,7 +31,7 @@ struct framed_coder {
     uint16_t coder;
     asn1_int8 AudioCapability::*frames;
     uint16_t frame_time; // in milliseconds
-    int mode;            // 0: the mode has contents too
+    int mode;            // of a requested mode; 0: one that has contents, too
 };
 
 constexpr framed_coder framed_coders[] = {

@@ -315,7 +315,7 @@ h245_message get_request(asn1_context& context) {
     if (const auto& m = request.requestChannelClose; m.is_present(context))
         return h245_close_request{channel_of(context, m)};
     if (const auto& m = request.requestMode;
-        m.is_present(context)) // takes the first element of each list
+        m.is_present(context)) // reads the first element of each list
         return h245_mode_request{sequence_of(context, m),
                                  mode_decode(context, m.requestModes.item.item.type)};
     if (const auto& m = request.roundTripDelayRequest; m.is_present(context))

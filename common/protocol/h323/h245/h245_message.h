@@ -57,7 +57,7 @@ struct h245_capability {
     enum class kind : uint8_t { other, media, security, strings, dtmf };
     uint16_t number = 0;
     kind what = kind::other;
-    h245_media media;      // of a security entry only the suite
+    h245_media media;      // a security entry has only the suite
     uint16_t secured = 0;  // the entry that a security entry protects
     uint32_t bit_rate = 0; // of received fax
 };

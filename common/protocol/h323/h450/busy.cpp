@@ -78,8 +78,8 @@ void map_completion_request(fields& f, fty_event_cc_request& e) {
     f(ccRequestArg.retain_sig_connection, e.retain_signalling);
 }
 
-// Both requests share one event for the answer. It answers the request that was received, whatever
-// its `no_reply` says.
+// Both requests have the same event for their answer. It answers the request that was received,
+// whatever its `no_reply` is.
 operation completion_request(int code, bool no_reply) {
     using request = fty_event_cc_request;
     using answer = fty_event_cc_request_result;

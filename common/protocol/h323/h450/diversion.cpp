@@ -225,7 +225,8 @@ void map_reroute(fields& f, fty_event_diversion_callreroute& e) {
     f(arg.originalCalledNr, e.original_called);
 }
 
-// Success shows in the release of the call. For a failure the event gives no details.
+// A successful rerouting has no answer: the call is released. The event for a failure has no
+// details.
 message reroute_result() {
     message result = as<fty_event_diversion_callreroute_result>(nullptr, [](fields& f, auto&) {
         f.result = f.reading() ? fields::outcome::refused : fields::outcome::no_value;

@@ -79,7 +79,7 @@ static void put_envelope(asn1_context& context) {
     h4501.serviceApdu.choose(context, ros_apdus).put(context, 1);
 }
 
-// Nearly all APDUs are small. None can be longer than an open type.
+// Nearly all APDUs fit the smaller buffer. The larger one is the limit of an open type.
 packet h450_entity::write(const h450::operation_use& use, const event& facility,
                           uint16_t invoke_id) {
     event values = facility.clone();
@@ -97,19 +97,20 @@ packet h450_entity::write(const h450::operation_use& use, const event& facility,
 
 packet h450_entity::encode_invoke(const h450::operation_use& use, const event& facility) {
     const h450::operation& row = *use.row;
-    const uint16_t id = row.id == h450::notification ? 0 : next_invoke_id_ + 1;
+    const uint16_t id = row.id == h450::notification ? 0 : last_invoke_id_ + 1;
     packet apdu = write(use, facility, id);
     if (!apdu)
         return {};
     if (row.id != h450::notification)
-        next_invoke_id_ = id;
+        last_invoke_id_ = id;
     if (row.id == h450::awaited)
         own_ops_[id].reset(new h450_op{id, row.code, row.invoke.members_of(facility).procedure});
     apdu.set_sort_key(row.code < 0 ? h450_vendor_key : h450_standard_key);
     return apdu;
 }
 
-// Answers the first of its operations that was invoked, else the last one, with invoke id 0.
+// An event may answer several operations. Answers the first of them that was invoked. If none was,
+// answers the last one with invoke id 0.
 packet h450_entity::encode_answer(const std::vector<h450::operation_use>& uses,
                                   const event& facility) {
     const auto invoked = std::find_if(uses.begin(), uses.end() - 1, [&](const auto& use) {

@@ -53,7 +53,7 @@ private:
     event decode_error(asn1_context& context);
     const h450_op* find_own(int32_t invoke_id) const;
 
-    uint16_t next_invoke_id_ = 0;                                      // the last one that was used
+    uint16_t last_invoke_id_ = 0;
     std::map<uint16_t, std::unique_ptr<h450_op>> own_ops_;             // by invoke id
     std::map<int, std::deque<std::unique_ptr<h450_op>>> received_ops_; // by code, oldest first
 };

@@ -72,7 +72,7 @@ public:
     void operator()(const asn1_word_string& type, ucs2_text& value);
     void operator()(const asn1_word_string& type, text& value);
     void operator()(const asn1_octet_string& type, octets& value); // never cut
-    void operator()(const asn1_octet_string& type, packet& value); // likewise
+    void operator()(const asn1_octet_string& type, packet& value); // never cut
     enum class zero : uint8_t { none, sent, required };            // terminating zero of the text
     void operator()(const asn1_octet_string& type, text& value, zero end);
 

@@ -91,8 +91,8 @@ h323_signaling* h323::find_signaling(serial* candidate) const {
 
 void h323::signaling_started(h323_signaling& one) {
     started_.put_tail(one);
-    if (one.settings().takes_shared_port())
-        shared_port_.take();
+    if (one.settings().uses_shared_port())
+        shared_port_.add_user();
 }
 
 void h323::on_close(serial_event_close& e, serial*) {
@@ -100,7 +100,7 @@ void h323::on_close(serial_event_close& e, serial*) {
     if (!closing || !closing->close())
         return;
     if (closing->has_started() && closing->settings().type == voip_type::gateway)
-        shared_port_.release();
+        shared_port_.remove_user();
     signalings_.remove(*closing);
 }
 

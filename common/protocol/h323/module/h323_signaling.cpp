@@ -167,7 +167,7 @@ void h323_signaling::on_unregister(ras_event_unregister& e, serial*) {
         finish_unregister();
 }
 
-// Closes one socket after another, and is called again when each has closed.
+// Closes the next open socket. Called again when that has closed.
 void h323_signaling::finish_unregister() {
     if (close_pending_)
         return continue_close();
@@ -270,7 +270,7 @@ void h323_signaling::receive_ras(h323_socket& connection, const packet& message)
     if (ras_)
         ras_->receive(message, connection);
     else if (h323_ras* gatekeeper = provider_.gatekeeper();
-             gatekeeper && settings_.takes_shared_port())
+             gatekeeper && settings_.uses_shared_port())
         gatekeeper->receive(message,
                             {connection.peer(), connection.local_end(), connection.number()});
 }

@@ -24,7 +24,7 @@ socket* h323_socket::create(uint32_t options, const char* name) {
     options |= socket_option::priority1 | socket_option::keepalive;
     connection_ = provider_->create_socket(socket_type::stream, options, *owner_, number_, name,
                                            owner_->provider().options().pcap);
-    note_idle();
+    add_if_idle();
     return connection_;
 }
 
@@ -58,15 +58,16 @@ void h323_socket::set_trace(bool on) {
 
 // ---- Calls
 
-void h323_socket::note_idle() {
+void h323_socket::add_if_idle() {
     if (!connection_ || made_ != direction::in || kept_ || !calls_.empty())
         return;
     owner_->provider().idle_connections.add(*this);
-    note_held();
+    update_buffered_bytes();
 }
 
-// Counts the whole message: all but its last byte may be in memory.
-void h323_socket::note_held() {
+// Counts the message that is being received with its full length, since all but its last byte may
+// be in memory.
+void h323_socket::update_buffered_bytes() {
     set_buffered_bytes(static_cast<size_t>(body_length_) + unread_.bytes());
 }
 
@@ -85,7 +86,7 @@ void h323_socket::leave(call_key key, const h323_call& call) {
     const auto place = std::find_if(first, end, [&](auto& entry) { return entry.second == &call; });
     if (place != end)
         calls_.erase(place);
-    note_idle();
+    add_if_idle();
 }
 
 h323_call* h323_socket::find_call(call_key key) const {
@@ -142,7 +143,7 @@ void h323_socket::send_tpkt(packet message) {
 
 void h323_socket::ask_for(int body_length) {
     body_length_ = body_length;
-    note_held();
+    update_buffered_bytes();
     if (!shutdown_sent_)
         owner_->send(connection_.get(),
                      socket_event_recv{.count = body_length ? body_length : tpkt_header_size});
@@ -167,7 +168,7 @@ void h323_socket::on_received(socket_event_recv_result& e) {
 
 void h323_socket::on_sent(socket_event_send_result&) {
     unread_.has_room();
-    note_held();
+    update_buffered_bytes();
 }
 
 void h323_socket::shut_down() {

@@ -30,7 +30,8 @@ public:
 
     explicit h323(arguments start_line);
     ~h323() override;
-    bool configure(arguments start_line); // the services stay those of the first line
+    // The socket providers, log and commands stay as first configured.
+    bool configure(arguments start_line);
     serial* get_serial() override { return this; }
 
     // ---- For the call layer

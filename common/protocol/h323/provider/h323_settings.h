@@ -18,7 +18,7 @@ struct h323_settings {
     bool registers() const {
         return type == voip_type::reg_endpoint || type == voip_type::reg_gateway;
     }
-    bool takes_shared_port() const {
+    bool uses_shared_port() const {
         return type == voip_type::gateway || type == voip_type::registrar;
     }
     bool keeps_connections() const { return policy != connection_policy::close; }

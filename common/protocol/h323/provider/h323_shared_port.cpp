@@ -8,12 +8,12 @@ namespace tarv_os {
 
 h323_shared_port::h323_shared_port(h323& module) : module_(module), listeners_(module) {}
 
-void h323_shared_port::take() {
+void h323_shared_port::add_user() {
     ++users_;
     open();
 }
 
-void h323_shared_port::release() {
+void h323_shared_port::remove_user() {
     if (--users_)
         return;
     for (const h323_transport which : h323_transports)
@@ -36,11 +36,11 @@ void h323_shared_port::on_listen_cancelled(socket_event_listen_cancel_complete&,
 }
 
 // A trunk takes precedence over a gatekeeper's interface, then the smaller network wins.
-static h323_signaling* taker_of(const ip_addr& caller, const h323_started_list& candidates) {
+static h323_signaling* signaling_for(const ip_addr& caller, const h323_started_list& candidates) {
     h323_signaling* best = nullptr;
     for (h323_signaling& each : candidates) {
         const h323_settings& now = each.settings();
-        if (!now.takes_shared_port() || !each.users().has_listeners() ||
+        if (!now.uses_shared_port() || !each.users().has_listeners() ||
             !ip_addr_match_mask(caller, now.address, now.mask))
             continue;
         const auto is_better_than = [&](const h323_settings& kept) {
@@ -59,10 +59,10 @@ void h323_shared_port::on_caller(socket_event_listen_result& e, serial* listener
         return;
     const uint32_t options =
         is_tls(*which) ? socket_option::tls_mutual | socket_option::tls_connect_untrusted : 0;
-    h323_signaling* taker = taker_of(e.remote_addr, module_.started());
-    module_.send(listener, socket_event_accept{taker ? taker->connections().accept(
-                                                           module_.sockets(*which), e, options)
-                                                     : nullptr});
+    h323_signaling* target = signaling_for(e.remote_addr, module_.started());
+    module_.send(listener, socket_event_accept{target ? target->connections().accept(
+                                                            module_.sockets(*which), e, options)
+                                                      : nullptr});
 }
 
 } // namespace tarv_os

@@ -6,13 +6,13 @@
 
 namespace tarv_os {
 
-// Open while a trunk uses it. Once a gatekeeper's interface has taken it, it stays open.
+// Open while a trunk uses it. After a gatekeeper's interface has used it, it stays open.
 class h323_shared_port {
 public:
     explicit h323_shared_port(h323& module);
 
-    void take();
-    void release();
+    void add_user();
+    void remove_user();
 
     void on_caller(socket_event_listen_result& e, serial* listener);
     void on_listen_cancelled(socket_event_listen_cancel_complete&, serial* listener);

@@ -67,8 +67,8 @@ private:
     void on_ended(socket_event_shutdown& e);
     void ask_for(int body_length);
     void send_waiting();
-    void note_idle();
-    void note_held();
+    void add_if_idle();
+    void update_buffered_bytes();
     std::vector<serial_ptr<h323_call>> calls() const;
 
     h323_signaling* owner_;

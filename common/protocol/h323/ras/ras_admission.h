@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Each call repeats its request by its own timer, and drops it when the call ends, if not before.
+// Each call repeats its request by its own timer, and drops it at the latest when the call ends.
 class ras_admission {
 public:
     explicit ras_admission(ras_link& link) : link_(link) {}

@@ -114,10 +114,10 @@ void ras_endpoint::on_rcf(const ras::registration_confirm& rcf) {
         request_.stop_timer();
     request_.drop();
     if (state_ == state::registering)
-        take_registration(rcf);
+        on_registration_confirmed(rcf);
 }
 
-void ras_endpoint::take_registration(const ras::registration_confirm& rcf) {
+void ras_endpoint::on_registration_confirmed(const ras::registration_confirm& rcf) {
     h323_settings& settings = owner_.settings();
     link_.endpoint_id = rcf.endpoint_id;
     link_.learned_gatekeeper_id = rcf.gatekeeper_id;
@@ -177,20 +177,31 @@ bool ras_endpoint::is_new_message(const ras_message& request) const {
                replay_guard::shown::first;
 }
 
+// By the gatekeeper's clock, the message was sent after the registration was confirmed.
+bool ras_endpoint::is_of_this_registration(const ras_message& request) const {
+    constexpr uint32_t longest_registration = 1800;
+    return request.tokens.time - confirmed_at_ <= longest_registration;
+}
+
+// A script may play a registration twice, to the byte. As its clock stands still, the second
+// message isn't older than the second registration, and so isn't a replay.
+bool ras_endpoint::has_effect(const ras_message& request) const {
+    return is_new_message(request) || (is_registered() && is_of_this_registration(request));
+}
+
 // Commands run with administrator rights, and a datagram's source address can be forged, so
 // commands in datagrams must be signed. Replays from before a restart are recognised by their time:
 // they are older than the registration. Only the gatekeeper's clock counts, even if it is wrong. It
 // may have been set since the last confirm; the next confirm shows that.
 bool ras_endpoint::may_run_command(const ras_message& request, bool from_gatekeeper) {
-    constexpr uint32_t longest_registration = 1800;
     if (from_gatekeeper && (link_.over_connection() || ip_addr_is_loopback(link_.gatekeeper().ip)))
         return true;
     if (owner_.key().empty())
         return false;
-    const bool is_timely = request.tokens.time - confirmed_at_ <= longest_registration;
-    if (!is_timely)
-        refresh();
-    return is_timely;
+    if (is_of_this_registration(request))
+        return true;
+    refresh();
+    return false;
 }
 
 void ras_endpoint::on_request(const ras_message& request, bool from_gatekeeper) {
@@ -202,11 +213,11 @@ void ras_endpoint::on_request(const ras_message& request, bool from_gatekeeper) 
     }
     if (is_one_of<ras::unregistration_request>(request)) {
         link_.send(link_.encode(number, ras::unregistration_confirm{}));
-        if (is_new_message(request))
+        if (has_effect(request))
             on_urq();
     } else if (const auto* drq = std::get_if<ras::disengage_request>(&request.body)) {
         link_.send(link_.encode(number, ras::disengage_confirm{}));
-        if (is_new_message(request))
+        if (has_effect(request))
             owner_.calls().disengage(drq->call.conference_id);
     } else if (const auto* irq = std::get_if<ras::info_request>(&request.body);
                irq && is_registered()) {

@@ -245,7 +245,7 @@ bool ras_endpoint::trusts(const h323_socket& connection) const {
            (owner_.key().empty() && may_be_one_host(caller, gatekeeper));
 }
 
-bool ras_endpoint::takes_call(const h323_socket& connection, const std::string& proof) const {
+bool ras_endpoint::accepts_call(const h323_socket& connection, const std::string& proof) const {
     using enum replay_guard::shown;
     const bool is_new = !proof.empty() && owner_.provider().gatekeeper_proofs.note(
                                               proof, connection.peer().ip) == first;

@@ -23,8 +23,8 @@ public:
     void resume(); // after stop()
     void report_again();
 
-    // Permanently. True: finish_unregister() of the signaling follows when the gatekeeper has
-    // answered.
+    // Ends the registration for good. True: the signaling's finish_unregister() is called when the
+    // gatekeeper has answered.
     bool unregister(std::string_view reason);
     bool is_leaving() const { return leaving_ && state_ == state::unregistering; }
     void device_stops();
@@ -44,13 +44,13 @@ public:
                state_ != state::stopped;
     }
     bool is_pregranted() const { return pregranted_; } // its calls need no admission
-    transport_address call_destination() const;        // for those calls
+    transport_address call_destination() const; // destination of calls that need no admission
     // Whether calls on this connection are trusted. A gatekeeper of the same vendor routes all
     // calls, so they must come from it. Without a password, hosts near the gatekeeper are trusted,
     // too.
     bool trusts(const h323_socket& connection) const;
     // Also accepts a call from another address if it is newly signed with the password.
-    bool takes_call(const h323_socket& connection, const std::string& proof) const;
+    bool accepts_call(const h323_socket& connection, const std::string& proof) const;
     h235_credentials call_credentials() const;
     ras_link& link() { return link_; }
     vendor_channel* vendor() { return is_registered() ? &vendor_.channel() : nullptr; }
@@ -79,7 +79,7 @@ private:
         stopping,
         stopped,
     };
-    // Of RAS_REGISTRATION_DOWN.
+    // Values of RAS_REGISTRATION_DOWN.
     enum down_reason : uint16_t { no_answer = 1, by_gatekeeper, by_us, rejected = 256 };
 
     // ras_endpoint.cpp
@@ -102,12 +102,14 @@ private:
     void on_answer(const ras_message& answer);
     void on_request(const ras_message& request, bool from_gatekeeper);
     bool is_new_message(const ras_message& request) const;
+    bool is_of_this_registration(const ras_message& request) const;
+    bool has_effect(const ras_message& request) const;
     bool may_run_command(const ras_message& request, bool from_gatekeeper);
     void on_gcf(const ras::gatekeeper_confirm& gcf);
     void on_rcf(const ras::registration_confirm& rcf);
     void on_rrj(const ras::registration_reject& rrj);
     void on_urq();
-    void take_registration(const ras::registration_confirm& rcf);
+    void on_registration_confirmed(const ras::registration_confirm& rcf);
     bool try_alternate(const std::optional<alternate_gatekeeper>& alternate);
 
     h323_signaling& owner_;

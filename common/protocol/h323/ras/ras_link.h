@@ -22,7 +22,7 @@ public:
     // The unspecified address stands for any gatekeeper that answers a multicast.
     void set_gatekeeper(const ip_addr& configured);
     void redirect(const transport_address& to);
-    void registered() { has_registered_ = true; } // valid until the next set_gatekeeper()
+    void registered() { has_registered_ = true; } // until the next set_gatekeeper()
     void ask_local_address();
     void bind(); // ends with the socket's SOCKET_CONNECT_COMPLETE, or ras_event_link_ready
 
@@ -49,7 +49,7 @@ public:
     transport_address call_address() const;
 
     // Received from the gatekeeper.
-    ucs2_text gatekeeper_id() const; // or else the configured one
+    ucs2_text gatekeeper_id() const; // the learned one, else the configured one
     ucs2_text learned_gatekeeper_id;
     ucs2_text endpoint_id;
 

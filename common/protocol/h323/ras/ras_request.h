@@ -28,7 +28,8 @@ public:
     void start_timer(uint32_t ticks);
     void stop_timer();
     void timer_expired() { timer_runs_ = false; }
-    bool timer_runs() const { return timer_runs_; } // doesn't query the timer itself
+    // Without asking the timer, which scripts would see.
+    bool timer_runs() const { return timer_runs_; }
 
 private:
     ras_link& link_;

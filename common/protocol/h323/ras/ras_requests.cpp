@@ -40,7 +40,7 @@ void ras_endpoint::send_grq() {
     request_.start_timer(timing_.request_timeout);
 }
 
-// A keep-alive is also sent as a full request.
+// A keep-alive has all the contents of the first request, except vendor data.
 void ras_endpoint::send_rrq() {
     if (!can_be_reached())
         return;

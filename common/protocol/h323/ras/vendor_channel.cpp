@@ -18,7 +18,7 @@ packet vendor_channel::with_identifier(std::u16string_view endpoint_id, packet d
     return data;
 }
 
-std::optional<std::u16string> vendor_channel::take_identifier(byte_reader& in) {
+std::optional<std::u16string> vendor_channel::read_identifier(byte_reader& in) {
     uint16_t count = 0, c = 0;
     std::u16string id;
     if (!in.u16(count))
@@ -88,13 +88,13 @@ void vendor_channel::receive(uint16_t number, byte_view data) {
         return send_head();
     }
     const bool repeated = std::exchange(last_received_, number) == number;
-    if (!repeated && !take_fragment(number, data))
+    if (!repeated && !add_fragment(number, data))
         return;
     static constexpr uint8_t answer[] = {acknowledgement, 0};
     carrier_.transmit(carrier_.encode_vendor_message(number, packet(byte_view(answer))));
 }
 
-bool vendor_channel::take_fragment(uint16_t number, byte_view data) {
+bool vendor_channel::add_fragment(uint16_t number, byte_view data) {
     const uint8_t flags = data[0], command = data[1];
     if (static_cast<bool>(flags & first_fragment) == static_cast<bool>(reassembly_))
         return false;

@@ -43,14 +43,14 @@ public:
     void forget_received();
 
     static packet with_identifier(std::u16string_view endpoint_id, packet data);
-    static std::optional<std::u16string> take_identifier(byte_reader& in);
+    static std::optional<std::u16string> read_identifier(byte_reader& in);
 
 private:
     struct fragment {
         uint16_t number;
         packet message;
     };
-    bool take_fragment(uint16_t number, byte_view data);
+    bool add_fragment(uint16_t number, byte_view data);
     bool enciphers() { return carrier_.cipher_key().size() >= 16; }
     std::vector<uint8_t> crypt(byte_view payload, uint16_t number, uint32_t random);
 
@@ -58,7 +58,7 @@ private:
     p_timer& timer_;
     std::deque<fragment> unsent_; // the first one has been sent, but not acknowledged
     std::optional<uint16_t> last_received_;
-    packet reassembly_; // none between blocks
+    packet reassembly_; // empty between blocks
 };
 
 } // namespace tarv_os

@@ -66,8 +66,8 @@ void dav_file::note_close_state(const char* from, const char* to) {
 
 // A handle closes unasked when its drive is removed.
 bool dav_file::closed() {
-    note_close_state(is_closing() ? "CLOSING" : "IDLE", "CLOSED");
     return_to_provider();
+    note_close_state(is_closing() ? "CLOSING" : "IDLE", "CLOSED");
     return begin_closing() || transfer_ != transfer::idle;
 }
 

@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// Removes a name from the text, with the comma after it.
+// Removes the first name and the comma after it from the text, and returns its value.
 static std::optional<std::string> take_dn_value(std::string_view& rest) {
     const bool quoted = rest.starts_with('"');
     const char end = quoted ? '"' : ',';

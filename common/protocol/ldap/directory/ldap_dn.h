@@ -1,4 +1,4 @@
-// Distinguished names in the directory of the device, where every step of a path is a "cn".
+// Distinguished names in the directory of the device, which consist only of "cn" parts.
 #pragma once
 
 #include <optional>
@@ -9,7 +9,7 @@
 namespace tarv_os {
 
 // Splits a name such as cn="Anna",cn=PBX0, innermost first. Names may be quoted, and '\' escapes.
-// Null for any other form.
+// None for any other form.
 std::optional<std::vector<std::string>> ldap_split_dn(std::string_view dn);
 
 std::string ldap_join_dn(const std::vector<std::string>& names); // in the form of RFC 4514

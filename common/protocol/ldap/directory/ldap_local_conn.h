@@ -11,7 +11,7 @@ class ldap_replicator;
 class ldap_local_conn final : public ldap_conn {
 public:
     MEM_CLASS(ldap_local_conn, "ldap_local_conn")
-    // The service and the store must outlive it.
+    // The service and the store must outlive the connection.
     ldap_local_conn(ldapapi& service, ldap_store& store, const ldap_conn_config& config);
     ~ldap_local_conn() override;
 
@@ -33,7 +33,7 @@ private:
 
     ldapapi& service_;
     ldap_store& store_;
-    naming_context* context_ = nullptr; // null while it isn't bound
+    naming_context* context_ = nullptr; // null while the connection isn't bound
     std::list<ldap_notification> notifications_;
     std::unique_ptr<ldap_replicator> replicator_;
 };

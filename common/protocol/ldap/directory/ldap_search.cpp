@@ -5,17 +5,18 @@
 
 namespace tarv_os {
 
-static bool is_asked_for(const ldap_event_search& request, std::string_view name) {
+static bool is_requested(const ldap_event_search& request, std::string_view name) {
     return request.attributes.empty() ||
-           std::ranges::any_of(request.attributes, [&](const std::string& asked) {
-               return asked == "*" || str::equal_nocase(asked, name);
+           std::ranges::any_of(request.attributes, [&](const std::string& requested) {
+               return requested == "*" || str::equal_nocase(requested, name);
            });
 }
 
-static ldap_entry as_asked_for(const ldap_event_search& request, const ldap_entry& entry) {
+static ldap_entry with_requested_attributes(const ldap_event_search& request,
+                                            const ldap_entry& entry) {
     ldap_entry shown{entry.dn};
     for (const auto& [name, value] : entry.attributes)
-        if (is_asked_for(request, name))
+        if (is_requested(request, name))
             shown.attributes.push_back({name, request.attrsonly ? "" : value});
     return shown;
 }
@@ -85,7 +86,7 @@ private:
     void walk_by_cn();
     void walk_by_usn();
     void walk_sorted();
-    bool offer(const ldap_entry& entry); // false when no more are wanted
+    bool offer(const ldap_entry& entry); // adds it if it matches; false if the result is full
     void add_number_from_root(const ldap_entry& entry, ldap_entry& shown);
 
     const naming_context& context_;
@@ -108,7 +109,7 @@ ldap_event_search_result search_run::run() {
         else
             result_.result = ldap_result::no_such_object;
     } else if (request_.paged && !request_.paged->size) {
-        // the client abandons its paged search: RFC 2696, section 3
+        // size 0: the client abandons its paged search (RFC 2696, section 3)
     } else if (str::equal_nocase(sort_attribute(), "cn")) {
         walk_by_cn();
     } else if (str::equal_nocase(sort_attribute(), "usn")) {
@@ -132,7 +133,8 @@ bool search_run::comes_before(const place& a, const place& b) const {
     return order ? order < 0 : naming_context::cn_order()(a.cn, b.cn);
 }
 
-// A cookie is the name, a zero byte and the key.
+// The cookie has the cn of that page's last entry, a zero byte, and the value of the attribute to
+// sort by.
 std::optional<search_run::place> search_run::last_of_previous_page() const {
     const std::string_view cookie = request_.paged ? request_.paged->cookie : std::string_view();
     const size_t zero = cookie.find('\0');
@@ -192,7 +194,7 @@ bool search_run::offer(const ldap_entry& entry) {
     }
 
     last_ = &entry;
-    ldap_entry& shown = result_.entries.emplace_back(as_asked_for(request_, entry));
+    ldap_entry& shown = result_.entries.emplace_back(with_requested_attributes(request_, entry));
     if (request_.flags & ldap_search_flag::number_from_root)
         add_number_from_root(entry, shown);
     return true;
@@ -200,7 +202,7 @@ bool search_run::offer(const ldap_entry& entry) {
 
 void search_run::add_number_from_root(const ldap_entry& entry, ldap_entry& shown) {
     constexpr char attribute[] = "otherTelephoneNumber";
-    if (entry.value("e164").empty() || !is_asked_for(request_, attribute))
+    if (entry.value("e164").empty() || !is_requested(request_, attribute))
         return;
     if (!nodes_)
         nodes_.emplace(context_);
@@ -223,7 +225,7 @@ ldap_notification::ldap_notification(naming_context& context, ldap_query query, 
           if (entry.is_deleted())
               changed(entry);
           else if (is_selected(query, entry))
-              changed(as_asked_for(query.request, entry));
+              changed(with_requested_attributes(query.request, entry));
       }) {}
 
 } // namespace tarv_os

@@ -6,13 +6,12 @@
 
 namespace tarv_os {
 
-// Returns entries in the order of their names, unless the query sorts them. The cookie of a page is
-// the position of its last entry in that order, so that a change between two pages hides no other
-// entry.
+// Returns entries in the order of their names, or of the attribute that the query sorts by. The
+// cookie of a page names its last entry, so a change between two pages hides no other entry.
 ldap_event_search_result ldap_search_in(const naming_context& context, const ldap_query& query);
 
-// A notification search that runs for its lifetime. It reports every deletion, because the filter
-// can't be applied to an entry that is gone.
+// Reports changed entries that match a search, as long as this object exists. Reports every
+// deletion, because the filter can't be applied to a deleted entry.
 class ldap_notification {
 public:
     using report = std::function<void(ldap_entry)>;

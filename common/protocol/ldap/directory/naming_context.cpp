@@ -121,7 +121,7 @@ uint32_t naming_context::remove(const std::string& cn) {
                              {"usn", std::to_string(++last_usn_)},
                              {"isDeleted", "true"}}};
     erase(*entry);
-    tell(notice);
+    notify_watchers(notice);
     return ldap_result::success;
 }
 
@@ -151,7 +151,7 @@ void naming_context::store(const std::string& cn, std::string guid, attributes o
     const ldap_entry& entry = entries_[cn] = {ldap_dn_of(cn), std::move(own)};
     by_guid_[std::move(guid)] = &entry;
     by_usn_[last_usn_] = &entry;
-    tell(entry);
+    notify_watchers(entry);
 }
 
 void naming_context::erase(const ldap_entry& entry) {
@@ -160,7 +160,7 @@ void naming_context::erase(const ldap_entry& entry) {
     entries_.erase(entries_.find(entry.value("cn")));
 }
 
-void naming_context::tell(const ldap_entry& changed) const {
+void naming_context::notify_watchers(const ldap_entry& changed) const {
     for (const watcher::function& each : watchers_)
         each(changed);
 }

@@ -10,9 +10,9 @@
 
 namespace tarv_os {
 
-// The entries of one PBX. Each begins with `cn`, `guid` and `usn`, which the context maintains
-// itself; `usn` counts the changes. A write returns a result code, and changes nothing unless that
-// is 0.
+// The entries of one PBX. Each begins with `cn`, `guid` and `usn`, which only the context writes;
+// `usn` is the number of the entry's last change. Writes return a result code, and change nothing
+// unless it is 0.
 class naming_context {
 public:
     // Compares case-insensitively first, so that entries that are equal for a filter are adjacent.
@@ -48,15 +48,14 @@ public:
     const std::map<uint64_t, const ldap_entry*>& by_usn() const { return by_usn_; }
     const ldap_entry* find(std::string_view cn) const;
     const ldap_entry* find_by_guid(std::string_view guid) const;
-    std::optional<std::string> cn_of(std::string_view dn) const; // none: no name in this context
+    std::optional<std::string> cn_of(std::string_view dn) const; // none: it is of another context
 
     uint32_t add(const std::string& cn, const ldap_mods& mods);
     uint32_t modify(const std::string& cn, const ldap_mods& mods);
     uint32_t add_or_replace(const std::string& cn, const ldap_mods& mods);
     uint32_t add_or_replace(const std::string& cn, ldap_mods mods, const ldap_renewal& renewal);
     uint32_t remove(const std::string& cn);
-    // Copies the entry of another server. It replaces the entries with the same cn and the same
-    // guid.
+    // Copies the entry of another server. The copy replaces entries with the same cn or guid.
     void copy(const ldap_entry& original);
     void clear();
 
@@ -64,7 +63,7 @@ private:
     using attributes = std::vector<ldap_attribute>;
     void store(const std::string& cn, std::string guid, attributes own);
     void erase(const ldap_entry& entry);
-    void tell(const ldap_entry& changed) const;
+    void notify_watchers(const ldap_entry& changed) const;
 
     const std::string name_;
     entry_map entries_;

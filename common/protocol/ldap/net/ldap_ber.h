@@ -20,8 +20,8 @@ constexpr uint16_t context = 0x8000;
 constexpr uint16_t number_bits = 0x1fff;
 } // namespace ldap_tag
 
-// Reads the elements within an element. After an unexpected one, the stream is marked as failed,
-// and everything reads as empty.
+// Reads the elements within an element. After an unexpected element, the stream is marked as
+// failed, and all that follows reads as empty.
 class ldap_ber_reader {
 public:
     explicit ldap_ber_reader(packet_asn1_in& in) : in_(in), end_(in.position() + in.remaining()) {}
@@ -30,7 +30,7 @@ public:
     uint16_t next_tag() const; // 0 at the end
     void fail() { in_.fail(); }
 
-    // Calls `read` with a reader for the content of the next element, and skips what that leaves.
+    // Calls `read` with a reader for the content of the next element. Skips what it leaves unread.
     template <class Read>
     void within(uint16_t tag, Read read) {
         ldap_ber_reader content(in_, length_of(tag));
@@ -39,7 +39,7 @@ public:
             in_.skip(content.end_ - in_.position());
     }
     std::string text(uint16_t tag = ldap_tag::octets);
-    int32_t number(uint16_t tag = ldap_tag::integer); // none in LDAP is negative
+    int32_t number(uint16_t tag = ldap_tag::integer); // a negative number fails
     bool flag();
 
 private:
@@ -50,7 +50,7 @@ private:
     const int end_;
 };
 
-// Appends to a packet when it is destroyed.
+// Collects elements, which its destructor appends to a packet.
 class ldap_ber_writer {
 public:
     explicit ldap_ber_writer(packet& to) : out_(to) {}

@@ -30,7 +30,8 @@ void ldap_client_conn::serial_event(serial*, event& e) {
 }
 
 void ldap_client_conn::on_bind(ldap_event_bind& e) {
-    ask({ldap_operation::bind, e.context},
+    send_request(
+        {ldap_operation::bind, e.context},
         {.content = ldap_bind_request{.dn = e.dn.c_str(), .password = e.password.c_str()}});
 }
 
@@ -45,10 +46,10 @@ void ldap_client_conn::on_search(ldap_event_search& e) {
         return send_bound(
             ldap_event_search_result{.result = ldap_result::other, .context = e.context});
     request search{ldap_operation::search, e.context, e.notify_search, e.size_limit};
-    ask(std::move(search), {.content = ldap_query{std::move(e), std::move(*filter)}});
+    send_request(std::move(search), {.content = ldap_query{std::move(e), std::move(*filter)}});
 }
 
-void ldap_client_conn::ask(request what, ldap_message message) {
+void ldap_client_conn::send_request(request what, ldap_message message) {
     if (!link_.is_open() && !connect())
         return disconnect(ldap_result::unavailable);
     message.id = ++last_id_;
@@ -71,14 +72,14 @@ void ldap_client_conn::on_message(ldap_message& message) {
     auto* response = std::get_if<ldap_response>(&message.content);
     if (response && !message.id) // the server closes the connection: RFC 4511, section 4.4.1
         return disconnect(response->result ? response->result : ldap_result::unavailable);
-    const auto asked = requests_.find(message.id);
-    if (asked == requests_.end())
+    const auto found = requests_.find(message.id);
+    if (found == requests_.end())
         return;
 
-    if (response && response->operation == asked->second.operation)
-        on_response(std::move(requests_.extract(asked).mapped()), *response);
+    if (response && response->operation == found->second.operation)
+        on_response(std::move(requests_.extract(found).mapped()), *response);
     else if (auto* entry = std::get_if<ldap_entry>(&message.content))
-        on_entry(asked->second, std::move(*entry));
+        on_entry(found->second, std::move(*entry));
     watch_server();
 }
 

@@ -20,7 +20,7 @@ private:
     struct request {
         ldap_operation operation;
         context_t context = 0;
-        bool notification = false; // it never completes
+        bool notification = false; // a notification search, which never completes
         uint32_t size_limit = 0;
         std::vector<ldap_entry> entries;
     };
@@ -38,7 +38,7 @@ private:
     void on_entry(request& search, ldap_entry entry);
     void on_response(request done, const ldap_response& response);
 
-    void ask(request what, ldap_message message);
+    void send_request(request what, ldap_message message);
     bool connect();
     void watch_server();
     void disconnect(uint32_t reason);

@@ -32,7 +32,7 @@ void ldap_link::on_socket_event(event& e) {
     if (e.is<socket_event_shutdown>())
         return lose(ldap_result::unavailable);
     if (auto* received = e.as<socket_event_recv_result>()) {
-        asked_for_more_ = false;
+        receiving_ = false;
         peer_closed_ = received->result == socket_event_recv_result::closed ||
                        received->result == socket_event_recv_result::error;
         unread_.join(std::move(received->data));
@@ -58,7 +58,7 @@ void ldap_link::proceed() {
         lose(ldap_result::protocol_error);
     else if (may_read() && peer_closed_)
         lose(ldap_result::unavailable);
-    else if (may_read() && !std::exchange(asked_for_more_, true))
+    else if (may_read() && !std::exchange(receiving_, true))
         transports_.send(*socket_, socket_event_recv{piece, socket_event_recv::partial});
 }
 

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// The socket is shut down when the link ends.
+// Shuts down its socket when it is deleted.
 class ldap_link {
 public:
     // Both callbacks may close the link, but must not destroy it.
@@ -19,16 +19,16 @@ public:
         ~user() = default;
     };
 
-    // A server reads no requests while answers wait to be sent, so a peer that doesn't read them
-    // can't fill the memory.
+    // A server reads no further requests while it has unsent answers. Otherwise a peer that doesn't
+    // read its answers could fill the memory.
     enum class role : uint8_t { client, server };
 
-    ldap_link(ldap_transports& transports, user& told, role as)
-        : transports_(transports), user_(told), role_(as) {}
+    ldap_link(ldap_transports& transports, user& owner, role as)
+        : transports_(transports), user_(owner), role_(as) {}
     ldap_link(const ldap_link&) = delete;
     ~ldap_link() { close(); }
 
-    // The socket, to be connected or accepted; null when the provider has none.
+    // Returns the socket, which the caller connects or accepts. Null if the provider has none.
     socket* open(socket_provider& provider, const char* name);
     void close();
     bool is_open() const { return socket_; }
@@ -52,7 +52,7 @@ private:
     packet unread_;
     int longest_ = ldap_message::max_length;
     bool may_send_ = false;
-    bool asked_for_more_ = false;
+    bool receiving_ = false;
     bool peer_closed_ = false;
 };
 

@@ -25,7 +25,7 @@ constexpr uint16_t controls_tag = ldap_tag::context | ber_constructed | 0;
 
 constexpr std::string_view paged_oid = "1.2.840.113556.1.4.319";       // RFC 2696
 constexpr std::string_view sort_oid = "1.2.840.113556.1.4.473";        // RFC 2891
-constexpr std::string_view sorted_oid = "1.2.840.113556.1.4.474";      // its response
+constexpr std::string_view sorted_oid = "1.2.840.113556.1.4.474";      // sort response, RFC 2891
 constexpr std::string_view persistent_oid = "2.16.840.1.113730.3.4.3"; // draft-ietf-ldapext-psearch
 
 // ---- Filters: section 4.5.1
@@ -124,7 +124,8 @@ void write_paged(writer& out, const std::optional<ldap_paged_control>& paged) {
         });
 }
 
-// False for a control that doesn't apply here, or asks for more than the device supports.
+// Returns false for a control that doesn't belong to the message, or that asks for more than the
+// device supports.
 bool read_control_value(reader& in, std::string_view oid, ldap_message& message) {
     auto* query = std::get_if<ldap_query>(&message.content);
     auto* response = std::get_if<ldap_response>(&message.content);
@@ -143,7 +144,7 @@ bool read_control_value(reader& in, std::string_view oid, ldap_message& message)
             return true;
         });
     else if (oid == sort_oid && query)
-        value([&](reader& keys) { // a single key, without matching rule or reverse order
+        value([&](reader& keys) { // supports one key, without matching rule or reverse order
             keys.within(ldap_tag::sequence, [&](reader& key) {
                 if (std::string attribute = key.text(); !key.more())
                     query->request.sort = {std::move(attribute)};
@@ -266,7 +267,7 @@ void write_content(writer& out, const ldap_entry& entry) {
     });
 }
 
-// Each value gets a copy of the name, so a long name could turn a message into gigabytes.
+// Each value gets a copy of the name. Limit the name, or a short message could fill the memory.
 void read_attribute(reader& in, std::vector<ldap_attribute>& to) {
     constexpr size_t longest_name = 255;
     const std::string name = in.text().substr(0, longest_name);
@@ -296,8 +297,8 @@ void write_content(writer& out, const ldap_abandon_request& abandon) {
 void write_content(writer& out, const ldap_response& response) {
     out.within(operation_tag(static_cast<uint16_t>(response.operation)), [&] {
         out.number(response.result, ldap_tag::enumerated);
-        out.text({}); // no matched name,
-        out.text({}); // and no message
+        out.text({}); // matchedDN
+        out.text({}); // diagnosticMessage
     });
     if (response.paged || response.sorted)
         out.within(controls_tag, [&] {

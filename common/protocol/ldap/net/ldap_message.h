@@ -20,8 +20,7 @@ struct ldap_abandon_request {
     int32_t id = 0;
 };
 
-// The numbers of the results of operations. The number of a request is one less, except for a
-// search.
+// Application tags of the responses. The tag of a request is one less, except for a search.
 enum class ldap_operation : uint8_t {
     bind = 1,
     search = 5,
@@ -41,22 +40,22 @@ struct ldap_response {
     ldap_operation operation = ldap_operation::search;
     uint32_t result = 0;
     std::optional<ldap_paged_control> paged;
-    bool sorted = false; // as requested; only written
+    bool sorted = false; // as the client has asked; read() doesn't set it
 };
 
-struct ldap_ignored_message {}; // a reference to another server, or an intermediate response
+struct ldap_ignored_message {}; // such as a reference to another server
 
 struct ldap_message {
     static constexpr int max_length = 1 << 20;
 
     int32_t id = 0;
-    // A query's `notify_search` is sent as the persistent search control. Its context, its flags
-    // and the text of its filter are not sent.
+    // In a query, `notify_search` is sent as the persistent search control. `context`, `flags` and
+    // the text of the filter aren't sent.
     std::variant<ldap_bind_request, ldap_unbind_request, ldap_query, ldap_abandon_request,
                  ldap_other_request, ldap_entry, ldap_response, ldap_ignored_message>
         content;
-    // Only set by read(): a critical control or an extensible match asks for what the device
-    // doesn't support.
+    // Set by read() if the device doesn't support a critical control or an extensible match in the
+    // message.
     bool unsupported = false;
 
     void write(packet& out) const; // appends

@@ -104,10 +104,10 @@ void ldap_replicator::on_bind_complete(ldap_event_bind_complete& e) {
     changes.base = config_.remote_dn;
     send(*server_, std::move(changes));
     enter(ldap_replicator_state::up);
-    ask_for_page({});
+    request_page({});
 }
 
-void ldap_replicator::ask_for_page(std::string cookie) {
+void ldap_replicator::request_page(std::string cookie) {
     constexpr uint32_t page_size = 100;
     send(*server_, ldap_event_search{.base = config_.remote_dn,
                                      .scope = 2,
@@ -121,16 +121,16 @@ void ldap_replicator::on_search_result(ldap_event_search_result& e) {
     if (e.result || notifications_ended)
         return fail();
     for (const ldap_entry& entry : e.entries)
-        take(entry);
+        apply(entry);
     if (e.context != pages)
         return;
     if (e.paged && !e.paged->cookie.empty())
-        ask_for_page(std::move(e.paged->cookie));
+        request_page(std::move(e.paged->cookie));
     else
         complete();
 }
 
-void ldap_replicator::take(const ldap_entry& entry) {
+void ldap_replicator::apply(const ldap_entry& entry) {
     const std::string_view guid = entry.value("guid"), location = entry.value("loc");
     const bool wanted =
         config_.location.empty() || location.empty() || config_.location == location;

@@ -18,7 +18,7 @@ void ldap_publish_status(const ldapapi& service, ldap_replicator_state state);
 class ldap_replicator final : public serial {
 public:
     MEM_CLASS(ldap_replicator, "ldap_replicator")
-    // Owned by the connection, whose user is notified of each state.
+    // Owned by the connection, and notifies its user of each state.
     ldap_replicator(ldap_conn& connection, ldapapi& service, ldap_store& store);
     ~ldap_replicator() override;
 
@@ -35,8 +35,8 @@ private:
 
     void start();
     void try_next_server();
-    void ask_for_page(std::string cookie);
-    void take(const ldap_entry& entry);
+    void request_page(std::string cookie);
+    void apply(const ldap_entry& entry);
     void complete();
     void fail();
     void hang_up();

@@ -42,8 +42,8 @@ const ldap_mapping* ldap_server::admit(std::string_view dn, std::string_view pas
     const auto names = ldap_split_dn(dn);
     if (!names || names->size() != 2)
         return nullptr;
-    // Dynamic instances may share a System Name and a password, but each context has its own inner
-    // name.
+    // Several PBXs may share a System Name and a password. Prefer the one whose inner name was
+    // given: that is unique.
     const ldap_mapping* found = nullptr;
     for (const auto& [sender, mapping] : mappings_)
         if (mapping.user == names->front() && mapping.has_name(names->back()) &&
@@ -84,9 +84,9 @@ void ldap_server::return_to_provider(listener& at) {
 
 void ldap_server::accept(const listener& at) {
     auto session = std::make_unique<ldap_session>(*this, transports_);
-    socket* taker = session->open(*at.provider);
-    send(*at.listening, socket_event_accept{.socket = taker});
-    if (!taker)
+    socket* accepted = session->open(*at.provider);
+    send(*at.listening, socket_event_accept{.socket = accepted});
+    if (!accepted)
         return;
     const serial* key = session.get();
     unauthenticated_.add(*(sessions_[key] = std::move(session)));

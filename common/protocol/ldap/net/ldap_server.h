@@ -12,7 +12,7 @@ class ldap_session;
 // Gives a user access to a naming context.
 struct ldap_mapping {
     std::string outer_name;
-    std::string inner_name; // the context's own
+    std::string inner_name; // of the naming context
     std::string user;
     std::string password;
 
@@ -28,7 +28,7 @@ public:
     // Sessions survive a change of the password, but end with their mapping.
     void map(const serial* sender, const ldap_event_server_map_dn& e);
 
-    // For the sessions.
+    // ---- For its sessions
     const ldap_mapping* admit(std::string_view dn, std::string_view password) const; // or null
     naming_context& context_of(const ldap_mapping& mapping) const;
 

@@ -8,15 +8,15 @@
 
 namespace tarv_os {
 
-// Sends SERIAL_CLOSE to its server when the connection ends, or when the client doesn't bind in
-// time.
+// Asks its server to delete it, by SERIAL_CLOSE, when the connection ends or the client doesn't
+// bind in time.
 class ldap_session final : public serial, public unauthenticated_peer, ldap_link::user {
 public:
     MEM_CLASS(ldap_session, "ldap_session")
     ldap_session(ldap_server& server, ldap_transports& transports);
 
     socket* open(socket_provider& provider) { return link_.open(provider, name()); }
-    // True if it is bound by that mapping, or not bound.
+    // Whether the session is bound by that mapping, or not bound at all.
     bool may_stay_with(const ldap_mapping& mapping) const;
     void end();
 

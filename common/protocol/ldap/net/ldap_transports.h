@@ -1,4 +1,4 @@
-// The socket providers of a directory module, and the user of its connections' sockets.
+// The socket providers of a directory module, and the sockets of its connections.
 #pragma once
 
 #include "common/os/serial_ptr.h"
@@ -10,14 +10,15 @@ namespace tarv_os {
 
 class ldap_link;
 
-// Holds the sockets, because a socket may only be returned to its provider after it has reported
-// its end. That takes the peer's answer, and the link may be gone long before. Outlives the links.
+// Owns the sockets of all links. A socket may be returned to its provider only after it has
+// reported that it is shut down, which the peer must answer. The link may be deleted before.
 class ldap_transports final : public serial {
 public:
     ldap_transports(const serial& module, socket_provider* tcp, socket_provider* tls);
     ~ldap_transports() override;
 
-    const serial_ptr<socket_provider> tcp; // each may be missing
+    // Either is null if the module has no such provider.
+    const serial_ptr<socket_provider> tcp;
     const serial_ptr<socket_provider> tls;
 
     // The link receives the socket's events until it shuts the socket down. Null if the provider

@@ -136,9 +136,9 @@ void sip_call::file_by_id() {
                 *this);
 }
 
-void sip_call::take_dialog(const SIPMessage& invite) {
+void sip_call::adopt_dialog(const SIPMessage& invite) {
     set_call_id(invite.call_id());
-    dialog.take_parties(invite);
+    dialog.read_parties(invite);
 }
 
 } // namespace tarv_os

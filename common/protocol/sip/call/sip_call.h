@@ -1,6 +1,6 @@
-// A call on one SIP dialog. Its functions are in call/, in the file that each section names; those
-// of its media are in negotiation/. What the peer and the call layer do to a call is handled by its
-// endpoint, in session/ and service/.
+// A call on one SIP dialog. Each section below names the file in call/ that has its functions. The
+// call's media are in negotiation/. Messages of the peer and events of the call layer are handled
+// in session/, and for control calls in service/.
 #pragma once
 
 #include "common/lib/text_index.h"
@@ -55,13 +55,13 @@ struct sip_call_setup {
     uint8_t hops = 0;
     std::optional<uint16_t> answer_mode;
 
-    // Some peers name the tags of a Replaces from the other side's point of view.
-    bool swap_replaces_tags(); // false unless a to-tag precedes a from-tag
+    // For peers that expect the two tags of a Replaces the other way round. False if the to-tag
+    // doesn't come first.
 };
 
-// The call layer reaches a call through its call object, the network through the endpoint that it
-// is bound to. Its interface owns it. It has itself deleted when it has lost both and no listener
-// has it on offer.
+// A call is linked with a call object (sip_call_user), which the call layer holds, and bound to an
+// endpoint (sip_client), which exchanges messages with the peer. The interface owns the call, and
+// deletes it when both links have ended and it isn't offered to any listener.
 class sip_call final : public serial,
                        public sip_bound_to_endpoint,
                        public sip_owned_by_interface,
@@ -89,8 +89,8 @@ public:
     void dns_result(const dns_event_query_result& answer,
                     const sip_dns_query_context& query) override; // call/sip_call_setup.cpp
 
-    void set_call_id(const text& id);           // by which the endpoint finds it
-    void take_dialog(const SIPMessage& invite); // the dialog that the peer has opened
+    void set_call_id(const text& id);            // the endpoint finds the call by this
+    void adopt_dialog(const SIPMessage& invite); // the dialog that the peer has opened
 
     // ---- State: call/sip_call_state.cpp
 
@@ -101,29 +101,30 @@ public:
     // The call was redirected, so its release sends no BYE.
     void reroute() { rerouted_ = true; }
     bool is_rerouted() const { return rerouted_; }
-    uint8_t disconnect_cause() const { return disconnect_cause_; } // overrides the call layer's
+    // If not 0, the release has this cause in place of the call layer's.
+    uint8_t disconnect_cause() const { return disconnect_cause_; }
 
     // ---- Events: call/sip_call_events.cpp
 
     void serial_event(serial* sender, event& e) override;
-    void process_app_event(event e);    // from the call layer
-    void process_net_event(event e);    // to the call layer
-    void give_facility(event facility); // to the call layer, in a SIG_FACILITY
+    void process_app_event(event e);      // from the call layer
+    void process_net_event(event e);      // to the call layer
+    void report_facility(event facility); // to the call layer, in a SIG_FACILITY
     // Queues the event for this call, as if it came from the call layer.
     void send_to_call_user(event e);
     void send_facility_to_call_user(event facility);
     bool awaits_ports() const;     // events of the call layer wait for PRIVATE_MEDIA
-    void await_channels_instead(); // the channel starts again, so they wait for SIG_CHANNELS
+    void await_channels_instead(); // they wait for SIG_CHANNELS, as the channel starts again
     // Handles the facilities that had to wait for the end of an INVITE transaction.
     void resume_postponed_facilities();
 
     // ---- The session: call/sip_call_session.cpp
 
-    sip_tac& send_update(const text& sdp = {}); // the calling code tracks its response
-    void verify_session();     // soon asks the peer whether it still has the session
-    void lose_session();       // after a missing refresh: SIG_DISC, and a BYE with that cause
-    void replace();            // by a new dialog with the same peer
-    void give_security_info(); // SIG_SECURITY_INFO
+    sip_tac& send_update(const text& sdp = {}); // the caller must keep track of the response
+    void verify_session();       // soon asks the peer whether it still has the session
+    void lose_session();         // after a missing refresh: SIG_DISC, and a BYE with that cause
+    void replace();              // by a new dialog with the same peer
+    void report_security_info(); // SIG_SECURITY_INFO
 
     trace_switch note; // with the provider's "/dbg-trace"
 
@@ -175,7 +176,7 @@ public:
 
 private:
     friend class sip_client_calls; // binds and unbinds it
-    friend class sip_call_user;    // takes it, or has it on offer
+    friend class sip_call_user;    // the call layer's end, or a listener
     friend class sip_subscription; // links itself with it
 
     enum timer_id : context_t {
@@ -203,17 +204,17 @@ private:
 
     // call/sip_call_state.cpp, and recv_facility() in call/sip_call_facilities.cpp
     void process_event(sip_side from, event& e);
-    void take_stateless_event(const event& e);
+    void handle_stateless_event(const event& e);
     void step_from_app(event& e);
     void step_towards_app(event& e);
     void recv_facility(const std::vector<event>& facilities);
     void on_state_timer();
 
     // call/sip_call_events.cpp
-    void take_while_waiting(event e);
+    void handle_while_waiting(event e);
     void postpone(event e);
     void on_guard_timer();
-    void give_release(event release);
+    void report_release(event release);
     void notify_sig_app(event e);
     void offer_to_listeners(event setup);
     bool listener_answers(const sip_call_user& listener, sip_call_user* taker,
@@ -229,7 +230,7 @@ private:
     // call/sip_call_session.cpp
     void refresh_session(); // by UPDATE or re-INVITE
     void on_session_timer();
-    void take_security_info(const sig_event_security_info& info);
+    void on_security_info(const sig_event_security_info& info);
 
     sip_call_state state_ = sip_call_state::idle;
     bool was_connected_ = false;

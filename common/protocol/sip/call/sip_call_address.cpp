@@ -35,7 +35,7 @@ static std::string named_uri(str::view display_name, str::view uri) {
     return lib_string("\"%s\" <%s>", sip_escape_quoted(display_name), uri);
 }
 
-// Empty for a name without a host.
+// Returns an empty text for a name without a host.
 static std::string uri_of_id(const ucs2_text& id, const sip_settings& settings) {
     if (sip_is_sip_uri(id) && id.view().find(u':') != std::u16string_view::npos)
         return sip_uri_from_ucs2(id);

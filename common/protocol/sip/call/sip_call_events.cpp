@@ -6,7 +6,8 @@
 
 namespace tarv_os {
 
-// A call sends this to itself after SIG_REL: it is unbound once the running handler has returned.
+// A call sends this event to itself after SIG_REL. It leaves its endpoint only then, because the
+// running handler may still need the endpoint.
 struct private_event_unbind {
     static constexpr event_type type{0x2102, "PRIVATE_UNBIND"};
 };
@@ -28,12 +29,12 @@ void sip_call::process_app_event(event e) {
     if (released_ || (call_user_ && call_user_->release_postponed()))
         return; // the call has ended, and the call layer is notified in any case
     if (queue_.awaited())
-        return take_while_waiting(std::move(e));
+        return handle_while_waiting(std::move(e));
     if (pending_setup_ && !e.is<sig_event_disc, sig_event_rel>())
         return pending_setup_->later.push_back(std::move(e));
 
     const bool waited_in_vain = queue_.take_given_up();
-    if (const event_type* first = app_media.take(e); first && !waited_in_vain)
+    if (const event_type* first = app_media.handle(e); first && !waited_in_vain)
         queue_.await(*first);
     if (!queue_.awaited())
         return process_event(sip_side::app, e);
@@ -48,7 +49,7 @@ void sip_call::postpone(event e) {
     queue_.add(std::move(e));
 }
 
-void sip_call::take_while_waiting(event e) {
+void sip_call::handle_while_waiting(event e) {
     note("sip_call::process_app_event(0x%X) In postpone mode ...", call_number);
     if (e.type() != queue_.awaited() && !e.is<sig_event_rel>())
         return postpone(std::move(e));
@@ -69,7 +70,7 @@ void sip_call::take_while_waiting(event e) {
     }
 }
 
-// The awaited event hasn't come: the call goes on without media.
+// The awaited event hasn't come, so the call continues without media.
 void sip_call::on_guard_timer() {
     if (!queue_.awaited())
         return;
@@ -112,18 +113,18 @@ void sip_call::process_net_event(event e) {
         note("SIP: Postpone event %x until we get SIG_ACCPET from app", e.number());
         distribution_.postpone(std::move(e));
     } else if (e.is<sig_event_rel>()) {
-        give_release(std::move(e));
+        report_release(std::move(e));
     } else {
         process_event(sip_side::network, e);
     }
 }
 
-void sip_call::give_facility(event facility) {
+void sip_call::report_facility(event facility) {
     process_net_event(carrier_of(std::move(facility)));
 }
 
 // Passes only the first SIG_REL, and only once the channel has closed.
-void sip_call::give_release(event release) {
+void sip_call::report_release(event release) {
     if (released_ || (call_user_ && call_user_->hold_release(release)))
         return;
     invites.answer_cancel();
@@ -176,7 +177,7 @@ void sip_call::offer_to_listeners(event setup) {
     sig_app.send(stand_in, sig_event_accept{});
 }
 
-// False if the call was no longer on offer.
+// Returns false if another listener has decided on the call before.
 bool sip_call::listener_answers(const sip_call_user& listener, sip_call_user* taker,
                                 const sig_event_accept& answer) {
     if (!distribution_.remove(listener)) {
@@ -206,7 +207,7 @@ void sip_call::refused(const sig_event_accept& refusal) {
     change_state(sip_call_state::initiated);
     for (event& early : waiting)
         if (early.is<sig_event_rel>()) // the caller has given up meanwhile
-            return give_release(std::move(early));
+            return report_release(std::move(early));
 
     if (refusal.connect) {
         process_app_event(sig_event_conn{.facilities = refusal.facilities});

@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-static void take_transferred_party(sip_call& call, const fty_event_ct_complete& complete) {
+static void on_transfer_complete(sip_call& call, const fty_event_ct_complete& complete) {
     const fty_party& party = complete.redirection;
     const bool nobody = party.number.digits().empty() && !party.name;
     call.parties.replace_own({.number = party.number,
@@ -16,7 +16,7 @@ static void take_transferred_party(sip_call& call, const fty_event_ct_complete& 
               call.parties.own().restricted);
 }
 
-static void take_diverted_to(sip_call& call, const party_number& number) {
+static void on_diversion(sip_call& call, const party_number& number) {
     call.note("sip_call::recv_facility(0x%X) FTY_DIVERTING_LEG1/LEG3 - pn=%n ...", call.call_number,
               number);
     call.parties.divert_to(number);
@@ -27,24 +27,24 @@ static void save_name_identification(sip_call& call, const fty_event_name_identi
     call.parties.name_own(given.name.empty() ? given.name_ucs2 : ucs2_text::from_utf8(given.name));
 }
 
-static void take_completion_result(sip_call& call, const fty_event_cc_request_result& result) {
+static void on_completion_result(sip_call& call, const fty_event_cc_request_result& result) {
     call.note("sip_call::recv_facility(0x%X) FTY_CC_REQUEST_RESULT - %s ...", call.call_number,
               result.error ? "failed" : "accepted");
     if (result.error)
         call.process_net_event(sig_event_rel{.cause = cause_ie::of(cause_normal)});
 }
 
-static void take_app_facility(sip_call& call, const event& facility) {
+static void on_app_facility(sip_call& call, const event& facility) {
     constexpr uint16_t notify_without_number = 1; // a subscription option of H.450.3
 
     if (const auto* complete = facility.as<fty_event_ct_complete>()) {
-        take_transferred_party(call, *complete);
+        on_transfer_complete(call, *complete);
     } else if (const auto* leg1 = facility.as<fty_event_diverting_leg1>()) {
         if (leg1->subscription_option != notify_without_number)
-            take_diverted_to(call, leg1->nominated.number);
+            on_diversion(call, leg1->nominated.number);
     } else if (const auto* leg3 = facility.as<fty_event_diverting_leg3>()) {
         if (leg3->presentation_allowed)
-            take_diverted_to(call, leg3->redirection.number);
+            on_diversion(call, leg3->redirection.number);
     } else if (facility.is<fty_event_remote_hold_result>()) {
         if (call.state() == sip_call_state::connected)
             call.change_state(sip_call_state::suspended);
@@ -55,7 +55,7 @@ static void take_app_facility(sip_call& call, const event& facility) {
         if (!name->restricted)
             save_name_identification(call, *name);
     } else if (const auto* result = facility.as<fty_event_cc_request_result>()) {
-        take_completion_result(call, *result);
+        on_completion_result(call, *result);
     } else if (const auto* key = facility.as<fty_event_cisco_remotecc_request>()) {
         // A call that has no dialog yet is a control call, whose setup sends the key.
         if (sip_is_soft_key(*key) && call.client())
@@ -68,7 +68,7 @@ void sip_call::recv_facility(const std::vector<event>& facilities) {
         return;
     for (const event& facility : facilities) {
         announces_call_waiting_ |= facility.is<fty_event_call_waiting>();
-        take_app_facility(*this, facility);
+        on_app_facility(*this, facility);
     }
     sip_init_identity(*this);
 }

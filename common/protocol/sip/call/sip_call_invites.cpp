@@ -81,12 +81,12 @@ void sip_call_invites::end() {
         if (invite && !invite->is_final())
             invite->cancel();
         else if (invite && invite->state() == sip_transaction::state_id::terminated)
-            invite->abandon(); // over TCP nothing but its ACK would end it
+            invite->abandon(); // over TCP, only its ACK would end it otherwise
 }
 
 // ---- Received from the peer
 
-void sip_call_invites::take_ack(const sip_tas_invite& invite) {
+void sip_call_invites::on_ack(const sip_tas_invite& invite) {
     if (opening_ == &invite)
         opening_ = {};
     else if (modifying_ == &invite)
@@ -123,7 +123,7 @@ void sip_call_invites::send_ok(sip_tas_invite& invite, const text& sdp) {
 }
 
 void sip_call_invites::accept(sip_tas_invite& invite, const text& sdp) {
-    call_.hold.note_hold_notice(sdp);
+    call_.hold.set_hold_notice(sdp);
     send_ok(invite, sdp);
     call_.session_timer.restart();
 }
@@ -135,6 +135,7 @@ void sip_call_invites::send(sip_reinvite_reason reason, const sip_call_options& 
     auto& invite =
         sip_tac_invite::create(client, sip_next_sequence(), client.destination(), reason);
     sent_ = &invite;
+    has_crossed_ = false;
     invite.set_auth_data(call_.auth, sip_method::invite);
     invite.xmit_invite_request(call_.dialog, options);
 }
@@ -146,7 +147,7 @@ void sip_call_invites::send_new() {
     call_.reliability.forget_received();
     call_.exchange.accept(sip_exchange_event::invite_lacks_offer);
     sip_call_options options = new_invite_options(call_);
-    call_.hold.note_hold_notice(options.sdp);
+    call_.hold.set_hold_notice(options.sdp);
     if (call_.sig_app.has(sip_option::remote_cc) && !call_info_.empty())
         options.call_info = lib_string("<urn:x-cisco-remotecc:callinfo>;gci=%s", call_info_);
     send(sip_reinvite_reason::call_setup, options);
@@ -212,7 +213,7 @@ void sip_call_invites::forget_sent() {
 
 void sip_call_invites::on_retry_timer() {
     sip_tac_invite* invite = sent_;
-    // Newer channels replace a refused offer, but a hold must be repeated first.
+    // Newer channels replace a refused offer. A hold or retrieval is repeated before they are sent.
     if (!call_.postponed_channels.empty() &&
         (!invite || invite->reason == sip_reinvite_reason::modification)) {
         sent_ = nullptr;
@@ -232,7 +233,7 @@ void sip_call_invites::on_retry_timer() {
     debug::printf("sip_call::serial_timeout(0x%X) Re-try reINVITE failed", call_.call_number);
     if (call_.exchange.is(sip_exchange::peer_must_answer) &&
         call_.media.assume_peer_coder(sip_current_coder(call_)))
-        call_.app_media.give_channels();
+        call_.app_media.report_channels();
 }
 
 // ---- Overlap dialling
@@ -247,14 +248,14 @@ void sip_call_invites::confirm(sip_tac_invite& answered) {
     if (earlier_ == &answered) {
         std::swap(earlier_, sent_);
     } else if (sent_ && sent_ != &answered && sent_->reason == sip_reinvite_reason::call_setup) {
-        sent_->reason = sip_reinvite_reason::obsolete; // the answered INVITE was the first of three
+        sent_->reason = sip_reinvite_reason::obsolete; // of three INVITEs, the first was answered
         sent_ = &answered;
     }
     if (sip_tac_invite* other = earlier_.take())
         other->reason = sip_reinvite_reason::obsolete;
 }
 
-bool sip_call_invites::take_rejection(const sip_tac_invite& rejected) {
+bool sip_call_invites::on_rejection(const sip_tac_invite& rejected) {
     if (earlier_ == &rejected)
         earlier_ = nullptr;
     if (sent_ != &rejected)

@@ -15,7 +15,7 @@ public:
     sip_call_invites(sip_call& call, context_t timer_context);
 
     bool any_open() const { return opening_ || modifying_ || sent_; }
-    void end(); // at its end: some would otherwise wait forever (RFC 3261, section 15.1.2)
+    void end(); // ends all INVITEs together with the call (RFC 3261, section 15.1.2)
 
     // ---- Received from the peer. Null if there is none.
 
@@ -29,9 +29,9 @@ public:
     sip_tas_invite* detach_opening() { return opening_.take(); }
     sip_tas_invite* take_modifying() { return modifying_.take(); }
     sip_tas* take_update() { return update_.take(); }
-    void take_ack(const sip_tas_invite& invite);
+    void on_ack(const sip_tas_invite& invite);
 
-    // A CANCEL of the opening INVITE is answered when SIG_REL passes.
+    // A CANCEL of the opening INVITE is answered when the call layer gets SIG_REL.
     void set_cancel(sip_tas& cancel) { cancel_ = &cancel; }
     bool is_cancelled() const { return cancel_; }
     void answer_cancel();
@@ -51,6 +51,9 @@ public:
     void cancel(unsigned code);
     void forget_sent(); // and stops the retry timer
     void leave_sent() { sent_ = nullptr; }
+    // A re-INVITE of the peer has crossed ours, and was rejected.
+    void set_crossed() { has_crossed_ = true; }
+    bool has_crossed() const { return has_crossed_; }
 
     // After a refusal, the same INVITE is sent again.
     void retry_after(uint32_t ticks) { retry_timer_.start(ticks); }
@@ -59,10 +62,10 @@ public:
 
     // ---- Overlap dialling: each INVITE has more digits than the last, which is still unanswered
 
-    void expect_next(); // another one is about to be sent
-    // This INVITE has a 2xx: responses to the others can't end the call any more.
+    void expect_next(); // call this before another INVITE is sent
+    // This INVITE has a 2xx. From now on, responses to the others can't end the call.
     void confirm(sip_tac_invite& answered);
-    bool take_rejection(const sip_tac_invite& rejected); // false: another INVITE is still open
+    bool on_rejection(const sip_tac_invite& rejected); // false if another INVITE is still open
     void cancel_earlier();
 
 private:
@@ -73,6 +76,7 @@ private:
     serial_ptr<sip_tas> update_, cancel_;
     serial_ptr<sip_tac_invite> sent_, earlier_;
     sys_timer retry_timer_;
+    bool has_crossed_ = false;
     text call_info_;
 };
 

@@ -34,7 +34,7 @@ bool sip_call_protection::read(const SIPMessage& message) {
     return peer_type_ != before;
 }
 
-bool sip_call_protection::take_app_state(bool secure) {
+bool sip_call_protection::update_app_state(bool secure) {
     return std::exchange(app_is_secure_, secure) != secure;
 }
 

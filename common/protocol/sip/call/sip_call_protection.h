@@ -1,4 +1,4 @@
-// The end-to-end protection of a call, as both sides declare it in X-Siemens-Call-Type.
+// Both sides declare in X-Siemens-Call-Type whether the call is protected from end to end.
 #pragma once
 
 #include "common/protocol/sip/sip_forward.h"
@@ -12,7 +12,7 @@ public:
     const char* type() const;             // "ST-secure", "ST-insecure" or null
     bool is_secure() const;               // it is "ST-secure"
     bool read(const SIPMessage& message); // true if the peer's type has changed
-    bool take_app_state(bool secure);     // the same for the call layer
+    bool update_app_state(bool secure);   // true if the call layer's state has changed
 
 private:
     const sip_call& call_;

@@ -86,7 +86,8 @@ static std::string proxy_text(const sip_host& host) {
     return ip_addr_is_any(addr) ? "" : lib_string("%#a", addr);
 }
 
-// Each call begins with a random proxy among those whose address is known. Null if all have failed.
+// Each call begins with a random proxy, to spread the load. Proxies without a known address are
+// skipped. Returns null if all have failed.
 const sip_host* sip_call_route::next_usable_proxy(std::span<const sip_host* const> known) {
     for (; proxy_retries_ < known.size(); ++proxy_retries_) {
         const sip_host* host = known[(first_proxy_ + proxy_retries_) % known.size()];
@@ -187,7 +188,7 @@ bool sip_call_route::turn_to_fallback() {
     return true;
 }
 
-bool sip_call_route::take_redirect() {
+bool sip_call_route::count_redirect() {
     constexpr unsigned most = 3;
     return redirects_ < most && ++redirects_;
 }
@@ -230,16 +231,16 @@ bool sip_call_route::comes_from(const ip_addr& source) const {
         const sip_target_uri named = sip_parse_target_uri(sip_get_uri_with_params(uri));
         return named.addr == source || sip_host_cache::instance().has(named.host, source);
     };
-    return source == heard_at_ || std::ranges::count(came_by_, source) ||
+    return source == last_source_ || std::ranges::count(passed_hosts_, source) ||
            is_there(call_.dialog.target()) || std::ranges::any_of(call_.dialog.routes(), is_there);
 }
 
 void sip_call_route::follow(const SIPMessage& message, const sip_transaction& came_by) {
-    heard_at_ = came_by.source_addr();
+    last_source_ = came_by.source_addr();
     if (message.is_request())
-        came_by_ = hosts_passed_by(message);
+        passed_hosts_ = hosts_passed_by(message);
     const sip_call_dialog& dialog = call_.dialog;
-    const sip_routing routing = call_.dialog.take_routes(message);
+    const sip_routing routing = call_.dialog.read_routes(message);
     if (routing == sip_routing::unknown)
         return;
     call_.note("sip_call::process_routing(0x%X) %s routing; remote_target_uri=%s",
@@ -326,8 +327,9 @@ bool sip_call_route::look_up(const sip_target_uri& target) {
                             !call_.sig_app.has(sip_option::closed_federation));
 }
 
-std::optional<sip_socket_addr> sip_call_route::take_answer(const dns_event_query_result& answer,
-                                                           const sip_dns_query_context& query) {
+std::optional<sip_socket_addr>
+sip_call_route::on_lookup_result(const dns_event_query_result& answer,
+                                 const sip_dns_query_context& query) {
     sip_signaling& sig_app = call_.sig_app;
     const bool closed = call_.sig_app.has(sip_option::closed_federation);
     std::optional<sip_socket_addr> found =

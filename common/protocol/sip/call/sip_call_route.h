@@ -40,25 +40,26 @@ public:
 
     bool turn_to_next_proxy();
     bool turn_to_fallback();
-    bool take_redirect(); // follows at most three
+    bool count_redirect(); // counts them; false after three
     bool is_redirected() const { return redirects_; }
 
     // Looks up the host of a redirect before the next INVITE. False if that isn't possible.
     bool await_redirect(const sip_target_uri& target);
-    bool has_redirect_to(str::view host); // and forgets it
-    bool drop_redirect();                 // false: there was none
+    bool has_redirect_to(str::view host); // if true, forgets the redirect
+    bool drop_redirect();                 // false if there was none
 
     // ---- Requests within the dialog
 
     void follow(const SIPMessage& message, const sip_transaction& came_by); // sets up the dialog
     void follow_move(const SIPMessage& reinvite, const sip_transaction& came_by);
-    // Whether the peer may send from that address: it has done so before, or the dialog names the
-    // address. Requests may come through any proxy of the dialog, or directly.
+    // True if the peer has sent from that address before, or if the dialog names the address.
+    // Requests may come through any proxy of the dialog, or directly.
     bool comes_from(const ip_addr& source) const;
-    void heard_at(const ip_addr& source) { heard_at_ = source; }
-    // The result of a query. None while another is under way; unspecified if there is no address.
-    std::optional<sip_socket_addr> take_answer(const dns_event_query_result& answer,
-                                               const sip_dns_query_context& query);
+    void set_last_source(const ip_addr& source) { last_source_ = source; }
+    // Returns the address that was found, or an unspecified one after a failure. Returns nothing if
+    // another query has to follow.
+    std::optional<sip_socket_addr> on_lookup_result(const dns_event_query_result& answer,
+                                                    const sip_dns_query_context& query);
     void turn_to(const sip_socket_addr& found, const text& host);
 
     // ---- Our addresses
@@ -79,13 +80,13 @@ private:
     sip_call& call_;
     sip_route_kind kind_ = sip_route_kind::none;
     const unsigned first_proxy_;
-    unsigned proxy_retries_ = 0; // how far the proxy in use comes after the first
+    unsigned proxy_retries_ = 0; // the proxy in use comes so many places after the first
     unsigned redirects_ = 0;
     text awaited_aor_;        // of the endpoint whose host is being looked up
-    uint16_t named_port_ = 0; // with the host that is being looked up
+    uint16_t named_port_ = 0; // of the host that is being looked up
     text redirected_to_;      // host of a redirect, until the next INVITE is sent
-    std::optional<ip_addr> heard_at_;
-    std::vector<ip_addr> came_by_; // hosts that the peer's request came through
+    std::optional<ip_addr> last_source_;
+    std::vector<ip_addr> passed_hosts_; // hosts that the peer's request came through
 };
 
 } // namespace tarv_os

@@ -6,10 +6,11 @@
 
 namespace tarv_os {
 
-// Handles an event of the call layer, facilities first. False if there was nothing to respond to.
+// Sends what an event of the call layer means, its facilities first. Returns false for an event
+// that doesn't fit the call.
 bool sip_send_event(sip_call& call, const event& e, const std::vector<event>& facilities);
 
-// The steps for single events. The comments name their files: "release" is session/sip_release.cpp.
+// The steps for single events. Each comment names the file: "release" is session/sip_release.cpp.
 void sip_send_setup(sip_call& call, bool sending_complete);                     // outgoing
 void sip_send_facilities(sip_call& call, const std::vector<event>& facilities); // facility
 void sip_send_media(sip_call& call); // operations: the offer or answer that is due

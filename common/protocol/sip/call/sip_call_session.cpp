@@ -17,7 +17,7 @@ sip_tac& sip_call::send_update(const text& sdp) {
     return update;
 }
 
-// An exchange that is under way refreshes the session just as well.
+// If an exchange is under way, its messages refresh the session, so nothing is sent.
 void sip_call::refresh_session() {
     if (!client_ || !was_connected_ || state_ == sip_call_state::disconnected)
         return;
@@ -30,12 +30,12 @@ void sip_call::refresh_session() {
     session_timer.restart();
 }
 
-void sip_call::give_security_info() {
+void sip_call::report_security_info() {
     process_net_event(sig_event_security_info{.st_secure = protection.is_secure()});
 }
 
-void sip_call::take_security_info(const sig_event_security_info& info) {
-    if (protection.take_app_state(info.st_secure))
+void sip_call::on_security_info(const sig_event_security_info& info) {
+    if (protection.update_app_state(info.st_secure))
         refresh_session();
 }
 
@@ -66,7 +66,7 @@ void sip_call::replace() {
                             sip_get_tag(dialog.remote_uri()), sip_get_tag(dialog.local_uri()))};
     sip_init_call_id(*this);
     sip_init_from(*this);
-    exchange.note_offer_of(sip_side::app);
+    exchange.set_offerer(sip_side::app);
     invites.send_new();
 }
 

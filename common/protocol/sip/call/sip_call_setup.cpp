@@ -18,7 +18,7 @@ static sip_call_party party_of_diversion(const fty_party& party, const text& dis
             .restricted = party.number.is_restricted()};
 }
 
-static void take_setup_facility(sip_call_setup& setup, const event& facility) {
+static void read_setup_facility(sip_call_setup& setup, const event& facility) {
     if (const auto* diverted = facility.as<fty_event_diverting_leg2>()) {
         setup.diverting = party_of_diversion(diverted->diverting, diverted->redirecting_info);
         setup.first_called =
@@ -64,11 +64,11 @@ void sip_call::sig_setup(event& e) {
         {.number = asked.cdpn, .id = asked.dest_email});
     setup.user_user = asked.user_user;
     setup.hops = asked.hops;
-    dialling.take_complete(asked.sending_complete);
+    dialling.add_complete(asked.sending_complete);
 
     const std::vector<event> facilities = fty_packets_to_events(asked.facilities);
     for (const event& facility : facilities)
-        take_setup_facility(setup, facility);
+        read_setup_facility(setup, facility);
     if (const event* asks = first_beside_names(facilities);
         asks && sip_control_services::has(*asks))
         service.begin(asks->number());
@@ -84,7 +84,7 @@ void sip_call::sig_setup(event& e) {
     else if (route.awaits_host())
         pending_setup_ = std::make_unique<pending_setup>(pending_setup{.setup = std::move(e)});
     else
-        give_release(sig_event_rel{.cause = cause_ie::of(cause_invalid_number)});
+        report_release(sig_event_rel{.cause = cause_ie::of(cause_invalid_number)});
 }
 
 void sip_call::begin_dialog(sip_client& client, const event& e) {
@@ -108,10 +108,10 @@ void sip_call::resume_setup(const sip_socket_addr& found, const text& host) {
     const std::unique_ptr<pending_setup> pending = std::move(pending_setup_);
     if (state_ != sip_call_state::waiting) {
         note("sip_call::serial_event(DNS_QUERY_RESULT) Giving postponed SIG_REL to sig_app ...");
-        return give_release(sig_event_rel{});
+        return report_release(sig_event_rel{});
     }
     if (ip_addr_is_any(found.addr) || !sig_app.port())
-        return give_release(sig_event_rel{.cause = cause_ie::of(cause_temporary_failure)});
+        return report_release(sig_event_rel{.cause = cause_ie::of(cause_temporary_failure)});
 
     begin_dialog(route.make_awaited_endpoint(found, host), pending->setup);
     for (event& later : pending->later)
@@ -121,7 +121,7 @@ void sip_call::resume_setup(const sip_socket_addr& found, const text& host) {
 void sip_call::dns_result(const dns_event_query_result& answer,
                           const sip_dns_query_context& query) {
     note("sip_call::dns_result() result=%u request_num=%u ...", answer.result, query.request_num);
-    const std::optional<sip_socket_addr> found = route.take_answer(answer, query);
+    const std::optional<sip_socket_addr> found = route.on_lookup_result(answer, query);
     if (!found)
         return;
     if (pending_setup_)

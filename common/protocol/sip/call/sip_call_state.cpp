@@ -28,9 +28,10 @@ struct call_step {
     call_transition from_app, towards_app;
 };
 
-// Hold and retrieve change between the three `talking` states without this table. SIG_REL to the
-// call layer passes once, in any state: see give_release(). An outgoing call is still idle while
-// its SIG_SETUP waits for media, and can be released then.
+// Two things are not in this table: a hold or retrieval changes between the three `talking` states
+// (sip_call_hold), and the call layer gets one SIG_REL, in any state: see report_release(). SIG_REL
+// from the call layer is allowed in `idle`, because an outgoing call is idle while its SIG_SETUP
+// waits for media.
 constexpr call_step call_steps[] = {
     {&sig_event_setup::type, "OnSetup", {{idle}, waiting}, {{idle}}},
     {&sig_event_accept_complete::type, "OnAcceptComplete", {}, {{idle}, initiated}},
@@ -105,7 +106,7 @@ void sip_call::process_event(sip_side from, event& e) {
     const bool from_app = from == sip_side::app;
     const auto step = std::ranges::find(call_steps, e.type(), &call_step::type);
     if (step == std::end(call_steps))
-        return from_app ? take_stateless_event(e) : notify_sig_app(std::move(e));
+        return from_app ? handle_stateless_event(e) : notify_sig_app(std::move(e));
 
     const call_transition& transition = from_app ? step->from_app : step->towards_app;
     if (released_ || !transition.in.has(state_)) {
@@ -118,7 +119,7 @@ void sip_call::process_event(sip_side from, event& e) {
             sip_send_media(*this);
         return;
     }
-    // The state comes first: what follows may end the call before it returns.
+    // Changes the state first, because the following functions may end the call.
     if (transition.next)
         change_state(*transition.next);
     if (from_app)
@@ -127,9 +128,9 @@ void sip_call::process_event(sip_side from, event& e) {
         step_towards_app(e);
 }
 
-void sip_call::take_stateless_event(const event& e) {
+void sip_call::handle_stateless_event(const event& e) {
     if (const auto* info = e.as<sig_event_security_info>())
-        take_security_info(*info);
+        on_security_info(*info);
     else if (e.is<private_event_media>() && client_ && not_clearing.has(state_))
         sip_send_media(*this);
     else if (!e.is<private_event_media, sig_event_media_info>())
@@ -142,9 +143,9 @@ void sip_call::step_from_app(event& e) {
     if (e.is<sig_event_setup_ack, sig_event_conn_ack>())
         return;
     if (pending_setup_)
-        return; // given up; the end of the lookup brings SIG_REL
+        return; // the call layer gets SIG_REL when the lookup ends
     if (!client_)
-        return give_release(sig_event_rel{
+        return report_release(sig_event_rel{
             .cause = disconnect_cause_ ? cause_ie::of(disconnect_cause_) : cause_ie()});
 
     if (const auto* info = e.as<sig_event_info>()) {
@@ -152,9 +153,10 @@ void sip_call::step_from_app(event& e) {
             return info->keypad.empty() ? void() : sip_send_keypad(*this, info->keypad);
         if (was_connected_ || info->cdpn.digits().empty())
             return;
-        dialling.take_complete(info->sending_complete);
+        dialling.add_complete(info->sending_complete);
     }
-    // The release after tones or an announcement may come from the timer, with this cause.
+    // If the call layer doesn't release the call after tones or an announcement, on_state_timer()
+    // does so with this cause.
     if (const auto* disc = e.as<sig_event_disc>())
         announced_cause_ = disc->cause;
     if (e.is<sig_event_call_proc, sig_event_alert, sig_event_conn>())
@@ -186,7 +188,7 @@ void sip_call::on_state_timer() {
         if (client_)
             return sip_send_release(*this);
         pending_setup_.reset();
-        return give_release(sig_event_rel{.cause = cause_ie::of(disconnect_cause_)});
+        return report_release(sig_event_rel{.cause = cause_ie::of(disconnect_cause_)});
     }
 
     // After tones or an announcement the peer may not know yet that the call is over.
@@ -197,7 +199,7 @@ void sip_call::on_state_timer() {
     if (client_)
         return client_->calls.unbind(*this);
     pending_setup_.reset();
-    give_release(sig_event_rel{});
+    report_release(sig_event_rel{});
 }
 
 } // namespace tarv_os

@@ -69,10 +69,11 @@ void sip_assume_answer(sip_call& call) {
     if (!call.exchange.is(sip_exchange::peer_must_answer))
         return;
     call.media.assume_current_coder();
-    call.app_media.give_channels();
+    call.app_media.report_channels();
 }
 
-// After an offerless INVITE, the 200 repeats the offer and the ACK has the answer.
+// If the UPDATE was sent during an offerless INVITE, there is still time for the answer: the 200
+// repeats the offer, and the ACK has the answer.
 void sip_handle_refused_update(sip_call& call) {
     const sip_tas_invite* opening = call.invites.opening();
     if (!opening || sip_sdp_of(*opening->request()))
@@ -82,7 +83,7 @@ void sip_handle_refused_update(sip_call& call) {
 void sip_continue_exchange(sip_call& call) {
     if (!call.client() || call.invites.any_open())
         return;
-    if (call.exchange.awaits_app())
+    if (call.exchange.is(sip_exchange::app_must_answer))
         call.answer_deadline.await(sip_answer_deadline::due::final);
     else if (call.exchange.is_one_of({sip_exchange::app_offered, sip_exchange::peer_must_offer}))
         sip_send_media(call); // an offer, or a request for one, that the INVITE didn't carry

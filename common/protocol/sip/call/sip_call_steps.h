@@ -8,7 +8,7 @@ namespace tarv_os {
 // The extensions that its messages list as supported.
 sip_option_tag_set sip_supported_by(const sip_signaling& sig_app);
 
-// True if a request of the peer has no final response yet; false for null.
+// True if this request of the peer has no final response yet. False for null.
 bool sip_is_unanswered(const sip_server_transaction* request);
 void sip_terminate_invite(sip_tas_invite* invite); // by 487, if it is unanswered
 
@@ -18,17 +18,17 @@ bool sip_awaits_ack(const sip_tac_invite& invite);
 // Resumes what had to wait for the end of the call's INVITE. The trace names the handler.
 void sip_resume_after_invite(sip_call& call, const char* handler);
 
-// Continues an exchange of offer and answer that the INVITE has left open. Nothing else would.
+// Continues an exchange of offer and answer that is still open after the end of an INVITE.
 void sip_continue_exchange(sip_call& call);
 
-// The peer's answer was due and can't come any more: keeps the media as they were.
+// If the peer's answer is due but can't come any more, keeps the media as they were.
 void sip_assume_answer(sip_call& call);
 void sip_handle_refused_update(sip_call& call); // the peer has refused an UPDATE with our offer
 
-// The peer was asked to transfer the call and has reported no outcome.
+// The transfer fails, because the peer has not reported its outcome.
 void sip_transfer_unanswered(sip_call& call);
 
-// True if this ends the call.
+// Handles the refusal of a session refresh. Returns true if that ends the call.
 bool sip_refresh_refused(sip_call& call, unsigned code);
 
 // Sends the request again with credentials; false when it could not be sent.

@@ -35,9 +35,9 @@ void sip_outbound_subscription::join_call(const sip_tac& tac, const SIPMessage& 
     connect_control_call(*call(),
                          shown.empty() ? event() : fty_event_name_identification{.name = shown});
     call()->route.follow(ok, tac);
-    // Only the response that sets the dialog up has its routes (RFC 3261, section 12.2.1.2).
+    // Only the response that sets up the dialog has its routes (RFC 3261, section 12.2.1.2).
     if (sip_get_tag(dialog_.to).empty())
-        dialog_.route_set = call()->dialog.give_routes();
+        dialog_.route_set = call()->dialog.release_routes();
     dialog_.request_uri = call()->dialog.target();
 }
 

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Digits go by RTP and INFO until the peer has used one of them.
+// Digits may be sent in RTP and by INFO, until the peer has used one of them.
 class sip_dtmf_transport {
 public:
     bool by_rtp() const { return by_rtp_; }
@@ -66,7 +66,7 @@ private:
     void stop_listening();
 
     // With a call
-    bool hold_release(event& release); // false: there is no channel to wait for
+    bool hold_release(event& release); // false if no channel has to close first
     void release_without_call();
     void on_close(serial_event_close& close);
 
@@ -74,7 +74,7 @@ private:
     sip_channel* channel_ = nullptr;
     std::vector<std::unique_ptr<sip_channel>> channels_;
     event held_release_;
-    std::deque<offer> offers_; // the next SIG_ACCEPT answers the first
+    std::deque<offer> offers_; // a SIG_ACCEPT answers the first one
 };
 
 } // namespace tarv_os

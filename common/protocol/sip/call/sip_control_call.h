@@ -34,10 +34,11 @@ struct sip_control_offer {
     sip_tas* pending = nullptr;               // to be answered when the call ends
 };
 
-// Makes a control call, binds it to the endpoint and sends its SIG_SETUP. No answer comes before
-// the running handler has returned.
+// Makes a control call, binds it to the endpoint and sends its SIG_SETUP. The answer comes later,
+// as an event.
 sip_call& offer_control_call(sip_client& client, sip_signaling& sig_app, sip_control_offer offer);
-// From the server of an interface: the call gets an endpoint of its own, which ends with it.
+// The same for a request of the server at which the interface registers. The call gets an endpoint
+// of its own, which ends with the call.
 void offer_control_call(sip_signaling& sig_app, sip_control_offer offer);
 
 // Sends SIG_CONN, with the facility if there is one, if the call is still waiting for it.

@@ -16,7 +16,7 @@ void sip_interface_calls::begin() {
         std::make_unique<sip_call_user>(sig_app_, 0, "INTERNAL_LISTEN", sig_app_.trace);
 }
 
-// Listeners go first, so that none of them is offered a call that another gives up.
+// Deletes the listeners first, so that no listener gets a call that another one gives up.
 void sip_interface_calls::end_users() {
     internal_listener_.reset();
     while (sip_call_user* listener = listeners_.first())

@@ -12,7 +12,7 @@ bool sip_is_soft_key(const fty_event_cisco_remotecc_request& request) {
     return request.kind == remotecc_facility::soft_key && request.text1;
 }
 
-// The first in the order of the endpoints, with incoming calls before outgoing ones.
+// The first other call, in the order of the endpoints. Incoming calls come before outgoing ones.
 static const sip_call* other_call_of(const sip_signaling& sig_app, const sip_call* given) {
     const auto place = [](const sip_call& call) {
         return std::pair(call.client()->rank, call.outgoing);

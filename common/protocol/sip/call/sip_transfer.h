@@ -16,7 +16,8 @@ struct sip_blind_transfer {
     text raw_headers; // whole lines, from the header fields of the Refer-To
 };
 
-// The call layer knows a call or REFER only by an identity of four digits, which it returns later.
+// For the call layer, an identity of four digits stands for a call or a REFER. The call layer
+// returns it later.
 class sip_call_transfer {
 public:
     sip_call_transfer(sip_call& call, context_t timer) : call_(call), timer_context_(timer) {}
@@ -40,8 +41,8 @@ public:
 
     // ---- Attended transfer
 
-    uint32_t identify(); // a new identity, by which the other call names this one
-    // The bound call on that port with that identity, which it loses now; null if there is none.
+    uint32_t identify(); // returns a new identity, for the other call to refer to this one
+    // Finds the call with that identity, and removes the identity from it. Null if there is none.
     static sip_call* claim(uint32_t identity, const sip_port& port);
     void link(sip_call& partner); // both ways, in place of any earlier partners
     void unlink();
@@ -52,7 +53,7 @@ public:
     void await_replacement(sip_client& by);
     sip_client* replacing_client() const; // null for none
     sip_tas_invite* take_replacement();   // no longer waits; null when it was cancelled
-    void refuse_replacement();            // the call has ended
+    void refuse_replacement();            // because the call has ended
 
 private:
     sip_call& call_;

@@ -1,4 +1,5 @@
-// Call layer events that wait for another event, which the first of them needs.
+// Events of the call layer that wait. The first of them needs another event, such as the one that
+// brings the local ports.
 #pragma once
 
 #include "common/os/event.h"

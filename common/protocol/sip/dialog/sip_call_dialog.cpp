@@ -12,7 +12,7 @@ bool sip_call_dialog::is(const sip_dialog_key& key) const {
            str::contains(remote_uri(), key.remote_tag) && str::contains(local_uri(), key.local_tag);
 }
 
-void sip_call_dialog::take_parties(const SIPMessage& request) {
+void sip_call_dialog::read_parties(const SIPMessage& request) {
     dialog_.to = request.header(sip_header::from);
     dialog_.from = request.header(sip_header::to);
     begun_by_ = request.fingerprint();
@@ -23,7 +23,7 @@ bool sip_call_dialog::is_begun_by(const SIPMessage& request) const {
 }
 
 // RFC 3261, section 12.2.1.1
-sip_routing sip_call_dialog::take_routes(const SIPMessage& message) {
+sip_routing sip_call_dialog::read_routes(const SIPMessage& message) {
     using enum sip_routing;
     sip_route_set& routes = dialog_.route_set;
     routes = sip_build_route_set(message);
@@ -60,7 +60,7 @@ bool sip_call_dialog::update_target(const SIPMessage& reinvite, uint16_t default
     return true;
 }
 
-sip_route_set sip_call_dialog::give_routes() {
+sip_route_set sip_call_dialog::release_routes() {
     return std::exchange(dialog_.route_set, {});
 }
 

@@ -12,12 +12,12 @@ enum class sip_routing : uint8_t {
     unknown, // the message names no target, so the old one stays
     direct,
     loose,  // via the first route
-    strict, // the same, but the first route becomes the target
+    strict, // via the first route, which also becomes the target (RFC 2543)
 };
 
 class sip_call_dialog {
 public:
-    operator const sip_dialog&() const { return dialog_; } // for our requests
+    operator const sip_dialog&() const { return dialog_; } // for the builders of our requests
 
     const text& call_id() const { return dialog_.call_id; }
     const text& local_uri() const { return dialog_.from; } // with its tag
@@ -33,13 +33,13 @@ public:
     void set_target(const text& uri) { dialog_.request_uri = uri; }
     void set_contact(const text& address) { dialog_.contact = address; }
 
-    void take_parties(const SIPMessage& request); // from the peer's request that begins the dialog
+    void read_parties(const SIPMessage& request);      // the peer's request begins the dialog
     bool is_begun_by(const SIPMessage& request) const; // by this request, or a copy of it
     bool is_begun_by_peer() const { return begun_by_ != 0; }
-    sip_routing take_routes(const SIPMessage& message); // from the message that sets up the dialog
-    sip_route_set give_routes(); // to the subscription that a control call represents
+    sip_routing read_routes(const SIPMessage& message); // the message sets up the dialog
+    sip_route_set release_routes(); // moves them to the subscription of a control call
     void reset(); // for a new INVITE, which must not refer to the dialog of the last one
-    // False: the target hasn't changed.
+    // Returns false if the target hasn't changed.
     bool update_target(const SIPMessage& reinvite, uint16_t default_port);
 
 private:

@@ -12,7 +12,7 @@ namespace tarv_os {
 class sip_call_distribution {
 public:
     void add(const sip_call_user& listener) { listeners_.push_back(&listener); }
-    // The listener has answered. False: the call was no longer on offer.
+    // The listener has answered. Returns false if another one has decided before.
     bool remove(const sip_call_user& listener) {
         std::erase(listeners_, &listener);
         return !decided_;

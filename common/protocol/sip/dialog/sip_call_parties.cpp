@@ -46,7 +46,7 @@ void sip_call_parties::divert_to(const party_number& number) {
     diversion_due_ = true;
 }
 
-bool sip_call_parties::take_remote_identity(str::view address) {
+bool sip_call_parties::update_remote_identity(str::view address) {
     if (remote_identity_ == address)
         return false;
     remote_identity_ = address;

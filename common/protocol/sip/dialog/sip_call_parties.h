@@ -33,15 +33,15 @@ public:
 
     void dial(std::string_view digits);                // appends them to the earlier ones
     std::string dial_whole(const party_number& whole); // returns the new digits
-    bool connect(const party_number& number);          // false: unchanged
-    void divert_to(const party_number& number);        // a 181 reports it to the caller
+    bool connect(const party_number& number);          // false if it hasn't changed
+    void divert_to(const party_number& number);        // the caller gets a 181
     bool take_diversion() { return std::exchange(diversion_due_, false); }
 
     // ---- Addresses for identity headers
 
     const text& local_identity() const { return local_identity_; }
     void set_local_identity(const text& address) { local_identity_ = address; }
-    bool take_remote_identity(str::view address); // false: unchanged
+    bool update_remote_identity(str::view address); // false if it hasn't changed
 
 private:
     sip_call_party& own_slot() { return outgoing_ ? calling_ : called_; }

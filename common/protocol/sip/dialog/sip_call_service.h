@@ -11,8 +11,8 @@ namespace tarv_os {
 
 class sip_call_service {
 public:
-    // Takes the number of the facility event that requests the service. It stays 0 if this is no
-    // control call, or if nothing was requested.
+    // `facility` is the number of the facility event that requests the service. Without one, the
+    // call has no service.
     void begin(uint32_t facility) { facility_ = facility; }
     explicit operator bool() const { return facility_ != 0; }
     template <class... Facilities>

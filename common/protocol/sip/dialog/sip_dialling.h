@@ -13,7 +13,7 @@ public:
     explicit sip_digit_queue(size_t limit) : limit_(limit) {}
 
     void add(std::string_view digits) { digits_ += digits.substr(0, limit_ - digits_.size()); }
-    char take() { // the oldest; 0 if there is none
+    char take() { // returns the oldest digit, or 0
         const char first = digits_[0];
         digits_.erase(0, 1);
         return first;
@@ -30,12 +30,12 @@ class sip_dialling {
 public:
     // ---- Outgoing calls
 
-    void take_complete(bool complete) { number_complete_ |= complete; }
+    void add_complete(bool complete) { number_complete_ |= complete; }
     bool number_complete() const { return number_complete_; } // or the peer is already proceeding
-    // Tells in each INVITE whether the SIG_SETUP had the complete number.
+    // Each INVITE says whether the SIG_SETUP had the complete number.
     void announce_complete(bool complete) { announced_complete_ = complete; }
     bool announced_complete() const { return announced_complete_; }
-    // No INVITE is open: the next one needs more digits.
+    // No INVITE is open, and the next one needs more digits.
     void await_digits() { awaits_digits_ = true; }
     bool stop_awaiting() { return std::exchange(awaits_digits_, false); }
 

@@ -18,7 +18,7 @@ public:
     void add_hold(event hold_or_retrieve) { hold_ = std::move(hold_or_retrieve); }
     void add_notice(event of_hold_or_retrieval) { notice_ = std::move(of_hold_or_retrieval); }
 
-    // In the order in which they must be tried again.
+    // Returns them in the order in which they must be handled.
     std::vector<event> take() {
         std::vector<event> waiting;
         for (event* facility : {&identify_, &initiate_, &notice_, &hold_})

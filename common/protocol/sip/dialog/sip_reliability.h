@@ -11,10 +11,10 @@ class sip_reliability {
 public:
     // ---- Our responses
 
-    // Unless the peer requires more, only responses with SDP are sent reliably, and only if
-    // `wanted`.
+    // If the peer requires reliable responses, all are sent reliably. Otherwise only those with
+    // SDP, and only if `wanted`.
     void read_invite(const SIPMessage& invite, bool wanted);
-    uint32_t number_for(unsigned code, bool has_description); // 0: it needs no PRACK
+    uint32_t number_for(unsigned code, bool has_description); // 0 if no PRACK is required
 
     // ---- The peer's responses to the last INVITE
 

@@ -28,7 +28,8 @@ void sip_session_timer::read_replacing_invite(const SIPMessage& invite) {
     interval_ = counting_interval(SIP_Session_Expires(invite).interval);
 }
 
-// A peer that names no interval won't refresh, and doesn't expect it (RFC 4028, section 7.2).
+// A peer that names no interval doesn't refresh the session, and expects no refresh (RFC 4028,
+// section 7.2).
 void sip_session_timer::read_connect(const SIPMessage& ok) {
     const SIP_Session_Expires expires(ok);
     if (expires.interval < least_session_interval) {

@@ -19,11 +19,11 @@ public:
     bool refreshes_here() const { return refreshes_here_; } // else the peer does
 
     // These read the peer's messages.
-    void read_invite(const SIPMessage& invite, bool peer_can_refresh); // that begins a call
-    void read_replacing_invite(const SIPMessage& invite); // that answers our call by Replaces
+    void read_invite(const SIPMessage& invite, bool peer_can_refresh); // a call begins
+    void read_replacing_invite(const SIPMessage& invite); // answers our call, by Replaces
     void read_connect(const SIPMessage& ok);              // also starts the timer
     void read_modification(const SIPMessage& request);    // restarts the timer if it is running
-    bool read_refusal(const SIPMessage& response);        // false: it asks for no longer interval
+    bool read_refusal(const SIPMessage& response);        // false if it names no other interval
 
     // An unauthenticated sender claims that the call has ended. A refresh will soon check that.
     void expire_soon();

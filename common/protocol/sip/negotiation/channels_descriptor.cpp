@@ -16,7 +16,8 @@ uint32_t stream_bit(uint16_t number) {
     return 1u << number % 32;
 }
 
-// Numbers the streams: each kind of media gets one, counted from 1 in order of appearance.
+// Numbers the streams of a description. Each kind of media has one stream. They are counted from 1,
+// in order of appearance.
 class stream_numbering {
 public:
     explicit stream_numbering(const channels& record) : record_(record) {}
@@ -48,7 +49,8 @@ private:
     uint16_t last_ = 0;
 };
 
-// The record's entries with static payload types (RFC 3551), marked as SRTP if all of them are.
+// The record's entries with their static payload types (RFC 3551). If the whole record has SRTP,
+// each entry is marked as SRTP.
 std::vector<coder_entry> entries_for_sdp(const channels& record) {
     const bool all_srtp = record.key.suite && !channels_has_srtp_alternatives(record);
     std::vector<coder_entry> entries = record.coders;
@@ -79,11 +81,11 @@ void channels_descriptor::set_offer(const channels& offer, str::view description
                                    keeps_fax ? t38_coders : 0}))
             taken.push_back(entry);
     }
-    take_all_but_coders(offer, description);
+    copy_all_but_coders(offer, description);
     record.coders = std::move(taken);
     srtp_alternatives = alternatives;
     if (record.type != channels_type::local && channels_has_srtp_alternatives(record))
-        note_srtp_streams();
+        mark_srtp_streams();
     if (alternatives && record.type == channels_type::local && channels_has_srtp(record))
         add_srtp_alternatives();
 }
@@ -101,10 +103,10 @@ void channels_descriptor::add_srtp_alternatives() {
                 record.add_coder(entry);
         }
     }
-    note_srtp_streams();
+    mark_srtp_streams();
 }
 
-void channels_descriptor::note_srtp_streams() {
+void channels_descriptor::mark_srtp_streams() {
     for (const coder_entry& entry : record.coders)
         if (entry_is_srtp(entry))
             srtp_streams |= stream_bit(entry.number);
@@ -119,7 +121,7 @@ void channels_descriptor::set_answer(const channels& answer, str::view descripti
         streams.assign(entry, {audio_stream_coders, video_coders, t38_coders});
         taken.push_back(entry);
     }
-    take_all_but_coders(answer, description);
+    copy_all_but_coders(answer, description);
     record.coders = std::move(taken);
 }
 
@@ -131,7 +133,7 @@ static void copy_key_and_candidates(channels& to, const channels& from) {
     to.t38 = from.t38;
 }
 
-void channels_descriptor::take_all_but_coders(const channels& from, str::view description) {
+void channels_descriptor::copy_all_but_coders(const channels& from, str::view description) {
     if (!set_sdp(description))
         sdp = {};
     srtp_streams = 0;

@@ -16,7 +16,7 @@ public:
     bool offers() const { return role_ == role::offer; }
     bool answers() const { return role_ == role::answer; }
     bool empty() const { return record.coders.empty(); }
-    bool has_srtp() const; // maybe with a suite that only the endpoints know
+    bool has_srtp() const; // also with a cipher suite that is unknown here
     bool is_srtp_stream(uint16_t number) const;
 
     // Both number the streams and leave the role unchanged.
@@ -26,10 +26,10 @@ public:
     void copy_from(const channels_descriptor& other); // role, codecs, key and candidates
     void keep_srtp_variant(bool srtp);
     void drop_srtp();
-    void clear(); // codecs and SDP text; the role stays
+    void clear(); // removes codecs and SDP text, and keeps the role
     void next_version() { ++version; }
 
-    bool set_sdp(str::view description); // false for an empty or overlong one
+    bool set_sdp(str::view description); // false if it is empty or too long
     packet get_sdp() const;              // empty if there is no SDP text
     void dump() const;
 
@@ -38,16 +38,16 @@ public:
     text sdp;                     // the SDP text of the record; may be empty
     bool srtp_alternatives = false;
     uint32_t srtp_streams = 0;    // bit n: stream n has SRTP; may be 0 if all have it
-    sdp::text_variants variants;  // names used in that text
+    sdp::text_variants variants;  // the peer's names for profiles and cipher suites
     bool has_added_audio = false; // an offer of T.38, to which we added the current audio codec
 
 private:
     friend class sip_offer_answer; // sets the role
     enum class role : uint8_t { none, offer, answer };
 
-    void take_all_but_coders(const channels& from, str::view description);
+    void copy_all_but_coders(const channels& from, str::view description);
     void add_srtp_alternatives();
-    void note_srtp_streams();
+    void mark_srtp_streams();
 
     sip_side side_;
     role role_ = role::none;

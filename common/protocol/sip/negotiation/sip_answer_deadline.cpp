@@ -8,21 +8,26 @@
 
 namespace tarv_os {
 
+// Devices of this vendor give up a re-INVITE that has no final response after 3 s.
+constexpr uint32_t reinvite_ticks = 3 * ticks_per_second;
+// A response must therefore be sent earlier, if only to refuse the re-INVITE.
+constexpr uint32_t response_ticks = reinvite_ticks - ticks_per_second;
+// An ACK may wait for the answer of another peer, which has just got a re-INVITE itself. If the ACK
+// didn't wait long enough, that answer would start the same exchange again, without end.
+constexpr uint32_t ack_ticks = 2 * reinvite_ticks;
+
 sip_answer_deadline::sip_answer_deadline(sip_call& call, context_t timer)
     : call_(call), timer_(call, timer) {}
 
 void sip_answer_deadline::await(due when) {
-    constexpr uint32_t usual_ticks = 2 * ticks_per_second, connect_ticks = 6 * ticks_per_second;
     const bool early = when == due::early;
     call_.note("sip_call::postpone_sdp_answer(%s.%u) %s...", call_.name(), call_.level(),
                early ? "early " : "");
     const sip_tac_invite* invite = call_.invites.sent();
-    // The ACK must wait longer than another peer may take to answer a re-INVITE (3 s). Otherwise
-    // that answer comes too late and starts the same exchange again, without end.
     const bool connects =
         call_.state() == sip_call_state::connected && invite &&
         (invite->reason == sip_reinvite_reason::call_setup || sip_awaits_ack(*invite));
-    timer_.start(connects || when == due::retrieval ? connect_ticks : usual_ticks);
+    timer_.start(connects || when == due::retrieval ? ack_ticks : response_ticks);
     early_ = early;
 }
 
@@ -50,7 +55,7 @@ void sip_answer_deadline::on_timer() {
     sip_call_invites& open = call_.invites;
     if (sip_is_unanswered(open.opening())) {
         if (!call_.was_connected())
-            return; // only its early media are late
+            return; // early media are late, but the call may still be answered
         open.detach_opening()->xmit_reject(server_timeout);
         call_.exchange.accept(sip_exchange_event::exchange_ends);
         return client->calls.unbind(call_, {.cause = cause_ie::of(cause_timer_expiry)});
@@ -67,8 +72,8 @@ void sip_answer_deadline::on_timer() {
             call_.agreement.revert();
         call_.exchange.accept(sip_exchange_event::exchange_ends);
         if (!open.any_open() && call_.hold.clear_due_retrieval()) {
-            // With the media from before the hold
-            call_.media.note_new_direction();
+            // Retrieves the peer with the media from before the hold.
+            call_.media.renew_offer_direction();
             return open.send_again(sip_reinvite_reason::retrieve);
         }
     }

@@ -1,4 +1,4 @@
-// Limits the time in which the call layer must give an answer or an offer.
+// Limits the time that the call layer has to give an answer or an offer.
 #pragma once
 
 #include "common/os/timer.h"
@@ -23,7 +23,7 @@ public:
     bool take_early() { return std::exchange(early_, false); }
     void stop() { timer_.stop(); }
 
-    // Makes the answer that the ACK must carry, if it is still missing.
+    // If an ACK waits for the call layer's answer, sends the ACK with an answer made here.
     void answer_now();
     void on_timer();
 

@@ -49,7 +49,8 @@ bool answer_shape::put_alternative(const coder_entry& offered) {
            });
 }
 
-// For an answer that accepts audio both with and without SRTP: keeps only the stream with SRTP.
+// The offer has audio on two streams, with and without SRTP, and the answer accepts both: keeps
+// only the stream with SRTP.
 channels answer_shape::by_profile() {
     uint16_t last_stream = 0;
     for (coder_entry offered : offer_.record.coders) {

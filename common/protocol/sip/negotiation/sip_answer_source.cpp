@@ -14,13 +14,14 @@ static bool switches_to_fax(const sip_call& call) {
            sip_current_coder(call).coder != coder::t38udp;
 }
 
-// A relay can answer without the other leg if its codec stays or if it can convert to the new one.
+// A relay can answer without the other leg if the codec stays the same, or if the relay can convert
+// the new one.
 static bool relay_can_answer(const sip_call& call) {
     const sip_channel* channel = call.channel();
     if (!channel || call.app_media.type() != channels_type::relay)
         return false;
     return channels_first_coder(call.media.net().record) == sip_current_coder(call).coder ||
-           (channel->preferences.takes_fax() && !switches_to_fax(call));
+           (channel->preferences.accepts_fax() && !switches_to_fax(call));
 }
 
 static void answer_from_channel(sip_call& call) {
@@ -32,7 +33,7 @@ static void answer_from_channel(sip_call& call) {
 static void ask_call_layer(sip_call& call) {
     if (switches_to_fax(call) && !channels_has_audio(call.media.net().record))
         call.media.extend_peer_offer(sip_current_coder(call));
-    call.app_media.give_channels();
+    call.app_media.report_channels();
 }
 
 // Uses the call layer's last offer again as its answer.
@@ -47,12 +48,12 @@ void sip_get_answer_for_ack(sip_call& call) {
     if (ends_in_channel(call))
         return answer_from_channel(call);
     if (call.app_media.type() != channels_type::relay || call.app_media.last_offer().empty())
-        return call.app_media.give_channels();
+        return call.app_media.report_channels();
     call.exchange.accept(sip_exchange_event::offer_given);
     get_remote_answer(call);
 }
 
-// False if a relay has to answer.
+// Returns false if the channel of a relay has to answer.
 static bool get_answer_without_relay(sip_call& call) {
     if (ends_in_channel(call))
         answer_from_channel(call);
@@ -82,11 +83,11 @@ void sip_get_answer_for_update(sip_call& call, bool retrieves_call) {
 
 void sip_get_offer(sip_call& call) {
     sip_channel* channel = call.channel();
-    if (ends_in_channel(call) || (channel && channel->preferences.takes_fax() &&
+    if (ends_in_channel(call) || (channel && channel->preferences.accepts_fax() &&
                                   call.app_media.type() == channels_type::relay))
         channel->media.offer();
     else
-        call.app_media.give_channels();
+        call.app_media.report_channels();
 }
 
 } // namespace tarv_os

@@ -14,7 +14,8 @@ static const char* role_name(const channels_descriptor& side) {
     return side.offers() ? "offer" : side.answers() ? "answer" : "null";
 }
 
-// Phones that offer audio twice, with and without SRTP, may close one of the streams: drops that.
+// Drops an audio stream that the peer has closed, if another one is open. Phones offer audio twice,
+// with and without SRTP, and later close one of the streams.
 static channels without_closed_audio(channels record) {
     const auto is_audio = [](const coder_entry& entry) {
         return coder_among(audio_coders, entry.coder) || entry.coder == coder::dtmf;
@@ -110,7 +111,7 @@ bool sip_app_media::complete(event& e) {
     return true;
 }
 
-void sip_app_media::give_channels() {
+void sip_app_media::report_channels() {
     call_.process_net_event(sig_event_channels{.media = {.command = channels_command::select}});
 }
 

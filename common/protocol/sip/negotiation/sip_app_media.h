@@ -1,4 +1,5 @@
-// The call layer's side of the exchange. Its channels travel in call events.
+// The call layer's side of the exchange. Events of the call carry its offers and answers, which are
+// called channels.
 #pragma once
 
 #include "common/protocol/sip/negotiation/sip_call_media.h"
@@ -6,14 +7,14 @@
 
 namespace tarv_os {
 
-// The call layer's last channels, apart from their description.
+// What the call layer's last channels said besides their description.
 struct sip_app_channels {
-    channels_type type = channels_type::none; // LOCAL, REMOTE or RELAY once it is known
+    channels_type type = channels_type::none; // LOCAL, REMOTE or RELAY, or none before the first
     channels_descriptor offer{sip_side::app}; // the last PROPOSAL
     // The command for the peer's answer; none if the call layer has chosen already.
     channels_command wanted_answer = channels_command::select;
     bool had_sdp = false;          // the last event brought SDP, with or without channels
-    bool no_address = false;       // the channels had none, so we only send
+    bool no_address = false;       // the call layer can't receive, so we offer to send only
     bool has_closed_media = false; // the other party has closed its media for now
     bool next_is_new = false;      // the next channels count as new, even if they are the same
 };
@@ -37,22 +38,20 @@ public:
 
     void begin_exchange() { last_.wanted_answer = channels_command::select; }
 
-    enum class result : uint8_t { nothing, processed, awaits_ports };
-    // Takes the media of an event into the exchange (sip_app_media_in.cpp). Returns the type of the
-    // event that must come first, or null.
-    const event_type* take(event& e);
+    // Handles the channels of an event from the call layer (sip_app_media_in.cpp). If the event has
+    // to wait for another one, returns that one's type, else null.
+    const event_type* handle(event& e);
 
     // Adds the peer's channels to an event on its way to the call layer. False if the event needs
     // channels and there are none.
     bool complete(event& e);
-    call_media channels_out(); // empty if the call layer is due none
-    void give_channels();      // SIG_CHANNELS, filled from channels_out() when it passes
+    call_media channels_out(); // the peer's channels that the call layer waits for; may be empty
+    void report_channels();    // SIG_CHANNELS, filled from channels_out() when it passes
 
     void offer_music(); // forgets both descriptions; the peer will only receive
     void treat_next_as_new() { last_.next_is_new = true; }
 
 private:
-    result take_channels(const private_event_media& given);
     const event_type* await_first_offer(const packet& request);
     void fill(call_media& media);
     call_media hand_out(channels_command command, const channels& record) const;

@@ -1,58 +1,114 @@
-// Takes the call layer's channels into the exchange of a call.
-#include "common/protocol/sip/negotiation/sip_app_media.h"
-
-#include "common/lib/enum_words.h"
+// Handles the channels of the call layer: what an offer, an answer or a request for an offer means
+// for the exchange with the peer.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/negotiation/sip_answer_shape.h"
+#include "common/protocol/sip/negotiation/sip_app_media.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
-#include "common/protocol/sip/negotiation/sip_coder_preferences.h"
+#include "common/protocol/sip/negotiation/sip_new_channels.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
 #include <algorithm>
+#include <span>
 
 namespace tarv_os {
 
 namespace {
 
-// Runs one set of channels through a series of steps. A step that returns a result ends the series.
-class channels_intake {
+class received_channels {
 public:
-    using result = sip_app_media::result;
+    received_channels(sip_call& call, sip_descriptions& descriptions, sip_app_channels& last,
+                      const private_event_media& given)
+        : call_(call), exchange_(call.exchange), channel_(*call.channel()), net_(descriptions.net),
+          app_(descriptions.app), last_(last), given_(given), new_(call, net_.record, given) {}
+
+    // False if the local ports aren't open yet. The channels come again when they are.
+    bool handle();
+
+private:
+    using self = received_channels;
     using enum sip_exchange;
     using enum sip_exchange_event;
     using enum channels_command;
 
-    channels_intake(sip_call& call, sip_descriptions& descriptions, sip_app_channels& last,
-                    const private_event_media& given);
-    result take();
+    // ---- The rules: see the tables
 
-private:
-    using outcome = std::optional<result>;
+    using commands = sip_set<channels_command>;
+    using states = sip_set<sip_exchange>;
+    enum class next : uint8_t { no_rule, handled, go_on };
+    using enum next;
 
-    bool has_our_ports() const { return channels_has_our_ports(record_.type); }
+    struct rule {
+        commands which;
+        states in;
+        bool (self::*condition)() const;
+        void (self::*action)();
+        next then;
+    };
+    static constexpr std::nullptr_t always = nullptr, do_nothing = nullptr;
+    static constexpr commands any{none, select, proposal, request, close};
+    static constexpr states not_idle{peer_must_offer, app_must_offer,  peer_offered,
+                                     app_offered,     app_must_answer, peer_must_answer,
+                                     app_answered,    peer_answered};
+    static constexpr states any_state = not_idle | states{idle};
 
-    outcome meet_open_transaction();
-    outcome meet_closed_streams();
-    outcome meet_close();
-    outcome meet_unasked_select();
-    void drop_positions();
-    outcome prepare_local_media();
-    void apply_preferences();
-    void choose_local_key();
-    void clean_coders();
-    outcome meet_earlier_channels();
-    bool is_request_for_renegotiation() const;
-    void offer_silence();
-    void meet_repetition();
-    void adopt_source();
+    static const rule during_transaction[], end_of_media[], answers_without_offer[];
+    static const rule changes[], repetitions[], offers_and_answers[];
 
-    void open_exchange();
-    void take_awaited_offer();
-    void take_awaited_answer();
-    void take_app_answer();
-    void take_as_offer(channels_descriptor& into) const;
+    next apply(std::span<const rule> table);
+    next compare_with_earlier();
+
+    // ---- Conditions
+
+    bool transaction_is_open() const;
+    bool media_end_elsewhere() const { return !new_.have_our_ports(); }
+    bool peer_awaits_final_answer() const;
+    bool peer_has_early_answer() const;
+    bool offer_is_on_its_way() const;
+    bool connected_party_sends_no_media() const;
+    bool peer_holds_call() const { return call_.state() == sip_call_state::suspended; }
+    bool audio_flows_both_ways() const;
+    bool relay_switches_to_fax() const;
+    bool call_is_on_hold() const { return call_.hold.mode() != sdp::direction::sendrecv; }
+    bool confirms_crossed_offer() const;
+    bool relay_keeps_codec() const;
+    bool peer_transfers_call() const { return new_.empty() && call_.transfer.is_peer_leaving(); }
+    bool media_have_changed() const { return have_changed_; }
+
+    // ---- Actions
+
+    void return_request();
     void replace_offer();
-    void offer_again();
+    void replace_refused_offer();
+    void give_peers_offer_again();
+    void postpone();
+    void offer_placeholder();
+    void close_media() { exchange_.accept(app_closes_media); }
+    void note_silence() { last_.has_closed_media |= is_silence(); }
+    void turn_into_request();
+    void offer_silence_to_app();
+    void forget_descriptions();
+    void withdraw_answer();
+    void replace_answer();
+    void end_exchange() { exchange_.accept(exchange_ends); }
+    void give_answer() { call_.app_media.report_channels(); }
+    void give_known_offer();
+    void give_known_answer();
+    void begin_exchange();
+    void request_offer_from_peer() { exchange_.accept(app_requests_offer); }
+    void make_awaited_offer();
+    void restart_answer();
+    void answer_with_offer();
+    void answer();
+
+    // ---- Shared by them
+
+    bool is_silence() const {
+        return !channels_first_coder(new_.record) && new_.record.type == channels_type::remote;
+    }
+    void adopt_source();
+    void write_offer(channels_descriptor& into) const {
+        into.set_offer(new_.record, new_.sdp, call_.provider.settings.separate_encryption);
+    }
 
     sip_call& call_;
     sip_offer_answer& exchange_;
@@ -60,315 +116,246 @@ private:
     channels_descriptor &net_, &app_;
     sip_app_channels& last_;
     const private_event_media& given_;
-    const coder_config& preferences_;
-
-    channels record_;
-    channels_command command_;
-    std::string sdp_;
+    sip_new_channels new_;
+    bool have_changed_ = false;
+    bool offer_has_crossed_ = false;
 };
 
-channels_intake::channels_intake(sip_call& call, sip_descriptions& descriptions,
-                                 sip_app_channels& last, const private_event_media& given)
-    : call_(call), exchange_(call.exchange), channel_(*call.channel()), net_(descriptions.net),
-      app_(descriptions.app), last_(last), given_(given),
-      preferences_(channel_.get_preferences(sdp::first_addr(net_.record))),
-      record_(channels::decode(given.channels)), command_(given.command), sdp_(given.sdp.str()) {
-    if (record_.type == channels_type::none)
-        record_.type = last_.type;
+// ---- The rules
+//
+// The call layer sends an offer as PROPOSAL, an answer as SELECT, and a request for an offer as
+// REQUEST. CLOSE ends the media. The peer acts at the same time, so each command can arrive in any
+// state of the exchange. handle() applies these tables one after the other. Each row is a rule:
+//
+//     {COMMANDS, STATES, CONDITION, ACTION, THEN}
+//
+// In each table, only the first row counts whose command, state (sip_offer_answer.h) and condition
+// fit. After its action the channels are "handled", or "go on" to the next table, as they do if no
+// row fits. For example, if the call layer sends an answer that nobody waits for, the peer is asked
+// for an offer:
+//
+//     {{select}, {idle}, always, &self::turn_into_request, go_on},
+//
+// A new rule belongs above all rows that also fit its case, but are more general.
+
+// An INVITE or UPDATE is open, so the peer can't get a new offer now.
+const received_channels::rule received_channels::during_transaction[] = {
+    // The peer has requested an offer, too.
+    {{request}, {app_offered}, always, &self::return_request, handled},
+    {any, {app_offered}, &self::media_end_elsewhere, &self::replace_offer, handled},
+    // The peer's INVITE was answered early, in a 183. Now another party may answer its offer again,
+    // or make an offer itself, which goes out in an UPDATE.
+    {{request}, {idle}, &self::peer_awaits_final_answer, &self::give_peers_offer_again, handled},
+    {{proposal}, {idle}, &self::peer_has_early_answer, do_nothing, go_on},
+    // If the other leg is asked for an offer while its own is on the way, it offers twice. Without
+    // this rule, each system on the path would double the re-INVITEs of a retrieval.
+    {{proposal}, {peer_must_answer}, &self::offer_is_on_its_way, do_nothing, handled},
+    {any, any_state, always, &self::postpone, handled},
+};
+
+const received_channels::rule received_channels::end_of_media[] = {
+    // Conferences answer without media at first. Their offer follows.
+    {{proposal}, {idle}, &self::connected_party_sends_no_media, do_nothing, handled},
+    {{close}, {app_must_offer}, &self::peer_holds_call, &self::offer_placeholder, go_on},
+    {{close}, not_idle, always, &self::close_media, handled},
+    {{close}, {idle}, &self::audio_flows_both_ways, do_nothing, handled},
+};
+
+// An answer without an offer means that the call layer has other media now.
+const received_channels::rule received_channels::answers_without_offer[] = {
+    {{select}, {idle}, &self::relay_switches_to_fax, do_nothing, go_on},
+    {{select}, {idle}, &self::call_is_on_hold, &self::note_silence, go_on}, // no offer would come
+    {{select}, {idle}, &self::confirms_crossed_offer, do_nothing, handled},
+    {{select}, {idle}, &self::relay_keeps_codec, do_nothing, handled},
+    {{select}, {idle}, always, &self::turn_into_request, go_on},
+};
+
+// The call layer has described its media before, and they have changed.
+const received_channels::rule received_channels::changes[] = {
+    {{request}, {idle}, &self::peer_transfers_call, &self::offer_silence_to_app, handled},
+    {any, {idle}, &self::media_have_changed, &self::forget_descriptions, go_on},
+    {{proposal}, {app_offered}, &self::media_have_changed, &self::replace_refused_offer, go_on},
+    // The call was forwarded before the peer got the answer.
+    {{request}, {app_answered}, &self::media_have_changed, &self::withdraw_answer, go_on},
+    {any, {app_answered}, &self::media_have_changed, &self::replace_answer, go_on},
+};
+
+// The call layer has described the same media before. The peer knows them, so it gets no message.
+const received_channels::rule received_channels::repetitions[] = {
+    {{select}, {app_must_answer}, always, &self::end_exchange, handled},
+    {{proposal}, {app_answered}, always, &self::give_answer, handled},
+    {{request}, {idle}, always, &self::give_known_offer, handled},
+    {{proposal}, {idle}, always, &self::give_known_answer, handled},
+    {any, any_state, always, do_nothing, handled},
+};
+
+const received_channels::rule received_channels::offers_and_answers[] = {
+    {any, {idle}, always, &self::begin_exchange, go_on},
+    {{request}, {app_must_offer}, always, &self::request_offer_from_peer, go_on},
+    {any, {app_must_offer}, always, &self::make_awaited_offer, go_on},
+    {{request}, {app_must_answer}, always, &self::restart_answer, go_on},
+    {{proposal}, {app_must_answer}, always, &self::answer_with_offer, go_on},
+    {any, {app_must_answer}, always, &self::answer, go_on},
+};
+
+received_channels::next received_channels::apply(std::span<const rule> table) {
+    for (const rule& row : table) {
+        if (!row.which.has(new_.command) || !row.in.has(exchange_.state()) ||
+            (row.condition && !(this->*row.condition)()))
+            continue;
+        if (row.action)
+            (this->*row.action)();
+        return row.then;
+    }
+    return no_rule;
 }
 
-channels_intake::result channels_intake::take() {
+bool received_channels::handle() {
     call_.note("sip_call::channels_in(0x%X) %u channel(s) cmd=%s sdp=%x source=%u state=%u ...",
-               call_.call_number, record_.coders.size(), channel_command_name(command_),
-               !sdp_.empty(), static_cast<unsigned>(record_.type),
+               call_.call_number, new_.record.coders.size(), channel_command_name(new_.command),
+               !new_.sdp.empty(), static_cast<unsigned>(new_.record.type),
                static_cast<unsigned>(exchange_.media_state()));
-    if (!record_.coders.empty())
+    if (!new_.empty())
         last_.has_closed_media = false;
-    for (const auto step :
-         {&channels_intake::meet_open_transaction, &channels_intake::meet_closed_streams,
-          &channels_intake::meet_close, &channels_intake::meet_unasked_select})
-        if (const outcome early = (this->*step)())
-            return *early;
-    drop_positions();
-    if (!has_our_ports())
-        call_.encryption_grant.free();
-    else if (const outcome early = prepare_local_media())
-        return *early;
-    clean_coders();
-    if (const outcome early = meet_earlier_channels())
-        return *early;
-    adopt_source();
+    if (transaction_is_open() && apply(during_transaction) == handled)
+        return true;
+    if (apply(end_of_media) == handled)
+        return true;
+    offer_has_crossed_ = call_.agreement.take_crossed_answer();
+    if (apply(answers_without_offer) == handled)
+        return true;
 
-    if (exchange_.is_idle())
-        open_exchange();
-    else if (exchange_.is(app_must_offer))
-        take_awaited_offer();
-    else if (exchange_.is(app_must_answer))
-        take_awaited_answer();
-    if (command_ == proposal) {
-        take_as_offer(last_.offer);
+    if (!new_.prepare())
+        return false;
+    if (compare_with_earlier() == handled)
+        return true;
+    adopt_source();
+    apply(offers_and_answers);
+    if (new_.command == proposal) {
+        write_offer(last_.offer);
         last_.offer.next_version();
     }
     call_.agreement.settle();
-    return result::processed;
+    return true;
 }
 
-// ---- Channels that come at an unexpected time
+// ---- During a transaction
 
-channels_intake::outcome channels_intake::meet_open_transaction() {
+// False if the exchange waits for the call layer, because its channels then belong to the
+// transaction.
+bool received_channels::transaction_is_open() const {
     const sip_call_invites& open = call_.invites;
     const bool expected = exchange_.awaits_app() || (exchange_.is(app_answered) && open.opening());
-    if (expected || !(open.any_open() || open.update()))
-        return {};
+    return !expected && (open.any_open() || open.update());
+}
 
-    if (exchange_.is(app_offered) && command_ == request) {
-        app_.clear();
-        exchange_.accept(app_requests_offer);
-        call_.app_media.give_channels();
-        return result::processed;
-    }
-    if (exchange_.is(app_offered) && !has_our_ports()) {
-        replace_offer();
-        return result::processed;
-    }
-    if (exchange_.is_idle() && open.opening() && net_.offers()) {
-        if (command_ == request && !net_.empty()) {
-            app_.clear();
-            exchange_.accept(peer_offers);
-            call_.app_media.give_channels();
-            return result::nothing;
-        }
-        if (command_ == proposal && call_.state() < sip_call_state::connected)
-            return {};
-    }
-    // If the other leg is asked for an offer while its own is on the way, it offers twice. Drop the
-    // repeated SDP: otherwise each system on the path would double the re-INVITEs of a retrieval.
-    if (command_ == proposal && exchange_.is(peer_must_answer) &&
-        call_.postponed_channels.empty() && !sdp_.empty() && last_.offer.sdp.view() == sdp_)
-        return result::nothing;
+bool received_channels::peer_awaits_final_answer() const {
+    return call_.invites.opening() && net_.offers() && !net_.empty();
+}
+
+bool received_channels::peer_has_early_answer() const {
+    return call_.invites.opening() && net_.offers() && call_.state() < sip_call_state::connected;
+}
+
+bool received_channels::offer_is_on_its_way() const {
+    return call_.postponed_channels.empty() && !new_.sdp.empty() &&
+           last_.offer.sdp.view() == new_.sdp;
+}
+
+void received_channels::return_request() {
+    app_.clear();
+    exchange_.accept(app_requests_offer);
+    call_.app_media.report_channels();
+}
+
+void received_channels::replace_offer() {
+    write_offer(app_);
+    exchange_.accept(app_offers);
+    app_.next_version();
+}
+
+void received_channels::give_peers_offer_again() {
+    app_.clear();
+    exchange_.accept(peer_offers);
+    call_.app_media.report_channels();
+}
+
+void received_channels::postpone() {
     call_.note("sip_call::channels_in(0x%X) Postpone new app channels ...", call_.call_number);
     call_.postponed_channels.keep(given_);
-    return result::nothing;
 }
 
-// The other party has answered without media, as conferences do at first. Its offer follows.
-channels_intake::outcome channels_intake::meet_closed_streams() {
-    const std::vector<coder_entry>& coders = record_.coders;
-    const bool closed = !coders.empty() && entry_has_address(coders.front()) &&
-                        std::ranges::none_of(coders, entry_has_port);
-    if (command_ == proposal && closed && exchange_.is_idle() && call_.was_connected())
-        return result::nothing;
-    return {};
+// ---- The end of media, and answers without an offer
+
+bool received_channels::connected_party_sends_no_media() const {
+    const std::vector<coder_entry>& coders = new_.record.coders;
+    return call_.was_connected() && !coders.empty() && entry_has_address(coders.front()) &&
+           std::ranges::none_of(coders, entry_has_port);
 }
 
-channels_intake::outcome channels_intake::meet_close() {
-    if (command_ != close)
-        return {};
-    if (call_.state() == sip_call_state::suspended && exchange_.is(app_must_offer)) {
-        // The holding peer has asked for an offer, and may accept none without an SRTP key.
-        constexpr ip_addr loopback{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
-        constexpr uint16_t packet_time = 20, usual_rtp_port = 5004;
-        record_.coders = {{.coder = sip_current_coder(call_).coder,
+bool received_channels::audio_flows_both_ways() const {
+    return call_.state() == sip_call_state::connected && !call_is_on_hold() &&
+           !call_.invites.sent();
+}
+
+// The holding peer has requested an offer, and may accept none without an SRTP key.
+void received_channels::offer_placeholder() {
+    constexpr ip_addr loopback{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
+    constexpr uint16_t packet_time = 20, usual_rtp_port = 5004;
+    new_.record.coders = {{.coder = sip_current_coder(call_).coder,
                            .xmit = packet_time,
                            .recv = packet_time,
                            .rate = narrowband_rate,
                            .addr = loopback,
                            .port = usual_rtp_port}};
-        record_.key = net_.record.key;
-        command_ = proposal;
-        return {};
-    }
-    if (!exchange_.is_idle()) {
-        exchange_.accept(app_closes_media);
-        return result::nothing;
-    }
-    if (call_.state() == sip_call_state::connected &&
-        call_.hold.mode() == sdp::direction::sendrecv && !call_.invites.sent())
-        return result::nothing;
-    return {};
+    new_.record.key = net_.record.key;
+    new_.command = proposal;
 }
 
-// An answer without an offer means that the call layer has other media now: ask the peer to offer.
-channels_intake::outcome channels_intake::meet_unasked_select() {
-    const uint16_t first = channels_first_coder(record_);
-    const bool relays_fax = record_.type == channels_type::relay && coder_among(t38_coders, first);
-    const bool crossed = call_.agreement.take_crossed_answer();
-    if (command_ != select || !exchange_.is_idle() || relays_fax)
-        return {};
-    const bool goes_silent = !first && record_.type == channels_type::remote;
-    if (call_.hold.mode() != sdp::direction::sendrecv) { // on hold, the peer has nothing to offer
-        last_.has_closed_media |= goes_silent;
-        return {};
-    }
-    if (crossed && first && !app_.empty() && !is_request_for_renegotiation())
-        return result::nothing;
-    if (last_.type == channels_type::relay && coders_match(first, channel_.coders.audio().coder))
-        return result::nothing;
-    last_.has_closed_media = goes_silent;
-    record_.coders.clear();
-    command_ = request;
-    return {};
+bool received_channels::relay_switches_to_fax() const {
+    return new_.record.type == channels_type::relay &&
+           coder_among(t38_coders, channels_first_coder(new_.record));
 }
 
-// ---- Contents of the channels
-
-// Other protocol stacks number entries in place of streams: drops those numbers.
-void channels_intake::drop_positions() {
-    uint16_t position = 0;
-    const bool positions = std::ranges::all_of(
-        record_.coders, [&](const coder_entry& entry) { return entry.number == position++; });
-    if (positions || record_.type == channels_type::h323)
-        for (coder_entry& entry : record_.coders)
-            entry.number = 0;
+bool received_channels::confirms_crossed_offer() const {
+    return offer_has_crossed_ && channels_first_coder(new_.record) && !app_.empty() &&
+           !new_.differ_from(app_.record);
 }
 
-channels_intake::outcome channels_intake::prepare_local_media() {
-    const bool relay = record_.type == channels_type::relay;
-    sdp_.clear();
-    if (!relay || command_ == proposal || command_ == request)
-        apply_preferences();
-    if (record_.coders.empty())
-        return {};
-    choose_local_key();
-    if (!channel_.media.initialize(record_, command_, preferences_))
-        return result::awaits_ports;
-
-    const media_transport& here = channel_.media.transport();
-    if (!here.rtp_port) // none on hold: the record keeps its addresses
-        return {};
-    const bool had_fingerprint = channels_has_fingerprint(record_);
-    record_.audio = here.audio;
-    record_.t38 = here.t38;
-    if (relay && !had_fingerprint)
-        record_.audio.fingerprint = {};
-    return {};
+bool received_channels::relay_keeps_codec() const {
+    return last_.type == channels_type::relay &&
+           coders_match(channels_first_coder(new_.record), channel_.coders.audio().coder);
 }
 
-// Asks the IP stack again whether the peer is local: scripts expect this second question, too.
-void channels_intake::apply_preferences() {
-    const coder_config& preferred = channel_.get_preferences(sdp::first_addr(net_.record));
-    if (!preferred.coder)
-        return;
-    const bool local = &preferred == &channel_.preferences.local();
-    channel_.note("sip_channel::apply_preferences(%s.%u) Using %s pref %s ...", channel_.name(),
-                  channel_.level(), local ? "local" : "general", coder_text(preferred.coder));
-    if (!sip_apply_preferences(record_, preferred,
-                               {.network = net_.record,
-                                .active_coder = channel_.coders.audio().coder,
-                                .local_fax = channel_.preferences.takes_fax(),
-                                .red = call_.provider.settings.red}))
-        channel_.note("sip_channel::apply_preferences(%s.%u) Could not apply coder preferences!",
-                      channel_.name(), channel_.level());
-}
-
-void channels_intake::choose_local_key() {
-    const uint16_t suite = preferences_.srtp ? preferences_.srtp : record_.key.suite;
-    const bool plain_offer = exchange_.is(app_must_answer) && !net_.record.key.suite;
-    const bool unwanted = record_.type == channels_type::relay
-                              ? !record_.key.suite
-                              : preferences_.keying == srtp_keying::dtls ||
-                                    preferences_.keying == srtp_keying::no_srtp;
-    record_.key = !suite || plain_offer || unwanted ? srtp_key{} : channel_.media.make_key(suite);
-}
-
-void channels_intake::clean_coders() {
-    if (command_ != select && command_ != proposal)
-        return;
-    if (command_ == proposal && !preferences_.sc)
-        channels_remove_cn(record_);
-    if (preferences_.no_rtp_dtmf) {
-        channels_remove_dtmf(record_, sdp_);
-    } else if (record_.type == channels_type::relay) {
-        const uint16_t theirs = channels_payload_type(net_.record, coder::dtmf);
-        channels_add_dtmf(record_, theirs == no_payload_type ? usual_dtmf_payload_type : theirs);
-    }
-    if (command_ == proposal && call_.sig_app.has(sip_option::no_video))
-        channels_remove_video(record_);
+void received_channels::turn_into_request() {
+    last_.has_closed_media = is_silence();
+    new_.record.coders.clear();
+    new_.command = request;
 }
 
 // ---- Comparison with earlier channels
 
-const char* source_name(channels_type type) {
-    static constexpr enum_words<channels_type> names{"NONE", "LOCAL",   "REMOTE", "RELAY",
-                                                     "H323", "H323EFC", "SKINNY", "SIP"};
-    return names.word_of(type, "?");
-}
-
-bool channels_intake::is_request_for_renegotiation() const {
-    const auto because = [&](const std::string& change) {
-        call_.note("sip_call::is_request_for_renegotiation(0x%X) %s ...", call_.call_number,
-                   change);
-        return true;
-    };
-    const channels& before = app_.record;
-    const coder_entry &first = record_.coders.front(), &earlier = before.coders.front();
-    if (const uint16_t active = channel_.coders.audio().coder;
-        active && !coders_match(active, first.coder))
-        return because(
-            lib_string("Coder change %s->%s", coder_text(active), coder_text(first.coder)));
-    if (exchange_.is(peer_must_answer) && !coders_match(earlier.coder, first.coder))
-        return true;
-    if (has_our_ports() != call_.app_media.has_our_ports())
-        return because(
-            lib_string("Mode change %s->%s", source_name(last_.type), source_name(record_.type)));
-    if (!entries_share_address(first, earlier))
-        return because(lib_string("RTP addr/port change %#a:%u->%#a:%u", earlier.addr, earlier.port,
-                                  first.addr, first.port));
-    if (record_.key != before.key)
-        return because("Key change");
-    if (record_.audio.candidates.empty() != before.audio.candidates.empty() ||
-        record_.audio.usr != before.audio.usr.view() ||
-        record_.audio.pwd != before.audio.pwd.view())
-        return true;
-    if (const coder_entry* added = channels_find_new_stream(record_, before))
-        return because(
-            lib_string("New media types added: %u (%s)", added->number, coder_text(added->coder)));
-    return false;
-}
-
-channels_intake::outcome channels_intake::meet_earlier_channels() {
-    const bool is_new = std::exchange(last_.next_is_new, false);
+received_channels::next received_channels::compare_with_earlier() {
+    const bool count_as_new = std::exchange(last_.next_is_new, false);
     if (app_.empty())
-        return {};
-    if (record_.coders.empty()) {
-        if (command_ != request)
-            return result::nothing;
+        return go_on;
+    if (new_.empty()) {
+        if (new_.command != request)
+            return handled;
         call_.note("sip_call::channels_in(0x%X) Start reverse negotiation %s...", call_.call_number,
                    call_.state() == sip_call_state::holding ? "while Holding " : "");
     }
-    if (record_.coders.empty() && call_.transfer.is_peer_leaving() && exchange_.is_idle()) {
-        offer_silence();
-        return result::nothing;
-    }
-    const bool news =
-        record_.coders.empty() || !sdp_.empty() || is_new || is_request_for_renegotiation();
-    if (news && exchange_.is_idle()) {
-        net_.clear();
-        app_.clear();
-        last_.offer.clear();
-        return {};
-    }
-    // The peer has refused the last offer, which waits to go out without encryption.
-    if (news && exchange_.is(app_offered) && command_ == proposal) {
-        call_.invites.forget_sent();
-        replace_offer();
-        return {};
-    }
-    if (news && exchange_.is(app_answered)) { // the call has been forwarded
-        app_.clear();
-        if (command_ == request)
-            offer_again();
-        else
-            exchange_.accept(call_is_forwarded);
-        return {};
-    }
-    meet_repetition();
-    return result::nothing;
+    have_changed_ =
+        new_.empty() || !new_.sdp.empty() || count_as_new || new_.differ_from(app_.record);
+    if (const next then = apply(changes); then != no_rule)
+        return then;
+    call_.note("sip_call::channels_in(0x%X) Already have this descriptor ...", call_.call_number);
+    return apply(repetitions);
 }
 
 // The peer has transferred the party that it held. Its own media ended with the hold, so ICE and
 // DTLS would fail until the transfer target answers: offers a stream to the discard port instead.
-void channels_intake::offer_silence() {
+void received_channels::offer_silence_to_app() {
     constexpr uint16_t packet_time = 20, discard_port = 9; // port 0 would refuse the stream
     const channels silence{.coders = {{.coder = sip_current_coder(call_).coder,
                                        .xmit = packet_time,
@@ -383,41 +370,55 @@ void channels_intake::offer_silence() {
                   .command = proposal}});
 }
 
-// The call layer has repeated its channels: gives it the peer's last description again, and sends
-// nothing to the peer.
-void channels_intake::meet_repetition() {
-    call_.note("sip_call::channels_in(0x%X) Already have this descriptor ...", call_.call_number);
-    if (command_ == select && exchange_.is(app_must_answer)) {
-        exchange_.accept(exchange_ends);
-        return;
-    }
-    if (command_ == proposal && exchange_.is(app_answered))
-        return call_.app_media.give_channels();
-    if (!exchange_.is_idle() || (command_ != proposal && command_ != request))
-        return;
+void received_channels::forget_descriptions() {
+    net_.clear();
+    app_.clear();
+    last_.offer.clear();
+}
 
+// The peer has refused the last offer, which waits to go out without encryption.
+void received_channels::replace_refused_offer() {
+    call_.invites.forget_sent();
+    replace_offer();
+}
+
+void received_channels::withdraw_answer() {
+    app_.clear();
+    restart_answer();
+}
+
+void received_channels::replace_answer() {
+    app_.clear();
+    exchange_.accept(call_is_forwarded);
+}
+
+void received_channels::give_known_offer() {
     channels_prefer_coder(net_.record, app_.record.coders.front());
-    if (command_ == request) {
-        exchange_.accept(app_requests_offer);
-        exchange_.accept(peer_offers_in_response);
-        return call_.app_media.give_channels();
-    }
-    exchange_.note_offer_of(sip_side::app);
+    exchange_.accept(app_requests_offer);
+    exchange_.accept(peer_offers_in_response);
+    call_.app_media.report_channels();
+}
+
+void received_channels::give_known_answer() {
+    channels_prefer_coder(net_.record, app_.record.coders.front());
+    exchange_.set_offerer(sip_side::app);
     if (!net_.empty())
         channel_.coders.run_audio(net_.record.coders.front());
     call_.process_net_event(sig_event_channels{
         .media = {.channels = net_.record.encode_as(last_.type), .command = select}});
 }
 
-void channels_intake::adopt_source() {
-    if (call_.app_media.has_our_ports() && !has_our_ports())
+// ---- Offer and answer
+
+void received_channels::adopt_source() {
+    if (call_.app_media.has_our_ports() && media_end_elsewhere())
         channel_.media.deactivate();
-    last_.type = record_.type;
-    if (record_.coders.empty())
+    last_.type = new_.record.type;
+    if (new_.empty())
         return;
 
     const bool receives =
-        entry_has_address(record_.coders.front()) || !record_.audio.candidates.empty();
+        entry_has_address(new_.record.coders.front()) || !new_.record.audio.candidates.empty();
     const bool could_not = std::exchange(last_.no_address, !receives);
     const sdp::direction mode = call_.hold.mode();
     if (!receives)
@@ -427,49 +428,23 @@ void channels_intake::adopt_source() {
         call_.hold.change_mode(sdp::direction::sendrecv);
 }
 
-// ---- Offer and answer
-
-void channels_intake::take_as_offer(channels_descriptor& into) const {
-    into.set_offer(record_, sdp_, call_.provider.settings.separate_encryption);
-}
-
-// The earlier offer has not been sent to the peer, or must be sent again.
-void channels_intake::replace_offer() {
-    take_as_offer(app_);
-    exchange_.accept(app_offers);
-    app_.next_version();
-}
-
-// Gives the peer's offer to the call layer again, with the full time for an answer.
-void channels_intake::offer_again() {
-    sip_answer_deadline& answer = call_.answer_deadline;
-    const bool is_due = answer.is_due();
-    exchange_.accept(app_requests_offer);
-    call_.app_media.give_channels();
-    if (is_due)
-        answer.await(answer.is_early() ? sip_answer_deadline::due::early
-                                       : sip_answer_deadline::due::final);
-}
-
-void channels_intake::open_exchange() {
-    take_as_offer(app_);
+void received_channels::begin_exchange() {
+    write_offer(app_);
     net_.clear();
     if (app_.empty()) {
-        exchange_.accept(app_requests_offer);
+        request_offer_from_peer();
         app_.clear();
         return last_.offer.clear();
     }
     exchange_.accept(app_offers);
     app_.next_version();
-    last_.wanted_answer = command_ == request ? proposal : command_ == select ? none : select;
+    last_.wanted_answer = new_.command == request  ? proposal
+                          : new_.command == select ? none
+                                                   : select;
 }
 
-void channels_intake::take_awaited_offer() {
-    if (command_ == request) {
-        exchange_.accept(app_requests_offer);
-        return;
-    }
-    take_as_offer(app_);
+void received_channels::make_awaited_offer() {
+    write_offer(app_);
     if (app_.empty()) { // the first INVITE will ask the peer for an offer
         if (call_.state() == sip_call_state::idle)
             exchange_.accept(invite_lacks_offer);
@@ -479,29 +454,37 @@ void channels_intake::take_awaited_offer() {
     app_.next_version();
 }
 
-void channels_intake::take_awaited_answer() {
-    if (command_ == request)
-        return offer_again();
-    if (command_ != proposal)
-        return take_app_answer();
-    if (record_.coders.empty())
+// Gives the peer's offer to the call layer again, with the full time for an answer.
+void received_channels::restart_answer() {
+    sip_answer_deadline& deadline = call_.answer_deadline;
+    const bool is_due = deadline.is_due();
+    exchange_.accept(app_requests_offer);
+    call_.app_media.report_channels();
+    if (is_due)
+        deadline.await(deadline.is_early() ? sip_answer_deadline::due::early
+                                           : sip_answer_deadline::due::final);
+}
+
+// Both sides have made an offer. That of the call layer counts as its answer.
+void received_channels::answer_with_offer() {
+    if (new_.empty())
         return;
     call_.note("sip_call::channels_in(0x%X) Offer/Offer collision ...", call_.call_number);
-    take_as_offer(app_);
+    write_offer(app_);
     app_.keep_srtp_variant(net_.record.key.suite && app_.record.key.suite);
     exchange_.accept(app_offers);
     call_.agreement.offers_collide();
 }
 
-void channels_intake::take_app_answer() {
-    call_.postponed_channels.drop_if_answered(record_);
+void received_channels::answer() {
+    call_.postponed_channels.drop_if_answered(new_.record);
     const srtp_key key_before = app_.record.key;
-    app_.record = sip_shape_answer(record_, net_);
+    app_.record = sip_shape_answer(new_.record, net_);
     // H.323 phones send their key only once.
     if (!app_.record.key.suite && key_before.suite == net_.record.key.suite && !app_.empty() &&
         call_.agreement.is_agreed_address(app_.record.coders.front()))
         app_.record.key = key_before;
-    if (!sdp_.empty() && !app_.set_sdp(sdp_))
+    if (!new_.sdp.empty() && !app_.set_sdp(new_.sdp))
         app_.sdp = {};
     app_.next_version();
     if (!app_.empty())
@@ -510,14 +493,9 @@ void channels_intake::take_app_answer() {
 
 } // namespace
 
-sip_app_media::result sip_app_media::take_channels(const private_event_media& given) {
-    const sip_channel* channel = call_.channel();
-    if (!channel || channel->state() == sip_channel::state_id::closed)
-        return result::nothing;
-    return channels_intake(call_, descriptions_, last_, given).take();
-}
+// ---- Events with channels
 
-const event_type* sip_app_media::take(event& e) {
+const event_type* sip_app_media::handle(event& e) {
     const sip_channel* channel = call_.channel();
     private_event_media given;
     if (!channel || !channel->pause.unpausing()) {
@@ -533,7 +511,10 @@ const event_type* sip_app_media::take(event& e) {
                given.command != channels_command::close) {
         return nullptr;
     }
-    return take_channels(given) == result::awaits_ports ? &private_event_media::type : nullptr;
+    if (!channel || channel->state() == sip_channel::state_id::closed)
+        return nullptr;
+    const bool has_ports = received_channels(call_, descriptions_, last_, given).handle();
+    return has_ports ? nullptr : &private_event_media::type;
 }
 
 // A SIG_SETUP has brought no offer: either the peer must make one, or SIG_CHANNELS follows.

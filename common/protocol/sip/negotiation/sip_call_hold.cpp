@@ -46,10 +46,10 @@ void sip_call_hold::peer_answers(direction answered) {
     peer_retrieves();
     if (answered == direction::sendonly && mode_ == direction::sendrecv) {
         change_mode(direction::recvonly);
-        call_.give_facility(fty_event_hold_notify{});
+        call_.report_facility(fty_event_hold_notify{});
     } else if (answered == direction::sendrecv && mode_ == direction::recvonly) {
         change_mode(direction::sendrecv);
-        call_.give_facility(fty_event_retrieve_notify{});
+        call_.report_facility(fty_event_retrieve_notify{});
     }
 }
 
@@ -65,7 +65,7 @@ void sip_call_hold::peer_offers(direction offered) {
         if (before == direction::inactive)
             peer_retrieves();
         else if (before == direction::recvonly)
-            call_.give_facility(fty_event_retrieve_notify{});
+            call_.report_facility(fty_event_retrieve_notify{});
         return;
     case direction::inactive:
         change_mode(direction::inactive);
@@ -78,7 +78,7 @@ void sip_call_hold::peer_offers(direction offered) {
         if (before == direction::inactive)
             peer_retrieves();
         change_mode(direction::recvonly);
-        return call_.give_facility(fty_event_hold_notify{});
+        return call_.report_facility(fty_event_hold_notify{});
     }
 }
 
@@ -86,17 +86,17 @@ void sip_call_hold::peer_holds() {
     if (call_.state() != sip_call_state::connected || call_.sig_app.has(sip_option::no_remote_hold))
         return;
     call_.change_state(sip_call_state::suspended);
-    call_.give_facility(fty_event_remote_hold{});
+    call_.report_facility(fty_event_remote_hold{});
 }
 
 void sip_call_hold::peer_retrieves() {
     if (call_.state() != sip_call_state::suspended)
         return;
     call_.change_state(sip_call_state::connected);
-    call_.give_facility(fty_event_remote_retrieve{});
+    call_.report_facility(fty_event_remote_retrieve{});
 }
 
-void sip_call_hold::take_facility(const event& facility) {
+void sip_call_hold::on_facility(const event& facility) {
     const auto turn = [&](direction from, direction to) {
         if (mode_ == from)
             change_mode(to);

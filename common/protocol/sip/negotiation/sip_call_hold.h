@@ -28,22 +28,23 @@ public:
 
     sdp::direction mode() const { return mode_; }
     void change_mode(sdp::direction next);
-    void apply_to_channel(); // after each step of the exchange
+    void apply_to_channel(); // sets the channel's direction; due after each step of the exchange
 
     void peer_offers(sdp::direction offered);
     void peer_answers(sdp::direction answered);
     void peer_retrieves();
-    void take_facility(const event& facility); // a hold or a retrieval by the call layer
+    void on_facility(const event& facility); // a hold or a retrieval by the call layer
 
-    // How the peer was notified that the other party holds it. Its own offers don't change this.
+    // How we notified the peer that the other party holds the call. Offers of the peer don't change
+    // this.
     enum class notice : uint8_t {
         none,
         in_sdp,  // by "a=sendonly"
-        by_hold, // by holding it here, too
+        by_hold, // by a hold of our own
     };
     notice hold_notice() const { return hold_notice_; }
-    void note_hold_notice(notice what) { hold_notice_ = what; }
-    void note_hold_notice(const text& sdp) { // the text may come from the holding party
+    void set_hold_notice(notice what) { hold_notice_ = what; }
+    void set_hold_notice(const text& sdp) { // the text may come from the holding party
         if (str::contains(sdp.view(), "a=sendonly"))
             hold_notice_ = notice::in_sdp;
         else if (hold_notice_ == notice::in_sdp && str::contains(sdp.view(), "a=sendrecv"))

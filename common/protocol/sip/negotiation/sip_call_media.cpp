@@ -35,9 +35,9 @@ void sip_call_media::keep_requested_offer_plain() {
         drop_srtp();
 }
 
-void sip_call_media::note_new_direction() {
+void sip_call_media::renew_offer_direction() {
     descriptions_.app.next_version();
-    call_.exchange.note_offer_of(sip_side::app);
+    call_.exchange.set_offerer(sip_side::app);
 }
 
 // ---- Substitutes for a missing description

@@ -10,8 +10,9 @@
 
 namespace tarv_os {
 
-// The peer's DTLS role, if the peer leaves it open (RFC 5763). It stays while both media addresses
-// stay the same. After a move our side is the client, as H.323 phones are when they answer.
+// The peer may leave its DTLS role open (RFC 5763). Then it keeps the role that it had, as long as
+// both media addresses stay the same. After a change of address our side is the client, because
+// H.323 phones are clients when they answer.
 class sip_dtls_roles {
 public:
     void agree(channels_descriptor& peer, const channels_descriptor& own);
@@ -39,9 +40,9 @@ struct sip_descriptions {
     }
 };
 
-// Changes to the descriptions, and substitutes for a side that gives none. Descriptions enter
-// through sip_call_sdp and sip_app_media. Once both are there, sip_media_agreement selects the
-// codecs.
+// Changes the descriptions, and substitutes missing ones. Those of the peer are read by
+// sip_call_sdp, those of the call layer by sip_app_media. Once both are there, sip_media_agreement
+// selects the codecs.
 class sip_call_media {
 public:
     sip_call_media(sip_call& call, sip_descriptions& descriptions)
@@ -51,14 +52,15 @@ public:
     const channels_descriptor& app() const { return descriptions_.app; }
     bool peer_insists_on_srtp() const; // it offers audio, but only with SRTP
 
-    void note_new_direction(); // the next offer repeats the last one with another direction
+    void renew_offer_direction(); // the next offer repeats the last one with another direction
 
-    // Takes the codec for the offer or answer that the peer failed to give. False if none is due.
+    // The peer failed to give its offer or answer: assumes that it is this codec. False if the peer
+    // doesn't have to give any.
     bool assume_peer_coder(const coder_entry& coder);
     void assume_current_coder();
     void answer_with_peers_coder(); // answers with the peer's own first codec
     void abandon_exchange();        // only if it awaits the peer; the call layer isn't notified
-    void withdraw_peer_offer();     // after a CANCEL of its re-INVITE; restores the old state
+    void withdraw_peer_offer();     // the peer cancelled its re-INVITE; restores the old state
     void extend_peer_offer(const coder_entry& coder);
 
     // A refused offer may succeed without its SRTP keys.

@@ -27,7 +27,8 @@ direction sip_call_sdp::direction_now() const {
     return call_.hold.mode();
 }
 
-// The peer's streams count only if it has two for audio: a single one may have another number.
+// The numbers of the streams with SRTP. The peer's numbers are used only if there are two audio
+// streams: a single one may have another number here.
 uint32_t sip_call_sdp::srtp_streams() const {
     const std::vector<coder_entry>& coders = descriptions_.app.record.coders;
     const auto is_audio = [](const coder_entry& entry) {
@@ -37,7 +38,8 @@ uint32_t sip_call_sdp::srtp_streams() const {
     const bool twice = std::any_of(first, coders.end(), [&](const coder_entry& entry) {
         return is_audio(entry) && entry.number != first->number;
     });
-    // Its key tells whether a single stream is protected, unless only the endpoints know it.
+    // For a single stream, the key tells whether it has SRTP, unless only the endpoints know the
+    // key.
     if (!twice && (descriptions_.app.record.key.suite || !descriptions_.app.answers() ||
                    !descriptions_.streams.have_only_srtp()))
         return 0;
@@ -102,7 +104,8 @@ std::string sip_call_sdp::origin() const {
 
 text sip_call_sdp::fitted(sip_sdp_text description, sip_session_streams::source from) const {
     using role = sip_session_streams::role;
-    // A changed description gets our origin line: the peer may ignore changes under an old version.
+    // A changed description gets our origin line, with a new version. Otherwise the peer may ignore
+    // the change.
     if (descriptions_.streams.fit(description, from,
                                   descriptions_.app.answers() ? role::answer : role::offer))
         description.set_origin(origin());

@@ -17,9 +17,9 @@ public:
     enum class result : uint8_t { rejected, handled, no_change, unusable };
     result read(const char* description, carrier came_in, sip_reinvite_reason reason);
 
-    // The SDP for a message; empty without codecs. describe() passes on the call layer's latest
-    // description, as its own text if it gave one. describe_current_direction() writes one with the
-    // current direction, for holds and for answers that the call layer isn't asked for.
+    // The SDP for a message; empty without codecs. describe() has the call layer's latest
+    // description, if possible in the call layer's own SDP text. describe_current_direction()
+    // writes a new text with the current direction, for holds and for answers that are made here.
     text describe() const;
     text describe_current_direction() const;
     text describe_for(sip_reinvite_reason reason) const; // for our INVITE
@@ -36,7 +36,7 @@ private:
     sdp::options options() const;
     std::string origin() const;
     text fitted(sip_sdp_text description, sip_session_streams::source from) const;
-    bool app_tells_direction() const; // its SDP text, unaware of holds, has the current direction
+    bool app_tells_direction() const; // the call layer's SDP text has the current direction
 
     sip_call& call_;
     sip_descriptions& descriptions_;

@@ -1,4 +1,4 @@
-// Takes SDP from the network into the exchange of a call.
+// Handles SDP from the peer.
 #include "common/protocol/sip/negotiation/sip_call_sdp.h"
 
 #include "common/protocol/sip/call/sip_call.h"
@@ -14,44 +14,44 @@ using sdp::direction;
 
 namespace {
 
-// Runs one description through the steps of the exchange.
-class sdp_intake {
+// Handles one description: an offer or an answer.
+class received_sdp {
 public:
     using carrier = sip_call_sdp::carrier;
     using result = sip_call_sdp::result;
     using enum sip_exchange;
     using enum sip_exchange_event;
 
-    sdp_intake(sip_call& call, sip_descriptions& descriptions, carrier came_in,
-               sip_reinvite_reason reason)
+    received_sdp(sip_call& call, sip_descriptions& descriptions, carrier came_in,
+                 sip_reinvite_reason reason)
         : call_(call), exchange_(call.exchange), descriptions_(descriptions),
           net_(descriptions.net), app_(descriptions.app), carrier_(came_in), reason_(reason) {}
 
-    result take(const char* description);
+    result handle(const char* description);
 
 private:
     bool modifies() const { return reason_ != sip_reinvite_reason::call_setup; }
     bool decode(const char* description);
     bool is_request_for_renegotiation() const;
 
-    // Both may return a result before the exchange is looked at.
-    std::optional<result> look_at_offer();
-    std::optional<result> look_at_answer();
-    bool is_protected() const; // as both sides have agreed
+    // They return a result if the description needs no exchange.
+    std::optional<result> check_offer();
+    std::optional<result> check_answer();
+    bool is_protected() const; // true if both sides have agreed on SRTP
     void answer_closed_fax();
     void answer_inactive();
     result answer_as_before();
 
     void follow_direction();
-    result take_request();
+    result handle_request();
     result replace_offer();
-    void take_response();
+    void handle_response();
     bool has_moved() const;
-    void take_late_answer();
+    void handle_late_answer();
     void store_offer();
     void store_answer(sip_exchange_event which = peer_answers);
     void store_session();
-    void take_words(); // for an answer that needs no exchange
+    void adopt_variants(); // our next SDP then uses the same names as the peer
 
     sip_call& call_;
     sip_offer_answer& exchange_;
@@ -67,7 +67,7 @@ private:
     enum class news : uint8_t { none, direction, media } news_ = news::media;
 };
 
-bool sdp_intake::decode(const char* description) {
+bool received_sdp::decode(const char* description) {
     text_ = description;
     if (call_.channel() && call_.channel()->preferences.general().no_rtp_dtmf)
         strip_sdp_dtmf(text_);
@@ -95,7 +95,7 @@ bool sdp_intake::decode(const char* description) {
     return true;
 }
 
-bool sdp_intake::is_request_for_renegotiation() const {
+bool received_sdp::is_request_for_renegotiation() const {
     if (record_.coders.empty() || !call_.channel())
         return true;
     const coder_entry &first = record_.coders.front(), &active = call_.channel()->coders.audio();
@@ -111,7 +111,7 @@ bool sdp_intake::is_request_for_renegotiation() const {
 }
 
 // An address of 0.0.0.0 means hold (RFC 2543).
-std::optional<sdp_intake::result> sdp_intake::look_at_answer() {
+std::optional<received_sdp::result> received_sdp::check_answer() {
     if (record_.coders.empty() || entry_has_address(record_.coders.front())) {
         if (carrier_ == carrier::provisional && session_->audio_direction() == direction::inactive)
             return result::no_change;
@@ -123,7 +123,7 @@ std::optional<sdp_intake::result> sdp_intake::look_at_answer() {
     return {};
 }
 
-std::optional<sdp_intake::result> sdp_intake::look_at_offer() {
+std::optional<received_sdp::result> received_sdp::check_offer() {
     if (record_.coders.empty())
         return result::unusable;
     const bool fax = channels_first_coder(record_) == coder::t38udp;
@@ -143,31 +143,31 @@ std::optional<sdp_intake::result> sdp_intake::look_at_offer() {
     }
     const sip_channel* channel = call_.channel();
     if (fax && call_.app_media.type() == channels_type::relay && channel &&
-        !channel->preferences.takes_fax() && !channels_has_audio(record_) &&
+        !channel->preferences.accepts_fax() && !channels_has_audio(record_) &&
         !channel->media.encrypted())
         return result::rejected;
     return {};
 }
 
-void sdp_intake::answer_closed_fax() {
-    exchange_.note_offer_of(sip_side::network);
+void received_sdp::answer_closed_fax() {
+    exchange_.set_offerer(sip_side::network);
     if (channels_keep_compatible(app_.record, coder::t38udp))
         return;
     app_.clear();
     app_.record.add_coder(record_.coders.front());
 }
 
-bool sdp_intake::is_protected() const {
+bool received_sdp::is_protected() const {
     const channels &ours = app_.record, &theirs = net_.record;
     return (ours.key.suite && theirs.key.suite) ||
            (channels_has_fingerprint(ours) && channels_has_fingerprint(theirs));
 }
 
 // No media will flow, so the call layer needn't be asked.
-void sdp_intake::answer_inactive() {
+void received_sdp::answer_inactive() {
     const bool srtp = channels_has_srtp(record_) && (is_protected() || !session_->mixed_profiles);
-    take_words();
-    exchange_.note_offer_of(sip_side::network);
+    adopt_variants();
+    exchange_.set_offerer(sip_side::network);
     app_.keep_srtp_variant(srtp);
     channels_prefer_coder(app_.record, record_.coders.front());
     if (!srtp && std::exchange(app_.record.key.suite, srtp_suite::none))
@@ -178,7 +178,7 @@ void sdp_intake::answer_inactive() {
 
 // Repeats the call layer's last description. If that was an offer, it loses the keying methods that
 // the peer has declined.
-sdp_intake::result sdp_intake::answer_as_before() {
+received_sdp::result received_sdp::answer_as_before() {
     if (channels_has_audio(record_)) {
         if (app_.offers())
             channels_prefer_coder(app_.record, record_.coders.front());
@@ -187,13 +187,13 @@ sdp_intake::result sdp_intake::answer_as_before() {
             app_.record.key = {};
         if (!channels_has_fingerprint(record_))
             app_.record.audio.fingerprint = app_.record.video.fingerprint = {};
-        take_words();
-        exchange_.note_offer_of(sip_side::network);
+        adopt_variants();
+        exchange_.set_offerer(sip_side::network);
     }
     return result::no_change;
 }
 
-void sdp_intake::follow_direction() {
+void received_sdp::follow_direction() {
     const direction mode = call_.hold.mode();
     const bool both_listen = carrier_ == carrier::request && mode == direction::recvonly;
     if (direction_ == mode && !both_listen)
@@ -216,26 +216,26 @@ void sdp_intake::follow_direction() {
     }
 }
 
-void sdp_intake::take_words() {
+void received_sdp::adopt_variants() {
     net_.srtp_streams = session_->srtp_streams;
     net_.variants = session_->variants;
     descriptions_.dtls_roles.keep(net_.variants);
 }
 
-void sdp_intake::store_session() {
+void received_sdp::store_session() {
     net_.id = session_->id;
     net_.version = session_->version;
     net_.variants = session_->variants;
 }
 
-void sdp_intake::store_offer() {
+void received_sdp::store_offer() {
     net_.set_offer(record_, text_, session_->mixed_profiles);
     net_.srtp_streams = session_->srtp_streams;
     net_.has_added_audio = false;
     store_session();
 }
 
-void sdp_intake::store_answer(sip_exchange_event which) {
+void received_sdp::store_answer(sip_exchange_event which) {
     net_.set_answer(record_, text_);
     net_.srtp_alternatives = session_->mixed_profiles;
     net_.srtp_streams = session_->srtp_streams;
@@ -243,7 +243,7 @@ void sdp_intake::store_answer(sip_exchange_event which) {
     exchange_.accept(which);
 }
 
-sdp_intake::result sdp_intake::take_request() {
+received_sdp::result received_sdp::handle_request() {
     if (!exchange_.is_idle())
         return replace_offer();
     if (descriptions_.message_session)
@@ -257,18 +257,18 @@ sdp_intake::result sdp_intake::take_request() {
     return result::handled;
 }
 
-// A running exchange accepts an offer only in place of one that the call layer has not answered.
-sdp_intake::result sdp_intake::replace_offer() {
+// During an exchange, the peer may only replace an offer that the call layer has not answered yet.
+received_sdp::result received_sdp::replace_offer() {
     const bool news = has_moved() || !same_candidates(record_.audio, net_.record.audio);
     if (!exchange_.accept(peer_offers))
         return result::rejected;
     store_offer();
     if (news)
-        call_.app_media.give_channels();
+        call_.app_media.report_channels();
     return result::handled;
 }
 
-void sdp_intake::take_response() {
+void received_sdp::handle_response() {
     if (call_.outgoing && !modifies())
         exchange_.accept(invite_lacks_offer);
 
@@ -282,13 +282,13 @@ void sdp_intake::take_response() {
         call_.note("sip_call::decode_session_description(0x%X) Ignore this one.",
                    call_.call_number);
     } else if (news_ != news::none) {
-        take_late_answer();
+        handle_late_answer();
     }
     store_session();
 }
 
-// The peer's address or key differs from what the other leg knows.
-bool sdp_intake::has_moved() const {
+// True if the other leg doesn't know the peer's current address and key.
+bool received_sdp::has_moved() const {
     const channels& before = net_.record;
     if (record_.coders.empty() || before.coders.empty())
         return false;
@@ -296,8 +296,9 @@ bool sdp_intake::has_moved() const {
            record_.key != before.key || record_.audio.fingerprint != before.audio.fingerprint;
 }
 
-// An answer outside of an exchange: from another fork, or after a change of only the direction.
-void sdp_intake::take_late_answer() {
+// An answer outside an exchange comes from another phone that also rang, or follows a re-INVITE
+// that changed only the direction.
+void received_sdp::handle_late_answer() {
     const bool tell_other_side = call_.app_media.type() == channels_type::remote && has_moved();
     if (reason_ == sip_reinvite_reason::retrieve ||
         (reason_ == sip_reinvite_reason::retrieve_notify && tell_other_side)) {
@@ -313,21 +314,21 @@ void sdp_intake::take_late_answer() {
     }
 }
 
-sdp_intake::result sdp_intake::take(const char* description) {
+received_sdp::result received_sdp::handle(const char* description) {
     const bool is_request = carrier_ == carrier::request;
     if (description) {
         if (!decode(description))
             return result::unusable;
-        if (const auto early = is_request ? look_at_offer() : look_at_answer())
+        if (const auto early = is_request ? check_offer() : check_answer())
             return *early;
     }
     follow_direction();
 
     if (is_request) {
-        if (const result taken = take_request(); taken != result::handled)
-            return taken;
+        if (const result outcome = handle_request(); outcome != result::handled)
+            return outcome;
     } else if (session_ && carrier_ != carrier::ack) {
-        take_response();
+        handle_response();
     } else if (session_ && exchange_.is(peer_must_answer)) {
         store_answer();
     }
@@ -335,8 +336,8 @@ sdp_intake::result sdp_intake::take(const char* description) {
     if (!net_.empty())
         call_.agreement.settle();
     if (call_.channel() && !net_.empty())
-        call_.channel()->pause.note_music_to(net_.record.coders.front().addr,
-                                             net_.record.coders.front().port);
+        call_.channel()->pause.trace_music_to(net_.record.coders.front().addr,
+                                              net_.record.coders.front().port);
     return result::handled;
 }
 
@@ -347,13 +348,13 @@ sip_call_sdp::result sip_call_sdp::read(const char* description, carrier came_in
     call_.note("sip_call::decode_session_description(0x%X) %s ...", call_.call_number,
                sip_reinvite_reason_name(reason));
     sip_session_streams before = descriptions_.streams;
-    const result taken = sdp_intake(call_, descriptions_, came_in, reason).take(description);
-    const bool refused = taken == result::unusable || taken == result::rejected;
+    const result outcome = received_sdp(call_, descriptions_, came_in, reason).handle(description);
+    const bool refused = outcome == result::unusable || outcome == result::rejected;
     (refused ? descriptions_.streams : descriptions_.streams_before) = std::move(before);
-    if (taken == result::no_change && came_in == carrier::request &&
+    if (outcome == result::no_change && came_in == carrier::request &&
         reason == sip_reinvite_reason::modification)
         descriptions_.net.set_sdp(description);
-    return taken;
+    return outcome;
 }
 
 } // namespace tarv_os

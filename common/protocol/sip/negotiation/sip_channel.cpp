@@ -16,7 +16,7 @@ sip_channel::sip_channel(sip_call_user& owner, const char* name, bool traced)
     note("sip_channel::sip_channel(%s.%u) ...", this->name(), level());
 }
 
-// The call layer may close it while its media run.
+// The call layer may close the channel while its media run.
 sip_channel::~sip_channel() {
     close_requested_ = false;
     pause.cancel();
@@ -31,7 +31,7 @@ sip_call* sip_channel::call() const {
 
 void sip_channel::serial_event(serial* sender, event& e) {
     const bool handled =
-        (sender && media.lending_event(*sender, e)) || pause.take(e) ||
+        (sender && media.lending_event(*sender, e)) || pause.handle(e) ||
         dispatch<&sip_channel::init, &sip_channel::ph_dtmf, &sip_channel::on_digit_start,
                  &sip_channel::on_digit, &sip_channel::on_config_failed, &sip_channel::on_message>(
             *this, e);
@@ -105,10 +105,10 @@ void sip_channel::init(channel_event_init& e) {
     if (wanted.coder == coder::t38tcp)
         wanted.coder = coder::t38udp;
     note("sip_channel::init(%s.%u) active_channel.coder=%u local_fax=%u remote_fax=1 ...", name(),
-         level(), coders.audio().coder, preferences.takes_fax());
+         level(), coders.audio().coder, preferences.accepts_fax());
 
     if (sip_call* running = call(); running && running->state() > sip_call_state::initiated) {
-        if (wanted.coder == coder::t38udp && preferences.takes_fax() &&
+        if (wanted.coder == coder::t38udp && preferences.accepts_fax() &&
             running->app_media.has_our_ports() && coders.audio().coder != coder::t38udp)
             return media.offer_fax();
         return note("sip_channel::init(%s.%u) Ignored: %u", name(), level(), wanted.coder);
@@ -147,7 +147,7 @@ void sip_channel::ph_dtmf(ph_event_dtmf& e) {
     if (!own || !own->client())
         return;
     sip_inbound_subscription* listening = own->inbound_subscription();
-    if (own->app_media.has_our_ports() && media.peer_takes_digits() && owner.sends_rtp_dtmf)
+    if (own->app_media.has_our_ports() && media.peer_accepts_digits() && owner.sends_rtp_dtmf)
         media.bearer().rtp_dtmf(e.digit);
     else if (listening && listening->package == sip_event_package::kpml)
         listening->notify_digit(e.digit);
@@ -155,7 +155,8 @@ void sip_channel::ph_dtmf(ph_event_dtmf& e) {
         sip_send_digit(*own, e.digit);
 }
 
-// A peer may send each digit both in RTP and by INFO; the way that comes first counts.
+// A peer may send each digit twice, in RTP and by INFO. After the first digit, only the way that it
+// came by is used.
 void sip_channel::on_digit_start(ph_event_dtmf_near_start& e) {
     if (!owner.digits.by_rtp())
         return;

@@ -11,7 +11,8 @@
 
 namespace tarv_os {
 
-// The call layer's end of the media. Its call object owns it until the call layer closes it.
+// The call layer's end of the media. The call object owns the channel until the call layer closes
+// it.
 class sip_channel final : public serial {
 public:
     MEM_CLASS(sip_channel, "sip_channel")
@@ -59,7 +60,8 @@ private:
     bool close_requested_ = false;
 };
 
-// The channel's codec, or else G.711: stands in for a description that the peer didn't give.
+// The channel's current codec, or G.711 if there is none. Replaces a description that the peer
+// failed to give.
 coder_entry sip_current_coder(const sip_call& call);
 
 } // namespace tarv_os

@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-bool sip_channel_pause::take(event& e) {
+bool sip_channel_pause::handle(event& e) {
     return dispatch<&sip_channel_pause::on_pause, &sip_channel_pause::on_unpause,
                     &sip_channel_pause::on_ack, &sip_channel_pause::on_start,
                     &sip_channel_pause::on_done>(*this, e);
@@ -50,7 +50,7 @@ void sip_channel_pause::offer_music(sip_call& call) {
                                                       .command = channels_command::proposal});
 }
 
-void sip_channel_pause::note_music_to(const ip_addr& addr, uint16_t port) const {
+void sip_channel_pause::trace_music_to(const ip_addr& addr, uint16_t port) const {
     if (channel_.state() == sip_channel::state_id::paused && music_coder_)
         debug::printf("sip_channel::set_remote_recv_port(%s.%u) Start streaming [%u/%u] MOH to "
                       "%#a:%u ...",
@@ -58,7 +58,7 @@ void sip_channel_pause::note_music_to(const ip_addr& addr, uint16_t port) const 
                       channel_coder_to_media_coder(music_coder_), addr, port);
 }
 
-// The call layer moves the call to other media, so all earlier descriptions are void.
+// The call layer moves the call to other media, so no earlier description counts.
 static void end_exchange(sip_call& call) {
     using enum sip_exchange_event;
     sip_offer_answer& exchange = call.exchange;
@@ -124,7 +124,8 @@ void sip_channel_pause::on_start(channel_event_unpause_start& e) {
     channel_.send_bound(std::move(done));
 }
 
-// The command for the other side's channels; none if the other side must act.
+// The command with which the call receives the other channel's description. None if the other
+// channel must act.
 channels_command sip_channel_pause::resolve(sip_call& call, const channels& theirs,
                                             const unpause& ended) const {
     const bool ends_here = theirs.type == channels_type::local;
@@ -144,11 +145,11 @@ channels_command sip_channel_pause::resolve(sip_call& call, const channels& thei
     if (!call.exchange.is(sip_exchange::app_must_offer) || !call.invites.any_open())
         return channels_command::request;
     // The peer waits for an offer, too, so ask the call layer for one.
-    call.app_media.give_channels();
+    call.app_media.report_channels();
     return channels_command::none;
 }
 
-// An event with reference 0 answers no unpause: another object hands over its channels.
+// An event with reference 0 isn't the answer to an unpause: another object hands over its media.
 void sip_channel_pause::on_done(channel_event_unpause_done& e) {
     if (e.ref != own_.ref || channel_.close_requested())
         return;
@@ -169,7 +170,7 @@ void sip_channel_pause::on_done(channel_event_unpause_done& e) {
         theirs.coders.size(), static_cast<unsigned>(theirs.type),
         ended.has_higher_ref() ? "true" : "false");
     if (std::exchange(holds_peer_, false))
-        own->hold.take_facility(fty_event_retrieve_notify{});
+        own->hold.on_facility(fty_event_retrieve_notify{});
     own->postponed_channels.drop(); // they belong to media that have ended
     own->app_media.treat_next_as_new();
 

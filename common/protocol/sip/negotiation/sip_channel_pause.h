@@ -18,13 +18,13 @@ class sip_channel_pause {
 public:
     explicit sip_channel_pause(sip_channel& channel) : channel_(channel) {}
 
-    bool take(event& e);                             // false if the event is for another part
-    bool unpausing() const { return own_.ref != 0; } // until the other side's channels have come
-    bool ack_due() const { return own_.ack_due; }    // once old media have closed
+    bool handle(event& e);                           // false if the event is for another part
+    bool unpausing() const { return own_.ref != 0; } // until UNPAUSE_DONE has arrived
+    bool ack_due() const { return own_.ack_due; }    // UNPAUSE_ACK waits for old media to close
     bool start_due() const { return own_.start_due; }
     void resume();               // unless old media are still closing
     void cancel() { own_ = {}; } // the channel closes
-    void note_music_to(const ip_addr& addr, uint16_t port) const;
+    void trace_music_to(const ip_addr& addr, uint16_t port) const;
 
 private:
     struct unpause {
@@ -45,7 +45,7 @@ private:
 
     sip_channel& channel_;
     unpause own_;
-    bool holds_peer_ = false; // for the time of the pause
+    bool holds_peer_ = false; // with music, while the channel is paused
     uint16_t music_coder_ = 0;
 };
 

@@ -10,7 +10,7 @@ class sip_channel_preferences {
 public:
     const coder_config& general() const { return general_; }
     const coder_config& local() const { return local_; }
-    bool takes_fax() const { return general_.fax; } // T.38 can end here
+    bool accepts_fax() const { return general_.fax; } // T.38 can end here
 
     void set(const coder_config& given) {
         (given.local ? has_local_ : has_general_) = true;

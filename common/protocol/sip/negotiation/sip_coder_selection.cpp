@@ -8,7 +8,7 @@ namespace {
 
 constexpr uint16_t selected_streams = 10; // stream numbers 0 to 9
 
-// The slot for an active entry of that codec; null for companions such as DTMF.
+// Where to store an active entry of that codec. Null for companions of speech, such as DTMF.
 coder_entry* active_slot(sip_active_coders& active, uint16_t coder) {
     if (coder_among(audio_coders | t38_coders | coder_bit(coder::xparent), coder))
         return &active.audio;
@@ -39,7 +39,7 @@ private:
     const channels_descriptor& offer_;
     const channels& answer_;
     const sip_coder_order order_;
-    std::vector<coder_entry> chosen_; // for the stream at hand
+    std::vector<coder_entry> chosen_; // for the current stream
 };
 
 bool offer_selection::other_profile(const coder_entry& offered, const coder_entry& answered) const {

@@ -5,17 +5,18 @@
 
 namespace tarv_os {
 
-// With the peer's addresses; coder 0 means none.
+// The selected codecs, with the peer's addresses. Coder 0 means none.
 struct sip_active_coders {
     coder_entry audio, video;
 };
 
-// For an offer of the call layer.
+// Selects the codecs after an offer of the call layer.
 sip_active_coders sip_select_from_answer(const channels& answer);
 
 enum class sip_coder_order : uint8_t { of_offer, of_answer };
 
-// For an offer of the peer. Reduces the answer to codecs that the offer has, too, on its streams.
+// Selects the codecs after an offer of the peer. Removes from the answer all codecs that the same
+// stream of the offer doesn't have.
 sip_active_coders sip_select_for_offer(const channels_descriptor& offer,
                                        channels_descriptor& answer, sip_coder_order order);
 
@@ -24,8 +25,8 @@ struct sip_keying_rules {
     bool own_fingerprint = false;
     bool own_key = false;
 };
-// Reduces offer and answer to one keying method, or none. Keys and fingerprints that aren't ours
-// stay in the answer.
+// Reduces offer and answer to one keying method, or none. An answer that was made elsewhere keeps
+// its keys and fingerprints.
 void sip_settle_keying(channels& offer, channels& answer, const sip_keying_rules& rules);
 
 } // namespace tarv_os

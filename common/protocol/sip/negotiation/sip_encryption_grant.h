@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Keeps the grant until a channel takes it, or until the media turn out to end elsewhere.
+// Keeps the grant until a channel uses it, or until it is clear that the media end elsewhere.
 class sip_encryption_grant {
 public:
     void keep(int mips) { mips_ = mips; }

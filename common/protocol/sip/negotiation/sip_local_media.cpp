@@ -30,8 +30,8 @@ static void put_local_address(coder_entry& entry, const media_transport& own) {
         entry.port = entry.coder == coder::t38udp ? own.t38_port : 0;
 }
 
-// Whether the peer must get the ports outside the NAT. Only NATs that keep one mapping for all
-// destinations allow this.
+// True if the peer must get the ports that the NAT has mapped to ours. Works only with NATs that
+// use one mapping for all destinations.
 static bool uses_mapped_addr(const sip_call& call) {
     sip_provider& provider = call.provider;
     const size_t servers = call.sig_app.hosts.stun_server().addr_count();
@@ -111,7 +111,7 @@ void sip_local_media::allocate_ports(sip_call& call, const channels& record, con
                       .t38 = preferences_.fax});
 }
 
-// Null if there is none.
+// The ICE candidate with the address outside the NAT; null if there is none.
 static const candidate* outside_of_nat(const candidate_section& section) {
     const auto found =
         std::ranges::find(section.candidates, candidate_type::srflx, &candidate::type);
@@ -235,7 +235,7 @@ void sip_local_media::answer() {
                            channels_command::select);
 }
 
-// The audio stays on offer, for a peer that has no T.38.
+// Also offers audio, for a peer that has no T.38.
 void sip_local_media::offer_fax() {
     constexpr uint16_t packet_time = 30;
     const sip_call& call = *channel_.call();
@@ -284,7 +284,7 @@ void sip_local_media::renew_key() {
     key_ = srtp_key_generate(theirs.tag, theirs.suite);
 }
 
-// 0 if the codec has none.
+// The codec's payload type in this record; 0 if there is none.
 static uint8_t agreed_payload_type(const channels& record, uint16_t coder, uint32_t rate = 0) {
     for (const coder_entry& entry : record.coders)
         if (coders_match(coder, entry.coder) && (!rate || !entry.rate || entry.rate == rate))
@@ -298,8 +298,8 @@ sip_local_media::payload_types sip_local_media::payload_types_in(const channels&
             .red = agreed_payload_type(record, coder::red)};
 }
 
-void sip_local_media::take_payload_types(const channels& of_network, channels& of_app,
-                                         bool app_answers) {
+void sip_local_media::set_payload_types(const channels& of_network, channels& of_app,
+                                        bool app_answers) {
     if (!engine_.own.rtp_port)
         return;
     engine_.of_network = payload_types_in(of_network);

@@ -13,10 +13,10 @@ class sip_local_media final : public medialib {
 public:
     explicit sip_local_media(sip_channel& channel);
 
-    // Puts our address and ports into the record. False while the engine is still allocating them:
-    // the call then receives the record again.
+    // Writes our address and ports into the record. Returns false while the engine is still
+    // allocating the ports. The call receives the record again when they are open.
     bool initialize(channels& record, channels_command command, const coder_config& preferences);
-    void activate(); // as far as both sides have agreed
+    void activate(); // starts the media on which both sides have agreed
     void deactivate();
     void close();
     bool closing() const { return engine_.closing; }
@@ -25,11 +25,11 @@ public:
     bool encrypted() const { return engine_.encrypted; }
     const media_transport& transport() const { return engine_.own; } // port 0 for none
     channels_type type() const { return offered_.type; }
-    bool peer_takes_digits() const { return engine_.of_network.dtmf; } // in RTP
+    bool peer_accepts_digits() const { return engine_.of_network.dtmf; } // as RTP events
 
     // Takes the payload types of the selected codecs. If the call layer answers, its answer also
     // gets the peer's redundant audio (RFC 2198).
-    void take_payload_types(const channels& of_network, channels& of_app, bool app_answers);
+    void set_payload_types(const channels& of_network, channels& of_app, bool app_answers);
     const srtp_key& make_key(uint16_t suite); // stays the same while an incoming call rings
     void renew_key();
 
@@ -37,7 +37,7 @@ public:
     void offer();
     void answer();
     void offer_fax();
-    void use_addr(const ip_addr& addr); // once the call has found its endpoint
+    void use_addr(const ip_addr& addr); // the local address that faces the call's endpoint
 
     void initialized(const media_transport& own) override;
     void media_closed() override;

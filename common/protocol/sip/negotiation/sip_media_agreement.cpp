@@ -31,7 +31,7 @@ void sip_media_agreement::settle() {
         return call_.call_user()->coder_selection_failed();
     }
     if (selected) {
-        take_coders(offer, answer);
+        run_coders(offer, answer);
     } else if (call_.app_media.had_sdp()) { // the endpoints may share a codec that is unknown here
         call_.note("sip_call::channels_updated(0x%X) Unknown coder selected.", number);
     } else if (!revert_fax_switch(offer)) {
@@ -47,9 +47,9 @@ void sip_media_agreement::settle() {
         descriptions_.agreed = std::move(peer);
     sip_report_media(call_);
     if (call_.app_media.ends_here() && net.offers())
-        call_.app_media.give_channels();
+        call_.app_media.report_channels();
     if (call_.sig_app.has(sip_option::secure_call_type))
-        call_.give_security_info();
+        call_.report_security_info();
 }
 
 bool sip_media_agreement::select_coders(sip_channel& channel) {
@@ -80,7 +80,7 @@ bool sip_media_agreement::select_coders(sip_channel& channel) {
                                    : sip_select_from_answer(answer.record));
     if (!channel.coders.audio().coder)
         return false;
-    channel.media.take_payload_types(net, app, local_answer);
+    channel.media.set_payload_types(net, app, local_answer);
     if (net_offered)
         sip_settle_keying(net, app,
                           {.keying = general.keying,
@@ -89,8 +89,8 @@ bool sip_media_agreement::select_coders(sip_channel& channel) {
     return true;
 }
 
-void sip_media_agreement::take_coders(const channels_descriptor& offer,
-                                      const channels_descriptor& answer) {
+void sip_media_agreement::run_coders(const channels_descriptor& offer,
+                                     const channels_descriptor& answer) {
     sip_channel& channel = *call_.channel();
     const coder_entry &audio = channel.coders.audio(), &video = channel.coders.video();
     const uint32_t number = call_.call_number;
@@ -112,16 +112,17 @@ void sip_media_agreement::take_coders(const channels_descriptor& offer,
     if (!std::exchange(collision_, false))
         return;
     answer_has_crossed_ = true;
-    if (call_.app_media.had_sdp()) { // an offer is no answer, so neither SDP text can be passed on
+    if (call_.app_media.had_sdp()) { // the text of an offer can't be sent as an answer
         call_.note("sip_call::channels_updated(0x%X) Stop SDP transit on Offer/Offer collision.",
                    number);
         app.sdp = net.sdp = {};
     }
     if (net.offers())
-        call_.app_media.give_channels();
+        call_.app_media.report_channels();
 }
 
-// A plain answer to a caller who insists on SRTP would be sent in the clear, or not be heard.
+// True if the caller accepts only SRTP and the answer has none. One side would then send
+// unencrypted audio, or hear nothing.
 bool sip_media_agreement::leaves_caller_without_srtp() const {
     const bool is_answered = call_.was_connected() && !sip_is_unanswered(call_.invites.opening());
     if (is_answered || !call_.media.peer_insists_on_srtp())
@@ -143,7 +144,7 @@ bool sip_media_agreement::revert_fax_switch(const channels_descriptor& offer) {
                call_.call_number);
     revert();
     // The exchange goes on with the same roles.
-    call_.exchange.note_offer_of(descriptions_.app.offers() ? sip_side::app : sip_side::network);
+    call_.exchange.set_offerer(descriptions_.app.offers() ? sip_side::app : sip_side::network);
     refuses_fax_ = true;
     return true;
 }

@@ -17,26 +17,27 @@ public:
     void settle();
     void revert(); // restores what both sides had agreed on before
 
-    // True if the call layer's media address is as last agreed.
+    // True if the entry has the call layer's media address from the last agreement.
     bool is_agreed_address(const coder_entry& of_app) const;
 
     // True if the peer's switch to T.38 has failed: it gets 488.
     bool take_refusal();
 
-    // Both sides have made offers, and the call layer's counts as its answer. A real answer still
-    // follows when the call layer gets the peer's offer.
+    // Both sides have made an offer, and that of the call layer counts as its answer. The call
+    // layer still gets the peer's offer and answers it: take_crossed_answer() recognises that
+    // answer.
     void offers_collide() { collision_ = true; }
     bool take_crossed_answer() { return std::exchange(answer_has_crossed_, false); }
 
 private:
     bool select_coders(sip_channel& channel); // false if there is none for audio
-    void take_coders(const channels_descriptor& offer, const channels_descriptor& answer);
+    void run_coders(const channels_descriptor& offer, const channels_descriptor& answer);
     bool leaves_caller_without_srtp() const;
     bool revert_fax_switch(const channels_descriptor& offer);
 
     sip_call& call_;
     sip_descriptions& descriptions_;
-    std::vector<coder_entry> app_coders_; // of the last exchange that found a codec
+    std::vector<coder_entry> app_coders_; // the call layer's codecs in the last successful exchange
     bool refuses_fax_ = false;
     bool collision_ = false;
     bool answer_has_crossed_ = false;

@@ -7,7 +7,7 @@ namespace tarv_os {
 
 constexpr int32_t sdp_packet_key = 7; // the sort key of a packet that holds an SDP text
 
-// Brings channels of the call layer back to their call later, through the call object.
+// Channels of the call layer that a call has postponed and now sends to itself.
 struct private_event_media {
     static constexpr event_type type{0x2100, "PRIVATE_MEDIA"};
     packet channels;
@@ -21,7 +21,8 @@ call_media* sip_media_of(event& e); // null for an event whose media SIP doesn't
 private_event_media sip_read_media(event& e);
 void sip_replace_media(event& e, private_event_media by);
 
-// For an event to the call layer. The call adds the peer's answer if that is still due.
+// The media of an event for the call layer. The call adds the peer's answer, if the call layer
+// still waits for it.
 call_media sip_selected_media();
 
 } // namespace tarv_os

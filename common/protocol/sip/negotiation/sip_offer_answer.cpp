@@ -124,7 +124,7 @@ bool sip_offer_answer::accept(sip_exchange_event what) {
     change_state(step->next, step->reason);
     const bool by_app = offered_by_app.has(step->next);
     if (step->next != idle && (before == idle || by_app != offered_by_app.has(before)))
-        note_offer_of(by_app ? sip_side::app : sip_side::network);
+        set_offerer(by_app ? sip_side::app : sip_side::network);
     return true;
 }
 
@@ -133,7 +133,7 @@ void sip_offer_answer::description_sent() {
         accept(offer_sent);
 }
 
-void sip_offer_answer::note_offer_of(sip_side offerer) {
+void sip_offer_answer::set_offerer(sip_side offerer) {
     using role = channels_descriptor::role;
     descriptions_.net.role_ = offerer == sip_side::network ? role::offer : role::answer;
     descriptions_.app.role_ = offerer == sip_side::app ? role::offer : role::answer;

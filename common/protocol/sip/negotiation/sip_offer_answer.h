@@ -76,7 +76,7 @@ public:
     bool accept(sip_exchange_event what);
     void description_sent(); // the offer or answer that the peer is due, if any
     // Only notes which side made an offer that needs no exchange, such as a hold.
-    void note_offer_of(sip_side offerer);
+    void set_offerer(sip_side offerer);
 
     sip_exchange state() const { return state_; }
     bool is(sip_exchange state) const { return state_ == state; }

@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// The answer is newer, and so are its key and ICE credentials for the same port.
+// The postponed offer has the same port as the answer, but an older key and older ICE credentials.
 void sip_postponed_channels::drop_if_answered(const channels& answer) {
     if (!given_ || given_->command != channels_command::proposal || answer.coders.empty())
         return;

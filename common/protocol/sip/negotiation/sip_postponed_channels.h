@@ -14,7 +14,7 @@ public:
     void keep(const private_event_media& given) { given_ = given; } // replaces earlier ones
     bool empty() const { return !given_; }
     void drop() { given_.reset(); }
-    void drop_if_answered(const channels& answer); // if it has the same media
+    void drop_if_answered(const channels& answer); // drops an offer that the answer has overtaken
     // Sends them to the call again; false if there are none. The trace names the handler.
     bool resume(const char* handler = nullptr);
 

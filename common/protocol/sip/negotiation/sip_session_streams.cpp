@@ -6,7 +6,8 @@
 
 namespace tarv_os {
 
-// Media that are unknown here, such as text or VP8 video, have no codec to be written.
+// True if the record has a codec for the stream. Media that are unknown here, such as text or VP8
+// video, have none.
 static bool is_named_stream(const channels& record, size_t number) {
     return std::ranges::any_of(record.coders, [&](const coder_entry& entry) {
         return entry.number == number && entry.coder != coder::unknown_audio &&
@@ -41,7 +42,8 @@ bool sip_session_streams::fits(const std::vector<std::string>& own, role as) con
            std::equal(streams_.begin(), streams_.end(), own.begin(), fits_there);
 }
 
-// Puts our sections in the order of the peer's lines, preferably on lines with the same protection.
+// Puts our sections in the order of the peer's media lines. Prefers lines that also have, or also
+// lack, SRTP.
 void sip_session_streams::arrange(std::vector<std::string>& own, source from, role as) const {
     const bool answer = as == role::answer;
     std::ranges::for_each(own, sip_sdp_text::end_last_line);

@@ -10,9 +10,9 @@
 
 namespace tarv_os {
 
-// An answer needs a media line for each one of the offer, in the same order, and a later offer one
-// for each that the session has (RFC 3264, sections 6 and 8). Phones may end a call if they don't
-// match. So all SDP that we send is fitted to the peer's last description, wherever it comes from.
+// An answer must have the same media lines as the offer, in the same order. A later offer must have
+// a line for each line that the session has had (RFC 3264, sections 6 and 8). Phones may end a call
+// otherwise, so all SDP that we send is adapted to the peer's last description.
 class sip_session_streams {
 public:
     // The directions in the description that opens a call don't count.
@@ -21,8 +21,8 @@ public:
               directions count);
 
     enum class source : uint8_t {
-        record,     // written here; can't answer media that are unknown here, such as text
-        other_side, // the SDP text of the other leg, which may have more or fewer streams
+        record,     // our own SDP text, which can't answer media that are unknown here
+        other_side, // SDP text of the other leg, which may have more or fewer streams
     };
     enum class role : bool { offer, answer };
     bool fit(sip_sdp_text& description, source from, role as) const; // true: it has changed

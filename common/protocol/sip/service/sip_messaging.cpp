@@ -117,12 +117,12 @@ private:
     uint16_t kind() const { return static_cast<uint16_t>(message_.kind); }
 
     void pass_to(sip_call& call) const {
-        call.give_facility(fty_event_im_message{.sender = sender_.user,
-                                                .subject = message_.subject,
-                                                .participants = message_.participants,
-                                                .message = message_.words,
-                                                .typing = message_.composing,
-                                                .kind = kind()});
+        call.report_facility(fty_event_im_message{.sender = sender_.user,
+                                                  .subject = message_.subject,
+                                                  .participants = message_.participants,
+                                                  .message = message_.words,
+                                                  .typing = message_.composing,
+                                                  .kind = kind()});
     }
 
     void offer_as_call() {

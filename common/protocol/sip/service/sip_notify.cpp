@@ -40,7 +40,7 @@ static void on_transfer_progress(sip_call& call, const SIPMessage& notify,
         call.process_net_event(sig_event_disc{});
     } else {
         debug::printf("SIP: Blind call transfer failed with %u!", code);
-        call.give_facility(
+        call.report_facility(
             fty_event_ct_initiate_result{.error = transfer_failure_cause(notify, fragment)});
     }
 }
@@ -64,7 +64,7 @@ static bool handle_notification(sip_client& client, const SIPMessage& notify,
     if (package == talk || package == conference) {
         if (sip_bypasses_server(*client.sig_app, client.remote().addr))
             return false; // a caller could switch on the phone's microphone
-        call->give_facility(fty_event_tarvelonics_remote_control{
+        call->report_facility(fty_event_tarvelonics_remote_control{
             .control = package == talk ? remote_control::connect : remote_control::three_party_on});
         return true;
     }

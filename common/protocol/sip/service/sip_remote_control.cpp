@@ -73,7 +73,7 @@ static void run_remote_control(sip_client& client, const SIPMessage& refer) {
     if (!facility)
         return;
     if (call)
-        return call->give_facility(std::move(facility));
+        return call->report_facility(std::move(facility));
 
     sip_control_offer offer{
         .route = sig_app.registrations.up() ? sip_route_kind::registrar

@@ -54,7 +54,7 @@ static void recv_presence(sip_signaling& sig_app, const sip_outbound_subscriptio
     } else if (content.type == sip_content_type::multipart_related && subscription->eventlist &&
                content.has_param("boundary")) {
         for (auto& state : document.decode_list(body, content.get_param("boundary")))
-            call.give_facility(std::move(state));
+            call.report_facility(std::move(state));
     }
 }
 
@@ -102,7 +102,7 @@ static void recv_dialog_info(sip_signaling& sig_app, const sip_outbound_subscrip
                                                              .member = watched.get_party(),
                                                              .full = dialog.full};
     if (subscription.call())
-        return subscription.call()->give_facility(std::move(facility));
+        return subscription.call()->report_facility(std::move(facility));
     sip_control_offer offer{.sending_complete = false,
                             .fty_type = fty_event_cp_group_indication_on::type.number};
     offer.facilities.push_back(std::move(facility));
@@ -120,7 +120,7 @@ static void recv_remotecc_response(sip_signaling& sig_app, const SIPMessage& not
         return;
     sip_call* const call = sig_app.provider.find_call(str::to_unsigned(notify.call_id(), 16));
     if (call && &call->sig_app == &sig_app && call->client() && !call->is_control())
-        call->give_facility(
+        call->report_facility(
             fty_event_cisco_remotecc_response{.value = cisco_remotecc_response_code(body)});
 }
 
@@ -152,7 +152,7 @@ static std::optional<unsigned> deliver_notification(sip_signaling& sig_app,
     } else {
         if (!subscription || !subscription->call())
             return SIP_Subscription_State(notify).is_terminated() ? 200 : 489;
-        subscription->call()->give_facility(fty_event_notify{
+        subscription->call()->report_facility(fty_event_notify{
             .package = notify.header(sip_header::content_type), .body = notify.get_body()});
     }
     return std::nullopt;

@@ -52,7 +52,9 @@ private:
     void on_ct_initiate_result(fty_event_ct_initiate_result& result);
     void on_ct_complete(fty_event_ct_complete& complete);
     void on_reroute(fty_event_diversion_callreroute& reroute);
-    void on_park(fty_event_cp_park&) { call_.give_facility(fty_event_cp_park_result{.error = 1}); }
+    void on_park(fty_event_cp_park&) {
+        call_.report_facility(fty_event_cp_park_result{.error = 1});
+    }
     void on_mcid_request(fty_event_mcid_request&) { send_mcid("Request", 0); }
     void on_mcid_result(fty_event_mcid_result& result) { send_mcid("Result", result.error); }
     void on_remote_control(fty_event_tarvelonics_remote_control& command);
@@ -79,7 +81,7 @@ void call_services::run(event facility) {
     if (facility.is<fty_event_hold_notify, fty_event_retrieve_notify>())
         return on_hold_notification(std::move(facility));
     if (facility.is<fty_event_remote_hold, fty_event_remote_retrieve>()) {
-        call_.hold.note_hold_notice(notice::none);
+        call_.hold.set_hold_notice(notice::none);
         if (must_wait())
             call_.postponed_facilities.add_hold(std::move(facility));
         else
@@ -94,7 +96,8 @@ void call_services::run(event facility) {
 
 // ---- Transfer
 
-// Completes an answer that is still due. False while the transfer has to wait.
+// Ends an exchange that waits for the call layer's answer. Returns false if the transfer must wait
+// for something else.
 bool call_services::prepare_transfer() {
     call_.answer_deadline.answer_now();
     if (call_.invites.any_open())
@@ -109,7 +112,7 @@ bool call_services::prepare_transfer() {
 
 void call_services::on_ct_identify(fty_event_ct_identify& identify) {
     if (prepare_transfer())
-        call_.give_facility(fty_event_ct_identify_result{.id = call_.transfer.identify()});
+        call_.report_facility(fty_event_ct_identify_result{.id = call_.transfer.identify()});
     else
         call_.postponed_facilities.add(identify);
 }
@@ -131,9 +134,9 @@ void call_services::on_ct_identify_result(fty_event_ct_identify_result& result) 
         return call_.process_net_event(sig_event_disc{});
     if (partner->hold.mode() == sdp::direction::recvonly) {
         partner->hold.change_mode(sdp::direction::sendrecv);
-        partner->give_facility(fty_event_retrieve_notify{});
+        partner->report_facility(fty_event_retrieve_notify{});
     }
-    partner->give_facility(
+    partner->report_facility(
         fty_event_ct_initiate{.id = result.id, .rerouting = result.rerouting, .name = result.name});
     call_.transfer.unlink();
 }
@@ -176,7 +179,7 @@ void call_services::on_ct_initiate_result(fty_event_ct_initiate_result& result) 
          .body = SIP_Body::of(sip_content_type::message_sipfrag, transfer_outcome(result))});
 }
 
-// The call has a new identity by now: notifies the peer (RFC 4916).
+// Another party has joined the call: sends its identity to the peer (RFC 4916).
 void call_services::on_ct_complete(fty_event_ct_complete& complete) {
     if (must_wait()) {
         call_.postponed_facilities.add(std::move(complete));
@@ -193,11 +196,12 @@ void call_services::on_ct_complete(fty_event_ct_complete& complete) {
         call_.send_update();
         return;
     }
-    // The answer to a re-INVITE may move the media. Only a channel here can ignore that.
+    // The peer may change its media in the answer to a re-INVITE. Only media that end or are
+    // relayed here can ignore that.
     const sip_channel* channel = call_.channel();
     if ((call_.app_media.ends_here() && !call_.media.app().empty()) ||
         (call_.app_media.type() == channels_type::relay && channel &&
-         channel->preferences.takes_fax()))
+         channel->preferences.accepts_fax()))
         call_.invites.send_again(sip_reinvite_reason::obsolete);
 }
 
@@ -213,7 +217,7 @@ void call_services::on_reroute(fty_event_diversion_callreroute& reroute) {
                                 : sip_is_sip_uri(target.name) ? target.name.utf8()
                                                               : name_at(domain, target.name);
     call_.invites.detach_opening()->xmit_redirect(302, contact);
-    call_.reroute(); // no BYE, even if the facility came with a release
+    call_.reroute(); // no BYE follows, even if the facility came in a SIG_REL
     call_.process_net_event(sig_event_rel{.cause = cause_ie::of(cause_normal)});
 }
 
@@ -231,7 +235,7 @@ void call_services::on_hold_notification(event notification) {
     }
     if (!settings.hold_notify_as_inactive && !ends_own_hold)
         return hold_or_retrieve(notification);
-    call_.hold.note_hold_notice(held ? notice::by_hold : notice::none);
+    call_.hold.set_hold_notice(held ? notice::by_hold : notice::none);
     hold_or_retrieve(held ? event(fty_event_remote_hold{}) : event(fty_event_remote_retrieve{}));
 }
 
@@ -242,14 +246,14 @@ void call_services::hold_or_retrieve(const event& facility) {
         client_.note(
             "sip_client::facility(%s.%u) No app channels for HOLD/RETRIEVE/NOTIFY signaling",
             client_.name(), client_.level());
-        return call_.hold.take_facility(facility);
+        return call_.hold.on_facility(facility);
     }
     if (facility.is<fty_event_retrieve_notify>() && call_.hold.hold_notice() == notice::none &&
         call_.hold.mode() == sdp::direction::sendrecv)
         return;
 
-    call_.hold.take_facility(facility);
-    call_.media.note_new_direction();
+    call_.hold.on_facility(facility);
+    call_.media.renew_offer_direction();
     using enum sip_reinvite_reason;
     call_.invites.send_again(facility.is<fty_event_remote_hold>()       ? hold
                              : facility.is<fty_event_remote_retrieve>() ? retrieve
@@ -257,15 +261,15 @@ void call_services::hold_or_retrieve(const event& facility) {
                                                                         : retrieve_notify);
 }
 
-// Media that end elsewhere may have moved during the hold, so the call layer must make a new offer.
-// It gets the result of the retrieval at once, since it may hold back the offer until then, and
-// again with the answer.
+// Media that end elsewhere may have changed during the hold, so the call layer must make a new
+// offer. Some call layers wait for the result of the retrieval before they make it, so they get the
+// result now, and again after the peer's answer.
 void call_services::retrieve_with_new_offer(const event& retrieve) {
-    call_.hold.take_facility(retrieve);
+    call_.hold.on_facility(retrieve);
     call_.exchange.accept(sip_exchange_event::app_will_offer);
     call_.media.forget_both();
-    call_.app_media.give_channels();
-    call_.give_facility(fty_event_remote_retrieve_result{});
+    call_.app_media.report_channels();
+    call_.report_facility(fty_event_remote_retrieve_result{});
     call_.hold.retrieve_with_offer();
     call_.answer_deadline.await(sip_answer_deadline::due::retrieval);
 }

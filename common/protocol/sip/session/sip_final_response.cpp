@@ -28,7 +28,7 @@ static void fail_transfer(sip_call& call, unsigned code, uint16_t error) {
         return;
     }
     debug::printf("SIP: Blind call transfer failed with %u!", code);
-    call.give_facility(fty_event_ct_initiate_result{.error = std::max<uint16_t>(error, 1)});
+    call.report_facility(fty_event_ct_initiate_result{.error = std::max<uint16_t>(error, 1)});
 }
 
 void sip_transfer_unanswered(sip_call& call) {
@@ -42,15 +42,15 @@ static void on_refer_rejected(sip_call& call, const SIPMessage& response) {
                   static_cast<uint16_t>(SIP_Reason(response).get_sip_cause()));
 }
 
-// A park server names the place where the call can be picked up. All others send a NOTIFY at once
-// (RFC 3515, section 2.4.4).
+// A park server names the place where the call can be picked up. Any other peer sends a NOTIFY at
+// once (RFC 3515, section 2.4.4).
 static void on_refer_accepted(sip_call& call, const SIPMessage& response) {
     const SIP_URI contact(SIP_Contact(response).address);
     if (contact.orbit.empty())
         return call.transfer.await_result();
     const std::string place =
         contact.user.empty() ? contact.orbit : contact.orbit + '@' + contact.user;
-    call.give_facility(fty_event_cp_park_notify{.party = sig_party::from_text(place)});
+    call.report_facility(fty_event_cp_park_notify{.party = sig_party::from_text(place)});
 }
 
 static void on_info_response(sip_call& call, const sip_tac& tac, unsigned code) {
@@ -72,7 +72,7 @@ static void on_update_response(sip_call& call, const sip_tac& tac, const SIPMess
     if (code == 405)
         call.client()->peer.set_allows_update(false);
     if (code == 200 && call.protection.read(response))
-        call.give_security_info();
+        call.report_security_info();
 
     if (call.requests.take(sip_purpose::refresh, tac) && code != 200)
         sip_refresh_refused(call, code);
@@ -82,7 +82,7 @@ static void on_update_response(sip_call& call, const sip_tac& tac, const SIPMess
     call.sdp.read(sip_sdp_of(response), sip_call_sdp::carrier::success,
                   sip_reinvite_reason::modification);
     if (call.exchange.is(sip_exchange::peer_answered))
-        call.app_media.give_channels();
+        call.app_media.report_channels();
     else
         sip_handle_refused_update(call);
 }

@@ -12,10 +12,10 @@ bool awaits_answer_of_peer(const sip_call& call) {
     return call.exchange.is(sip_exchange::peer_must_answer);
 }
 
-void take_late_answer(sip_call& call, const char* sdp, sip_reinvite_reason reason) {
+void read_late_answer(sip_call& call, const char* sdp, sip_reinvite_reason reason) {
     call.sdp.read(sdp, sip_call_sdp::carrier::ack, reason);
     if (call.client() && call.exchange.is(sip_exchange::peer_answered))
-        call.app_media.give_channels();
+        call.app_media.report_channels();
 }
 
 bool is_rejected(const sip_tas_invite& acknowledged) {
@@ -24,8 +24,8 @@ bool is_rejected(const sip_tas_invite& acknowledged) {
 }
 
 void end_invite(sip_call& call, const sip_tas_invite& acknowledged) {
-    call.invites.take_ack(acknowledged);
-    // Overlap dialling leaves rejected INVITEs behind, whose ACKs may come late.
+    call.invites.on_ack(acknowledged);
+    // In overlap dialling, the ACK of an earlier, rejected INVITE may come late.
     if (!acknowledged.in_dialog && !is_rejected(acknowledged) &&
         call.state() == sip_call_state::connected)
         call.process_net_event(sig_event_conn_ack{});
@@ -43,7 +43,7 @@ void resume_after_ack(sip_client& client, sip_call& call) {
     call.postponed_channels.resume("recv_ack");
 }
 
-// The session stays as it was (RFC 3261, section 14.1).
+// After a CANCEL of a re-INVITE, the session stays as it was (RFC 3261, section 14.1).
 void withdraw_reinvite(sip_call& call) {
     sip_terminate_invite(call.invites.modifying());
     call.media.withdraw_peer_offer();
@@ -86,7 +86,7 @@ sip_call* sip_find_replaced_call(const sip_port& port, const SIP_Replaces& repla
                                   .local_tag = replaces.to_tag});
 }
 
-// With an ACK that has an answer, an attacker could divert the audio.
+// An ACK with an answer must come from the peer: otherwise an attacker could divert the audio.
 bool sip_client::accepts_ack(const sip_tas_invite& tas, const SIPMessage& ack) {
     const sip_call* call = calls.find(ack);
     return !call || !awaits_answer_of_peer(*call) || admission.is_of_peer(tas.source_addr(), ack);
@@ -107,7 +107,7 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
             return resume_after_ack(*this, *call);
         }
         call->protection.read(ack);
-        take_late_answer(*call, sdp,
+        read_late_answer(*call, sdp,
                          tas.in_dialog ? sip_reinvite_reason::modification
                                        : sip_reinvite_reason::call_setup);
         if (!call->client())
@@ -139,7 +139,7 @@ void sip_client::recv_prack(sip_tas& tas, SIPMessage& request) {
     }
     call->exchange.accept(sip_exchange_event::offer_sent);
     if (const char* sdp = sip_sdp_of(request); sdp && awaits_answer_of_peer(*call))
-        take_late_answer(*call, sdp, sip_reinvite_reason::call_setup);
+        read_late_answer(*call, sdp, sip_reinvite_reason::call_setup);
     tas.xmit_response(200, {.contact = call->dialog.contact()});
 }
 

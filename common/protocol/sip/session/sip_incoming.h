@@ -16,19 +16,20 @@ sip_call* sip_require_call(sip_client& client, sip_tas& tas, const SIPMessage& r
 // The same for requests that could harm the call: they need the peer's address or credentials.
 sip_call* sip_admit_to_call(sip_client& client, sip_tas& tas, SIPMessage& request);
 
-// Peers disagree on which tag is whose, so both ways are tried.
+// Peers disagree about which tag is local and which is remote, so both ways are tried.
 sip_call* sip_find_dialog(const sip_port& port, const sip_dialog_key& dialog,
                           const sip_client* only_of = nullptr);
 sip_call* sip_find_replaced_call(const sip_port& port, const SIP_Replaces& replaces);
 
-// An INVITE for a call that has been answered.
+// Handles an INVITE for a call that has been answered.
 void sip_recv_reinvite(sip_client& client, sip_call& call, sip_tas_invite& tas,
                        const SIPMessage& invite);
 
-// Ends an INVITE whose ACK was lost, although the peer has the final response.
+// Ends an INVITE whose ACK was lost. The peer has sent a later request, so it has the final
+// response.
 void sip_end_unacknowledged_invite(sip_client& client, sip_call& call, sip_tas_invite& answered);
 
-// Reads from an INVITE who has transferred or diverted the call.
+// Facilities for the parties that have transferred or diverted the call, from its INVITE.
 std::vector<event> sip_read_call_history(const SIPMessage& invite, const sip_settings& settings);
 
 } // namespace tarv_os

@@ -50,7 +50,7 @@ private:
     void on_isdn_facility();
 
     bool expects_dtmf() const { return call_.channel() && call_.call_user()->digits.by_info(); }
-    void give_digit(char digit);
+    void report_digit(char digit);
     std::string body(int limit) const { return info_.get_body().copy_head(limit).str(); }
     void answer(unsigned code, const text& contact = {}) {
         tas_.xmit_response(code, {.contact = contact});
@@ -92,8 +92,9 @@ void received_info::on_dtmf_relay() {
     const char digit = signal.empty() ? '\0' : signal.front();
     client_.note("sip_client::recv_info(%s.%u) DTMF: %c/%u", client_.name(), client_.level(), digit,
                  str::to_unsigned(lines.value("Duration="), 10));
-    give_digit(digit);
-    // Sends ours by INFO, too, and ignores the peer's digits in RTP, which would be duplicates.
+    report_digit(digit);
+    // From now on we also send digits by INFO, and ignore the peer's digits in RTP: they would be
+    // duplicates.
     call_.call_user()->digits.only_by_info();
     answer(200, call_.dialog.contact());
 }
@@ -103,11 +104,11 @@ void received_info::on_dtmf() {
         return answer(488);
     const char digit = body(1)[0];
     client_.note("sip_client::recv_info(%s.%u) DTMF: %c", client_.name(), client_.level(), digit);
-    give_digit(digit);
+    report_digit(digit);
     answer(200);
 }
 
-void received_info::give_digit(char digit) {
+void received_info::report_digit(char digit) {
     call_.channel()->send_bound(ph_event_dtmf_start{.digit = digit});
     call_.channel()->send_bound(ph_event_dtmf{.digit = dtmf_digit(digit)});
 }
@@ -124,7 +125,7 @@ void received_info::on_typing() {
         document.find_path(xml_io::none, "KeyboardActivity/status", unused);
     if (element != xml_io::none)
         if (const char* status = document.get_attrib(element, "status"))
-            call_.give_facility(
+            call_.report_facility(
                 fty_event_im_message{.sender = SIP_URI(info_.header(sip_header::from)).user,
                                      .typing = str::equal_nocase(status, "type")});
     answer(200);
@@ -134,7 +135,7 @@ void received_info::on_transfer_complete() {
     constexpr size_t name_limit = 63;
     const info_lines lines(info_);
     const std::u16string name = sip_unescape_to_ucs2(lines.value("Name="), name_limit);
-    call_.give_facility(fty_event_ct_complete{
+    call_.report_facility(fty_event_ct_complete{
         .end_designation = str::to_unsigned(lines.value("End="), 16),
         .redirection = {party_number::from_text(lines.value("Number=")), ucs2_text(name)},
         .call_status = str::to_unsigned(lines.value("Status="), 16)});
@@ -145,9 +146,9 @@ void received_info::on_mcid() {
     const info_lines lines(info_);
     const std::string_view operation = lines.value("Operation=");
     if (str::equal_nocase(operation, "Request"))
-        call_.give_facility(fty_event_mcid_request{});
+        call_.report_facility(fty_event_mcid_request{});
     else if (str::equal_nocase(operation, "Result"))
-        call_.give_facility(fty_event_mcid_result{
+        call_.report_facility(fty_event_mcid_result{
             .error = static_cast<uint16_t>(str::to_unsigned(lines.value("Error="), 10))});
     else
         call_.process_net_event(sig_event_facility{});

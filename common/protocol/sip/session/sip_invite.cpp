@@ -25,11 +25,11 @@ private:
 
     bool is_of_time_before_retrieval(sip_call& call) const;
     void give_up_own_reinvite(sip_call& call);
-    void reject_crossed_reinvite(const sip_tac_invite& own);
+    void reject_crossed_reinvite(sip_call_invites& open);
     void refuse_for_now(sip_call& call);
     void overlap(sip_call& call);
     void answer_outgoing_call(sip_call& call);
-    void give_connect(sip_call& call);
+    void report_connect(sip_call& call);
     void begin_transfer(sip_call& replaced);
     void pick_up(const SIP_Replaces& replaces);
 
@@ -70,7 +70,7 @@ void received_invite::invite_for_new_call(event extra_facility) {
 // ---- Existing calls
 
 void received_invite::invite_for_existing_call(sip_call& call) {
-    call.route.heard_at(tas_.source_addr());
+    call.route.set_last_source(tas_.source_addr());
     sip_call_invites& open = call.invites;
     if (is_of_time_before_retrieval(call))
         return reject(491);
@@ -78,7 +78,7 @@ void received_invite::invite_for_existing_call(sip_call& call) {
         give_up_own_reinvite(call);
 
     if (open.sent())
-        reject_crossed_reinvite(*open.sent());
+        reject_crossed_reinvite(open);
     else if (open.modifying() || open.update())
         refuse_for_now(call);
     else if (!open.opening())
@@ -89,8 +89,9 @@ void received_invite::invite_for_existing_call(sip_call& call) {
         overlap(call);
 }
 
-// A held phone may refresh its session with its last SDP just before we retrieve it. An answer to
-// that would leave it on hold. True over UDP only, where every phone retries after the 491.
+// True if the call is being retrieved and the peer's SDP still describes the hold. A held phone may
+// refresh its session just then, and an answer to that would leave it on hold. Over TCP,
+// devices of this vendor don't retry after a 491, so their SDP is accepted.
 bool received_invite::is_of_time_before_retrieval(sip_call& call) const {
     using enum sip_reinvite_reason;
     sip_call_invites& open = call.invites;
@@ -101,20 +102,24 @@ bool received_invite::is_of_time_before_retrieval(sip_call& call) const {
     return is_due && sdp && !client_.port().reliable() && sip_sdp_text(sdp).limits_audio();
 }
 
-void received_invite::reject_crossed_reinvite(const sip_tac_invite& own) {
-    reject(own.cseq() != tas_.cseq() ? 491 : 482); // 482: our own INVITE has come back
+void received_invite::reject_crossed_reinvite(sip_call_invites& open) {
+    if (open.sent()->cseq() == tas_.cseq())
+        return reject(482); // our own INVITE has come back
+    open.set_crossed();
+    reject(491);
 }
 
-// Both sides got 491, and the peer retries first: its offer, or request for one, replaces ours.
+// Both re-INVITEs got 491, and the peer retries first: its offer, or its request for one, replaces
+// ours.
 void received_invite::give_up_own_reinvite(sip_call& call) {
     call.invites.forget_sent();
     if (sip_sdp_of(invite_) || call.exchange.is(sip_exchange::peer_must_offer))
         call.exchange.accept(sip_exchange_event::peer_wins_glare);
 }
 
-// The peer retries after a 491. Its new INVITE shows that it got the final response to the last
-// one, so only the ACK was lost. Unless that had to bring an answer, the last INVITE ends here, and
-// the retry succeeds.
+// An earlier INVITE of the peer is still open. If it has a final response, the peer must have got
+// it and only the ACK was lost. The earlier INVITE then ends here, unless the ACK had to bring an
+// answer, and the peer's next attempt succeeds.
 void received_invite::refuse_for_now(sip_call& call) {
     reject(491);
     const sip_call_invites& open = call.invites;
@@ -135,14 +140,14 @@ void received_invite::overlap(sip_call& call) {
     if (sdp && call.media.net().sdp && call.media.net().sdp != sdp &&
         call.sdp.read(sdp, sip_call_sdp::carrier::request, sip_reinvite_reason::call_setup) ==
             sip_call_sdp::result::handled)
-        call.app_media.give_channels();
+        call.app_media.report_channels();
     if (!call.client())
         return;
 
     const party_number whole = SIP_URI(invite_.header(sip_header::to)).get_party().number;
     if (const std::string more = call.parties.dial_whole(whole); !more.empty())
         call.process_net_event(sig_event_info{.cdpn = party_number(party_number::unknown, more)});
-    call.dialog.take_parties(invite_);
+    call.dialog.read_parties(invite_);
     sip_init_contact(call);
     sip_init_identity(call); // otherwise the caller sees the first digit as the called number
 }
@@ -174,7 +179,8 @@ void received_invite::invite_with_replaces() {
         reject(481);
 }
 
-// A call that still rings elsewhere goes on in this dialog, as if its INVITE had been answered.
+// Our call still rings at another phone. It continues in this dialog, as if its INVITE had been
+// answered.
 void received_invite::answer_outgoing_call(sip_call& call) {
     call.invites.cancel(200);
     call.requests.take(sip_purpose::cancel);
@@ -185,7 +191,7 @@ void received_invite::answer_outgoing_call(sip_call& call) {
         client_.calls.adopt(call);
     }
     call.route.follow(invite_, tas_);
-    call.take_dialog(invite_);
+    call.adopt_dialog(invite_);
     call.session_timer.read_replacing_invite(invite_);
 
     const char* sdp = sip_sdp_of(invite_);
@@ -196,12 +202,12 @@ void received_invite::answer_outgoing_call(sip_call& call) {
     }
     call.invites.accept(tas_, call.sdp.describe());
 
-    give_connect(call);
+    report_connect(call);
     if (event complete = call.postponed_facilities.take_complete())
         call.send_facility_to_call_user(std::move(complete));
 }
 
-void received_invite::give_connect(sip_call& call) {
+void received_invite::report_connect(sip_call& call) {
     sip_identity connected = sip_read_identity(invite_, sip_header::from);
     const bool asserted = invite_.has_header(sip_header::p_asserted_identity) ||
                           invite_.has_header(sip_header::p_preferred_identity);
@@ -219,12 +225,13 @@ void received_invite::begin_transfer(sip_call& replaced) {
     if (client_.calls.replacing() || (rival && rival->calls.replacing()))
         return reject(491);
     replaced.hold.peer_retrieves();
-    replaced.give_facility(fty_event_ct_identify{});
+    replaced.report_facility(fty_event_ct_identify{});
     replaced.transfer.await_replacement(client_);
     client_.calls.keep_replacing(tas_);
 }
 
-// Dialog notifications to phones have the call layer's identifiers as Call-IDs.
+// The Call-ID in Replaces may be the call layer's identifier of a call: phones get these
+// identifiers in dialog notifications.
 void received_invite::pick_up(const SIP_Replaces& replaces) {
     if (!client_.registered()) {
         debug::printf("SIP: Cannot find referenced transfer call call-id=%s from-tag=%s to-tag=%s",
@@ -240,8 +247,8 @@ void received_invite::pick_up(const SIP_Replaces& replaces) {
 
 void sip_client::recv_invite(sip_tas_invite& tas, SIPMessage& invite) {
     note_function("recv_invite");
-    // The network may deliver a copy after the ACK. The peer would take a response to it for
-    // another callee's, and end the call.
+    // The network may deliver a second copy of the INVITE after the ACK. A response to the copy
+    // would look like that of another callee, and the peer would end the call.
     if (const sip_call* call = calls.find(invite); call && call->dialog.is_begun_by(invite))
         return tas.abandon();
     if (!admission.admit(tas, invite, "recv_invite"))

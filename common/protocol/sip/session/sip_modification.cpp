@@ -30,8 +30,8 @@ private:
     void update_identity();
     void update_call_type();
 
-    result take_offer();
-    result take_request_for_offer();
+    result read_offer();
+    result handle_request_for_offer();
     bool is_acceptable(result outcome) const;
 
     bool has_new_offer() const { return call_.exchange.is(sip_exchange::peer_offered); }
@@ -60,7 +60,7 @@ void session_modification::update_identity() {
     const bool from_counts = client_.peer.supports(sip_option_tag::from_change);
     const sip_identity remote =
         sip_read_identity(request_, from_counts ? std::optional(sip_header::from) : std::nullopt);
-    if (!remote || !call_.parties.take_remote_identity(remote.address))
+    if (!remote || !call_.parties.update_remote_identity(remote.address))
         return;
 
     const sig_party party = remote.party();
@@ -73,13 +73,13 @@ void session_modification::update_identity() {
 
 void session_modification::update_call_type() {
     if (call_.protection.read(request_))
-        call_.give_security_info();
+        call_.report_security_info();
 }
 
 // ---- The peer's offer
 
-// The peer's offer replaces one of ours that hasn't been sent yet.
-session_modification::result session_modification::take_offer() {
+// The peer's offer replaces an offer of the call layer that hasn't been sent yet.
+session_modification::result session_modification::read_offer() {
     if (call_.exchange.accept(sip_exchange_event::peer_offers_first)) {
         call_.invites.forget_sent();
         call_.answer_deadline.stop();
@@ -88,9 +88,9 @@ session_modification::result session_modification::take_offer() {
     return call_.sdp.read(sdp_, sip_call_sdp::carrier::request, sip_reinvite_reason::modification);
 }
 
-session_modification::result session_modification::take_request_for_offer() {
+session_modification::result session_modification::handle_request_for_offer() {
     if (call_.exchange.is_idle() && call_.app_media.has_closed_media()) {
-        call_.media.note_new_direction();
+        call_.media.renew_offer_direction();
         return result::no_change;
     }
     const sip_exchange before = call_.exchange.state();
@@ -127,13 +127,13 @@ bool session_modification::is_acceptable(result outcome) const {
 
 void session_modification::by_reinvite(sip_tas_invite& tas) {
     if (call_.transfer.end_refer()) // the peer takes the call back
-        call_.give_facility(fty_event_ct_initiate_result{.error = 1});
+        call_.report_facility(fty_event_ct_initiate_result{.error = 1});
     call_.transfer.peer_leaves(false);
     call_.session_timer.read_modification(request_);
     update_identity();
 
     note("Got a session modification ...");
-    const result outcome = sdp_ ? take_offer() : take_request_for_offer();
+    const result outcome = sdp_ ? read_offer() : handle_request_for_offer();
     if (has_new_version())
         update_call_type();
     if (!is_acceptable(outcome) || !call_.client()) {
@@ -175,7 +175,7 @@ void session_modification::by_update(sip_tas& tas) {
         return;
     }
 
-    const result outcome = take_offer();
+    const result outcome = read_offer();
     if (has_new_version() || names_call_type)
         update_call_type();
     if (!is_acceptable(outcome) || !call_.client()) {

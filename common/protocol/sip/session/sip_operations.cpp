@@ -71,8 +71,9 @@ static bool send_progress(sip_call& call, bool in_band) {
     return true;
 }
 
-// The 200 to an offerless INVITE needs an offer, even if the call layer gives its own later, or
-// wants one from the peer.
+// The 200 to an offerless INVITE must have an offer (RFC 3261, section 13.2.1): without one, peers
+// end the call. If the call layer makes its offer later, or wants one from the peer, the 200 offers
+// inactive audio. A call without a channel has no media, so its 200 has no offer.
 static void answer_opening(sip_call& call, const text& sdp) {
     const bool lacks_offer =
         call.channel() &&
@@ -85,7 +86,7 @@ static void send_connected(sip_call& call, const sig_event_conn& conn) {
     client.note_function("connected");
     if (call.parties.connect(conn.cn))
         sip_init_identity(call);
-    // The 200 to an offerless INVITE needs an offer, which another SIP call gives after SIG_CONN.
+    // If the other leg is a SIP call, it makes its offer right after SIG_CONN.
     const bool offer_follows =
         conn.media.channel != 0 && call.channel() && call.exchange.is(sip_exchange::app_must_offer);
     if (offer_follows || call.exchange.is(sip_exchange::app_must_answer))
@@ -209,7 +210,7 @@ static void describe_media(sip_call& call) {
     if (open.modifying())
         call.media.keep_requested_offer_plain();
     const text sdp = call.sdp.describe();
-    call.hold.note_hold_notice(sdp);
+    call.hold.set_hold_notice(sdp);
     if (open.opening()) {
         if (!describe_before_ack(call, sdp))
             return;

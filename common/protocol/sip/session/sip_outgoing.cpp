@@ -42,8 +42,8 @@ static void read_provisional_traits(sip_call& call, const SIPMessage& response) 
     call.reliability.read_response(response);
 }
 
-// False if there is no SDP to use. Without a common codec the call is released.
-static bool take_early_media(sip_call& call, const SIPMessage& response) {
+// Returns false without usable SDP. If there is no common codec, the call has been released.
+static bool read_early_media(sip_call& call, const SIPMessage& response) {
     const char* sdp = sip_sdp_of(response);
     if (!sdp || call.sig_app.has(sip_option::no_early_media))
         return false;
@@ -61,16 +61,16 @@ static void on_being_forwarded(sip_call& call, const SIPMessage& response) {
         return;
     if (identity.restricted) // a name can't be marked restricted, and is left out
         party = {.number = identity.party().number};
-    call.give_facility(fty_event_diverting_leg1{.nominated = {party.number, party.name}});
+    call.report_facility(fty_event_diverting_leg1{.nominated = {party.number, party.name}});
 }
 
 static void on_session_progress(sip_call& call, const SIPMessage& response) {
     const SIP_Sig_Options options(response);
     if (options.present && options.value == sip_sig_option::sending_complete) {
-        call.dialling.take_complete(true);
+        call.dialling.add_complete(true);
         call.process_net_event(sig_event_call_proc{.media = sip_selected_media()});
     }
-    if (take_early_media(call, response))
+    if (read_early_media(call, response))
         call.process_net_event(
             sig_event_progress{.media = sip_selected_media(), .in_band_info = true});
 }
@@ -89,7 +89,7 @@ static packet_list ringing_facilities(const sip_call& call, const SIPMessage& re
 }
 
 static void on_ringing(sip_call& call, const SIPMessage& response) {
-    const bool in_band = take_early_media(call, response) &&
+    const bool in_band = read_early_media(call, response) &&
                          call.exchange.media_state() == sip_media_state::answer_received;
     if (call.state() == sip_call_state::waiting)
         call.process_net_event(sig_event_alert{.facilities = ringing_facilities(call, response),
@@ -153,7 +153,7 @@ static bool negotiates_media(sip_reinvite_reason reason) {
            reason == modification;
 }
 
-static void take_final_media(sip_call& call, sip_reinvite_reason reason, const SIPMessage& ok) {
+static void read_final_media(sip_call& call, sip_reinvite_reason reason, const SIPMessage& ok) {
     sip_client& client = *call.client();
     if (!negotiates_media(reason)) {
         client.note("sip_client::recv_connect(%s.%u) Ignore SDP ...", client.name(),
@@ -174,9 +174,9 @@ static void take_final_media(sip_call& call, sip_reinvite_reason reason, const S
     }
 }
 
-static void give_connect(sip_call& call, const SIPMessage& ok) {
+static void report_connect(sip_call& call, const SIPMessage& ok) {
     const sip_identity identity = sip_read_identity(ok, sip_header::to);
-    call.parties.take_remote_identity(identity.address);
+    call.parties.update_remote_identity(identity.address);
     const sig_party party = identity.uri.get_party();
     sig_event_conn conn{.cn = party.number,
                         .media = sip_selected_media(),
@@ -193,14 +193,14 @@ static void give_connect(sip_call& call, const SIPMessage& ok) {
 
 static void report_success(sip_call& call, sip_reinvite_reason reason, const SIPMessage& ok) {
     if (reason == sip_reinvite_reason::call_setup) {
-        give_connect(call, ok);
+        report_connect(call, ok);
         call.session_timer.read_connect(ok);
     } else if (reason == sip_reinvite_reason::hold) {
-        call.give_facility(fty_event_remote_hold_result{});
+        call.report_facility(fty_event_remote_hold_result{});
     } else if (reason == sip_reinvite_reason::retrieve) {
-        call.give_facility(fty_event_remote_retrieve_result{});
+        call.report_facility(fty_event_remote_retrieve_result{});
         if (call.hold.clear_due_retrieve_notify() && call.hold.mode() != sdp::direction::recvonly)
-            call.give_facility(fty_event_retrieve_notify{}); // otherwise the peer still holds
+            call.report_facility(fty_event_retrieve_notify{}); // otherwise the peer still holds
     }
 }
 
@@ -218,11 +218,11 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
 
     if (reason == sip_reinvite_reason::call_setup)
         confirm_dialog(*call, tac, response);
-    call->route.heard_at(tac.source_addr());
+    call->route.set_last_source(tac.source_addr());
     const bool current = call->invites.sent() == &tac;
     peer.read_connect(response);
     call->protection.read(response);
-    take_final_media(*call, reason, response);
+    read_final_media(*call, reason, response);
     if (current && !call->invites.sent())
         return; // no codec in common: the release has sent ACK and BYE
     report_success(*call, reason, response);
@@ -230,9 +230,9 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
     if (call->exchange.is(sip_exchange::peer_offered))
         sip_get_answer_for_ack(*call);
     else if (call->exchange.is(sip_exchange::peer_answered))
-        call->app_media.give_channels();
+        call->app_media.report_channels();
 
-    const bool answers_update = call->invites.update(); // one that has crossed this response
+    const bool answers_update = call->invites.update(); // the answer is due in its response instead
     if (current && call->exchange.is(sip_exchange::app_must_answer) && !answers_update)
         return call->answer_deadline.await(sip_answer_deadline::due::final);
     if (current && call->exchange.is(sip_exchange::app_answered)) {

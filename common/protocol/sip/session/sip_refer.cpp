@@ -45,7 +45,7 @@ sip_call* find_consultation(const sip_client& client, const sip_tas& tas, const 
                : nullptr;
 }
 
-// Both calls end here, so the call layer can join them.
+// Both calls of the peer belong to this system, so the call layer can join them.
 void begin_attended_transfer(const sip_client& client, sip_call& call, sip_call& replaced) {
     call.transfer.link(replaced);
     client.note("sip_client::recv_refer(%s.%u) Transfer of [0x%X] and [0x%X] ...", client.name(),
@@ -53,7 +53,7 @@ void begin_attended_transfer(const sip_client& client, sip_call& call, sip_call&
     for (sip_call* held : {&call, &replaced})
         if (held->hold.mode() == sdp::direction::recvonly)
             held->hold.peer_offers(sdp::direction::sendrecv);
-    replaced.give_facility(fty_event_ct_identify{});
+    replaced.report_facility(fty_event_ct_identify{});
 }
 
 void begin_blind_transfer(const sip_client& client, sip_call& call, const SIPMessage& refer) {
@@ -64,7 +64,7 @@ void begin_blind_transfer(const sip_client& client, sip_call& call, const SIPMes
     const sig_party party = target.get_party();
     fty_event_ct_initiate initiate{.rerouting = party.number, .name = party.name};
 
-    // The new call will probably leave by SIP again, and its INVITE needs the details of the REFER.
+    // The new call will probably be a SIP call, too. Its INVITE needs the details of the REFER.
     const sip_signaling& sig_app = call.sig_app;
     if (sig_app.registrations.up() || sig_app.config.voip_type == sip_voip_type::gateway ||
         sig_app.config.voip_type == sip_voip_type::enum_gateway) {
@@ -76,7 +76,7 @@ void begin_blind_transfer(const sip_client& client, sip_call& call, const SIPMes
     }
     call.transfer.peer_leaves(true);
     call.hold.peer_retrieves();
-    call.give_facility(std::move(initiate));
+    call.report_facility(std::move(initiate));
 }
 
 } // namespace

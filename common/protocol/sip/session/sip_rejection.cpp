@@ -38,7 +38,7 @@ static void let_app_reroute(sip_call& call, const SIP_URI& target) {
     constexpr uint16_t unconditional = 1, notify_with_number = 2;
     const sig_party called = target.get_party();
     call.reroute();
-    call.give_facility(fty_event_diversion_callreroute{
+    call.report_facility(fty_event_diversion_callreroute{
         .last_rerouting = {call.parties.called().number, call.parties.called().id},
         .called = {called.number, called.name},
         .reason = unconditional,
@@ -93,7 +93,7 @@ static bool follow_redirect(sip_call& call, const SIPMessage& response) {
     if (!choice && !call.provider.settings.no_app_rerouting && !target.user.empty() &&
         target.user != SIP_URI(call.dialog.target()).user) {
         let_app_reroute(call, target);
-    } else if (!call.route.take_redirect()) {
+    } else if (!call.route.count_redirect()) {
         client.calls.unbind(call);
     } else {
         call.dialog.set_target(sip_get_uri_with_params(contact.address));
@@ -174,7 +174,7 @@ static void offer_audio_alone(sip_call& call) {
     call.media.abandon_exchange();
 }
 
-// True when the offer will be made again.
+// Returns true if the offer will be made again, without SRTP.
 static bool offer_plain_media(sip_call& call, unsigned code) {
     if (!call.exchange.is(sip_exchange::peer_must_answer) ||
         coder_bit(channels_first_coder(call.media.app().record)) & t38_coders ||
@@ -198,7 +198,7 @@ static bool on_modification_rejected(sip_call& call, unsigned code) {
             call.channel()->coders.restore();
     }
     if (call.media.assume_peer_coder(sip_current_coder(call)))
-        call.app_media.give_channels();
+        call.app_media.report_channels();
     return false;
 }
 
@@ -227,13 +227,13 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
             return;
         break;
     case sip_reinvite_reason::hold:
-        call.give_facility(fty_event_remote_hold_result{.error = 1});
+        call.report_facility(fty_event_remote_hold_result{.error = 1});
         break;
     case sip_reinvite_reason::retrieve:
         if (offer_plain_media(call, response.response_code()))
             return call.hold.retrieve_with_offer();
-        // No error here, or the call layer would stay on hold.
-        call.give_facility(fty_event_remote_retrieve_result{});
+        // Reports success, because the call layer would otherwise remain on hold.
+        call.report_facility(fty_event_remote_retrieve_result{});
         break;
     case sip_reinvite_reason::hold_notify:
     case sip_reinvite_reason::retrieve_notify:
@@ -247,15 +247,15 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
     sip_resume_after_invite(call, "recv_reject");
 }
 
-// Over TCP, only an offerless re-INVITE is retried: without a retry, neither side may learn the
-// other's media address. The side that began the dialog waits longer, so that they don't cross
-// again.
+// Over TCP, only an offerless re-INVITE that crossed one of the peer is retried: both were
+// rejected, so otherwise neither side would learn the other's new media address. The side that
+// began the dialog waits longer, so that the retries don't cross again.
 static bool repeat_after_glare(sip_call& call, sip_tac_invite& invite) {
     uint32_t ticks = glare_retry_ticks;
     if (invite.restart_count() >= max_glare_retries)
         return false;
     if (call.client()->port().reliable()) {
-        if (!call.exchange.is(sip_exchange::peer_must_offer))
+        if (!call.invites.has_crossed() || !call.exchange.is(sip_exchange::peer_must_offer))
             return false;
         invite.linger_for_restart();
         if (!call.dialog.is_begun_by_peer())
@@ -265,7 +265,7 @@ static bool repeat_after_glare(sip_call& call, sip_tac_invite& invite) {
     return true;
 }
 
-// True when the same transaction goes on, at once or after a while.
+// Returns true if the same INVITE is sent again, now or later.
 static bool repeat_invite(sip_call& call, sip_tac_invite& invite, const SIPMessage& response) {
     const unsigned code = response.response_code(), restarts = invite.restart_count();
     if (code == 491)
@@ -288,7 +288,7 @@ void sip_client::recv_reject(sip_tac_invite& tac, SIPMessage& response) {
     if (!call)
         return;
 
-    if (!call->invites.take_rejection(tac))
+    if (!call->invites.on_rejection(tac))
         return;
     if (tac.reason == sip_reinvite_reason::obsolete)
         call->invites.leave_sent();
@@ -301,7 +301,7 @@ void sip_client::recv_reject(sip_tac_invite& tac, SIPMessage& response) {
 
 // ---- No response at all
 
-// True when a new INVITE has gone to another address.
+// Returns true if a new INVITE was sent to another address.
 static bool on_setup_timeout(sip_call& call, const sip_tac_invite& invite) {
     if (invite.error_code() != sip_connect_failed)
         call.invites.cancel(408);
@@ -319,7 +319,7 @@ static void on_reinvite_timeout(sip_call& call) {
                   call.level(), call.call_number);
     const std::vector<coder_entry>& offered = call.media.app().record.coders;
     if (call.media.assume_peer_coder(offered.empty() ? sip_current_coder(call) : offered.front()))
-        call.app_media.give_channels();
+        call.app_media.report_channels();
 }
 
 static void on_invite_timeout(sip_call& call, const sip_tac_invite& invite) {
@@ -337,7 +337,6 @@ static void on_invite_timeout(sip_call& call, const sip_tac_invite& invite) {
     sip_resume_after_invite(call, "recv_timeout");
 }
 
-// Pointers to the transaction become null automatically when it ends.
 void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request, bool) {
     note("sip_client::recv_timeout(%s.%u) transport_error=%u ...", name(), level(),
          transaction.error_code());

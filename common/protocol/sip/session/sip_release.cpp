@@ -9,7 +9,7 @@ namespace tarv_os {
 
 // ---- With an announcement
 
-// False when the peer cannot be told to listen.
+// Asks the peer to listen to tones or an announcement. Returns false if that isn't possible.
 static bool announce_disconnect(sip_client& client, sip_call& call, const sig_event_disc& disc) {
     if (call.was_connected()) {
         if (!client.peer.allows_info() || !client.peer.accepts_qsig() ||

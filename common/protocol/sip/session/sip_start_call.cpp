@@ -30,7 +30,7 @@ uint8_t hops_left(const SIPMessage& invite) {
     return static_cast<uint8_t>(std::clamp(forwards, 1u, 256u) - 1);
 }
 
-// The response code for a refusal, or 0 if the processing power was reserved.
+// Reserves processing power for the call. Returns 0, or the response code of a refusal.
 unsigned admit_call(const SIPMessage& invite, int mips) {
     if (!meets_requirements(invite))
         return 420;
@@ -53,7 +53,7 @@ bool offers_messages(str::view sdp) {
     return first_stream != sdp.npos && sdp.substr(first_stream).starts_with("\nm=message ");
 }
 
-bool take_first_offer(sip_call& call, const char* sdp) {
+bool read_first_offer(sip_call& call, const char* sdp) {
     if (!sdp) { // we must make the offer (RFC 3261, section 13.2.1)
         call.hold.change_mode(sdp::direction::sendrecv);
         call.exchange.accept(sip_exchange_event::peer_requests_offer);
@@ -95,14 +95,14 @@ sig_party read_callee(const sip_client& client, const SIPMessage& invite,
     return SIP_URI(invite.header(by_uri ? sip_header::request_uri : sip_header::to)).get_party();
 }
 
-void take_parties(sip_call& call, const sip_identity& caller, const sig_party& callee) {
+void set_parties(sip_call& call, const sip_identity& caller, const sig_party& callee) {
     const sig_party calling = caller.party();
     call.parties.begin({.number = calling.number,
                         .name = caller.display_name(),
                         .id = calling.name,
                         .restricted = caller.restricted},
                        {.number = callee.number, .id = callee.name});
-    call.parties.take_remote_identity(caller.address);
+    call.parties.update_remote_identity(caller.address);
 }
 
 // ---- Ringing and automatic answer
@@ -170,7 +170,7 @@ sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<ev
 
     sip_call& call = sip_call::create_incoming(*client.sig_app, route_of_caller(*client.sig_app));
     call.encryption_grant.keep(mips);
-    call.take_dialog(invite);
+    call.adopt_dialog(invite);
     const char* sdp = sip_sdp_of(invite);
     if (offers_messages(sdp)) {
         call.service.begin(fty_event_im_setup::type.number);
@@ -181,7 +181,7 @@ sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<ev
     }
     call.route.follow(invite, tas);
     call.protection.read(invite);
-    if (!take_first_offer(call, sdp)) {
+    if (!read_first_offer(call, sdp)) {
         client.note("sip_client::start_call(%s.%u) No supported type of media offered!",
                     client.name(), client.level());
         tas.xmit_reject(488);
@@ -193,7 +193,7 @@ sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<ev
     call.reliability.read_invite(invite, client.peer.rtc_client() || !sdp);
 
     const sip_identity caller = read_caller(invite, client.provider.settings);
-    take_parties(call, caller, read_callee(client, invite, facilities));
+    set_parties(call, caller, read_callee(client, invite, facilities));
     sip_init_contact(call);
     sip_init_identity(call);
     if (call.parties.calling().name)

@@ -5,7 +5,8 @@
 
 namespace tarv_os {
 
-constexpr uint32_t client_hello_ticks = 5 * ticks_per_second; // how long a server waits for one
+// How long a server waits for a ClientHello.
+constexpr uint32_t client_hello_ticks = 5 * ticks_per_second;
 
 dtls::dtls(dtls_user& user, context_t context, const char* name, uint16_t id, bool trace)
     : trace_(trace, "DTLS.%s.%u: ", name, id), user_(user), user_context_(context) {
@@ -138,7 +139,7 @@ void dtls::timeout() {
     uint32_t limit = 4;
     if (state_ == state::connected)
         limit = 2;
-    else if (state_ == state::server_listening) // nothing was sent
+    else if (state_ == state::server_listening) // a server that waits has sent nothing to repeat
         limit = 0;
     if (writer_->repeat(limit))
         send_flight();

@@ -25,7 +25,7 @@ void dtls::read_server_flight(const sender& from) {
         trace_("Read HelloVerifyRequest");
         if (!context_->read_hello_verify_request(take(0)))
             return refuse("Read HelloVerifyRequest FAILED");
-        context_->transcript.restart(); // excludes this message, and the hello that it answers
+        context_->transcript.restart(); // leaves out this message, and the hello that it answers
         advance(1);
         writer_->clear_flight();
         return write_client_hello();
@@ -38,7 +38,7 @@ void dtls::read_server_flight(const sender& from) {
 
     if (!read_server_hello())
         return;
-    context_->take_new_session();
+    context_->adopt_new_session();
     if (!read_use_srtp_answer() || !read_certificate(1))
         return;
     if (certificate_requested) {
@@ -72,7 +72,7 @@ bool dtls::read_server_hello() {
     return good;
 }
 
-// The server has sent its ChangeCipherSpec right after its hello.
+// Resumes a session: the server sends its ChangeCipherSpec right after its hello.
 void dtls::resume_as_client() {
     if (!read_server_hello())
         return;

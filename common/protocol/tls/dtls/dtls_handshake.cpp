@@ -36,7 +36,7 @@ bool dtls::must_change_role(const packet& datagram, const ip_addr& peer_addr, ui
     if (!message.get_head(body))
         return false;
     if (state_ == state::client_hello_sent)
-        // Only as long as our hello has no answer.
+        // Once our hello is answered, our role is settled.
         return message.type == tls_message::client_hello && !buffers_->next();
     return state_ == state::server_listening && message.type == tls_message::hello_verify_request &&
            context_->read_hello_verify_request(body) &&
@@ -44,7 +44,7 @@ bool dtls::must_change_role(const packet& datagram, const ip_addr& peer_addr, ui
                                                 cookie_for({peer_addr, peer_port}));
 }
 
-// In other states, the owner must act first, or no more messages are expected.
+// In all other states, the engine waits for a result from its owner, or expects no more messages.
 void dtls::continue_handshake(const sender& from) {
     if (state_ == state::client_hello_sent)
         read_server_flight(from);

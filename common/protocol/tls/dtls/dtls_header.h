@@ -14,7 +14,7 @@ struct dtls_record_header {
     uint16_t version = 0;
     uint16_t epoch = 0;
     uint64_t sequence = 0; // 48 bits
-    uint16_t length = 0;   // of what follows
+    uint16_t length = 0;   // length of the record's contents
 
     bool look(const packet& datagram); // false if the record is incomplete
     void put_head(packet& body) const;

@@ -21,13 +21,13 @@ bool dtls::recv(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_
     packet left = datagram.bytes_only();
     bool taken = false;
     while (context_ && (peer_ || is == source::expected || !is_alert(left)) &&
-           take_record(left, from)) // a record may end the association
+           read_record(left, from)) // a record may end the association
         taken = true;
     return taken;
 }
 
 // False if the rest of the datagram must be ignored.
-bool dtls::take_record(packet& datagram, const sender& from) {
+bool dtls::read_record(packet& datagram, const sender& from) {
     dtls_record_header header;
     if (!header.look(datagram) ||
         header.type < static_cast<uint8_t>(tls_content::change_cipher_spec) ||

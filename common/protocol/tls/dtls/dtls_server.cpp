@@ -111,7 +111,7 @@ void dtls::expect_client_finished() {
     state_ = state::server_finishing;
     context_->derive_keys();
     advance(context_->certificate_requested() ? 3 : 1);
-    process_change_cipher_spec(); // it may be there already
+    process_change_cipher_spec(); // the ChangeCipherSpec may have arrived already
 }
 
 // ---- RSA results
@@ -120,7 +120,7 @@ void dtls::rsa_decrypt_result(packet message) {
     if (state_ != state::server_decrypting)
         return trace_("Unexpected RSA decrypt result");
     trace_("Read ClientKeyExchange");
-    context_->take_pre_master_secret(message);
+    context_->set_pre_master_secret(message);
     if (!context_->certificate_requested())
         return expect_client_finished();
 

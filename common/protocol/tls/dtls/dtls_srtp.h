@@ -25,7 +25,7 @@ public:
 
 private:
     const labelled_trace& trace_;
-    dtls_srtp_keys keys_; // without their material
+    dtls_srtp_keys keys_; // the keys themselves are added after the handshake
 };
 
 } // namespace tarv_os

@@ -300,7 +300,7 @@ TEST(dect_pages, import_their_own_exports) {
               users);
     EXPECT_EQ(client.command("do-import"), "<import cause=\"No users to import.\"/>");
 
-    const std::string handsets = "000010000009;\r\n000010000008;\r\n"; // newest first
+    const std::string handsets = "000010000008;\r\n000010000009;\r\n";
     EXPECT_EQ(client.upload(4, handsets), taken);
     EXPECT_EQ(client.command("do-import-unknown"), "<import status=\"ok\" counter=\"2\"/>");
     EXPECT_EQ(client.command("export-unknown"), handsets);

@@ -73,15 +73,15 @@ TEST(fax_document, every_run_length_has_the_code_used_by_libtiff) {
     const std::vector<std::string> theirs = far::encode_lines(rows);
     t4_decoder decoder;
     for (const uint8_t eol : {0, 1})
-        decoder.take(eol);
+        decoder.decode(eol);
     for (uint32_t white = 0; white < 2432; ++white) {
         std::string code = theirs[white];
         std::ranges::transform(code, code.begin(), reversed_bits);
         ASSERT_EQ(hex(line_of({white, 2432 - white}).substr(2)), hex(code)) << white;
         for (const char octet : code + '\0')
-            ASSERT_FALSE(decoder.take(octet));
-        const auto line = decoder.take(1);
-        ASSERT_TRUE(line && line->sound && line->pixels == 2432) << white;
+            ASSERT_FALSE(decoder.decode(octet));
+        const auto line = decoder.decode(1);
+        ASSERT_TRUE(line && line->is_valid && line->pixels == 2432) << white;
         ASSERT_EQ(hex(line->code.octets()), hex(code));
     }
 }

@@ -235,16 +235,24 @@ TEST(pbx_transfer, ends_a_hold_in_the_way_it_began) {
     }
 }
 
-TEST(pbx_transfer, a_holding_party_gets_no_result_of_a_former_partys_retrieval) {
-    office rig;
-    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
-    anna->send_facility(fty_event_remote_hold{});
-    const auto [consulting, carol] = rig.connect(rig.anna, "30", rig.carol);
-    carol->send_facility(fty_event_remote_hold{});
-    anna->send_facility(transfer_to("30", identify(*consulting)));
-    carol->received();
-    bob->send_facility(fty_event_remote_retrieve_result{});
-    EXPECT_EQ(carol->received(), "");
+TEST(pbx_transfer, the_new_party_gets_no_results_of_the_former_partys_requests) {
+    for (const bool carol_holds : {false, true}) {
+        office rig;
+        const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+        anna->send_facility(fty_event_remote_hold{});
+        const auto [consulting, carol] = rig.connect(rig.anna, "30", rig.carol);
+        if (carol_holds)
+            carol->send_facility(fty_event_remote_hold{});
+        anna->send_facility(transfer_to("30", identify(*consulting)));
+        carol->received();
+        if (!carol_holds)
+            bob->send_facility(fty_event_remote_hold_result{});
+        bob->send_facility(fty_event_remote_retrieve_result{});
+        EXPECT_EQ(carol->received(), "") << carol_holds;
+        carol->send_facility(fty_event_remote_retrieve{});
+        bob->send_facility(fty_event_remote_retrieve_result{});
+        EXPECT_EQ(carol->received(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT)") << carol_holds;
+    }
 }
 
 TEST(pbx_transfer, hanging_up_immediately_after_a_transfer_ends_the_hold) {

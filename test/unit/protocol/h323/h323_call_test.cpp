@@ -464,31 +464,31 @@ TEST_F(h323_trunk, an_unknown_peer_can_affect_only_its_own_calls) {
         {"08 02 0001 05 7e 0003 05 20b8", "84a2"}, // or with a malformed one
     };
     for (const ip_addr& target : {a.addr, b.addr}) {
-        memory_peer stranger(host);
-        ASSERT_TRUE(stranger.connect({target, 1720}));
+        memory_peer unknown_host(host);
+        ASSERT_TRUE(unknown_host.connect({target, 1720}));
         for (const auto& [message, answer] : cases) {
-            stranger.write(framed(message));
-            const bool answered = !stranger.read().empty();
+            unknown_host.write(framed(message));
+            const bool answered = !unknown_host.read().empty();
             EXPECT_EQ(answered ? hex(last(q931_type::release_complete).first(q931_ie::cause)) : "",
                       answer)
                 << message;
         }
-        stranger.write(bytes("03 00 0004"));
-        EXPECT_FALSE(stranger.connected());
+        unknown_host.write(bytes("03 00 0004"));
+        EXPECT_FALSE(unknown_host.connected());
     }
     EXPECT_EQ(caller.received() + callee.received(), "");
 }
 
 TEST_F(h323_trunk, a_peer_that_never_reads_its_answers_is_disconnected) {
     const std::string question = framed("08 02 0001 07"); // about an unknown call
-    memory_peer stranger(add_unknown_host());
-    ASSERT_TRUE(stranger.connect({b.addr, 1720}));
+    memory_peer unknown_host(add_unknown_host());
+    ASSERT_TRUE(unknown_host.connect({b.addr, 1720}));
     net.watch_streams = nullptr;
-    stranger.write(question);
+    unknown_host.write(question);
     net.is_jammed = true;
     int asked = 0;
-    for (; stranger.connected() && asked < 10000; ++asked)
-        stranger.write(question);
+    for (; unknown_host.connected() && asked < 10000; ++asked)
+        unknown_host.write(question);
     net.is_jammed = false;
     EXPECT_GT(asked, 1000); // merely slow peers are tolerated
     EXPECT_LT(asked, 1100);
@@ -516,7 +516,7 @@ TEST_F(h323_trunk, a_message_in_the_wrong_state_ends_its_call) {
 TEST_F(h323_trunk, a_release_ends_the_wait_for_the_end_of_h245) {
     memory_peer peer(add_unknown_host());
     peer.listen(1720);
-    const auto says = [&](q931_type type, h225_body body) {
+    const auto peer_sends = [&](q931_type type, h225_body body) {
         const user_user element{
             .body = body, .version = 5, .has_media = true, .media = {.tunneling = true}};
         peer.write(
@@ -527,10 +527,10 @@ TEST_F(h323_trunk, a_release_ends_the_wait_for_the_end_of_h245) {
     };
     app_call& caller = from.dial(
         {.addr = ip_addr::v4(192, 0, 2, 66), .media = app_media(channels_command::proposal)});
-    says(q931_type::connect, h225_body::connect);
+    peer_sends(q931_type::connect, h225_body::connect);
     caller.send(sig_event_rel{});
     EXPECT_EQ(caller.received_until_release(), "SIG_CONN");
-    says(q931_type::release_complete, h225_body::release_complete);
+    peer_sends(q931_type::release_complete, h225_body::release_complete);
     EXPECT_EQ(caller.received_until_release(), "SIG_REL");
 }
 

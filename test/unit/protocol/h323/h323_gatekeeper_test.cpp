@@ -271,12 +271,12 @@ TEST_F(h323_gatekeeper_with_two_ports, answers_from_the_port_that_was_asked) {
 // ---- Unauthenticated senders
 
 TEST_F(h323_gatekeeper, most_discoveries_by_unauthenticated_senders_are_dropped) {
-    ras_peer stranger(add_unknown_host(), 2000, gatekeeper);
+    ras_peer unknown_host(add_unknown_host(), 2000, gatekeeper);
     for (unsigned i = 0; i < 2100; ++i) {
         const auto port = static_cast<uint16_t>(3000 + i);
         net.deliver({{ip_addr::v4(198, 51, 100, 1), port},
                      gatekeeper,
-                     ras_encode(1, stranger.grq("anna"))});
+                     ras_encode(1, unknown_host.grq("anna"))});
         wire();
     }
     EXPECT_TRUE(mem_client_count_is("h323_ras_client", 2000));
@@ -314,9 +314,9 @@ TEST_F(h323_gatekeeper, replayed_messages_neither_register_nor_unregister) {
     const memory_endpoint itself{a.addr, 2000};
     net.deliver({itself, gatekeeper, overheard});
     EXPECT_EQ(wire(), "");
-    ras_peer stranger(add_unknown_host(), 2000, gatekeeper);
-    stranger.send(1, stranger.grq("anna"));
-    net.deliver({{stranger.here.ip, stranger.here.port}, gatekeeper, overheard});
+    ras_peer unknown_host(add_unknown_host(), 2000, gatekeeper);
+    unknown_host.send(1, unknown_host.grq("anna"));
+    net.deliver({{unknown_host.here.ip, unknown_host.here.port}, gatekeeper, overheard});
     EXPECT_EQ(wire(), "GRQ GCF RRJ");
     EXPECT_EQ(last_ras<ras::registration_reject>().reason, 11);
     EXPECT_EQ(ras_seen.back().tokens.count, 0); // no token to test passwords on
@@ -328,9 +328,9 @@ TEST_F(h323_gatekeeper, replayed_messages_neither_register_nor_unregister) {
 
 TEST_F(h323_gatekeeper, no_other_sender_can_act_for_a_registered_endpoint) {
     log_in(phone, "anna");
-    ras_peer neighbour(a.tcp, 2001, gatekeeper), stranger(add_unknown_host(), 2000, gatekeeper);
+    ras_peer neighbour(a.tcp, 2001, gatekeeper), unknown_host(add_unknown_host(), 2000, gatekeeper);
     const ras::unregistration_request urq{.endpoint_id = {u"00000001"}};
-    stranger.send(3, urq, signed_by(u"anna"));
+    unknown_host.send(3, urq, signed_by(u"anna"));
     neighbour.send(3, urq, signed_by(u"anna", "guessed"));
     neighbour.send(3, urq, signed_by(u"bob"));
     phone.send(3, urq);
@@ -349,9 +349,10 @@ TEST_F(h323_gatekeeper, no_other_sender_can_act_for_a_registered_endpoint) {
 }
 
 TEST_F(h323_gatekeeper, the_other_party_cannot_place_calls_with_an_admission) {
-    phone.send(1, phone.rrq("anna"));
+    log_in(phone, "anna");
     const auto admit = [&](uint8_t call, uint16_t reference, bool answered) {
-        phone.send(2, ras::admission_request{{{u"00000001"}, reference, {}, {call}, answered}});
+        phone.send(3, ras::admission_request{{{u"00000001"}, reference, {}, {call}, answered}},
+                   signed_by(u"anna"));
         EXPECT_TRUE(wire().ends_with("ACF"));
     };
     admit(1, 10, true);

@@ -378,11 +378,11 @@ TEST_F(h323_registration, accepts_only_calls_from_its_gatekeeper) {
     memory_host& elsewhere = add_unknown_host();
     const std::pair<std::string, const char*> cases[] = {
         {garbled, ""}, {sent, "SIG_SETUP"}, {sent, ""}, {bytes("0300 0007 08 00 62"), ""}};
-    for (const auto& [message, heard] : cases) {
+    for (const auto& [message, received] : cases) {
         memory_peer other(elsewhere);
         ASSERT_TRUE(other.connect({a.addr, port}));
         other.write(message);
-        EXPECT_EQ(phone.listener.received(), heard);
+        EXPECT_EQ(phone.listener.received(), received);
     }
     EXPECT_EQ(phone.received(), "RAS_REGISTRATION_UP");
 }
@@ -401,13 +401,13 @@ TEST_F(h323_registration,
     net.watch_streams = nullptr;
     EXPECT_EQ(phone.listener.received(), "SIG_SETUP");
 
-    for (const auto& [source, heard] : {std::pair(ip_addr::v4(10, 0, 0, 1), "SIG_SETUP"),
-                                        {ip_addr::v4(172, 31, 0, 1), "SIG_SETUP"},
-                                        {ip_addr::v4(172, 32, 0, 1), ""}}) {
+    for (const auto& [source, received] : {std::pair(ip_addr::v4(10, 0, 0, 1), "SIG_SETUP"),
+                                           {ip_addr::v4(172, 31, 0, 1), "SIG_SETUP"},
+                                           {ip_addr::v4(172, 32, 0, 1), ""}}) {
         memory_peer other(net.add_host(lib_string("FROM_%a", source).c_str(), source));
         ASSERT_TRUE(other.connect({a.addr, port}));
         other.write(sent);
-        EXPECT_EQ(phone.listener.received(), heard);
+        EXPECT_EQ(phone.listener.received(), received);
     }
     phone.send(ras_event_unregister{});
     pbx.registrars.front().send(ras_event_stop{});
@@ -516,26 +516,47 @@ TEST_F(h323_endpoint, signs_with_the_identifier_that_it_was_given) {
 
 TEST_F(h323_endpoint, signs_nothing_for_an_unknown_sender) {
     a.add_line(anna(anna_key));
-    ras_peer stranger(add_unknown_host(), 1719, gatekeeper.other);
+    ras_peer unknown_host(add_unknown_host(), 1719, gatekeeper.other);
     const uint16_t number = gatekeeper.take().number;
-    stranger.other = {a.addr, last_ras<ras::gatekeeper_request>().ras_address.port};
-    stranger.send(number,
-                  ras::gatekeeper_confirm{.ras_address = stranger.here, .wants_password = true});
+    unknown_host.other = {a.addr, last_ras<ras::gatekeeper_request>().ras_address.port};
+    unknown_host.send(
+        number, ras::gatekeeper_confirm{.ras_address = unknown_host.here, .wants_password = true});
     EXPECT_EQ(wire(), "GRQ GCF");
-    stranger.send(number, ras::gatekeeper_confirm{.ras_address = gatekeeper.here,
-                                                  .wants_password = true}); // its second address
+    unknown_host.send(number,
+                      ras::gatekeeper_confirm{.ras_address = gatekeeper.here,
+                                              .wants_password = true}); // its second address
     EXPECT_EQ(wire(), "GCF RRQ");
 }
 
 TEST_F(h323_endpoint, ignores_commands_of_an_unknown_sender) {
     h323_line& phone = registered();
-    ras_peer stranger(add_unknown_host(), 1719, gatekeeper.other);
-    stranger.send(1, ras::unregistration_request{});
-    stranger.send(2, ras::disengage_request{{{u"ep"}}});
-    stranger.send(3, ras::info_request{packet("reset")});
-    stranger.send(4, ras::vendor_message{packet(bytes("0300 41"))});
+    ras_peer unknown_host(add_unknown_host(), 1719, gatekeeper.other);
+    unknown_host.send(1, ras::unregistration_request{});
+    unknown_host.send(2, ras::disengage_request{{{u"ep"}}});
+    unknown_host.send(3, ras::info_request{packet("reset")});
+    unknown_host.send(4, ras::vendor_message{packet(bytes("0300 41"))});
     EXPECT_EQ(wire(), "URQ DRQ IRQ DATA");
     EXPECT_EQ(phone.received(), "RAS_REGISTRATION_UP");
+}
+
+// In a script, the clock stands still, so a signed message has the same bytes each time.
+TEST_F(h323_endpoint, the_same_message_ends_two_registrations_but_no_later_one) {
+    h323_line& phone = a.add_line(anna(anna_key));
+    const h235_credentials credentials{.key = octets(anna_key)};
+    const auto answer = [&](const ras_body& body) {
+        gatekeeper.send(gatekeeper.take().number, body, credentials);
+    };
+    for (const auto& [seconds_later, result] :
+         {std::pair(0, "RAS_REGISTRATION_DOWN"), {0, "RAS_REGISTRATION_DOWN"}, {5, ""}}) {
+        answer(ras::gatekeeper_confirm{.ras_address = gatekeeper.here, .wants_password = true});
+        the_kernel().date += seconds_later;
+        answer(ras::registration_confirm{.version = 4, .endpoint_id = {u"ep"}});
+        the_kernel().date -= seconds_later;
+        EXPECT_EQ(phone.received(), "RAS_REGISTRATION_UP");
+        gatekeeper.send(9, ras::unregistration_request{}, credentials);
+        EXPECT_EQ(phone.received(), result);
+        run_for(5 * ticks_per_second);
+    }
 }
 
 TEST_F(h323_endpoint, leaves_a_gatekeeper_without_tls) {

@@ -163,7 +163,7 @@ public:
     }
 
     void wind_up() {
-        strangers_.clear();
+        unknown_hosts_.clear();
         net.is_jammed = false;
         loses = nullptr;
         net.watch_streams = nullptr;
@@ -192,16 +192,16 @@ private:
 
     // Connections that succeed stay open for a while, and may send data.
     void scan_ports() {
-        if (strangers_.size() > 5)
-            strangers_.pop_front();
+        if (unknown_hosts_.size() > 5)
+            unknown_hosts_.pop_front();
         const ip_addr& target = one_in(2) ? a.addr : b.addr;
         for (uint16_t port = 32768; port < 32800; ++port) {
-            memory_peer& stranger = strangers_.emplace_back(outside_);
-            if (stranger.connect({target, port}) && one_in(2))
-                stranger.write(
+            memory_peer& unknown_host = unknown_hosts_.emplace_back(outside_);
+            if (unknown_host.connect({target, port}) && one_in(2))
+                unknown_host.write(
                     bytes(pick({"03 00 00 07 09 00 05", "03 00 00 04 00", "47 45 54 20 2f"})));
-            if (!stranger.connected())
-                strangers_.pop_back();
+            if (!unknown_host.connected())
+                unknown_hosts_.pop_back();
         }
     }
 
@@ -278,7 +278,7 @@ private:
     memory_peer deaf_{net.add_host("DEAF", ip_addr::v4(192, 0, 2, 77))};
     h323_line& to_deaf_ = a.add_line({.addr = ip_addr::v4(192, 0, 2, 77)});
     memory_host& outside_ = net.add_host("STRANGER", ip_addr::v4(192, 0, 2, 66));
-    std::list<memory_peer> strangers_;
+    std::list<memory_peer> unknown_hosts_;
 };
 
 TEST(h323_states, leaves_no_objects_after_random_events) {

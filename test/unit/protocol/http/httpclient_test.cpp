@@ -408,9 +408,9 @@ TEST_F(http_client, a_slow_user_does_not_end_a_tftp_upload) {
     tftp_server.send_to(tftp_server.take_datagrams().at(0).from, "\0\4\0\0"s);
     run_for(300);
     EXPECT_EQ(user.heard(), "");
-    user.tell(httpclient_event_send{packet("x")});
-    user.tell(httpclient_event_send{});
-    EXPECT_EQ(tftp_server.take_datagrams().at(0).data.str(), "\0\3\0\1x"s);
+    const std::string block(512, 'x');
+    user.tell(httpclient_event_send{packet(block)});
+    EXPECT_EQ(tftp_server.take_datagrams().at(0).data.str(), "\0\3\0\1"s + block);
     run_for(1500);
     EXPECT_EQ(user.heard(), "501:."); // the server has gone
 }

@@ -130,11 +130,11 @@ TEST_F(ldap_network, a_misbehaving_peer_leaves_no_objects) {
 TEST_F(ldap_network, the_oldest_unauthenticated_connection_is_closed_at_the_limit) {
     directory_user user(client, {.addr = server_addr});
     ASSERT_EQ(user.bind(account, "secret"), 0u);
-    std::list<memory_peer> strangers;
-    while (strangers.size() < 4097)
-        ASSERT_TRUE(strangers.emplace_back(client_tcp).connect({server_addr, ldap_port}));
-    EXPECT_FALSE(strangers.front().connected());
-    EXPECT_TRUE(std::next(strangers.begin())->connected());
+    std::list<memory_peer> unbound;
+    while (unbound.size() < 4097)
+        ASSERT_TRUE(unbound.emplace_back(client_tcp).connect({server_addr, ldap_port}));
+    EXPECT_FALSE(unbound.front().connected());
+    EXPECT_TRUE(std::next(unbound.begin())->connected());
     EXPECT_EQ(user.names("(cn=a*)"), "Anna");
 }
 

@@ -22,7 +22,7 @@ struct phone final : dtls_user, certificate_manager {
     explicit phone(const char* name) : engine(*this, 3, name, 1, true) { engine.initialize(this); }
 
     std::deque<packet> sent;
-    std::string heard;
+    std::string log;
     std::string received;
     std::string fingerprint; // our certificate's
     uint32_t timer = 0;      // its duration in ticks; 0: not running
@@ -43,12 +43,12 @@ struct phone final : dtls_user, certificate_manager {
 
     void initialized(context_t, byte_view digest) override { fingerprint = hex(digest); }
     void connected(context_t) override {
-        heard += "connected ";
+        log += "connected ";
         when_connected();
     }
     void connection_closed(context_t, dtls_error error) override {
         EXPECT_EQ(timer, 0u);
-        heard += lib_string("closed:%u ", error);
+        log += lib_string("closed:%u ", error);
     }
     void send(context_t, packet datagram) override {
         EXPECT_LE(datagram.length(), 1240);
@@ -58,7 +58,7 @@ struct phone final : dtls_user, certificate_manager {
     void timer_start(context_t, uint32_t ticks) override { timer = ticks; }
     void timer_stop(context_t) override { timer = 0; }
     void use_srtp_result(context_t, const srtp_key* mine, const srtp_key* theirs) override {
-        heard += lib_string("srtp:%x ", mine ? mine->suite : 0);
+        log += lib_string("srtp:%x ", mine ? mine->suite : 0);
         local = mine ? *mine : srtp_key{};
         remote = theirs ? *theirs : srtp_key{};
     }
@@ -82,7 +82,7 @@ struct phone final : dtls_user, certificate_manager {
     }
     tls_saved_session get_session() override { return session; }
     void save_session(const tls_saved_session& s) override {
-        heard += "saved ";
+        log += "saved ";
         session = s;
     }
     std::optional<tls_secret> resume_session(byte_view id) override {
@@ -194,7 +194,7 @@ TEST_F(dtls_engine, works_with_libssl) {
         libssl_peer::role peer;
         libssl_peer::settings settings;
         uint32_t options;
-        const char* heard;
+        const char* log;
     } const cases[] = {
         {client, {}, no_client_certificate, "saved connected "},
         {client,
@@ -224,7 +224,7 @@ TEST_F(dtls_engine, works_with_libssl) {
                                sees_certificate ? fingerprint_of(test_certificate()) : "");
             flights = talk(own, peer, lost);
             ASSERT_TRUE(peer.connected()) << peer.error << kernel.debug;
-            EXPECT_EQ(own.heard, c.heard);
+            EXPECT_EQ(own.log, c.log);
 
             own.engine.send_application_data(packet("from the phone"));
             own.recv(packet(peer.write("from libssl")));
@@ -241,7 +241,7 @@ TEST_F(dtls_engine, works_with_libssl) {
                 own.recv(packet(peer.close()));
             talk(own, peer);
             EXPECT_TRUE(peer.closed_by_other_side());
-            EXPECT_EQ(own.heard, std::string(c.heard) + "closed:0 ");
+            EXPECT_EQ(own.log, std::string(c.log) + "closed:0 ");
         }
     }
 }
@@ -250,8 +250,8 @@ TEST_F(dtls_engine, resumes_sessions) {
     phone client("client"), server("server");
     connect(client, server, use_srtp);
     talk(client, server);
-    EXPECT_EQ(client.heard, "saved connected srtp:22 ");
-    EXPECT_EQ(server.heard, "saved connected srtp:22 ");
+    EXPECT_EQ(client.log, "saved connected srtp:22 ");
+    EXPECT_EQ(server.log, "saved connected srtp:22 ");
 
     for (const bool known : {true, false}) {
         phone next_client("client"), next_server("server");
@@ -260,9 +260,9 @@ TEST_F(dtls_engine, resumes_sessions) {
             next_server.session = server.session;
         connect(next_client, next_server, use_srtp);
         talk(next_client, next_server);
-        const char* heard = known ? "connected srtp:22 " : "saved connected srtp:22 ";
-        EXPECT_EQ(next_client.heard, heard);
-        EXPECT_EQ(next_server.heard, heard);
+        const char* log = known ? "connected srtp:22 " : "saved connected srtp:22 ";
+        EXPECT_EQ(next_client.log, log);
+        EXPECT_EQ(next_server.log, log);
         EXPECT_EQ(next_client.local, next_server.remote);
         EXPECT_EQ(next_client.remote, next_server.local);
         EXPECT_NE(next_client.local, client.local);
@@ -277,7 +277,7 @@ TEST_F(dtls_engine, a_client_resumes_only_sessions_that_it_has_offered) {
     client.recv(packet(message(tls_message::server_hello, 0, without_id.write()) +
                        datagram_record(tls_content::change_cipher_spec, "\1") +
                        datagram_record(tls_content::handshake, "anything", 1)));
-    EXPECT_EQ(client.heard, "closed:3 ");
+    EXPECT_EQ(client.log, "closed:3 ");
 }
 
 TEST_F(dtls_engine, datagrams_may_be_truncated_duplicated_and_reordered) {
@@ -308,12 +308,12 @@ TEST_F(dtls_engine, datagrams_may_be_truncated_duplicated_and_reordered) {
             side->certificates.add(issuer);
             side->engine.initialize(side);
         }
-        for (const char* heard : {"saved connected ", "connected "}) {
-            client.heard = server.heard = {};
+        for (const char* log : {"saved connected ", "connected "}) {
+            client.log = server.log = {};
             connect(client, server);
             talk(client, server, way);
-            EXPECT_EQ(client.heard, heard);
-            EXPECT_EQ(server.heard, heard);
+            EXPECT_EQ(client.log, log);
+            EXPECT_EQ(server.log, log);
         }
     }
 }
@@ -335,8 +335,8 @@ TEST_F(dtls_engine, one_changed_byte_does_no_harm) {
                 passed += datagram.length();
                 to.recv(packet(bytes));
             });
-            EXPECT_NE(client.heard, "") << changed;
-            EXPECT_NE(server.heard, "") << changed;
+            EXPECT_NE(client.log, "") << changed;
+            EXPECT_NE(server.log, "") << changed;
             if (client.local.suite && server.local.suite) {
                 EXPECT_EQ(client.local, server.remote);
                 ++connected;
@@ -393,7 +393,7 @@ TEST_F(dtls_engine, needs_a_certificate) {
     client.engine.connect(tls_role::client, 0, {});
     client.certificates = {};
     client.engine.initialize(&client); // closes the association silently
-    EXPECT_EQ(client.heard, "");
+    EXPECT_EQ(client.log, "");
     EXPECT_EQ(client.timer, 0u);
     EXPECT_EQ(client.fingerprint, "");
     EXPECT_TRUE(client.dtls_disabled);
@@ -411,14 +411,14 @@ TEST_F(dtls_engine, gives_up_after_repeated_time_outs) {
     server.engine.unpause();
     EXPECT_EQ(server.timer, 250u);
     server.engine.timeout();
-    EXPECT_EQ(server.heard, "closed:1 ");
+    EXPECT_EQ(server.log, "closed:1 ");
 
     for (const uint32_t ticks : {50, 100, 200, 400, 800}) {
         EXPECT_EQ(client.timer, ticks);
-        EXPECT_EQ(client.heard, "");
+        EXPECT_EQ(client.log, "");
         client.engine.timeout();
     }
-    EXPECT_EQ(client.heard, "closed:1 ");
+    EXPECT_EQ(client.log, "closed:1 ");
     ASSERT_EQ(client.sent.size(), 5u);
     EXPECT_TRUE(client.sent[0].equal(client.sent[4]));
 }
@@ -455,9 +455,9 @@ TEST_F(dtls_engine, the_peer_is_verified_by_its_fingerprint) {
         phone client("client"), server("server");
         connect(client, server, use_srtp, fingerprint);
         talk(client, server);
-        EXPECT_EQ(client.heard, matches ? "saved connected srtp:22 " : "srtp:0 closed:4 ")
+        EXPECT_EQ(client.log, matches ? "saved connected srtp:22 " : "srtp:0 closed:4 ")
             << hex(fingerprint);
-        EXPECT_EQ(server.heard,
+        EXPECT_EQ(server.log,
                   matches ? "saved connected srtp:22 " : "saved connected srtp:22 closed:0 ");
     }
 }
@@ -478,14 +478,14 @@ TEST_F(dtls_engine, badly_encrypted_secrets_all_fail_alike) {
         client.spoil_secret = way;
         connect(client, server);
         talk(client, server);
-        EXPECT_EQ(client.heard, "closed:1 ");
-        EXPECT_EQ(server.heard, "closed:1 ");
+        EXPECT_EQ(client.log, "closed:1 ");
+        EXPECT_EQ(server.log, "closed:1 ");
     }
     phone client("client"), server("server");
     client.spoil_secret = [](packet& ciphertext) { ciphertext = {}; };
     connect(client, server);
     talk(client, server);
-    EXPECT_EQ(client.heard, "closed:3 ");
+    EXPECT_EQ(client.log, "closed:3 ");
 }
 
 TEST_F(dtls_engine, application_data_is_accepted_only_from_a_verified_peer) {
@@ -498,7 +498,7 @@ TEST_F(dtls_engine, application_data_is_accepted_only_from_a_verified_peer) {
     client.engine.recv(packet(datagram_record(tls_content::application_data, "hello", 1)), addr,
                        port);
     EXPECT_EQ(client.received, "");
-    EXPECT_EQ(client.heard, "saved connected ");
+    EXPECT_EQ(client.log, "saved connected ");
 }
 
 TEST_F(dtls_engine, the_owner_may_close_before_everything_is_read) {
@@ -510,8 +510,8 @@ TEST_F(dtls_engine, the_owner_may_close_before_everything_is_read) {
         twice.join(datagram);
         to.recv(twice);
     });
-    EXPECT_EQ(client.heard, "saved connected srtp:0 closed:0 ");
-    EXPECT_EQ(server.heard, "saved connected srtp:22 closed:0 ");
+    EXPECT_EQ(client.log, "saved connected srtp:0 closed:0 ");
+    EXPECT_EQ(server.log, "saved connected srtp:22 closed:0 ");
 }
 
 TEST_F(dtls_engine, negotiates_srtp) {
@@ -552,7 +552,7 @@ TEST_F(dtls_engine, negotiates_srtp) {
             message(tls_message::server_hello, 0, other.write_server_hello()) +
             message(tls_message::certificate, 1, other.write_certificate(client.certificates)) +
             message(tls_message::server_hello_done, 2, {})));
-        EXPECT_EQ(client.heard, c.accepted ? "" : "srtp:0 closed:5 ");
+        EXPECT_EQ(client.log, c.accepted ? "" : "srtp:0 closed:5 ");
         EXPECT_EQ(client.rsa_work.size(), c.accepted ? 1u : 0u);
     }
 }

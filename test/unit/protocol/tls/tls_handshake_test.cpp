@@ -59,7 +59,7 @@ struct manual_client {
         put(tls_message::finished, context.write_finished());
     }
 
-    std::string heard; // message types, "alert:" and its number, application data
+    std::string log; // message types, "alert:" and its number, application data
     tls_context context{tls_transport::stream, tls_role::client};
 
 private:
@@ -69,9 +69,9 @@ private:
         else if (type == tls_content::change_cipher_spec)
             read = context.create_session(tls_direction::read);
         else if (type == tls_content::alert)
-            heard += lib_string("alert:%u ", body.str()[1]);
+            log += lib_string("alert:%u ", body.str()[1]);
         else
-            heard += body.str();
+            log += body.str();
     }
     void take_message(packet message) {
         uint8_t type;
@@ -83,7 +83,7 @@ private:
         message.drop_head(4);
         EXPECT_TRUE(!hello || context.read_server_hello(message));
         EXPECT_TRUE(!finished || context.read_finished(message, before));
-        heard += lib_string("%u ", type);
+        log += lib_string("%u ", type);
     }
 
     tls_user& server;
@@ -114,23 +114,23 @@ TEST_F(tls_sockets, work_with_libssl) {
                         talk(own, peer);
                         ASSERT_TRUE(peer.connected()) << peer.error << kernel.debug;
                         EXPECT_EQ(SSL_session_reused(peer.ssl()), resumed);
-                        EXPECT_EQ(own.heard, !own_is_server ? "connected:test+test.example:11 "
-                                             : mutual       ? "accepted:test+test.example:11 "
-                                                            : "accepted:+:00 ");
+                        EXPECT_EQ(own.log, !own_is_server ? "connected:test+test.example:11 "
+                                           : mutual       ? "accepted:test+test.example:11 "
+                                                          : "accepted:+:00 ");
 
                         const std::string much(20000, 'x');
-                        own.tell(socket_event_send{packet(much)});
+                        own.send_event(socket_event_send{packet(much)});
                         own.ask(10000);
                         own.receive(peer.write(much));
                         talk(own, peer);
                         EXPECT_EQ(own.received, much);
                         EXPECT_EQ(peer.received, much);
-                        EXPECT_TRUE(own.heard.ends_with("sent "));
+                        EXPECT_TRUE(own.log.ends_with("sent "));
 
                         session = peer.session();
                         settings.session = session.get();
-                        own.tell(socket_event_shutdown{});
-                        EXPECT_TRUE(own.heard.ends_with("down:0 "));
+                        own.send_event(socket_event_shutdown{});
+                        EXPECT_TRUE(own.log.ends_with("down:0 "));
                         talk(own, peer);
                         EXPECT_TRUE(peer.closed_by_other_side());
                     }
@@ -152,7 +152,7 @@ TEST_F(tls_sockets, renegotiate_with_libssl) {
                 own.begin(side == client ? tls_role::server : tls_role::client);
                 talk(own, peer);
                 EXPECT_EQ(SSL_session_reused(peer.ssl()), i);
-                const std::string heard = own.heard;
+                const std::string log = own.log;
                 session = peer.session();
                 settings.session = session.get();
 
@@ -162,12 +162,12 @@ TEST_F(tls_sockets, renegotiate_with_libssl) {
                 talk(own, peer);
                 EXPECT_FALSE(SSL_renegotiate_pending(peer.ssl()));
                 EXPECT_TRUE(peer.connected()) << peer.error;
-                EXPECT_EQ(own.heard, heard); // only the first handshake is reported
-                own.tell(socket_event_send{packet("from here")});
+                EXPECT_EQ(own.log, log); // only the first handshake is reported
+                own.send_event(socket_event_send{packet("from here")});
                 own.receive(peer.write("from there"));
                 talk(own, peer);
                 EXPECT_EQ(own.received + peer.received, "from therefrom here");
-                own.tell(socket_event_shutdown{});
+                own.send_event(socket_event_shutdown{});
                 talk(own, peer);
             }
         }
@@ -185,7 +185,7 @@ TEST_F(tls_sockets, a_server_keeps_its_key_during_a_connection) {
     SSL_do_handshake(peer.ssl());
     talk(own, peer);
     EXPECT_EQ(peer.error, "sslv3 alert bad certificate");
-    EXPECT_EQ(own.heard, "connected:test+test.example:11 down:2 ");
+    EXPECT_EQ(own.log, "connected:test+test.example:11 down:2 ");
 }
 
 // Each message costs a log entry, a decryption, or an answer that the peer may leave unread.
@@ -223,7 +223,7 @@ TEST_F(tls_sockets, a_peer_that_sends_only_warnings_and_handshakes_is_disconnect
         own.ask(100);
         for (int i = 0; i < 150 && own.tcp(); ++i)
             c.goes_on(client);
-        EXPECT_EQ(own.tcp() != nullptr, c.stays) << own.heard;
+        EXPECT_EQ(own.tcp() != nullptr, c.stays) << own.log;
     }
 }
 
@@ -246,7 +246,7 @@ TEST_F(tls_sockets, messages_may_be_split_into_records) {
             flight = all;
         });
         EXPECT_TRUE(peer.connected());
-        EXPECT_NE(own.heard, "");
+        EXPECT_NE(own.log, "");
     }
 }
 
@@ -259,9 +259,9 @@ TEST_F(tls_sockets, clients_may_support_only_triple_des) {
     client.put(tls_message::client_hello, packet(hello));
     client.exchange_keys();
     client.finish();
-    EXPECT_EQ(client.heard, "2 11 14 20 ");
+    EXPECT_EQ(client.log, "2 11 14 20 ");
     EXPECT_EQ(client.context.server_hello.suite, tls_suite::rsa_3des);
-    EXPECT_EQ(own.heard, "accepted:+:00 ");
+    EXPECT_EQ(own.log, "accepted:+:00 ");
     own.ask(100);
     client.put(tls_content::application_data, packet("hello"));
     EXPECT_EQ(own.received, "hello");
@@ -280,16 +280,16 @@ TEST_F(tls_sockets, clients_must_prove_their_identity_in_each_handshake) {
                 client.exchange_keys();
                 client.verify();
                 client.finish();
-                EXPECT_EQ(std::exchange(client.heard, {}), "2 11 13 14 20 ");
-                EXPECT_EQ(std::exchange(own.heard, {}), "accepted:test+test.example:11 ");
+                EXPECT_EQ(std::exchange(client.log, {}), "2 11 13 14 20 ");
+                EXPECT_EQ(std::exchange(own.log, {}), "accepted:test+test.example:11 ");
                 own.ask(100);
             }
             client.greet();
             client.certify(chain);
             client.exchange_keys();
             client.finish();
-            EXPECT_EQ(client.heard, "2 11 13 14 alert:40 ");
-            EXPECT_EQ(own.heard, "down:2 ");
+            EXPECT_EQ(client.log, "2 11 13 14 alert:40 ");
+            EXPECT_EQ(own.log, "down:2 ");
         }
 }
 
@@ -301,7 +301,7 @@ TEST_F(tls_sockets, a_hello_at_the_wrong_time_changes_nothing) {
     client.put(tls_message::client_hello, packet("what?"));
     client.exchange_keys();
     client.finish();
-    EXPECT_EQ(client.heard, "2 11 14 alert:100 20 ");
+    EXPECT_EQ(client.log, "2 11 14 alert:100 20 ");
 }
 
 TEST_F(tls_sockets, badly_encrypted_secrets_all_fail_alike) {
@@ -316,7 +316,7 @@ TEST_F(tls_sockets, badly_encrypted_secrets_all_fail_alike) {
         client.put(tls_message::client_key_exchange, tls_write_value(ciphertext));
         client.context.derive_keys();
         client.finish();
-        EXPECT_EQ(client.heard, "2 11 14 alert:20 ");
+        EXPECT_EQ(client.log, "2 11 14 alert:20 ");
     }
 }
 
@@ -332,7 +332,7 @@ TEST_F(tls_sockets, a_secret_split_over_two_blocks_is_rejected) {
     client.put(tls_message::client_key_exchange, tls_write_value(halves));
     client.context.derive_keys();
     client.finish();
-    EXPECT_EQ(client.heard, "2 11 14 alert:20 ");
+    EXPECT_EQ(client.log, "2 11 14 alert:20 ");
 }
 
 TEST_F(tls_sockets, clients_may_prove_their_identity_only_once) {
@@ -344,7 +344,7 @@ TEST_F(tls_sockets, clients_may_prove_their_identity_only_once) {
     client.exchange_keys();
     client.verify();
     client.verify();
-    EXPECT_EQ(client.heard, "2 11 13 14 alert:10 ");
+    EXPECT_EQ(client.log, "2 11 13 14 alert:10 ");
 }
 
 TEST_F(tls_sockets, servers_reject_an_unrequested_certificate) {
@@ -353,7 +353,7 @@ TEST_F(tls_sockets, servers_reject_an_unrequested_certificate) {
     manual_client client(own);
     client.greet();
     client.certify({{packet(test_certificate())}});
-    EXPECT_EQ(client.heard, "2 11 14 alert:10 ");
+    EXPECT_EQ(client.log, "2 11 14 alert:10 ");
 }
 
 TEST_F(tls_sockets, an_unreadable_certificate_proves_nothing) {
@@ -365,13 +365,13 @@ TEST_F(tls_sockets, an_unreadable_certificate_proves_nothing) {
     client.exchange_keys();
     client.verify();
     client.finish();
-    EXPECT_EQ(std::exchange(client.heard, {}), "2 11 13 14 20 ");
+    EXPECT_EQ(std::exchange(client.log, {}), "2 11 13 14 20 ");
     own.ask(100);
     client.greet();
     client.put(tls_message::certificate, packet("what?"));
     client.exchange_keys();
     client.verify(); // signed with the earlier key
-    EXPECT_EQ(client.heard, "2 11 13 14 alert:50 ");
+    EXPECT_EQ(client.log, "2 11 13 14 alert:50 ");
 }
 
 TEST_F(tls_sockets, servers_may_send_their_certificate_only_once) {
@@ -409,7 +409,7 @@ TEST_F(tls_sockets, alerts_state_the_error) {
     const struct {
         std::string received;
         const char* sent;
-        const char* heard;
+        const char* log;
         const char* logged;
     } cases[] = {
         {record(tls_content::application_data, "hello"), "020a", "down:2 ", "c010a Unexpected"},
@@ -437,7 +437,7 @@ TEST_F(tls_sockets, alerts_state_the_error) {
         own.receive(c.received);
         const std::string sent = own.sent();
         EXPECT_EQ(hex(sent.substr(std::min<size_t>(sent.size(), 5))), c.sent);
-        EXPECT_EQ(own.heard, c.heard);
+        EXPECT_EQ(own.log, c.log);
         EXPECT_EQ(store().logged.substr(0, strlen(c.logged)), c.logged);
         EXPECT_EQ(store().logged.empty(), *c.logged == 0);
     }
@@ -464,12 +464,12 @@ TEST_F(tls_sockets, changed_or_missing_bytes_end_the_connection) {
                 });
                 // The version in the first record's header is ignored.
                 const bool harmless = at >= passed || (!cut && (at == 1 || at == 2));
-                EXPECT_EQ(own.heard.find("ed:") != std::string::npos, harmless)
-                    << lib_string("%u %u %u: %s", side, cut, at, own.heard);
+                EXPECT_EQ(own.log.find("ed:") != std::string::npos, harmless)
+                    << lib_string("%u %u %u: %s", side, cut, at, own.log);
                 if (own.tcp())
                     own.tcp()->close();
                 serial_queue_run();
-                EXPECT_EQ(own.heard.find("down:") != std::string::npos, !harmless);
+                EXPECT_EQ(own.log.find("down:") != std::string::npos, !harmless);
             } while (at++ < passed);
             EXPECT_GT(passed, 250u);
         }
@@ -508,11 +508,11 @@ TEST_F(tls_sockets, accept_the_hello_of_ssl_2) {
         client.put(std::string{static_cast<char>(0x80 | hello.size() >> 8),
                                static_cast<char>(hello.size())} +
                    hello);
-        if (client.heard == "2 11 14 ") {
+        if (client.log == "2 11 14 ") {
             client.exchange_keys();
             client.finish();
         }
-        EXPECT_EQ(client.heard, c.answer);
+        EXPECT_EQ(client.log, c.answer);
     }
 }
 
@@ -522,7 +522,7 @@ TEST_F(tls_sockets, certificates_are_checked_as_the_options_say) {
     const struct {
         x509_result opinion;
         uint32_t options;
-        const char *asked, *heard, *error;
+        const char *asked, *log, *error;
     } cases[] = {
         {x509_result::ok, 0, "strict ", "connected:test+test.example:11 ", ""},
         {x509_result::ok, untrusted, "lenient ", "connected:test+test.example:11 ", ""},
@@ -544,7 +544,7 @@ TEST_F(tls_sockets, certificates_are_checked_as_the_options_say) {
         tls_user own(c.options);
         own.begin(tls_role::client);
         talk(own, peer);
-        EXPECT_EQ(own.heard, c.heard);
+        EXPECT_EQ(own.log, c.log);
         EXPECT_EQ(store().asked, c.asked);
         EXPECT_EQ(peer.error, c.error);
     }

@@ -30,7 +30,7 @@ protected:
         context.server_hello.version = version;
         tls_secret pre_master;
         std::iota(pre_master.begin(), pre_master.end(), 0);
-        context.secrets.take_pre_master(packet(pre_master), std::nullopt);
+        context.secrets.set_pre_master(packet(pre_master), std::nullopt);
         context.client_hello.random.fill(0x11);
         context.server_hello.random.fill(0x22);
         EXPECT_TRUE(context.derive_keys());

@@ -155,18 +155,18 @@ struct tls_user final : serial {
     }
 
     template <class E>
-    void tell(E e) {
+    void send_event(E e) {
         send(*used, std::move(e));
         serial_queue_run();
     }
     void begin(tls_role role) {
         if (role == tls_role::client)
-            return tell(socket_event_connect{peer_addr, 443, cert_name});
+            return send_event(socket_event_connect{peer_addr, 443, cert_name});
         tls_user listener;
-        listener.tell(socket_event_accept{used, cert_name});
+        listener.send_event(socket_event_accept{used, cert_name});
     }
     void ask(int count, uint32_t options = socket_event_recv::partial) {
-        tell(socket_event_recv{count, options});
+        send_event(socket_event_recv{count, options});
     }
     tcp_socket* tcp() const { return dynamic_cast<tcp_socket*>(tcp_.get()); } // null once closed
     std::string sent() { return std::exchange(*sent_, {}); }
@@ -178,7 +178,7 @@ struct tls_user final : serial {
 
     socket* used = nullptr;
     text cert_name;
-    std::string heard;
+    std::string log;
     std::string received;
     bool reads_on = true;
 
@@ -187,21 +187,21 @@ private:
     std::shared_ptr<std::string> sent_;
     void serial_event(serial*, event& e) override {
         if (auto* up = e.as<socket_event_connect_complete>())
-            heard += lib_string("connected:%s+%s:%u%u ", up->remote_cert_name.c_str(),
-                                up->dns_names.str(), up->trusted, up->secure);
+            log += lib_string("connected:%s+%s:%u%u ", up->remote_cert_name.c_str(),
+                              up->dns_names.str(), up->trusted, up->secure);
         else if (auto* up = e.as<socket_event_accept_complete>())
-            heard += lib_string("accepted:%s+%s:%u%u ", up->remote_cert_name.c_str(),
-                                up->dns_names.str(), up->trusted, up->secure);
+            log += lib_string("accepted:%s+%s:%u%u ", up->remote_cert_name.c_str(),
+                              up->dns_names.str(), up->trusted, up->secure);
         else if (auto* down = e.as<socket_event_shutdown>())
-            heard += lib_string("down:%u ", down->error);
+            log += lib_string("down:%u ", down->error);
         else if (e.is<socket_event_send_result>())
-            heard += "sent ";
+            log += "sent ";
         else if (e.is<socket_event_listen_cancel_complete>())
-            heard += "cancelled ";
+            log += "cancelled ";
         else if (auto* data = e.as<socket_event_recv_result>()) {
             received += data->data.str();
             if (data->result == socket_event_recv_result::closed)
-                heard += "closed ";
+                log += "closed ";
             else if (reads_on)
                 send(*used, socket_event_recv{10000, socket_event_recv::partial});
         }

@@ -42,8 +42,10 @@ TEST_F(tls_sockets, read_no_more_than_the_user_wants) {
 TEST_F(tls_sockets, close_in_any_order) {
     enum class phase { created, handshake, connected };
     using step = void (*)(tls_user & own);
-    const step user_closes = [](tls_user& own) { own.tell(socket_event_shutdown{}); };
-    const step user_aborts = [](tls_user& own) { own.tell(socket_event_shutdown{.abort = true}); };
+    const step user_closes = [](tls_user& own) { own.send_event(socket_event_shutdown{}); };
+    const step user_aborts = [](tls_user& own) {
+        own.send_event(socket_event_shutdown{.abort = true});
+    };
     const step peer_closes = [](tls_user& own) {
         own.tcp()->close();
         serial_queue_run();
@@ -56,12 +58,12 @@ TEST_F(tls_sockets, close_in_any_order) {
     const step sends = [](tls_user& own) { // more than TCP has room for
         if (own.tcp())
             own.tcp()->has_room = false;
-        own.tell(socket_event_send{packet("much")});
+        own.send_event(socket_event_send{packet("much")});
     };
     const struct {
         phase when;
         std::vector<step> steps;
-        const char* heard;
+        const char* log;
     } cases[] = {
         {phase::created, {user_closes}, "down:0 "},
         {phase::created, {tcp_fails, user_closes}, "down:0 "},
@@ -88,10 +90,10 @@ TEST_F(tls_sockets, close_in_any_order) {
             own.begin(tls_role::server);
         if (c.when == phase::connected)
             talk(own, peer);
-        own.heard.clear();
+        own.log.clear();
         for (const step s : c.steps)
             s(own);
-        EXPECT_EQ(own.heard, c.heard);
+        EXPECT_EQ(own.log, c.log);
     }
 }
 
@@ -101,7 +103,7 @@ TEST_F(tls_sockets, deliver_data_received_before_the_end) {
         tls_user own;
         own.begin(tls_role::server);
         talk(own, peer);
-        own.heard.clear();
+        own.log.clear();
         own.ask(100, 0);
         own.receive(peer.write(std::string(60, 'x')));
         EXPECT_EQ(own.received, "");
@@ -111,11 +113,11 @@ TEST_F(tls_sockets, deliver_data_received_before_the_end) {
             own.tcp()->close();
         serial_queue_run();
         EXPECT_EQ(own.received.size(), 60u);
-        EXPECT_EQ(own.heard, "closed ");
+        EXPECT_EQ(own.log, "closed ");
         peer.talk(own.sent());
         EXPECT_EQ(peer.closed_by_other_side(), says_goodbye);
-        own.tell(socket_event_shutdown{});
-        EXPECT_EQ(own.heard, "closed down:0 ");
+        own.send_event(socket_event_shutdown{});
+        EXPECT_EQ(own.log, "closed down:0 ");
     }
 }
 
@@ -123,19 +125,19 @@ TEST_F(tls_sockets, plain_connections_may_be_upgraded) {
     libssl_peer peer(libssl_peer::role::server, {});
     tls_user own(socket_option::tls_upgrade);
     own.begin(tls_role::client);
-    own.tell(socket_event_send{packet("CONNECT")});
+    own.send_event(socket_event_send{packet("CONNECT")});
     own.ask(10);
     own.reads_on = false;
     own.receive("200 please");
     EXPECT_EQ(own.received, "200 please");
     EXPECT_EQ(own.sent(), "CONNECT");
-    EXPECT_EQ(own.heard, "connected:+:00 sent ");
+    EXPECT_EQ(own.log, "connected:+:00 sent ");
 
-    own.tell(socket_event_tls_upgrade{});
-    own.tell(socket_event_send{packet("too early")});
+    own.send_event(socket_event_tls_upgrade{});
+    own.send_event(socket_event_send{packet("too early")});
     talk(own, peer);
-    EXPECT_EQ(own.heard, "connected:+:00 sent connected:test+test.example:11 ");
-    own.tell(socket_event_send{packet("hello")});
+    EXPECT_EQ(own.log, "connected:+:00 sent connected:test+test.example:11 ");
+    own.send_event(socket_event_send{packet("hello")});
     talk(own, peer);
     EXPECT_EQ(peer.received, "hello");
 
@@ -143,27 +145,27 @@ TEST_F(tls_sockets, plain_connections_may_be_upgraded) {
     other.begin(tls_role::client);
     other.tcp()->reset();
     serial_queue_run();
-    EXPECT_EQ(other.heard, "connected:+:00 down:0 ");
+    EXPECT_EQ(other.log, "connected:+:00 down:0 ");
 }
 
 TEST_F(tls_sockets, servers_accept_connections_of_a_listener) {
     for (const bool assigned : {false, true}) {
         libssl_peer peer(libssl_peer::role::client, {});
         tls_user listener, own;
-        listener.tell(socket_event_bind{.port = 443});
+        listener.send_event(socket_event_bind{.port = 443});
         EXPECT_EQ(listener.used->local_port, 443);
         store().asked.clear();
         if (assigned) {
-            listener.tell(socket_event_listen_assign{own.used});
-            own.tell(socket_event_accept{.local_cert_name = "example.org"});
+            listener.send_event(socket_event_listen_assign{own.used});
+            own.send_event(socket_event_accept{.local_cert_name = "example.org"});
         } else {
-            listener.tell(socket_event_accept{own.used, "example.org"});
+            listener.send_event(socket_event_accept{own.used, "example.org"});
         }
         talk(own, peer);
-        EXPECT_EQ(own.heard, "accepted:+:00 ");
+        EXPECT_EQ(own.log, "accepted:+:00 ");
         EXPECT_EQ(store().asked, "example.org");
-        listener.tell(socket_event_listen_cancel{});
-        EXPECT_EQ(listener.heard, "cancelled ");
+        listener.send_event(socket_event_listen_cancel{});
+        EXPECT_EQ(listener.log, "cancelled ");
         EXPECT_EQ(listener.tcp(), nullptr);
     }
 }
@@ -176,7 +178,7 @@ TEST_F(tls_sockets, provider_keeps_them_until_they_are_closed) {
     own.send(provider, serial_event_close{.closing = own.used});
     own.send(provider, serial_event_close{.closing = &own});
     talk(own, peer);
-    EXPECT_EQ(own.heard, "accepted:+:00 ");
+    EXPECT_EQ(own.log, "accepted:+:00 ");
 
     packet dump;
     mem_client_dump("tls_socket", dump);
@@ -197,10 +199,10 @@ TEST_F(tls_sockets, limit_the_memory_for_incomplete_handshakes) {
         held.emplace_back().begin(tls_role::server);
         held.back().receive("\x16\3\1\xff\xff");
     }
-    EXPECT_EQ(held.front().heard, "down:7 ");
-    EXPECT_EQ(std::ranges::count(held, "", &tls_user::heard), 8'000'000 / 0xffff);
+    EXPECT_EQ(held.front().log, "down:7 ");
+    EXPECT_EQ(std::ranges::count(held, "", &tls_user::log), 8'000'000 / 0xffff);
     talk(own, peer);
-    EXPECT_EQ(own.heard, "accepted:+:00 ");
+    EXPECT_EQ(own.log, "accepted:+:00 ");
 }
 
 TEST_F(tls_sockets, close_automatically_when_their_user_has_gone) {
@@ -210,7 +212,7 @@ TEST_F(tls_sockets, close_automatically_when_their_user_has_gone) {
         SCOPED_TRACE(phase);
         auto own = std::make_unique<tls_user>();
         if (*phase == 'l')
-            own->tell(socket_event_listen{});
+            own->send_event(socket_event_listen{});
         else
             own->begin(tls_role::server);
         if (*phase == 'h')
@@ -236,7 +238,7 @@ TEST_F(tls_sockets, renegotiate_only_when_allowed) {
     SSL_do_handshake(peer.ssl());
     talk(own, peer);
     EXPECT_EQ(peer.error, "no renegotiation");
-    EXPECT_EQ(own.heard, "connected:test+test.example:11 down:7 "); // libssl gives up
+    EXPECT_EQ(own.log, "connected:test+test.example:11 down:7 "); // libssl gives up
 }
 
 TEST(tls_session_cache, keeps_256_sessions_for_an_hour) {

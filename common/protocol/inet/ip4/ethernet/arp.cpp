@@ -196,24 +196,21 @@ bool arp::learn(arp_entry& entry, const mac_addr& mac) {
     return true;
 }
 
-// A message whose sender is also its target announces the sender to the whole link (RFC 5227,
-// section 3). It only updates an existing entry.
 void arp::receive(const packet& bytes) {
     arp_message message;
     if (!look_header(bytes, message) || message.sender_mac == link_.own_mac())
         return;
-    const bool for_us = is_for_us(message);
-    if (!for_us && message.target != message.sender)
-        return;
-    const bool asks = for_us && message.operation == arp_message::request;
     arp_entry* entry = find(message.sender);
-    if (!entry && asks)
-        entry = &add(message.sender);
-    if (!for_us && entry && entry->resolved_at &&
-        (!checks_mac || entry->mac == message.sender_mac)) {
-        entry->mac = message.sender_mac; // its time goes on: scripts don't know of this message
+    if (!is_for_us(message)) {
+        // A host that announces itself to the whole link (RFC 5227, section 3) may have moved to
+        // another MAC. Its entry still expires when it would have.
+        if (message.target == message.sender && entry && entry->resolved_at && !checks_mac)
+            entry->mac = message.sender_mac;
         return;
     }
+    const bool asks = message.operation == arp_message::request;
+    if (!entry && asks)
+        entry = &add(message.sender);
     if (entry && learn(*entry, message.sender_mac) && asks)
         transmit(message.sender_mac, {arp_message::reply, link_.own_mac(), message.target,
                                       message.sender_mac, message.sender});

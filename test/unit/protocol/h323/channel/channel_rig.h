@@ -113,7 +113,7 @@ public:
 
     // ---- Test interface
 
-    void tell(event e) { send(*channel, std::move(e)); }
+    void send_event(event e) { send(*channel, std::move(e)); }
     void order(kind what, call_media media) { send(*this, order_event{what, std::move(media)}); }
     void receive_h245(packet message) {
         send(*this,
@@ -135,7 +135,7 @@ public:
     leg* peer = nullptr;
     // The call layer. It receives the peer's messages as orders that it may pass on.
     std::function<void(event&)> logic;
-    event_recorder<> heard;
+    event_recorder<> inbox;
     std::vector<h245_message> tunneled; // sent by this end
     std::string alarms;
     bool ended = false;
@@ -160,7 +160,7 @@ private:
             return;
         }
         if (!e.is<wire_event, order_event>())
-            return hear(e);
+            return record(e);
         auto* order = e.as<order_event>();
         if (order && !started_ && (order->media.channels || order->what != alerting)) {
             started_ = waits_ = true;
@@ -181,10 +181,10 @@ private:
         channel->flush_messages();
     }
 
-    void hear(event& e) {
+    void record(event& e) {
         if (e.is<channel_event_media_initialized>())
-            return tell(channel_event_media_reject{});
-        heard.events.push_back(e.clone());
+            return send_event(channel_event_media_reject{});
+        inbox.events.push_back(e.clone());
         if (logic)
             logic(e);
     }
@@ -217,12 +217,12 @@ private:
         if (message.what == setup) {
             peer_media_.offer =
                 faststart_to_channels(message.media, {h235_key_, shared_secret()}, false);
-            peer_media_.note(message.media);
-            return deliver(heard_event{setup, peer_media_.offer});
+            peer_media_.update(message.media);
+            return deliver(message_event{setup, peer_media_.offer});
         }
         call_media media = channel->message_received(std::move(message.media));
         if (message.what != facility)
-            deliver(heard_event{message.what, std::move(media)});
+            deliver(message_event{message.what, std::move(media)});
         else if (media.channels)
             deliver(sig_event_channels{std::move(media)});
     }
@@ -255,7 +255,7 @@ private:
     }
 
 public:
-    struct heard_event {
+    struct message_event {
         static constexpr event_type type{0x21f3, "MESSAGE"};
         kind what;
         call_media media;
@@ -268,7 +268,7 @@ public:
     ~channel_rig() {
         for (const auto& end : legs_) {
             end->logic = {};
-            end->heard.forget();
+            end->inbox.forget();
             end->channel->h245_end_session();
         }
         serial_queue_run();
@@ -276,7 +276,7 @@ public:
             EXPECT_TRUE(end->ended);
             end->channel->h245_close();
             serial_queue_run();
-            EXPECT_TRUE(str::contains(end->heard.received(), "PH-DEACTIVATE"));
+            EXPECT_TRUE(str::contains(end->inbox.received(), "PH-DEACTIVATE"));
             EXPECT_FALSE(end->rtp());
         }
         legs_.clear();
@@ -297,7 +297,7 @@ public:
         hosts_.push_back(
             &net_.add_host(lib_string("NET%u", number).c_str(), ip_addr::v4(192, 0, 2, number)));
         leg& made = *legs_.emplace_back(new leg(*hosts_.back(), h235_key));
-        made.tell(channel_event_init{std::move(settings)});
+        made.send_event(channel_event_init{std::move(settings)});
         serial_queue_run();
         return made;
     }
@@ -308,7 +308,8 @@ public:
     // The phone rings without media, then answers.
     static void answers_with(leg& phone, packet media) {
         phone.logic = [&phone, media](event& e) {
-            if (const auto* offer = e.as<leg::heard_event>(); offer && offer->what == leg::setup) {
+            if (const auto* offer = e.as<leg::message_event>();
+                offer && offer->what == leg::setup) {
                 phone.order(leg::alerting, {});
                 phone.order(leg::connect, {media, channels_command::select});
             }

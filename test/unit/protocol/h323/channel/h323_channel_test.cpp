@@ -44,14 +44,14 @@ TEST(h323_channel, connects_media_in_every_mode_and_sends_digits) {
         a.settings = b.settings = how.settings;
         rig.connect(a, b);
         expect_media(a, b, media_type::g711a);
-        EXPECT_STREQ(a.heard.last<sig_event_media_info>().protocol, how.protocol);
-        EXPECT_EQ(b.heard.last<channel_event_init>().config.frame, 20);
+        EXPECT_STREQ(a.inbox.last<sig_event_media_info>().protocol, how.protocol);
+        EXPECT_EQ(b.inbox.last<channel_event_init>().config.frame, 20);
 
-        b.heard.forget();
-        a.tell(ph_event_dtmf{.digit = '7'});
+        b.inbox.forget();
+        a.send_event(ph_event_dtmf{.digit = '7'});
         serial_queue_run();
         EXPECT_EQ(a.rtp()->digits, how.settings.fast_start ? "7" : "");
-        EXPECT_EQ(b.heard.received(), how.settings.fast_start ? "" : "PH-DTMF-START PH-DTMF");
+        EXPECT_EQ(b.inbox.received(), how.settings.fast_start ? "" : "PH-DTMF-START PH-DTMF");
     }
 }
 
@@ -70,7 +70,7 @@ TEST(h323_channel, connects_media_with_the_modes_common_to_both_sides) {
         b.settings = c.called;
         rig.connect(a, b);
         expect_media(a, b, media_type::g711a);
-        EXPECT_STREQ(a.heard.last<sig_event_media_info>().protocol, c.protocol);
+        EXPECT_STREQ(a.inbox.last<sig_event_media_info>().protocol, c.protocol);
     }
 }
 
@@ -102,15 +102,15 @@ TEST(h323_channel, encrypts_media_as_both_sides_allow) {
         rig.connect(a, b);
         for (const bool resumed : {false, true}) {
             if (resumed) { // an encrypted call stays encrypted
-                a.tell(channel_event_pause{});
+                a.send_event(channel_event_pause{});
                 serial_queue_run();
-                a.tell(channel_event_unpause_done{.channels = rig.own_media()});
+                a.send_event(channel_event_unpause_done{.channels = rig.own_media()});
                 serial_queue_run();
             }
             expect_media(a, b, media_type::g711a);
             const media_config &at_a = a.rtp()->remote, &at_b = b.rtp()->remote;
-            EXPECT_STREQ(a.heard.last<sig_event_media_info>().security, row.security);
-            EXPECT_STREQ(b.heard.last<sig_event_media_info>().security, row.security);
+            EXPECT_STREQ(a.inbox.last<sig_event_media_info>().security, row.security);
+            EXPECT_STREQ(b.inbox.last<sig_event_media_info>().security, row.security);
             EXPECT_EQ(at_a.own_key.suite != 0, row.security == std::string("SDES"));
             EXPECT_EQ(at_a.own_key, at_b.peer_key);
             EXPECT_EQ(at_b.own_key, at_a.peer_key);
@@ -186,7 +186,7 @@ TEST(h323_channel, fast_start_follows_the_caller_and_h245_the_master) {
         a.settings.terminal_type = 50;
         rig.connect(a, b);
         expect_media(a, b, type);
-        EXPECT_EQ(b.heard.last<channel_event_init>().config.frame, settings.fast_start ? 80 : 30);
+        EXPECT_EQ(b.inbox.last<channel_event_init>().config.frame, settings.fast_start ? 80 : 30);
     }
 }
 
@@ -196,8 +196,8 @@ TEST(h323_channel, keeps_its_packet_time_if_the_elements_name_none) {
     leg& a = rig.add({.coder = coder::g726_32, .frame = 30});
     leg& b = rig.add({.coder = coder::g726_32, .frame = 30});
     rig.connect(a, b, rig.own_media(g726), rig.own_media(g726));
-    EXPECT_EQ(a.heard.last<channel_event_init>().config.frame, 30);
-    EXPECT_EQ(b.heard.last<channel_event_init>().config.frame, 30);
+    EXPECT_EQ(a.inbox.last<channel_event_init>().config.frame, 30);
+    EXPECT_EQ(b.inbox.last<channel_event_init>().config.frame, 30);
 }
 
 TEST(h323_channel, switches_from_audio_to_fax_and_back) {
@@ -207,14 +207,14 @@ TEST(h323_channel, switches_from_audio_to_fax_and_back) {
         leg &a = rig.add(), &b = rig.add();
         a.settings = b.settings = how.settings;
         rig.connect(a, b);
-        b.tell(channel_event_init{{.coder = coder::t38udp}});
+        b.send_event(channel_event_init{{.coder = coder::t38udp}});
         serial_queue_run();
-        EXPECT_EQ(a.heard.last<channel_event_init>().config.coder, coder::t38udp);
+        EXPECT_EQ(a.inbox.last<channel_event_init>().config.coder, coder::t38udp);
         EXPECT_EQ(a.rtp()->remote.media_type, media_type::t38udp);
         EXPECT_EQ(a.sends_to().port, b.rtp()->own.t38_port);
         EXPECT_EQ(b.sends_to().port, a.rtp()->own.t38_port);
 
-        b.tell(channel_event_init{{.coder = coder::g711a}});
+        b.send_event(channel_event_init{{.coder = coder::g711a}});
         serial_queue_run();
         expect_media(a, b, media_type::g711a);
     }
@@ -230,11 +230,33 @@ TEST(h323_channel, where_proposals_cross_the_answer_keeps_the_ice_credentials) {
     };
     rig.connect(phone, relay, rig.own_media(), media_of_sip_phone(4000));
     const int before = phone.rtp()->credentials_drawn;
-    phone.tell(channel_event_init{{.coder = coder::t38udp}});
+    phone.send_event(channel_event_init{{.coder = coder::t38udp}});
     relay.order(leg::channels_facility, {media_of_sip_phone(4002), channels_command::proposal});
     serial_queue_run();
     EXPECT_EQ(phone.sends_to().port, 4002);
     EXPECT_EQ(phone.rtp()->credentials_drawn, before + 1);
+}
+
+// The call layer answers the phone's proposal although its own is unanswered.
+TEST(h323_channel, where_proposals_cross_a_relay_answers_with_its_own_port) {
+    channel_rig rig;
+    leg &phone = rig.add(), &relay = rig.add();
+    const uint16_t usual[] = {coder::g711a, coder::t38udp};
+    const packet relayed = descriptor_of(channels_type::relay, {usual[0], usual[1]});
+    rig.connect(phone, relay, rig.own_media(), relayed);
+    relay.logic = [&](event& e) {
+        const auto* proposal = e.as<sig_event_channels>();
+        if (proposal && proposal->media.command == channels_command::proposal)
+            relay.order(leg::channels_facility, {relayed, channels_command::select});
+    };
+    relay.peer = nullptr; // its proposal is still on the way
+    relay.order(leg::channels_facility, {relayed, channels_command::proposal});
+    serial_queue_run();
+    relay.peer = &phone;
+    phone.send_event(channel_event_init{{.coder = coder::t38udp}});
+    serial_queue_run();
+    EXPECT_EQ(phone.sends_to().ip, relay.host().addr());
+    EXPECT_EQ(phone.sends_to().port, relay.rtp()->own.t38_port);
 }
 
 TEST(h323_channel, an_answer_selects_video_and_collaboration_beside_the_audio) {
@@ -256,9 +278,9 @@ TEST(h323_channel, an_answer_selects_video_and_collaboration_beside_the_audio) {
     rig.connect(a, b, media_at(4000, {coder::h264, coder::g729, coder::g711a, coder::jrfb}),
                 media_at(5000, {coder::jrfb, coder::g711a, coder::h264}));
     EXPECT_EQ(
-        selected(a.heard.last<leg::heard_event>().media),
+        selected(a.inbox.last<leg::message_event>().media),
         (decltype(selected({})){{coder::g711a, 5002}, {coder::h264, 5004}, {coder::jrfb, 5000}}));
-    EXPECT_EQ(b.heard.last<sig_event_media_info>().remote_port, 4004);
+    EXPECT_EQ(b.inbox.last<sig_event_media_info>().remote_port, 4004);
 }
 
 TEST(h323_channel, reports_the_loss_and_the_average_and_highest_jitter) {
@@ -266,9 +288,9 @@ TEST(h323_channel, reports_the_loss_and_the_average_and_highest_jitter) {
     leg &a = rig.add(), &b = rig.add();
     rig.connect(a, b);
     for (const std::array<uint32_t, 3> counters : {std::array{1u, 30u, 8u}, {4u, 10u, 0xffffffffu}})
-        a.tell(channel_event_media_statistics{.counters = counters});
+        a.send_event(channel_event_media_statistics{.counters = counters});
     serial_queue_run();
-    const auto& told = a.heard.last<sig_event_media_info>();
+    const auto& told = a.inbox.last<sig_event_media_info>();
     EXPECT_EQ((std::array{told.recv.packet_loss, told.recv.jitter, told.recv.max_jitter,
                           told.recv.round_trip, told.xmit.packet_loss}),
               (std::array{4u, 20u, 30u, 8u, 0u}));
@@ -321,12 +343,12 @@ TEST(h323_channel, accepts_no_connection_before_it_has_sent_its_port) {
     rig.wire(end, phone);
     end.order(leg::setup, {rig.own_media(), channels_command::proposal});
     serial_queue_run();
-    memory_peer stranger(rig.add().host());
-    for (uint16_t port = 32768; port < 32800 && !stranger.connected(); ++port)
-        stranger.connect({end.host().addr(), port});
+    memory_peer unknown_host(rig.add().host());
+    for (uint16_t port = 32768; port < 32800 && !unknown_host.connected(); ++port)
+        unknown_host.connect({end.host().addr(), port});
     phone.order(leg::connect, {rig.own_media(), channels_command::select});
     serial_queue_run();
-    EXPECT_FALSE(stranger.connected());
+    EXPECT_FALSE(unknown_host.connected());
     EXPECT_EQ(end.sends_to(), phone.receives_at());
 }
 
@@ -343,15 +365,15 @@ TEST(h323_channel, closes_its_connection_when_the_peer_tunnels) {
         rig.wire(end, phone);
         end.order(leg::setup, {rig.own_media(), channels_command::proposal});
         serial_queue_run();
-        memory_peer stranger(rig.add().host()), listener(phone.host());
+        memory_peer unknown_host(rig.add().host()), listener(phone.host());
         if (port_is != found::no) {
             end.channel->local_channels({}); // an INFORMATION message carries the port
-            for (uint16_t port = 32768; !stranger.connected(); ++port)
-                stranger.connect({end.host().addr(), port});
+            for (uint16_t port = 32768; !unknown_host.connected(); ++port)
+                unknown_host.connect({end.host().addr(), port});
             if (port_is == found::by_who_leaves)
-                stranger.close();
+                unknown_host.close();
             if (port_is == found::by_who_talks)
-                stranger.write("GET / HTTP/1.0");
+                unknown_host.write("GET / HTTP/1.0");
         } else {
             listener.listen(5000);
             end.send(end, leg::wire_event{leg::alerting,
@@ -361,7 +383,7 @@ TEST(h323_channel, closes_its_connection_when_the_peer_tunnels) {
         }
         phone.order(leg::connect, {rig.own_media(), channels_command::select});
         serial_queue_run();
-        EXPECT_FALSE(stranger.connected() || listener.connected());
+        EXPECT_FALSE(unknown_host.connected() || listener.connected());
         EXPECT_EQ(end.sends_to(), phone.receives_at());
     }
 }
@@ -378,7 +400,7 @@ TEST(h323_channel, limits_the_messages_that_wait_for_a_session) {
     serial_queue_run();
     const packet request = h245_encode(h245_delay_request{});
     for (int i = 0; i < sent; ++i) {
-        end.tell(channel_event_msg{request});
+        end.send_event(channel_event_msg{request});
         phone.receive_h245(request);
     }
     phone.order(leg::connect, {rig.own_media(), channels_command::select});
@@ -402,7 +424,7 @@ TEST(h323_channel, renumbers_the_capability_sets_of_the_other_legs_peers) {
         const h245_message set = h245_capability_set{number, {}, {}};
         packet encoded = h245_encode(set);
         h245_tag::of(set).put_on(encoded);
-        end.tell(channel_event_msg{encoded});
+        end.send_event(channel_event_msg{encoded});
         serial_queue_run();
         numbers.push_back(sent_by<h245_capability_set>(end).back().sequence);
     }
@@ -418,27 +440,27 @@ protected:
         end.order(leg::setup, {descriptor_of(channels_type::remote, {coder::g711a, coder::g729},
                                              {ip_addr::v4(192, 0, 2, 9), 4000})});
         serial_queue_run();
-        says(h245_delay_request{});
+        peer_sends(h245_delay_request{});
         number = sent_by<h245_determination>(end).at(0).number;
     }
-    std::vector<h245_message> says(const h245_message& message) {
+    std::vector<h245_message> peer_sends(const h245_message& message) {
         const size_t before = end.tunneled.size();
         end.receive_h245(h245_encode(message));
         return {end.tunneled.begin() + before, end.tunneled.end()};
     }
     template <class Message>
     Message answer_to(const h245_message& message) {
-        const auto answers = says(message);
+        const auto answers = peer_sends(message);
         EXPECT_TRUE(!answers.empty() && std::holds_alternative<Message>(answers[0]));
         return std::get<Message>(answers.at(0));
     }
     void open_as(bool master) {
         using kind = h245_capability::kind;
-        says(h245_capability_set{
+        peer_sends(h245_capability_set{
             0,
             {{0, kind::media, {coder::g711a, 30}}, {1, kind::media, {coder::g729, 20}}},
             {{0, 1}}});
-        says(h245_determination_ack{master});
+        peer_sends(h245_determination_ack{master});
         ASSERT_EQ(sent_by<h245_open_channel>(end).size(), 1);
     }
     static h245_open_channel opens(h245_data_type data, std::optional<transport_address> at = {}) {
@@ -449,7 +471,7 @@ protected:
     leg& end = rig.add();
     uint32_t number = 0;
 
-    void TearDown() override { says(h245_end_command{}); }
+    void TearDown() override { peer_sends(h245_end_command{}); }
 };
 
 TEST_F(h245_session, determines_master_and_slave) {
@@ -473,9 +495,9 @@ TEST_F(h245_session, the_master_rejects_other_codecs_and_both_sides_unknown_ones
               h245_open_reject::data_type_not_supported);
     EXPECT_EQ(answer_to<h245_open_ack>(opens(h245_media{coder::g711a, 20})).media->port, 4000);
 
-    says(h245_open_ack{0, 1, {{ip_addr::v4(192, 0, 2, 7), 5000}}});
+    peer_sends(h245_open_ack{0, 1, {{ip_addr::v4(192, 0, 2, 7), 5000}}});
     const coder_entry selected =
-        channels::decode(end.heard.last<sig_event_channels>().media.channels).coders.at(0);
+        channels::decode(end.inbox.last<sig_event_channels>().media.channels).coders.at(0);
     EXPECT_EQ(std::tuple(selected.coder, selected.xmit, selected.port),
               std::tuple(coder::g711a, 20, 5000));
 }
@@ -488,7 +510,7 @@ TEST_F(h245_session, the_slave_reopens_a_rejected_channel_with_the_masters_codec
 
 TEST_F(h245_session, the_slave_also_reopens_it_if_the_masters_channel_comes_after_the_reject) {
     open_as(false);
-    EXPECT_TRUE(says(h245_open_reject{0}).empty());
+    EXPECT_TRUE(peer_sends(h245_open_reject{0}).empty());
     answer_to<h245_open_ack>(opens(h245_media{coder::g729, 20}));
     EXPECT_EQ(sent_by<h245_open_channel>(end).at(1).media()->coder, coder::g729);
 }
@@ -502,28 +524,28 @@ TEST_F(h245_session, the_slave_closes_an_accepted_channel_and_reopens_it) {
 
 TEST_F(h245_session, sends_to_the_multicast_group_named_by_the_peer) {
     const transport_address group{ip_addr::v4(233, 252, 0, 1), 5004};
-    says(opens(h245_media{coder::g711a, 20}, group));
+    peer_sends(opens(h245_media{coder::g711a, 20}, group));
     open_as(false);
     EXPECT_EQ(sent_by<h245_open_channel>(end).at(0).rtp->media, group);
 }
 
 TEST_F(h245_session, a_pause_with_music_opens_a_channel_after_all_others_have_closed) {
     open_as(true);
-    says(h245_open_ack{0});
-    says(opens(h245_media{coder::g711a, 20}));
+    peer_sends(h245_open_ack{0});
+    peer_sends(opens(h245_media{coder::g711a, 20}));
     end.tunneled.clear();
-    end.tell(channel_event_pause{coder::g729});
+    end.send_event(channel_event_pause{coder::g729});
     serial_queue_run();
     EXPECT_TRUE(sent_by<h245_capability_set>(end).at(0).table.empty());
     EXPECT_EQ(sent_by<h245_close_channel>(end).size(), 1);
-    EXPECT_TRUE(says(h245_close_ack{0}).empty());
-    says(h245_close_channel{4});
+    EXPECT_TRUE(peer_sends(h245_close_ack{0}).empty());
+    peer_sends(h245_close_channel{4});
     EXPECT_EQ(*sent_by<h245_open_channel>(end).at(0).media(), (h245_media{coder::g729, 100}));
 }
 
 TEST_F(h245_session, answers_a_master_slave_determination_during_a_pause) {
     open_as(true);
-    end.tell(channel_event_pause{});
+    end.send_event(channel_event_pause{});
     serial_queue_run();
     EXPECT_FALSE(answer_to<h245_determination_ack>(h245_determination{60, 1}).receiver_is_master);
 }

@@ -51,7 +51,7 @@ struct exchange {
     const char* invoke_bytes;
     event answer = {};
     const char* answer_bytes = "";
-    bool answer_is_heard = true;
+    bool answer_is_event = true;
 };
 
 std::vector<exchange> exchanges() {
@@ -221,10 +221,10 @@ TEST(h450, each_event_has_these_bytes_and_no_shorter_ones) {
         EXPECT_EQ(hex(answer), hex(apdu(row.answer_bytes)));
         for (size_t length = 1; length < answer.size(); ++length)
             EXPECT_FALSE(caller.receive(answer.substr(0, length))) << length;
-        const event heard = caller.receive(answer);
-        ASSERT_EQ(heard.type(), row.answer_is_heard ? row.answer.type() : nullptr);
+        const event decoded = caller.receive(answer);
+        ASSERT_EQ(decoded.type(), row.answer_is_event ? row.answer.type() : nullptr);
         second_called.receive(invoke);
-        EXPECT_EQ(hex(second_called.send(heard)), row.answer_is_heard ? hex(answer) : "");
+        EXPECT_EQ(hex(second_called.send(decoded)), row.answer_is_event ? hex(answer) : "");
     }
 }
 

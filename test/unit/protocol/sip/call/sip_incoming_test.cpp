@@ -607,7 +607,7 @@ TEST(sip_incoming, under_load_an_answer_is_still_retransmitted) {
 }
 
 // Otherwise two parties that are joined, each behind a PBX of its own, hear nothing.
-TEST(sip_incoming, over_tcp_only_offerless_reinvites_are_repeated_after_491) {
+TEST(sip_incoming, over_tcp_only_crossing_requests_for_an_offer_are_repeated) {
     const auto asks = media_of("", channels_command::request);
     const struct {
         bool outgoing, crosses;
@@ -615,7 +615,7 @@ TEST(sip_incoming, over_tcp_only_offerless_reinvites_are_repeated_after_491) {
         call_media media;
     } cases[] = {{false, true, 25, asks},
                  {true, true, 105, asks},
-                 {false, false, 25, asks},
+                 {false, false, 0, asks},
                  {false, false, 0, app_media(channels_command::proposal, 4002)}};
     for (const auto& each : cases) {
         SCOPED_TRACE(&each - cases);

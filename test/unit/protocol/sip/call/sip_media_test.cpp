@@ -368,6 +368,23 @@ TEST(sip_media, an_offer_behind_the_answer_waits_for_the_ack) {
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4000 RTP/AVP 8 13");
 }
 
+TEST(sip_media, call_without_media_has_no_deadline_for_them) {
+    for (const bool has_channel : {false, true}) {
+        SCOPED_TRACE(has_channel);
+        sip_gateway_rig rig;
+        rig.request("INVITE");
+        app_call& app = has_channel ? rig.new_call() : rig.new_control_call();
+        rig.listener.send(sig_event_accept{.taker = app.its_call()});
+        app.send(sig_event_conn{});
+        EXPECT_EQ(rig.last("200").body().empty(), !has_channel); // else it offers inactive audio
+        rig.peer.join(rig.last("200"));
+        rig.request("ACK");
+        app.received();
+        rig.pass(10 * ticks_per_second);
+        EXPECT_EQ(app.received(), "");
+    }
+}
+
 TEST(sip_media, a_call_with_opus_can_be_held) {
     const std::string opus = "m=audio 6000 RTP/AVP 96 97;c=IN IP4 10.0.0.8;a=rtpmap:96 "
                              "opus/48000/2;a=rtpmap:97 telephone-event/48000";

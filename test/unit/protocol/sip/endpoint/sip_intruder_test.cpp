@@ -172,9 +172,9 @@ TEST(sip_intruder, an_ack_from_another_sender_gets_no_audio) {
     call.send(sig_event_conn{.media = app_media(channels_command::proposal)});
     rig.peer.join(rig.last("200"));
     call.received();
-    sip_peer stranger = rig.peer;
-    stranger.own = "<sip:100@10.0.0.9>;tag=1";
-    rig.net.datagram({elsewhere, 5999}, stranger.request("ACK", {"", sdp_of_peer()}),
+    sip_peer other_sender = rig.peer;
+    other_sender.own = "<sip:100@10.0.0.9>;tag=1";
+    rig.net.datagram({elsewhere, 5999}, other_sender.request("ACK", {"", sdp_of_peer()}),
                      {.port = 5060});
     EXPECT_EQ(call.received(), "");
     rig.request("ACK", {"", sdp_of_peer()});

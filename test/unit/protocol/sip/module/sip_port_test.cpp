@@ -91,14 +91,14 @@ TEST_F(sip_owners, are_found_by_dialog_contact_address_or_alias) {
          .alias = sip_aliases_of_user("bob")});
 
     const char *anna = "sip:anna@pbx", *caller = "sip:100@10.0.0.9";
-    const char* stranger = "new sip:eve@example.com";
+    const char* unknown_sender = "new sip:eve@example.com";
     const std::pair<new_request, const char*> cases[] = {
         // Unknown senders
-        {{}, stranger},
-        {{.method = "MESSAGE"}, stranger},
+        {{}, unknown_sender},
+        {{.method = "MESSAGE"}, unknown_sender},
         {{.method = "BYE"}, "nobody"},
         {{.multicast = true}, "nobody"},
-        {{.method = "REGISTER", .multicast = true}, stranger},
+        {{.method = "REGISTER", .multicast = true}, unknown_sender},
 
         // A dialog, from any address, has priority over a Contact
         {{.own = peer.own, .other = peer.other, .call_id = "c1", .contact = anna}, caller},
@@ -109,7 +109,7 @@ TEST_F(sip_owners, are_found_by_dialog_contact_address_or_alias) {
         {{.method = "BYE", .contact = "\"A\" <SIP:ÄNNA@10.0.0.20:5062;x?y=z>"}, anna},
         {{.contact = "<sip:anna@pbx;gr=urn:uuid:1>"}, anna},
         {{.contact = "<sip:änna@10.0.0.20:5062?y=z>"}, anna},
-        {{.contact = "<sip:änna@10.0.0.20>"}, stranger},
+        {{.contact = "<sip:änna@10.0.0.20>"}, unknown_sender},
 
         // Address and From, but not of a registration
         {{.method = "INFO", .from = trunk, .own = "<SIP:100@10.0.0.9>;tag=x"}, caller},
@@ -122,8 +122,8 @@ TEST_F(sip_owners, are_found_by_dialog_contact_address_or_alias) {
         {{.from = phone,
           .headers = "Proxy-Authorization: Digest username=\"eve\"\r\n"
                      "P-Asserted-Identity: <sip:4711@x>\r\n"},
-         stranger},
-        {{.headers = "P-Asserted-Identity: <sip:4711@x>\r\n"}, stranger},
+         unknown_sender},
+        {{.headers = "P-Asserted-Identity: <sip:4711@x>\r\n"}, unknown_sender},
 
         // Likewise for requests that may lack a Contact, for which From is enough
         {{.method = "PUBLISH",
@@ -132,14 +132,14 @@ TEST_F(sip_owners, are_found_by_dialog_contact_address_or_alias) {
          anna},
         {{.method = "MESSAGE", .from = phone, .own = "<sip:anna@pbx>;tag=x"}, anna},
         {{.method = "OPTIONS", .from = phone, .own = "<sip:anna@pbx>;tag=x"}, anna},
-        {{.method = "MESSAGE", .from = phone}, stranger},
+        {{.method = "MESSAGE", .from = phone}, unknown_sender},
         {{.method = "MESSAGE", .own = "<sip:anna@pbx>;tag=x"}, "new sip:anna@pbx"},
 
         // Interfaces
         {{.method = "OPTIONS", .from = trunk}, "trunk"},
         {{.method = "OPTIONS"}, "nobody"},
         {{.method = "NOTIFY", .target = "sip:bob@10.0.0.1:5060;transport=UDP"}, "carrier"},
-        {{.method = "NOTIFY"}, stranger},
+        {{.method = "NOTIFY"}, unknown_sender},
     };
     for (const auto& [sent, owner] : cases)
         EXPECT_EQ(owner_of(sent), owner)
