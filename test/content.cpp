@@ -20,19 +20,19 @@ namespace tarv_os {
 std::string test_read_hex(std::string_view digits) {
     std::string bytes;
     const char* const end = digits.data() + digits.size();
-    const char* slip = nullptr; // the first stray character
+    const char* stray = nullptr; // the first letter or digit that isn't part of a pair
     for (const char* at = digits.data(); at < end;) {
         uint8_t byte = 0;
         const char* behind = std::from_chars(at, std::min(at + 2, end), byte, 16).ptr;
         if (behind == at + 2)
             bytes += static_cast<char>(byte);
-        else if (!slip && isalnum(static_cast<unsigned char>(*at))) // others separate
-            slip = at;
+        else if (!stray && isalnum(static_cast<unsigned char>(*at))) // the rest are separators
+            stray = at;
         at = std::max(behind, at + 1);
     }
-    if (slip)
+    if (stray)
         remark(lib_string("no pair of digits: %s",
-                          std::string(slip, std::min<size_t>(end - slip, 8))));
+                          std::string(stray, std::min<size_t>(end - stray, 8))));
     return bytes;
 }
 
@@ -83,7 +83,7 @@ static std::string rc4_of_content(const script_element& element) {
 struct content_encoder {
     std::string_view element;
     std::string (*encode)(const script_element& element);
-    bool is_binary; // written as digits when between plain characters
+    bool is_binary; // its output is written as digits if plain characters surround it
 };
 
 static constexpr content_encoder encoders[] = {

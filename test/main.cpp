@@ -41,7 +41,7 @@ static bool would_overwrite_script(const char* report, const std::vector<const c
 
 int main(int argc, char** argv) {
     puts("Module Test");
-    fflush(stdout); // ahead of anything written to stderr
+    fflush(stdout); // must appear before anything written to stderr
     const std::vector<std::string_view> arguments(argv, argv + argc);
     const char* report = "out.xml";
     for (int i = 1; i < argc; ++i)
@@ -60,7 +60,7 @@ int main(int argc, char** argv) {
               "    module_test [-out REPORT] [-debug] -in SCRIPT ...\n",
               stderr);
         if (std::ranges::find(arguments, "-in") != arguments.end())
-            return 1; // as when a variable with the names is empty
+            return 1; // a shell variable with the names may have been empty
     }
     for (int i = 1; i < argc && !scripts.empty(); ++i)
         if (!arguments[i].starts_with('-') && arguments[i - 1] != "-out" &&

@@ -24,7 +24,7 @@ static packet packet_of_data(const script_element& element) {
     return packet(repeated);
 }
 
-// The lines without their indentation, joined together.
+// Joins the lines of a text, without their indentation.
 static std::string joined_lines(std::string_view text) {
     std::string joined;
     while (!text.empty()) {

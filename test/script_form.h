@@ -18,11 +18,11 @@ namespace tarv_os {
 // How a field is read and compared; values combine.
 enum class as : unsigned {
     plain = 0,           // an absent attribute matches anything
-    always_compared = 1, // an absent attribute means an empty field
-    not_compared = 2,    // scripts set it, checks ignore it
+    always_compared = 1, // an absent attribute matches only an empty field
+    not_compared = 2,    // read when a script sends the event, ignored in a check
     flags = 4,           // a list of named constants and numbers
-    unless_false = 8,    // a truth value: everything but "false" is true
-    compared_apart = 16, // by the form, with compare()
+    unless_false = 8,    // a truth value; every text but "false" means true
+    compared_apart = 16, // the form compares the field itself and calls compare()
 };
 constexpr as operator|(as a, as b) {
     return static_cast<as>(static_cast<unsigned>(a) | static_cast<unsigned>(b));
@@ -31,7 +31,7 @@ constexpr bool operator&(as a, as b) {
     return static_cast<unsigned>(a) & static_cast<unsigned>(b);
 }
 
-// A value as scripts write it; "" for an empty one and for addresses of objects.
+// Writes a value as scripts do. Returns "" for an empty value and for the address of an object.
 template <std::integral T>
 std::string script_value(T value) {
     if constexpr (std::is_same_v<T, bool>)
@@ -46,12 +46,12 @@ std::string script_value(const ip_addr& value);
 std::string script_value(const id8& value);
 std::string script_child(const char* name, const packet& value);
 
-// An element as a script writes it.
+// Builds the text of an element.
 class script_source {
 public:
     explicit script_source(const char* name) : name_(name) {}
 
-    void attribute(const char* name, const std::string& value); // "" is left out
+    void attribute(const char* name, const std::string& value); // does nothing for ""
     template <class T>
     void attribute(const char* name, const T& value) {
         if constexpr (std::is_enum_v<T>)
@@ -98,12 +98,12 @@ public:
 
     const script_element& element() const { return element_; }
     bool checking() const { return checking_; }
-    // For fields that compare themselves: records a difference under that name.
+    // For fields that the form compares itself: records a difference unless `equal`.
     void compare(const char* name, bool equal) {
         if (checking_ && !source_ && !equal && !difference_)
             difference_ = name;
     }
-    // For the same fields: writes the value to the source, if there is one.
+    // For fields that the form compares itself: writes the value to the source, if there is one.
     template <class T>
     void write(const char* name, const T& value) {
         if (!source_)
@@ -166,12 +166,12 @@ private:
 class script_form_base {
 public:
     const char* name() const { return name_; }
-    virtual event make() const = 0;                              // with all fields empty
-    virtual bool fits(const event& e) const = 0;                 // whether e is of this class
-    virtual void run(event& e, script_fields& fields) const = 0; // e is of this class
+    virtual event make() const = 0;              // creates an event whose fields are all empty
+    virtual bool fits(const event& e) const = 0; // whether e is of this class
+    virtual void run(event& e, script_fields& fields) const = 0; // e must be of this class
 
     static const script_form_base* find(const char* name);
-    static const script_form_base* first(); // of all, in no order
+    static const script_form_base* first(); // of the list of all forms, which has no order
     const script_form_base* next() const { return next_; }
 
 protected:
@@ -223,7 +223,7 @@ script_form(Fields) -> script_form<decltype(detail::event_of_form(+Fields{}))>;
 template <class Fields>
 script_form(const char*, Fields) -> script_form<decltype(detail::event_of_form(+Fields{}))>;
 
-// The forms of events without fields, or with the same ones:
+// The forms of several events that have no fields, or all the same fields:
 //     static const plain_forms<sig_event_hold, sig_event_hold_ack> hold_forms;
 //     static const plain_forms<file_event_stat, file_event_delete> path_forms(
 //         [](auto& e, script_fields& f) { f("name", e.name); });
@@ -239,7 +239,8 @@ private:
     std::tuple<script_form<Events>...> forms_;
 };
 
-// Creates the event that the element describes. Here and below an unknown name fails the run.
+// Creates the event that the element describes. An unknown name fails the run, here and in the
+// functions below.
 event read_event(const script_element& element);
 
 // A copy of the sent event with the element's values, or none if the element names another class,
@@ -250,7 +251,7 @@ struct checked_event {
 };
 checked_event check_event(const event& sent, const script_element& element);
 
-// The element that describes the event; "" when scripts have no name for it.
+// Writes the element that describes the event. Returns "" if scripts have no name for the event.
 std::string source_of(const event& e);
 
 // Sends the event in an "ev" element of an "exe" step. Ends the run when there is no receiver.

@@ -127,8 +127,8 @@ script_file::script_file(const std::string& name)
 script_element script_file::next_step() {
     if (!read_end_)
         read();
-    size_t begin = 0;                         // of the step
-    for (size_t size = stretch;; size *= 2) { // until the step fits whole
+    size_t begin = 0;                         // where the step begins
+    for (size_t size = stretch;; size *= 2) { // until the whole step fits
         xml_io& document = text_->document;
         const xml_io::index step = last_ == xml_io::none
                                        ? document.get_tag(steps_)
@@ -144,7 +144,7 @@ script_element script_file::next_step() {
             remark_steps_after_end();
             return {};
         }
-        if (at_end_) { // nothing but the closing tags may be missing
+        if (at_end_) { // only the closing tags after the last step may be missing
             memcpy(text_->end(), closing_tags, sizeof closing_tags);
             if (const auto result = document.read(xml_io::when_full::end_run);
                 result != xml_io::result::complete)
@@ -169,7 +169,7 @@ void script_file::remark_steps_after_end() {
     remark("behind </steps> nothing is done");
 }
 
-// Drops everything before the step, or everything parsed so far if it is none.
+// Drops everything before the step. Without a step, drops everything that has been parsed.
 void script_file::drop_before(xml_io::index step, size_t size) {
     const xml_io& old = text_->document;
     const char* kept = step == xml_io::none ? old.resume_position() : old.text(step);
@@ -192,7 +192,7 @@ void script_file::read() {
     end[more] = 0;
     read_end_ = end + more;
     read_ += more;
-    at_end_ = strlen(end) < room; // a zero byte in the file ends it, too
+    at_end_ = strlen(end) < room; // a zero byte counts as the end of the file
     if (ferror(file_.get()))
         broken(xml_io::result::text_ended);
     if (const auto result = text_->document.read(xml_io::when_full::end_run);

@@ -14,9 +14,9 @@ namespace tarv_os {
 struct script_text {
     explicit script_text(size_t size);
 
-    char* end(); // of what was read
+    char* end(); // of the text that has been read
 
-    size_t size; // with the closing zero byte
+    size_t size; // includes the zero byte at the end
     std::unique_ptr<char[]> buffer;
     xml_io document;
     std::vector<bool> was_read; // for each element and attribute
@@ -25,14 +25,15 @@ struct script_text {
 // A place in a script file, as shown to its author.
 struct script_place {
     std::string file;
-    size_t position = 0; // 0: no place in particular
+    size_t position = 0; // in bytes; 0 means the file as a whole
     bool operator==(const script_place&) const = default;
 
     std::string name() const; // "calls.xml:12"
     std::string line() const; // the text of that line
 };
 
-// The file of that name. If there is none, backslashes count as slashes.
+// Returns the name of an existing file: if there is none of that name, backslashes in it are
+// replaced by slashes.
 std::string script_path(const std::string& name);
 
 // Returns the steps of one file in order. It holds one stretch of the file, and a second one while
@@ -59,12 +60,12 @@ private:
 
     std::string name_;
     std::unique_ptr<FILE, closer> file_;
-    bool at_end_ = false;            // everything was read
-    const char* read_end_ = nullptr; // in the text
-    size_t read_ = 0;                // bytes of the file
-    size_t position_ = 0;            // of the last step, or of an unreadable one
+    bool at_end_ = false;            // the whole file has been read
+    const char* read_end_ = nullptr; // end of the file's bytes in the current text
+    size_t read_ = 0;                // number of bytes read from the file
+    size_t position_ = 0;            // of the last step, even if it couldn't be read
     std::shared_ptr<script_text> text_;
-    xml_io::index steps_ = xml_io::none; // the element that holds them
+    xml_io::index steps_ = xml_io::none; // the element that contains the steps
     xml_io::index last_ = xml_io::none;  // the step returned last
 };
 

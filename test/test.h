@@ -26,40 +26,41 @@ public:
     const char* attribute(const char* name) const; // null when absent
     bool has(const char* name) const { return attribute(name) != nullptr; }
 
-    script_element child(const char* name) const; // the first of that name
+    script_element child(const char* name) const; // the first element of that name
     script_element first_child() const;
     script_element next_sibling() const;
     script_element next_sibling(const char* name) const;
 
-    const xml_io& document() const; // with index(), for what these don't offer
+    const xml_io& document() const; // together with index(), for all other access
     xml_io::index index() const { return index_; }
 
     // The attributes and elements that were never read, as a script writes them.
     std::vector<std::string> ignored() const;
-    // For an element unknown to an object that went through all of them: marks it as unread again.
+    // An object that reads all elements calls this for one that it doesn't know. The element is
+    // then reported as ignored.
     void ignore() const;
 
 private:
     script_element mark_read(xml_io::index index) const;
 
-    std::shared_ptr<script_text> text_; // null: none
+    std::shared_ptr<script_text> text_; // null if this is no element
     xml_io::index index_ = xml_io::none;
 };
 
 // The engine. Steps are taken strictly in script order, and taking one uses it up.
 class test {
 public:
-    // Returns the next step if it is a "chk" step for that object, else none. Either way the step
-    // is used up, unless put_back() returns it.
+    // Uses up the next step. Returns it if it is a "chk" step for that object, else none.
+    // put_back() makes it the next step again.
     virtual script_element next_step_of(const char* object) = 0;
     virtual void put_back() = 0;
 
     [[noreturn]] virtual void error(const char* text) = 0;
-    virtual void announce(const char* object) = 0; // lists it in the report
+    virtual void announce(const char* object) = 0; // adds it to the report's list of objects
     virtual void report_exe(const char* object, packet content) = 0;
     virtual void report_chk(const char* object, packet content) = 0;
     virtual void debug_text(std::string_view text) = 0;
-    // Helps the author to find a mistake; shown when the run has ended.
+    // Adds a hint for the script's author, which is shown when the run has ended.
     virtual void remark(const std::string&) {}
 
 protected:
@@ -81,12 +82,12 @@ constexpr char wrong_chk[] = "wrong chk";
 // code under test. Names are unique and must match exactly.
 class test_object : public event_watcher {
 public:
-    explicit test_object(const char* name); // null: it gets its name later
+    explicit test_object(const char* name); // null if set_name() follows
     test_object(const test_object&) = delete;
     test_object& operator=(const test_object&) = delete;
     virtual ~test_object();
 
-    void set_name(const char* name); // only the first name counts
+    void set_name(const char* name); // ignored if the object already has a name
     const char* name() const { return name_.c_str(); }
 
     // Executes the commands in the step's children. An object that makes the code under test act
@@ -97,7 +98,7 @@ public:
     // The code under test calls this object: the next step must be a "chk" step for it that holds
     // an element named like the call, whose attributes are the answer. Ends the run without it.
     script_element expect_call(const char* call, const char* error = no_call);
-    // The same where a script may leave the step out.
+    // Like expect_call(), but returns none if the next step doesn't answer the call.
     script_element optional_call(const char* call);
     // Fails the run because the next step doesn't answer a call, and shows a step that would.
     // `answer`, the part that the author must fill in, appears only there and not in the report.

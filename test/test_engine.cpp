@@ -34,7 +34,7 @@ void test_engine::exit(int status) {
 void test_engine::error(const char* text) {
     printf("Error: %s\n", text);
     fflush(stdout);
-    if (!std::exchange(failed_, true)) { // otherwise writing the error has failed itself
+    if (!std::exchange(failed_, true)) { // writing the error may fail and come here again
         if (later_steps_taken_)
             remark_on_ignored(executed_, executed_at_, false);
         if (!files_.empty() && files_.back().has_too_many_nodes())
@@ -184,7 +184,7 @@ void test_engine::remark(const std::string& text, const script_place& place) {
     const remark_at made{place, text};
     if (std::ranges::find(remarks_, made) != remarks_.end())
         return;
-    // The first ones are often the cause of all others.
+    // Keeps the first half, since the first mistake is often the cause of all others.
     if (remarks_.size() == max_remarks)
         remarks_.erase(remarks_.begin() + max_remarks / 2);
     remarks_.push_back(made);
@@ -209,7 +209,7 @@ std::string test_engine::explanation() const {
     std::string earlier;
     std::string last =
         here.name() + ": " + (used_up_ ? "no more steps" : str::collapse_blanks(here.line()));
-    bool first = last.ends_with(": "); // there is no line to show
+    bool first = last.ends_with(": "); // true if there is no line to show
     for (const auto& [place, text] : remarks_)
         if (place == here)
             last += (std::exchange(first, false) ? "" : "\n    ") + text;

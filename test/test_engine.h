@@ -41,16 +41,17 @@ private:
     void include(const script_element& step);
     void execute(const script_element& step);
 
-    script_place place() const; // where the script is
+    script_place place() const; // of the current step
     void remark(const std::string& text, const script_place& place);
     void remark_on_ignored(const script_element& step, const script_place& place, bool done);
     std::string explanation() const;
 
     test_report report_;
-    std::queue<std::string> scripts_; // still to be run
-    std::vector<script_file> files_;  // a script and the files that it includes, the innermost last
-    std::string file_name_;           // of the last one
-    script_element step_;             // the last one that was taken
+    std::queue<std::string> scripts_; // files that are still to be run
+    std::vector<script_file>
+        files_;             // the current script, then the file that it includes, and so on
+    std::string file_name_; // of the last of files_
+    script_element step_;   // the current step
     bool put_back_ = false;
     bool check_taken_ = false; // the step is a check that its object has received
     bool used_up_ = false;     // there are no more steps
@@ -59,7 +60,7 @@ private:
     script_element executed_; // the "exe" step that runs
     script_place executed_at_;
     bool later_steps_taken_ = false; // modules have taken steps that follow it
-    std::vector<remark_at> remarks_; // the latest last
+    std::vector<remark_at> remarks_; // from the oldest to the latest
 };
 
 } // namespace tarv_os

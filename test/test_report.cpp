@@ -54,7 +54,7 @@ static bool is_character_data(std::string_view text) {
     return true;
 }
 
-// Any text as content of an element.
+// Encodes any text as the content of an element.
 static std::string cdata_section(std::string text) {
     constexpr std::string_view split = "]]><![CDATA[";
     for (size_t at = 0; (at = text.find("]]>", at)) != text.npos; at += 2 + split.size())

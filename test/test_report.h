@@ -14,11 +14,11 @@ public:
     void announce(const char* object);
 
     void step(const script_element& step);
-    // Records what an object did; the content is XML.
+    // Records what an object did. The content must be XML.
     void record(const char* kind, const char* object, const packet& content);
     void debug_text(std::string_view text);
     void error(const char* cause, const std::string& script);
-    bool close(); // false when it is incomplete, as on a full disk
+    bool close(); // false if a write has failed, for example on a full disk
 
 private:
     void write(std::string_view xml);

@@ -57,8 +57,8 @@ void test_read_attr_i32(int32_t& out, const script_element& element, const char*
     read_attribute(out, element, name, to_signed);
 }
 
-// Any word but "true" and "false" counts as `otherwise`. A remark warns if that is probably not
-// what the author meant.
+// Returns `otherwise` for any word but "true" and "false". A remark warns the author if the word
+// probably means something else.
 static bool truth_of(std::string_view value, bool otherwise) {
     if (value == "true" || value == "false")
         return value == "true";

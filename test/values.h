@@ -20,7 +20,8 @@ void test_read_attr_i32(int32_t& out, const script_element& element, const char*
 // A number or a script variable: $name demands its value, $>name stores what the output holds.
 void test_read_attr_var(context_t& out, const script_element& element, const char* name);
 
-// The same, or the name of a test object that has a serial. Gives living serials only.
+// A script variable that holds a serial, or the name of a test object that has one. The output is
+// null if that serial no longer exists.
 void test_read_attr_serial(serial*& out, const script_element& element, const char* name);
 
 void test_read_attr_bool(bool& out, const script_element& element, const char* name); // only "true"
@@ -44,11 +45,11 @@ serial* test_read_serial(const char* value);
 // The limit of the attributes "len" and "padding", which repeat or pad data.
 constexpr uint32_t test_max_length = 200000;
 
-// The packet that the element describes; without an element, the default.
+// The packet that the element describes, or `otherwise` if there is no element.
 packet test_read_packet(const script_element& element, packet otherwise = {});
-// The element of that name that describes the packet.
+// Writes an element of that name that describes the packet.
 std::string test_packet_source(const char* name, const packet& from);
-std::string test_hex_source(const packet& from); // its digits
+std::string test_hex_source(const packet& from); // the bytes as hexadecimal digits
 bool test_is_text(std::string_view bytes);       // printable ASCII and line ends
 std::string test_text_source(std::string_view text);
 
@@ -58,14 +59,14 @@ std::string test_read_hex_data(const script_element& element);  // as if it had 
 std::string test_read_text_data(const script_element& element); // as if it had no type
 std::string test_read_hex(std::string_view digits); // skips everything but pairs of digits
 
-bool test_packet_equal(const packet& a, const packet& b); // sort keys count too
+bool test_packet_equal(const packet& a, const packet& b); // compares bytes and sort keys
 
-// A named constant of flag lists; a static object.
+// A named constant that scripts may use in lists of flags. All are static objects.
 class test_constant_int {
 public:
     test_constant_int(const char* name, uint64_t value);
     static const test_constant_int* find(std::string_view name);
-    static const test_constant_int* first(); // of all, in no order
+    static const test_constant_int* first(); // of the list of all constants, which has no order
     const test_constant_int* next() const { return next_; }
     const char* name() const { return name_; }
     uint64_t value() const { return value_; }

@@ -17,7 +17,7 @@ struct broadcast_child {
     const context_t reference; // of its registration
     const std::string name;
     const ip_addr addr;
-    uint32_t count = 0; // registrations below it, plus radios that were redirected to it
+    uint32_t count = 0; // number of radios below this one, plus radios redirected to it
     uint32_t out_calls = 0;
 };
 
@@ -39,8 +39,9 @@ public:
     // The child to which a new radio is redirected: one with the fewest below it. Null if there are
     // no children.
     enum class loopback : uint8_t { counts, left_out };
-    broadcast_child* first_least_loaded(loopback addresses); // the first of equals
-    // The last of equals. A child at a loopback address only if it has fewer than all others.
+    broadcast_child* first_least_loaded(loopback addresses); // the first one with the fewest
+    // The last one with the fewest. A child at a loopback address is chosen only if it has fewer
+    // than all others.
     broadcast_child* last_least_loaded();
 
     // Attributes of the document "bc-regs". `name` and `in_calls` are only for a radio's test

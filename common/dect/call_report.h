@@ -11,7 +11,7 @@ namespace tarv_os {
 struct call_report {
     serial& from;
     serial_ref log;     // null: nothing is written
-    std::string source; // begins each line, followed by the number
+    std::string source; // each line begins with it and the number of the call
     uint32_t number = 0;
     bool with_lines = false;
 
@@ -27,6 +27,6 @@ struct call_report {
                const std::function<void(xml_body_node)>& describe) const;
 };
 
-std::string call_duration(uint32_t seconds); // "1d 2h 3min 4s" without the zeros; "0s"
+std::string call_duration(uint32_t seconds); // "1d 2h 3min 4s", without parts that are 0
 
 } // namespace tarv_os

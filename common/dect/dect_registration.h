@@ -24,7 +24,7 @@ enum : uint16_t {
 namespace dect_role {
 constexpr char radio[] = "RADIO:";
 constexpr char standby[] = "MASTER-STANDBY:";
-constexpr char master[] = "MASTER:"; // at the mobility master, and in a mirror's answer
+constexpr char master[] = "MASTER:"; // a master at its mobility master, or a mirror in its answer
 constexpr char mirror[] = "MASTER-MIRROR:";
 constexpr char broadcast[] = "RADIO-BC:";
 } // namespace dect_role
@@ -32,12 +32,12 @@ constexpr char broadcast[] = "RADIO-BC:";
 std::string dect_device_id(); // "product-serial", in their short forms
 packet dect_alias(std::string_view role, std::string_view name);
 
-// The first alias of a request, at most 127 characters; then the name after the role in such a
-// text, or null if it has another role.
-std::string dect_alias_text(const packet& aliases);
+std::string dect_alias_text(const packet& aliases); // the first alias, at most 127 characters
+// The name that follows the role in an alias, or null if the alias has another role.
 enum class role_case : uint8_t { exact, ignored };
 text dect_name_in_role(std::string_view alias, std::string_view role, role_case letters);
-text dect_broadcast_name(const packet& aliases); // of a radio that registers for broadcast calls
+// Name of a radio that registers for broadcast calls.
+text dect_broadcast_name(const packet& aliases);
 
 // ---- Reasons for refusing or losing a registration
 
@@ -65,12 +65,12 @@ enum class dect_reason : uint16_t {
     not_active = 51,
     radio_list_full = 52,
 };
-const char* dect_reason_text(uint16_t reason); // "Reason unknown." for any other
+const char* dect_reason_text(uint16_t reason); // "Reason unknown." for an unknown reason
 
 // ---- Configurations of signalings: callers add their own options
 
-// Lets others register. The full address mask keeps it from taking calls on a port shared with the
-// PBX.
+// For a gatekeeper at which others register. Its full address mask keeps it from accepting calls on
+// a port that it shares with the PBX.
 signaling_config dect_registrar(const char* name, serial& user, uint16_t port);
 
 // Address and credentials for registering at another master.
@@ -78,11 +78,11 @@ struct dect_registration_target {
     ip_addr addr;
     ip_addr alternate;
     text gk_id;
-    octets key; // voip_provider::protect_password() of the password
+    octets key; // result of voip_provider::protect_password()
 };
 signaling_config dect_registration(const char* name, serial& user,
                                    const dect_registration_target& at, packet alias);
 
-constexpr uint32_t dect_call_options = 6; // of calls between masters and radios
+constexpr uint32_t dect_call_options = 6; // options of the calls between masters and radios
 
 } // namespace tarv_os

@@ -24,7 +24,7 @@ enum : uint8_t {
     temporary_failure,
     conference,
     conference_failure,
-    lunch, // from here on activities of a user
+    lunch, // this and the following texts are activities of a user
     out,
     occupied,
     meeting,
@@ -42,6 +42,6 @@ enum : uint8_t {
 
 constexpr uint8_t dect_languages = 18; // 0 is English
 
-const char* dect_text(uint8_t language, uint8_t id); // UTF-8; null if none
+const char* dect_text(uint8_t language, uint8_t id); // in UTF-8; null if there is no such text
 
 } // namespace tarv_os

@@ -25,30 +25,30 @@ dectendpoint::dectendpoint(const source& from)
 uint16_t dectendpoint::update_from(dectendpoint& read_again) {
     using namespace handset_change;
     uint16_t changes = 0;
-    const auto take = [&](auto& own, auto& other, uint16_t change) {
+    const auto update = [&](auto& own, auto& other, uint16_t change) {
         if (own == other)
             return;
         own = other;
         changes |= change;
     };
-    const auto take_text = [&](text& own, text& other, uint16_t change) {
+    const auto update_text = [&](text& own, text& other, uint16_t change) {
         if (own.view() != other.view()) // a null text equals an empty one
-            take(own, other, change);
+            update(own, other, change);
     };
 
-    take(subscription, read_again.subscription,
-         subscription.empty()              ? subscription_added
-         : read_again.subscription.empty() ? subscription_removed
-                                           : subscription_changed);
-    take(cki, read_again.cki, handset_change::cki);
-    take(cipher_key, read_again.cipher_key, handset_change::cipher_key);
-    take(display_name, read_again.display_name,
-         display_name.empty() ? display_set : display_changed);
-    take(authentication_code, read_again.authentication_code,
-         authentication_code.empty() ? ac_set : ac_changed);
-    take_text(fc, read_again.fc, handset_change::fc);
-    take_text(master_id_, read_again.master_id_, handset_change::master_id);
-    take(user_assigned_, read_again.user_assigned_, assignment);
+    update(subscription, read_again.subscription,
+           subscription.empty()              ? subscription_added
+           : read_again.subscription.empty() ? subscription_removed
+                                             : subscription_changed);
+    update(cki, read_again.cki, handset_change::cki);
+    update(cipher_key, read_again.cipher_key, handset_change::cipher_key);
+    update(display_name, read_again.display_name,
+           display_name.empty() ? display_set : display_changed);
+    update(authentication_code, read_again.authentication_code,
+           authentication_code.empty() ? ac_set : ac_changed);
+    update_text(fc, read_again.fc, handset_change::fc);
+    update_text(master_id_, read_again.master_id_, handset_change::master_id);
+    update(user_assigned_, read_again.user_assigned_, assignment);
     directory_value_ = std::move(read_again.directory_value_);
     return changes;
 }

@@ -23,7 +23,7 @@ public:
         std::string_view cki;
         octets cipher_key;
         text fc;
-        text directory_value; // attribute value in the directory entry that it came from
+        text directory_value; // value of the directory entry that contains the handset
         text master_id;
         text mcid;
         bool user_assigned = false;
@@ -31,13 +31,14 @@ public:
     explicit dectendpoint(const source& from);
     dectendpoint(const dectendpoint&) = delete;
 
-    const dectuser_if* get_user() const { return user_; } // null if no user has it
-    bool is_anonymous() const { return anonymous_; }      // it has subscribed without a user
+    const dectuser_if* get_user() const { return user_; } // null if the handset has no user
+    bool is_anonymous() const { return anonymous_; } // the handset has subscribed without a user
     bool is_user_assigned() const { return user_assigned_; }
-    const text& get_master_id() const { return master_id_; } // of the master that it is bound to
+    // Id of the master to which the handset is bound.
+    const text& get_master_id() const { return master_id_; }
     bool is_subscribing() const { return subscribing_ == subscription_state::subscribing; }
     bool is_subscription_confirmed() const { return subscribing_ == subscription_state::confirmed; }
-    handset_entry entry() const; // for radios and other masters
+    handset_entry entry() const; // data for radios and other masters
 
     // ---- For its database
 
@@ -46,12 +47,12 @@ public:
     void change_ipei(std::string other_ipei); // also drops the old subscription and keys
 
     dectuser_if* owner() const { return user_; }
-    bool assign_to(dectuser_if& user); // true if it was anonymous
+    bool assign_to(dectuser_if& user); // true if the handset was anonymous
     void unassign(std::string shown, std::string code);
     void set_master_id(text id) { master_id_ = std::move(id); }
     const text& directory_value() const { return directory_value_; }
 
-    uint64_t time_stamp() const { return time_stamp_; }       // of the anonymous subscription
+    uint64_t time_stamp() const { return time_stamp_; }       // time of the anonymous subscription
     void subscribed_at(uint64_t time) { time_stamp_ = time; } // in seconds since 1970
     void set_subscribing(bool on);
     void confirm_subscription() { subscribing_ = subscription_state::confirmed; }
@@ -65,7 +66,8 @@ public:
     void cancel_removal();
     bool is_being_removed() const { return being_removed_; }
 
-    context_t get_reg_ref() const { return last_radio_; } // of its last radio
+    // Registration of the handset's last radio.
+    context_t get_reg_ref() const { return last_radio_; }
     void set_reg_ref(context_t radio) { last_radio_ = radio; }
 
 private:
@@ -80,7 +82,7 @@ private:
     bool user_assigned_ = false;
     subscription_state subscribing_ = subscription_state::idle;
     std::unique_ptr<callback_timer> removal_timer_;
-    bool being_removed_ = false; // the timer runs
+    bool being_removed_ = false; // the removal timer runs
     context_t last_radio_ = 0;
 };
 

@@ -14,16 +14,17 @@ enum : uint16_t {
     subscription_removed = 0x0002,
     subscription_changed = 0x0004,
     display_set = 0x0008,
-    display_changed = 0x0010, // or cleared
+    display_changed = 0x0010, // changed or cleared
     ac_set = 0x0020,
-    ac_changed = 0x0040, // or cleared
-    assignment = 0x0080, // anonymous or not, and who assigned it
+    ac_changed = 0x0040, // changed or cleared
+    // The handset has got or lost its user, or was assigned in another way.
+    assignment = 0x0080,
     user_h323 = 0x0100,
     user_number = 0x0200,
     user_password = 0x0400,
     mcid = 0x0800,
     fc = 0x1000,
-    master_id = 0x2000, // at a radio: which registration serves it
+    master_id = 0x2000, // at a radio: another registration serves the handset
     cki = 0x4000,
     cipher_key = 0x8000,
 };
@@ -37,7 +38,7 @@ struct dectendpoint_if {
     octets subscription; // at most 32 bytes; empty: not subscribed
     std::string cki;     // four lower-case hexadecimal digits; empty: no early encryption
     octets cipher_key;   // at most 16 bytes
-    text fc;             // the state of its features
+    text fc;             // state of the handset's features
 };
 
 // Properties that the handset reports.

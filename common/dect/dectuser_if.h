@@ -8,13 +8,13 @@ namespace tarv_os {
 
 // Only the database changes it. Any event may delete it, so keep the GUID, not a pointer.
 struct dectuser_if {
-    tarv_os::guid guid{};  // of the directory entry
+    tarv_os::guid guid{};  // GUID of the directory entry
     endpoint_addr address; // long name, display name, number and H.323 name
     std::string password;  // at most 24 bytes; empty: none
     text auth;             // user name for authentication
     bool hot_desk = false; // exists only while logged in at a handset
     std::string repsrc;    // system from which the entry is replicated, such as "ad"
-    uint32_t usn = 0;      // of the directory entry
+    uint32_t usn = 0;      // update sequence number of the directory entry
 };
 
 } // namespace tarv_os

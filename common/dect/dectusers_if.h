@@ -17,7 +17,7 @@ class location_provider;
 class dectusers_monitor : public observer {
 public:
     virtual void admin_password_changed() {}
-    virtual void system_arguments_changed() {} // the settings
+    virtual void system_arguments_changed() {} // the settings of the system have changed
     virtual void users_loaded() {}             // the directory has been read for the first time
 
     virtual void handset_added(const dectendpoint&) {}
@@ -42,7 +42,8 @@ class dect_handsets {
 public:
     virtual const dectendpoint* find(std::string_view ipei) const = 0;
     virtual const dectendpoint* find_cki(std::string_view cki) const = 0;
-    virtual const dectendpoint* find_number(const party_number& number) const = 0; // of its user
+    // By the number of the handset's user.
+    virtual const dectendpoint* find_number(const party_number& number) const = 0;
     // The next handset in the order of IPEIs; for an empty IPEI the first one.
     virtual const dectendpoint* next(std::string_view ipei) const = 0;
 
@@ -51,9 +52,11 @@ public:
     virtual void store_handset_ac(std::string_view ipei, std::string_view code) = 0;
     virtual void store_handset_master_id(std::string_view ipei, text id) = 0;
 
-    // Takes the handset from its user. False when it has none, or may not be changed here.
+    // Takes the handset from its user. False when the handset has no user, or may not be changed
+    // here.
     virtual bool unassign_handset(std::string_view ipei) = 0;
-    virtual void delete_handset(std::string_view ipei) = 0; // also from its user's directory entry
+    // Deletes the handset also from the user's directory entry.
+    virtual void delete_handset(std::string_view ipei) = 0;
 
 protected:
     ~dect_handsets() = default;
@@ -79,7 +82,8 @@ public:
     enum class kind : uint8_t { dynamic, configured }; // configured radios get the settings unasked
     virtual void radio_registered(context_t radio, kind as) = 0;
     virtual void radio_unregistered(context_t radio) = 0;
-    virtual void location_update(std::string_view ipei, context_t radio) = 0; // its present radio
+    // The handset is at this radio now.
+    virtual void location_update(std::string_view ipei, context_t radio) = 0;
 
 protected:
     ~dect_radios() = default;
@@ -87,7 +91,7 @@ protected:
 
 // The role of this device's master in its DECT system.
 struct dect_roles {
-    bool master = false; // the active one
+    bool master = false; // this device has the active master
     bool standby = false;
     bool deployment = false;
     bool pari_active = false;
@@ -99,13 +103,13 @@ public:
 
     virtual const char* system_name() const = 0; // "DECT": the name of the system in the directory
     virtual const char* pbx_name() const = 0; // "PBX0": the PBX whose part of the directory is used
-    virtual text admin_password() const = 0;  // the PBX's, also the system's; none: not set
-    virtual serial* log() const = 0;          // the module that takes alarms, or null
+    virtual text admin_password() const = 0;  // shared by PBX and DECT system; none if not set
+    virtual serial* log() const = 0;          // module that receives alarms, or null
     virtual bool loaded() const = 0;          // the directory has been read
 
     // Also notifies the new monitor of each existing anonymous handset.
     virtual void add_users_monitor(dectusers_monitor& monitor) = 0;
-    virtual void connect() = 0; // to the directory, and starts to read it
+    virtual void connect() = 0; // connects to the directory and starts to read it
 
     virtual dect_handsets& handsets() = 0;
     virtual dect_subscriptions& subscriptions() = 0;
@@ -130,8 +134,9 @@ public:
     };
     virtual const dect_roles& roles() const = 0;
     virtual void set_roles(const dect_roles& of_master) = 0;
-    virtual void set_protocol(text name) = 0;                          // "H323", towards the PBX
-    virtual void set_location_provider(location_provider* master) = 0; // null: it has gone
+    virtual void set_protocol(text name) = 0; // protocol towards the PBX, such as "H323"
+    // Null when the master has gone.
+    virtual void set_location_provider(location_provider* master) = 0;
     virtual void set_options(const database_options& of_master) = 0;
     virtual void radio_started() = 0;
 

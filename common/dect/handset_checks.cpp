@@ -9,7 +9,7 @@ constexpr unsigned illegal_character = 12;
 
 dect_check dect_ipei_check(std::string& ipei) {
     unsigned count = 0;
-    uint32_t sum = 0; // of each digit times its position
+    uint32_t sum = 0; // sum of the digits, each multiplied by its position
     for (const char c : ipei) {
         if (str::is_digit(c) || c == '*') {
             ++count;

@@ -8,7 +8,7 @@ namespace tarv_os {
 
 btree_node::~btree_node() {
     if (parent_)
-        btree_base::take_out(*this);
+        btree_base::detach(*this);
 }
 
 void btree_base::duplicate_key() {
@@ -75,7 +75,7 @@ btree_node* btree_base::merge(btree_node* before, btree_node* after) {
 }
 
 // Restores counts and balance from a node up to the root.
-void btree_base::settle(btree_node* from) {
+void btree_base::rebalance_from(btree_node* from) {
     while (from->count_) {
         btree_node& parent = *from->parent_;
         const bool after = parent.child_[1] == from;
@@ -92,15 +92,15 @@ void btree_base::put(btree_node& node, btree_node* parent, bool after) {
         return;
     }
     hang(*parent, after, &node);
-    settle(parent);
+    rebalance_from(parent);
 }
 
-void btree_base::take_out(btree_node& node) {
+void btree_base::detach(btree_node& node) {
     btree_node& parent = *node.parent_;
     hang(parent, parent.child_[1] == &node, merge(node.child_[0], node.child_[1]));
     node.parent_ = node.child_[0] = node.child_[1] = nullptr;
     node.count_ = 1;
-    settle(&parent);
+    rebalance_from(&parent);
 }
 
 void btree_base::get(btree_node& node) {
@@ -109,7 +109,7 @@ void btree_base::get(btree_node& node) {
         top = top->parent_;
     if (top != &head_)
         assertion_failed("btree-get");
-    take_out(node);
+    detach(node);
 }
 
 btree_node* btree_base::outermost(bool last) const {

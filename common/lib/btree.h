@@ -82,8 +82,8 @@ private:
     static btree_node* balance(btree_node& node);
     static btree_node* join(btree_node* before, btree_node& middle, btree_node* after);
     static btree_node* merge(btree_node* before, btree_node* after);
-    static void settle(btree_node* from);
-    static void take_out(btree_node& node);
+    static void rebalance_from(btree_node* from);
+    static void detach(btree_node& node);
     static void forget(btree_node* subtree);
 
     btree_node head_; // its first child is the root
@@ -114,8 +114,8 @@ public:
         put_parent(object, precedes);
     }
 
-    // The same. Returns the neighbour that the new object directly precedes or follows, or null if
-    // the tree was empty.
+    // Like put(). Returns the neighbour that the new object directly precedes or follows, or null
+    // if the tree was empty.
     T* put_parent(T& object, bool& precedes) {
         btree_node* parent = nullptr;
         precedes = false;

@@ -39,7 +39,7 @@ constexpr std::string_view up_to_zero(std::string_view text) {
     return text.substr(0, text.find('\0'));
 }
 
-inline std::string_view text_in(byte_view field) { // the same for bytes
+inline std::string_view text_in(byte_view field) { // the text in a padded field of bytes
     return up_to_zero(field.characters());
 }
 

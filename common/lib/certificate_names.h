@@ -7,8 +7,8 @@ namespace tarv_os {
 
 struct certificate_names {
     text common_name;
-    packet dns_names; // one name per packet, chained
-    packet ip_names;  // the same
+    packet dns_names; // a chain of packets with one name each
+    packet ip_names;  // a chain of packets with one address each, as text
 
     bool include(std::string_view host) const;
 };

@@ -102,7 +102,7 @@ void there_are_more_values_than_directives();
 consteval void check_format(const char* at, const format_value::kind* value,
                             const format_value::kind* end) {
     using kind = format_value::kind;
-    const auto take = [&](kind wanted) {
+    const auto expect = [&](kind wanted) {
         if (value == end || *value++ != wanted)
             a_directive_does_not_fit_its_value();
     };
@@ -112,7 +112,7 @@ consteval void check_format(const char* at, const format_value::kind* value,
         for (;; ++at) {
             const char c = *at;
             if (c == '*')
-                take(kind::integer);
+                expect(kind::integer);
             else if ((c < '0' || c > '9') && c != '-' && c != '+' && c != ' ' && c != '#' &&
                      c != 'h' && c != 'l' && c != '.')
                 break;
@@ -127,34 +127,34 @@ consteval void check_format(const char* at, const format_value::kind* value,
         case 'p':
         case 'c':
         case 't':
-            take(kind::integer);
+            expect(kind::integer);
             break;
         case 's':
         case 'I':
         case 'E':
         case 'e':
-            take(kind::text);
+            expect(kind::text);
             break;
         case 'N':
         case 'S':
         case 'U':
-            take(kind::utf16);
+            expect(kind::utf16);
             break;
         case 'A':
         case 'm':
         case 'n':
         case 'H':
-            take(kind::bytes);
+            expect(kind::bytes);
             break;
         case 'a':
-            take(kind::address);
+            expect(kind::address);
             break;
         case 'd':
         case 'D':
-            take(kind::time);
+            expect(kind::time);
             break;
         case 'o':
-            take(kind::identifier);
+            expect(kind::identifier);
             break;
         }
         ++at;

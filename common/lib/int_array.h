@@ -24,7 +24,7 @@ public:
     bool remove(value v); // only the first match
     bool remove_at(int index);
     void clear() { values_ = {}; }
-    void move_to(int_array& other); // replaces its contents
+    void move_to(int_array& other); // replaces the contents of `other`
 
     int count() const { return static_cast<int>(values_.size()); }
     bool has_room() const { return values_.size() < limit; } // for callers that limit the size

@@ -26,7 +26,7 @@ struct ip_addr {
 bool ip_addr_is_v4_mapped(const ip_addr& address);
 bool ip_addr_is_unspecified(const ip_addr& address); // only ::
 bool ip_addr_is_ipv4_any(const ip_addr& address);    // only ::ffff:0.0.0.0
-bool ip_addr_is_any(const ip_addr& address);         // either of them
+bool ip_addr_is_any(const ip_addr& address);         // :: or ::ffff:0.0.0.0
 bool ip_addr_is_multicast(const ip_addr& address);
 bool ip_addr_is_loopback(const ip_addr& address); // ::1 and 127.x.x.x
 bool ip_addr_match_mask(const ip_addr& a, const ip_addr& b, const ip_addr& mask);

@@ -4,7 +4,7 @@ namespace tarv_os {
 
 void list_element::remove() {
     if (owner_)
-        owner_->take_out(*this);
+        owner_->detach(*this);
 }
 
 bool list_base::put(list_element* after, list_element& element) {
@@ -19,7 +19,7 @@ bool list_base::put(list_element* after, list_element& element) {
     return true;
 }
 
-bool list_base::take_out(list_element& element) {
+bool list_base::detach(list_element& element) {
     if (!holds(element))
         return false;
     (element.next_ ? element.next_->previous_ : last_) = element.previous_;
@@ -32,7 +32,7 @@ bool list_base::take_out(list_element& element) {
 
 void list_base::clear() {
     while (first_)
-        take_out(*first_);
+        detach(*first_);
 }
 
 } // namespace tarv_os

@@ -51,7 +51,7 @@ protected:
     void clear();
     // Inserts the element after `after`, or at the head if that is null.
     bool put(list_element* after, list_element& element);
-    bool take_out(list_element& element); // false: it isn't in this list
+    bool detach(list_element& element); // false: it isn't in this list
     bool holds(const list_element& element) const { return element.owner_ == this; }
     static list_element* next(const list_element& element) { return element.next_; }
     static list_element* previous(const list_element& element) { return element.previous_; }
@@ -95,8 +95,8 @@ public:
             remove(*taken);
         return taken;
     }
-    bool remove(T& object) { return take_out(element_of(object)); } // false: not in this list
-    using list_base::clear;                                         // removes all objects
+    bool remove(T& object) { return detach(element_of(object)); } // false: not in this list
+    using list_base::clear;                                       // removes all objects
 
     T* first() const { return as_object(first_); }
     T* last() const { return as_object(last_); }

@@ -17,7 +17,7 @@ struct oid {
     uint8_t length = 0;
     std::array<uint8_t, 31> contents{};
 
-    // False, and the oid empty, when the arcs need more than 31 bytes.
+    // If the arcs need more than 31 bytes, the oid becomes empty, and the result is false.
     bool set(std::span<const uint32_t> arcs);
     std::vector<uint32_t> decode() const;
     template <class Visit>

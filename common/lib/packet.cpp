@@ -63,7 +63,7 @@ struct packet::record {
 
     std::string title() const { return lib_string("%s,%x len=%i", tag_text, tag_value, length); }
 
-    // Neither changes the packet's length.
+    // Neither function changes the packet's length.
     buffer& append(std::unique_ptr<buffer> made) {
         made->previous = last;
         auto& link = last ? last->next : first;

@@ -59,16 +59,16 @@ extern const std::array<uint8_t, 256> char_classes;
 constexpr bool is_digit(char c) {
     return c >= '0' && c <= '9';
 }
-constexpr bool is_alnum(char c) { // of ASCII
+constexpr bool is_alnum(char c) { // ASCII only
     return is_digit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
 }
-constexpr char lower_char(char c) { // of ASCII
+constexpr char lower_char(char c) { // ASCII only
     return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 0x20) : c;
 }
 constexpr char upper_char(char c) {
     return c >= 'a' && c <= 'z' ? static_cast<char>(c - 0x20) : c;
 }
-inline uint8_t fold_char(char c) { // of Latin-1
+inline uint8_t fold_char(char c) { // also folds Latin-1 letters
     return static_cast<uint8_t>(upper_case[static_cast<uint8_t>(c)]);
 }
 constexpr int hex_value(char c) { // -1 if it isn't a hexadecimal digit
@@ -155,7 +155,7 @@ bool wildcard_match(view pattern, view text);
 std::string copy(view text, size_t limit);
 std::string copy_utf8(view text, size_t limit); // leaves out a sequence that would exceed the limit
 std::string copy_utf8_valid(view text, size_t limit); // up to the first malformed sequence
-std::string collapse_blanks(view text);               // none at the ends, one between words
+std::string collapse_blanks(view text);               // no blanks at the ends, one between words
 id8 to_id8(view text);
 
 // ---- Character sets. Texts end at a zero character.
@@ -172,7 +172,8 @@ std::string latin1_to_utf8(view text, size_t limit = no_limit);
 std::u16string latin1_to_ucs2(view text, size_t limit = no_limit);
 std::string ucs2_to_utf8(std::u16string_view units, size_t limit = no_limit);
 size_t n_ucs2_to_utf8(const char16_t* units, size_t count, char* out, size_t room);
-std::string ucs2_to_latin1(std::u16string_view units, size_t limit = no_limit); // keeps low bytes
+// Keeps the low byte of each unit.
+std::string ucs2_to_latin1(std::u16string_view units, size_t limit = no_limit);
 // Writes characters above U+FFFF as two units. Skips malformed sequences, and all bytes from 0x80
 // up that follow them.
 std::u16string utf8_to_ucs2(view text, size_t limit = no_limit);
@@ -192,19 +193,19 @@ std::string punycode_encode_utf8(view label, size_t limit = no_limit);
 // ---- Escaping
 
 std::string url_encode(view text, size_t limit = no_limit);
-std::string url_escape_light(view text, size_t limit = no_limit); // line ends and "%+<>{}" only
+std::string url_escape_light(view text, size_t limit = no_limit); // only line ends and "%+<>{}"
 std::string url_decode(view text, size_t limit = no_limit);       // zero bytes are dropped
 // Encode the bytes for which needs_it() is true as "%XX", and decode them. Unlike the URL
 // functions, these keep '+' and zero bytes.
 std::string percent_escape(view text, bool (*needs_it)(char));
 std::string percent_decode(view text);
-constexpr bool is_control(char c) { // of ASCII
+constexpr bool is_control(char c) { // ASCII only
     return static_cast<uint8_t>(c) < ' ' || c == 0x7f;
 }
 inline std::string escape_controls(view text) { // so that the text can't end a header line
     return percent_escape(text, is_control);
 }
-constexpr std::string_view xml_entity(char c) { // empty for a character that needs none
+constexpr std::string_view xml_entity(char c) { // empty if the character needs no entity
     switch (c) {
     case '"':
         return "&quot;";
@@ -220,8 +221,8 @@ constexpr std::string_view xml_entity(char c) { // empty for a character that ne
         return {};
     }
 }
-std::string xml_escape(view text, size_t limit = no_limit);    // quotes, "&<>"
-std::string escape_quotes(view text, size_t limit = no_limit); // '\' before quotes and itself
+std::string xml_escape(view text, size_t limit = no_limit);    // escapes quotes and "&<>"
+std::string escape_quotes(view text, size_t limit = no_limit); // puts '\' before quotes and '\'
 
 // ---- Hexadecimal texts
 

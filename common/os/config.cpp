@@ -100,7 +100,7 @@ bool config_context::mod_form(serial& from, serial& requester, const char* confi
     while (!words.empty()) {
         const arguments group = take_group(words);
         if (is_option(group[0]))
-            take_form_field(group, lines);
+            handle_form_field(group, lines);
     }
     for (config_var* var = newest_; var; var = var->next_)
         var->print_extra(lines);
@@ -119,7 +119,7 @@ static bool is_field_of(const char* field, const char* option) {
            (!field[length] || (field[length] == '.' && field[length + 1]));
 }
 
-void config_context::take_form_field(arguments group, config_lines& lines) {
+void config_context::handle_form_field(arguments group, config_lines& lines) {
     const char* field = group[0] + 1;
     config_var* var = newest_;
     while (var && !is_field_of(field, var->name_))

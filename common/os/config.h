@@ -284,7 +284,7 @@ protected:
 
 private:
     config_var* find(const char* name) const; // null if there is no such option
-    void take_form_field(arguments group, config_lines& lines);
+    void handle_form_field(arguments group, config_lines& lines);
 
     config_var* newest_ = nullptr;
     serial* watcher_;

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Nothing for an empty value: the option alone would mean something else.
+// Adds nothing for an empty value, because the option alone would mean something else.
 static void add_option(config_lines& lines, const char* name, std::string_view value) {
     if (!value.empty())
         lines.add.append(" /").append(name).append(" ").append(value);

@@ -41,7 +41,7 @@ private:
 // end the word or line, or start an option or a quotation, stay encoded.
 std::string config_line_value(std::string_view form_value);
 
-// The same for a value that isn't URL-encoded.
+// Like config_line_value(), for a value that isn't URL-encoded.
 std::string config_line_word(std::string_view value);
 
 } // namespace tarv_os

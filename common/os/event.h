@@ -69,7 +69,7 @@ enum class interface_id {
 
 namespace detail {
 
-// An event and its routing through the queue.
+// An event, and where the queue must deliver it.
 struct event_record {
     const event_type* type;
     serial* sender = nullptr; // only for comparison: it may no longer exist
@@ -186,7 +186,7 @@ public:
     serial(const serial&) = delete;
     serial& operator=(const serial&) = delete;
 
-    // Drops the events still queued for it. Events that it sent still arrive.
+    // Events still queued for this serial are dropped. Events that it has sent still arrive.
     virtual ~serial();
 
     // The object's interface with that number, or null. The pointer has exactly the interface's
@@ -203,7 +203,7 @@ public:
     // no longer exists is dropped.
     void send(serial& receiver, event e);
     void send(const serial_ref& receiver, event e); // does nothing if it no longer exists
-    void send_bound(event e);                       // to the bound user; nothing without one
+    void send_bound(event e);                       // does nothing if no user is bound
 
     // Sends a query and returns it with the answer: the receiver's handler runs at once.
     template <event_class Q>
@@ -266,7 +266,7 @@ bool serial_is_alive(const serial* candidate);
 // Deletes the closing object if it still exists. For owners that accept any object that names
 // itself.
 void delete_closed(const serial_event_close& e);
-void delete_closed(const event& e); // nothing for another event
+void delete_closed(const event& e); // does nothing for other events
 
 // The serial as that class. Null if it no longer exists or is of another class.
 template <class Object>
@@ -303,7 +303,7 @@ bool dispatch_one(Object& object, event& e, Rest&... rest) {
 
 } // namespace detail
 
-// Calls the handler whose first argument is of the event's class; false when there is none:
+// Calls the handler whose first argument is of the event's class. Returns false if there is none:
 //     dispatch<&relay::on_alert, &relay::on_rel>(*this, e, from, to)
 template <auto... Handlers, class Object, class... Rest>
 bool dispatch(Object& object, event& e, Rest&&... rest) {

@@ -17,7 +17,7 @@ constexpr uint32_t ticks_per_second = 50; // timers count ticks of 20 ms
 
 namespace kernel {
 
-uint32_t get_timestamp(); // 8000 a second, wraps around
+uint32_t get_timestamp(); // in units of 1/8000 s; wraps around
 uint32_t get_uptime();    // in seconds
 int64_t get_date();       // seconds since 1970, UTC
 void set_date(int64_t seconds);
@@ -45,14 +45,14 @@ void free_mips(int n);
 
 void change_irql();
 
-mac_addr get_mac_addr(); // an unused one for a new interface
-mac_addr get_mac();      // that of the device
+mac_addr get_mac_addr(); // a free address for a new interface
+mac_addr get_mac();      // the device's own address
 
-std::string get_device_name(); // empty: it has none
+std::string get_device_name(); // empty if the device has none
 int get_device_type();
 bool linux_available();
 bool uses_host_address();         // interfaces have the address of the host that runs the device
-uint32_t get_enterprise_number(); // 0: that of the vendor
+uint32_t get_enterprise_number(); // 0 if the device uses the vendor's
 
 const char* get_version_long();
 const char* get_version();

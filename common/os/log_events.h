@@ -25,11 +25,11 @@ log_event_packet log_event_packet_printf(const char* source, uint32_t number,
     return log_event_packet_vprintf(source, number, format.text, pack_values(values...));
 }
 
-// The same without debug output.
+// Like log_event_packet_vprintf(), but without debug output.
 log_event_packet log_event_packet_va(const char* source, uint32_t number, const char* format,
                                      format_values values);
 
-// The same with a text of any length. The debug output shows only its beginning.
+// A log line of any length. The debug output shows only its beginning.
 log_event_packet log_event_packet_prefix(const char* source, uint32_t number, packet line);
 
 // An alarm, which lasts until it is cleared with the same code and source.

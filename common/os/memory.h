@@ -79,7 +79,7 @@ uint16_t mem_stamp(const T* object) {
 // Use inside the class: MEM_CLASS(sip_call, "sip_call"). A derived class needs its own line.
 #define MEM_CLASS(type, name) MEM_CLASS_DESCRIBED(type, name, nullptr)
 
-// The same with a function that describes a live object in dumps.
+// Like MEM_CLASS, with a function that describes a live object in dumps.
 #define MEM_CLASS_DESCRIBED(type, name, describe)                                                  \
     static ::tarv_os::mem_client& memory_client() {                                                \
         static ::tarv_os::mem_client& client = ::tarv_os::mem_init(name, sizeof(type), describe);  \

@@ -119,7 +119,8 @@ private:
     modular_handler* next_; // the one registered before this one
 };
 
-// static modular_handler_of<relay_voip> relay_voip_handler("relay_voip");
+// The handler of a class whose constructor takes the owner and the arguments:
+//     static modular_handler_of<relay_voip> relay_voip_handler("relay_voip");
 template <class Entity>
 class modular_handler_of final : public modular_handler {
 public:
@@ -192,6 +193,7 @@ private:
     bool in_logout_ = false;
 };
 
+// Base of modular_of, for kinds that need more than a constructor call.
 class module_modular : public module {
 public:
     using module::module;
@@ -205,7 +207,8 @@ protected:
     ~module_modular() = default;
 };
 
-// static modular_of<relay> relay_kind("relay");
+// The kind of a class whose constructor takes the arguments of the start line:
+//     static modular_of<relay> relay_kind("relay");
 template <class Instance>
 class modular_of final : public module_modular {
 public:

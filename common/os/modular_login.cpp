@@ -1,6 +1,7 @@
 #include "common/lib/crypto/digest_auth.h"
 #include "common/lib/crypto/hmac.h"
 #include "common/lib/str.h"
+#include "common/os/digest_check.h"
 #include "common/os/modular.h"
 
 namespace tarv_os {
@@ -26,7 +27,7 @@ static bool knows(const module_event_login& e, std::string_view password) {
     return same_secret(e.password, password) || same_secret(e.password, latin1_form(password));
 }
 
-static bool knows(const module_event_login_digest& e, std::string_view password) {
+bool digest_proves(const module_event_login_digest& e, std::string_view password, const serial&) {
     const auto answers = [&](std::string_view form) {
         return same_secret(e.response, digest_response({.user = e.user,
                                                         .realm = e.realm,
@@ -38,16 +39,16 @@ static bool knows(const module_event_login_digest& e, std::string_view password)
                                                         .cnonce = e.cnonce,
                                                         .qop = e.qop}));
     };
-    return answers(password) || answers(latin1_form(password));
+    return !password.empty() && (answers(password) || answers(latin1_form(password)));
 }
 
-static bool admits(const module_event_login& e, const modular_account& account) {
+static bool admits(const module_event_login& e, const modular_account& account, const serial&) {
     return account.open || (!account.password.empty() && knows(e, account.password));
 }
 
-static bool admits(const module_event_login_digest& e, const modular_account& account) {
-    return account.open || e.digest_checked ||
-           (!account.password.empty() && knows(e, account.password));
+static bool admits(const module_event_login_digest& e, const modular_account& account,
+                   const serial& client) {
+    return account.open || the_digest_check(e, account.password, client);
 }
 
 template <class Login>
@@ -77,7 +78,7 @@ void modular::log_in(const Login& e, serial& client) {
             login.user = utf8_user.c_str();
             account = target->lookup(login.user, e.create_session, e.level);
         }
-        result.ok = account.name && admits(e, account);
+        result.ok = account.name && admits(e, account, client);
         if (result.ok && e.create_session) {
             login.account = account.name.c_str();
             login.admin = account.admin;

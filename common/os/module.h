@@ -92,9 +92,11 @@ protected:
 // The module manager. Instances are found by their exact names.
 class modman {
 public:
-    static void start(arguments args); // kind, instance, own arguments; ignored if it already runs
-    static void start_cmdline(const char* line); // the same, but allows a second start
-    static bool cmd(arguments args);             // instance name, then command words
+    // The arguments are the kind, the instance's name, and its own arguments. start() ignores an
+    // instance that is already running.
+    static void start(arguments args);
+    static void start_cmdline(const char* line);
+    static bool cmd(arguments args); // instance name, then command words
     static bool cmd_cmdline(const char* line);
     static module_entity* find(const char* instance_name); // the first one started
     static serial* find_serial(const char* instance_name); // null if the name is null
@@ -137,7 +139,7 @@ struct module_event_login {
     void trace(trace_text& out) const;
 };
 
-// A login by HTTP digest authentication (RFC 2617).
+// A login by HTTP digest authentication (RFC 2617). digest_check.h verifies the response.
 struct module_event_login_digest {
     static constexpr event_type type{0x206, "MODULE_LOGIN_DIGEST"};
     bool admin = false;
@@ -159,7 +161,6 @@ struct module_event_login_digest {
     ip_addr addr;
     bool secure_channel = false;
     bool public_file = false;
-    bool digest_checked = false; // set only by test scripts, which don't compute digests
     void trace(trace_text& out) const;
 };
 

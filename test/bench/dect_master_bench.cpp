@@ -66,7 +66,7 @@ static void dect_call_among_many(benchmark::State& state) {
                             "1 TEST IP4 AIRSYNC");
         add_handsets(rig, 0, 10);
         const dect_test_radio radio = rig.add_radio("kitchen");
-        radio.say(handset_location{.step = location_step::registration, .ipei = "000010000009"});
+        radio.send(handset_location{.step = location_step::registration, .ipei = "000010000009"});
         fake_signaling& pbx = rig.pbx().signaling_of("MASTER_EP-SIG");
         fake_signaling& radios = rig.radios().signaling_of("DECTMASTER-SIG-RADIOS");
         auto once = [&] {

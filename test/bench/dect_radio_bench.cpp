@@ -11,7 +11,7 @@ static void compare_among_many_handsets_at_a_radio(benchmark::State& state,
         dect_radio_rig rig;
         fake_forwarder forwarder;
         rig.master().come_up();
-        rig.master().say(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
+        rig.master().send(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
         int handsets = 0;
         const auto populate = [&](int count) {
             for (; handsets < count; ++handsets)

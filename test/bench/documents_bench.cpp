@@ -80,7 +80,7 @@ static void json_decode(benchmark::State& state) {
 }
 RATIO_BENCHMARK(json_decode);
 
-// One text that arrives byte by byte.
+// Reads a text that arrives byte by byte.
 static void xml_read_bytewise(benchmark::State& state) {
     compare_lengths(state, [](int length) {
         return [text = "<t>" + std::string(10 * length, 'x') + "</t>",

@@ -28,10 +28,10 @@ public:
     void listen() { send(open(socket_type::stream, {}, 80), socket_event_listen{}); }
     socket& connect(int number) {
         socket& made = open(socket_type::stream, host(number), 9);
-        tell(made, socket_event_connect{host(number), 80});
+        send_on(made, socket_event_connect{host(number), 80});
         return made;
     }
-    void tell(socket& own, event e) {
+    void send_on(socket& own, event e) {
         send(own, std::move(e));
         serial_queue_run();
     }
@@ -65,10 +65,11 @@ static void ip_segment_among_many(benchmark::State& state) {
     socket* used = nullptr;
     const auto populate = [&](int count) {
         user.emplace().listen();
-        for (int number = count / 2; number; --number) // two sockets each
+        for (int number = count / 2; number; --number) // each connection has two sockets
             used = &user->connect(number);
     };
-    compare_among_many(state, populate, [&] { user->tell(*used, socket_event_send{packet("x")}); });
+    compare_among_many(state, populate,
+                       [&] { user->send_on(*used, socket_event_send{packet("x")}); });
 }
 RATIO_BENCHMARK(ip_segment_among_many);
 
@@ -83,12 +84,12 @@ static void ip_datagram_among_many(benchmark::State& state) {
             used = &user->open(socket_type::datagram, user->host(number), 7);
     };
     compare_among_many(state, populate, [&] {
-        user->tell(*used, socket_event_sendto{user->host(7), 7, packet("x")});
+        user->send_on(*used, socket_event_sendto{user->host(7), 7, packet("x")});
     });
 }
 RATIO_BENCHMARK(ip_datagram_among_many);
 
-// Compares a megabyte sent in one call with the same in a hundred calls.
+// Compares a megabyte sent in one call with a megabyte sent in a hundred calls.
 static void ip_byte_of_a_long_send(benchmark::State& state) {
     ip_rig rig;
     rig.start_ip4();
@@ -98,7 +99,7 @@ static void ip_byte_of_a_long_send(benchmark::State& state) {
     const auto sending = [&](size_t size) {
         return [&, data = packet(std::string(size, 'x'))] {
             for (user.received = 0; user.received < 1'000'000;)
-                user.tell(connection, socket_event_send{data});
+                user.send_on(connection, socket_event_send{data});
         };
     };
     auto in_one = sending(1'000'000), in_many = sending(10'000);

@@ -56,7 +56,7 @@ struct measured_document final : fax_document {
 
 } // namespace
 
-// From a file to the line, and from there to a file.
+// Sends a page from a file to the line, and receives it into a file.
 static void fax_page_by_its_length(benchmark::State& state) {
     const no_script quiet;
     const auto page_of = [](int lines) {

@@ -45,8 +45,8 @@ protected:
         this->watcher = this;
     }
 
-    // The receiver of the event that a step sends. Only services heed "dst", since they have
-    // several.
+    // The receiver of the event that a step sends. Only a service has several users, so only there
+    // "dst" names one of them.
     virtual serial* receiver(const script_element& /*ev*/) { return this->user(); }
 
     // Answers a call that asks for a new object, which the step names by "ret". The object lives
@@ -73,7 +73,7 @@ protected:
     }
 };
 
-// Names a live double in dumps of its memory class.
+// Writes the name of a double, for the dump of its memory class.
 template <class Double>
 void describe_double(const void* object, packet& into) {
     into.put_tail(static_cast<const Double*>(object)->name());

@@ -65,7 +65,7 @@ private:
     }
 };
 
-// A chain with one packet per entry.
+// Puts each certificate of a chain into a packet of its own.
 static packet list_of(const script_element& step, const char* name) {
     packet list;
     for (script_element e = step.child(name); e; e = e.next_sibling(name)) {

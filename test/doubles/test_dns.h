@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Its user is the sender of the last query.
+// Results go to the sender of the last query.
 class test_dns final : public module_double<dns_provider> {
 public:
     explicit test_dns(arguments args) : module_double(args, "DNS") {}

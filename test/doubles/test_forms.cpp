@@ -8,7 +8,7 @@ namespace tarv_os {
 
 namespace {
 
-// The step that answers a call. Without it the run ends with the error.
+// Returns the step that answers a call. If it is missing, the run ends with the error.
 script_element answer(test_object& asked, const char* call, const char* error,
                       const char* attribute = nullptr) {
     const script_element step = asked.optional_call(call);

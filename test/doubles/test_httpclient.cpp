@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// Plays the user of a real session, which ends with it.
+// Plays the user of a real session, and owns that session.
 class test_httpclient final : public test_double<> {
 public:
     test_httpclient(httpclient_provider& provider, const char* name)

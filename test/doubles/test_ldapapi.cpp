@@ -3,7 +3,7 @@
 
 namespace tarv_os {
 
-// A scripted directory. Its connections remain after their user closes them.
+// A directory that the script plays. Its connections still exist after their user has closed them.
 class test_ldapapi final : public module_double<ldapapi> {
 public:
     explicit test_ldapapi(arguments args) : module_double(args, "LDAPAPI") {}

@@ -4,7 +4,8 @@ namespace tarv_os {
 
 static module_of<test_serial> test_serial_kind("test_serial");
 
-// The instance whose user the serial becomes, or null.
+// The module instance that the start line names, whose user the serial becomes. Null if there is
+// none.
 static const char* instance_to_bind(arguments words) {
     if (const char* named = str::args_value(words, "/bind"))
         return named;

@@ -5,9 +5,9 @@
 
 namespace tarv_os {
 
-// Every event sent to it must match the script. The script also makes it send events, to "dst" or
-// else to its user. Doubles create one for each object that they hand out, which lives until it is
-// deleted. Scripts start one as a module:
+// Every event sent to it must match the script. The script also makes it send events, to "dst" or,
+// without that, to its user. Other doubles create one for each object that the code under test asks
+// them for; the script deletes it. Scripts can also start one as a module:
 //     test_serial NAME [INSTANCE] [/bind INSTANCE] [/autobind] [/irql-serial] [/trace]
 class test_serial final : public module_double<> {
 public:
@@ -21,8 +21,8 @@ private:
     void matched_event(serial& receiver, serial& sender, event& e,
                        const script_element& element) override;
 
-    bool autobind_ = false;       // its user is the last sender
-    bool deletes_closed_ = false; // it is the close receiver
+    bool autobind_ = false;       // whoever has sent the last event is its user
+    bool deletes_closed_ = false; // deletes objects that send it SERIAL_CLOSE
 };
 
 } // namespace tarv_os

@@ -7,14 +7,14 @@
 
 namespace tarv_os {
 
-// The attribute with which a missing step is shown.
+// The attribute ret="", which an error shows in the step that is missing.
 inline const std::string empty_ret = script_attribute("ret", "");
 
-// The protocol number of a stack that the script plays. The start line gives it, or else the step
-// that answers the query for it. Such a step is accepted at every query.
+// The protocol number of a stack that the script plays. It is in the start line or in the step that
+// answers the first query. Later queries may have such a step, too.
 class scripted_protocol {
 public:
-    explicit scripted_protocol(const char* number) // null: not known yet
+    explicit scripted_protocol(const char* number) // null if a step will give it
         : number_(number ? str::to_int(number, 10) : unknown) {}
     uint32_t answer(test_object& stack, const char* call);
 

@@ -40,7 +40,7 @@ public:
             const std::string call =
                 lib_string("<chk obj=\"%s\"><create_socket type=\"%u\"", this->name(), type);
             debug::printf("%s options=\"%x\" name=\"%s\"/></chk>", call, options, name);
-            // Can be copied into the script.
+            // The author can copy this text into the script.
             remark(lib_string("came: %s options=\"0x%x\" ret=\"%s\"/></chk>", call, options, name));
             fail("chk failed");
         }

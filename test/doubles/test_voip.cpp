@@ -107,14 +107,15 @@ public:
         const script_element command = step.first_child();
         const char* instance = command.attribute("voip");
         if (auto* provider = modman::find_interface<voip_provider>(instance))
-            tell(*provider, command, step);
+            run_command(*provider, command, step);
         else
             remark(lib_string("no VoIP provider %s", str::view(instance)));
         serial_queue_run();
     }
 
 private:
-    void tell(voip_provider& provider, const script_element& command, const script_element& step) {
+    void run_command(voip_provider& provider, const script_element& command,
+                     const script_element& step) {
         const std::string_view name = command.name();
         if (name == "create_voip_signaling")
             return create_signaling(provider, command, step.attribute("proxy2"));

@@ -52,7 +52,7 @@ static void result(script_fields& f, file_result& field) {
     f.compare("result", sent == field);
 }
 
-// Keeps the data if there are no digits.
+// Leaves the data unchanged if the element has no digits.
 static void hex(script_fields& f, packet& data) {
     f.write("hex", test_hex_source(data));
     const char* digits = f.element().attribute("hex");
@@ -93,7 +93,7 @@ static const script_form file_read_result([](file_event_read_result& e, script_f
 });
 
 static const script_form file_write([](file_event_write& e, script_fields& f) {
-    f.element().attribute("bytes"); // redundant: the length of the data
+    f.element().attribute("bytes"); // ignored, because the data has its own length
     hex(f, e.data);
 });
 

@@ -23,7 +23,6 @@ static const script_form module_login([](module_event_login& e, script_fields& f
 });
 
 static const script_form module_login_digest([](module_event_login_digest& e, script_fields& f) {
-    e.digest_checked = !f.checking();
     f("user", e.user, as::not_compared);
     f("module", e.module, as::not_compared);
     f("create-session", e.create_session, as::not_compared);

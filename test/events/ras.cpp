@@ -22,7 +22,7 @@ static std::u16string widened(byte_view bytes) {
     return {bytes.begin(), bytes.end()};
 }
 
-// Each child "alias" is one entry of the list. Those of an unknown type are skipped.
+// Each child "alias" is one entry of the list. Entries of an unknown type are skipped.
 static void read_alias(script_fields& f, packet& list) {
     for (auto at = f.element().child("alias"); at; at = at.next_sibling("alias")) {
         const char* type = at.attribute("type");

@@ -103,9 +103,9 @@ void read_facilities(script_fields& f, packet_list& field, as how) {
     if (!list)
         return;
     const std::vector<event> sent = fty_packets_to_events(field);
-    std::vector<event> stated; // each based on the next sent event of its class
+    std::vector<event> stated; // copies of the sent events, changed to the values in the script
     size_t next = 0;
-    size_t alike = 0; // length of the equal part at the start
+    size_t alike = 0; // number of equal events at the start
     for (script_element at = list.first_child(); at; at = at.next_sibling()) {
         checked_event found;
         while (!found.expected && next < sent.size())

@@ -14,8 +14,8 @@ namespace tarv_os {
 
 namespace {
 
-// The addresses of all living serials: an open hash table that is at most half full. Every event
-// asks it twice.
+// The addresses of all living serials. It is a hash table with open addressing, at most half full,
+// because it is searched twice for every event.
 class serial_set {
 public:
     bool contains(const serial* s) const { return s && slots_[slot_of(s)] == s; }
@@ -30,7 +30,8 @@ public:
         size_t hole = slot_of(s);
         slots_[hole] = nullptr;
         --used_;
-        // Whatever was pushed past the hole moves back, so that searches still reach it.
+        // Searches stop at an empty slot, so the addresses behind the hole must move into it if
+        // they belong there.
         while (slots_[hole = (hole + 1) & mask_]) {
             const serial* pushed = std::exchange(slots_[hole], nullptr);
             slots_[slot_of(pushed)] = pushed;
@@ -38,7 +39,7 @@ public:
     }
 
 private:
-    size_t slot_of(const serial* s) const { // where it is, or where it belongs
+    size_t slot_of(const serial* s) const { // the slot that holds it, or else the one to put it in
         size_t i = reinterpret_cast<uintptr_t>(s) * 0x9e3779b97f4a7c15u >> 32 & mask_;
         while (slots_[i] && slots_[i] != s)
             i = (i + 1) & mask_;
@@ -112,7 +113,7 @@ public:
     }
 
 private:
-    // Written into the storage itself.
+    // Describes freed storage. It is written into that storage.
     struct old_storage {
         uint64_t last_event; // the newest event that may refer to it
         old_storage* next = nullptr;
@@ -134,12 +135,12 @@ private:
 
     detail::event_record* oldest_ = nullptr;
     detail::event_record* newest_ = nullptr;
-    std::deque<std::unique_ptr<retirable>>* retired_ = nullptr; // made when needed, and kept
+    std::deque<std::unique_ptr<retirable>>* retired_ = nullptr; // created when first needed
     unsigned handlers_running_ = 0;
     uint64_t queued_ = 0;
     uint64_t handled_ = 0;
 
-    old_storage* old_storage_ = nullptr; // the oldest first
+    old_storage* old_storage_ = nullptr; // list, from the oldest to newest_storage_
     old_storage* newest_storage_ = nullptr;
 };
 
@@ -165,11 +166,11 @@ void retire(std::unique_ptr<retirable> object) {
 detail::event_record::~event_record() = default;
 
 void* detail::event_record::operator new(size_t size) {
-    return spare_storage::take(size);
+    return spare_storage::allocate(size);
 }
 
 void detail::event_record::operator delete(void* storage, size_t size) noexcept {
-    spare_storage::give_back(storage, size);
+    spare_storage::release(storage, size);
 }
 
 void detail::event_record::trace(trace_text& out) const {

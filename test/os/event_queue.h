@@ -3,7 +3,7 @@
 
 namespace tarv_os {
 
-// Frees storage from malloc once every event that is now queued has been handled.
+// Calls free() for the storage after all events that are in the queue now have been handled.
 void free_after_waiting_events(void* storage) noexcept;
 
 } // namespace tarv_os

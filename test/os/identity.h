@@ -14,7 +14,7 @@ inline constinit device_identity the_device;
 
 class serial;
 
-// For tests with several devices that differ in more than the names of their modules.
+// Tests with several devices install one, to change global state whenever another device runs.
 class device_switch {
 public:
     virtual void enter(const serial& runs) = 0; // called before a handler of that serial runs
@@ -24,7 +24,7 @@ protected:
     ~device_switch() = default;
 };
 
-inline constinit device_switch* the_devices = nullptr; // null: there is only one
+inline constinit device_switch* the_devices = nullptr; // null if there is only one device
 
 template <class Handler>
 void run_on_its_device(const serial& runs, Handler handler) {

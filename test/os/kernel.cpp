@@ -13,10 +13,10 @@ script_kernel& the_kernel() {
     return kernel;
 }
 
-// Scripts can name it from their first step on, whether or not anything has asked for it.
+// Creates the kernel before main(), so that scripts can name it from their first step on.
 [[maybe_unused]] static const script_kernel& kernel_at_start = the_kernel();
 
-packet script_kernel::note(const char* call) const {
+packet script_kernel::report_entry(const char* call) const {
     return packet(lib_string("<%s ticks=\"%u\"/>", call, ticks()));
 }
 
@@ -33,7 +33,7 @@ void script_kernel::exe(const script_element& step) {
         uint32_t within = 0;
         test_read_attr_u32(within, command, "within");
         const uint64_t until = timers.now() + within;
-        while (expire_first(until)) { // may start others that also expire by then
+        while (expire_first(until)) { // its owner may start others that also expire by `until`
         }
     }
     if (const script_element command = step.child("set-date"))

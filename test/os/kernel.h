@@ -11,19 +11,20 @@ struct script_kernel final : test_object {
     void exe(const script_element& step) override;
 
     uint32_t ticks() const { return static_cast<uint32_t>(timers.now()); } // wraps around
-    packet note(const char* call) const; // for the report: <CALL ticks="N"/>
+    packet report_entry(const char* call) const;                           // <CALL ticks="N"/>
 
-    // In automatic mode the kernel runs the timers, and the report notes what they do.
+    // In automatic mode timers need no steps: they expire when the script lets time pass, and the
+    // report lists what they do.
     bool automatic = false;
     timer_queue timers;
-    int running_timers = 0; // in either mode
+    int running_timers = 0; // counted in either mode
 
     int64_t date = 0; // seconds since 1970, UTC
     uint32_t next_guid = 0;
-    bool counts_requests = false; // as on a device; otherwise each has the number 1
+    bool counts_requests = false; // as a device does; otherwise every request has the number 1
     uint32_t requests = 0;
-    int mips = 0;      // in use
-    int max_mips = -1; // no limit
+    int mips = 0;      // computing power that is in use
+    int max_mips = -1; // -1: no limit
 
 private:
     bool expire_first(uint64_t until);

@@ -12,8 +12,8 @@
 
 namespace tarv_os {
 
-// The required step. If it is missing, the error shows it with ret="1", because some modules retry
-// after the default 0.
+// Returns the step that answers the call. If it is missing, the error shows one with ret="1",
+// because some modules repeat the call when the result is 0.
 static script_element required_answer(const char* call) {
     const script_element step = the_kernel().optional_call(call);
     if (!step)
@@ -34,7 +34,7 @@ uint32_t kernel::get_timestamp() {
     const script_kernel& kernel = the_kernel();
     if (!kernel.automatic)
         return required_number("get_timestamp");
-    the_test->report_chk(kernel.name(), kernel.note("get_timestamp"));
+    the_test->report_chk(kernel.name(), kernel.report_entry("get_timestamp"));
     return kernel.ticks() * (8000 / ticks_per_second);
 }
 
@@ -44,7 +44,7 @@ uint32_t kernel::get_uptime() {
     return seconds;
 }
 
-// The kernel's date, unless the step gives another 32-bit one.
+// The date that the step gives by "ret", which has 32 bits, or else the kernel's date.
 static int64_t date_of(const script_element& step) {
     if (!step.has("ret"))
         return the_kernel().date;
@@ -214,7 +214,7 @@ static bool names_mode(const script_element& step, const char* module, const cha
            str::view(step.attribute("name")) == str::view(name);
 }
 
-// A step may name several modes; any of them may match.
+// The element for that mode in the next step, which may list several modes.
 static script_element mode_step(const char* module, const char* name) {
     script_element step = the_kernel().optional_call("mode");
     if (!step)

@@ -17,7 +17,7 @@ namespace tarv_os {
 struct alignas(std::max_align_t) mem_client::block {
     block* newer;
     block* older;
-    size_t size; // including this header
+    size_t size; // includes this header
     uint16_t stamp;
 
     void* object() { return this + 1; }
@@ -33,7 +33,7 @@ mem_client& mem_init(const char* name, size_t object_size, mem_client::describe_
     while (client && strcmp(client->name_, name))
         client = client->next_;
     if (!client) {
-        client = new mem_client; // for the life of the program
+        client = new mem_client; // never deleted
         client->name_ = name;
         client->next_ = newest_client;
         newest_client = client;
@@ -49,7 +49,7 @@ void* mem_client::alloc(size_t size) {
     if (size > object_size_)
         assertion_failed("mem size");
     const size_t whole_size = sizeof(block) + object_size_;
-    auto* made = static_cast<block*>(memset(spare_storage::take(whole_size), 0, whole_size));
+    auto* made = static_cast<block*>(memset(spare_storage::allocate(whole_size), 0, whole_size));
     made->size = whole_size;
     made->older = newest_;
     (newest_ ? newest_->newer : oldest_) = made;
@@ -69,7 +69,7 @@ void mem_client::free(void* object, storage reuse) noexcept {
     if (reuse == storage::after_waiting_events)
         free_after_waiting_events(old);
     else
-        spare_storage::give_back(old, old->size);
+        spare_storage::release(old, old->size);
 }
 
 uint16_t mem_stamp_of_block(const void* object) {
@@ -135,7 +135,8 @@ uint8_t* mem_block_alloc(size_t length) {
     if (length > INT32_MAX)
         assertion_failed("mem size");
     const size_t capacity = (length + 31) / 32 * 32;
-    auto* made = static_cast<block_header*>(spare_storage::take(sizeof(block_header) + capacity));
+    auto* made =
+        static_cast<block_header*>(spare_storage::allocate(sizeof(block_header) + capacity));
     *made = {0, static_cast<uint32_t>(length), static_cast<uint32_t>(capacity), 'B'};
     return reinterpret_cast<uint8_t*>(made + 1);
 }
@@ -174,7 +175,7 @@ uint8_t* mem_block_insert(uint8_t* block, size_t position, const void* source, s
         memcpy(into + position, source, n);
     header(into)->length = static_cast<uint32_t>(length + n);
     if (into != block)
-        mem_block_free(block); // only now: the source may lie in it
+        mem_block_free(block); // not earlier, because `source` may point into it
     return into;
 }
 
@@ -214,7 +215,7 @@ void mem_block_free(uint8_t* block) {
         return;
     }
     h->magic = 0;
-    spare_storage::give_back(h, sizeof(block_header) + h->capacity);
+    spare_storage::release(h, sizeof(block_header) + h->capacity);
 }
 
 size_t mem_block_length(const uint8_t* block) {

@@ -35,7 +35,7 @@ void start_instance(module& kind, arguments args) {
         started.push_back(instance);
 }
 
-// The serial that channels are closed at.
+// Receives the SERIAL_CLOSE of channels.
 class channel_closer final : public serial {
 public:
     channel_closer() : serial("MODMAN") {}
@@ -47,7 +47,7 @@ public:
     }
 };
 
-// Deletes objects that name themselves in SERIAL_CLOSE.
+// Receives the SERIAL_CLOSE in which an object asks for its own deletion.
 class built_in_close_receiver final : public serial {
 public:
     built_in_close_receiver() : serial("CLOSE") {}

@@ -10,14 +10,14 @@
 namespace tarv_os {
 
 #if defined(__SANITIZE_ADDRESS__)
-constexpr bool storage_is_quarantined = true; // the sanitizer keeps freed storage apart itself
+constexpr bool storage_is_quarantined = true; // the sanitizer must see every free()
 #else
 constexpr bool storage_is_quarantined = false;
 #endif
 
 class spare_storage {
 public:
-    static void* take(size_t size) { // may also be released with std::free()
+    static void* allocate(size_t size) { // the caller may also release it with std::free()
         const size_t steps = steps_for(size);
         if (steps < spares_.size() && spares_[steps])
             return std::exchange(spares_[steps], spares_[steps]->next_);
@@ -25,7 +25,7 @@ public:
             return made;
         throw std::bad_alloc();
     }
-    static void give_back(void* storage, size_t size) noexcept { // the size passed to take()
+    static void release(void* storage, size_t size) noexcept { // `size` as in allocate()
         const size_t steps = steps_for(size);
         if (storage_is_quarantined || steps >= spares_.size())
             return std::free(storage);

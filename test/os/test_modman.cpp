@@ -23,7 +23,7 @@ public:
     }
 
 private:
-    // Explains why a start line started nothing.
+    // Adds a remark that explains why a start line started nothing.
     static void remark_start(const char* line) {
         std::string copy{str::view(line)};
         const command_words cut = lib_tokenize(copy.data(), 2);

@@ -113,7 +113,7 @@ void script_timer::init(serial& owner, context_t context, p_timer::calls kind) {
 
 void script_timer::start(uint32_t timeout) {
     if (the_kernel().automatic) {
-        the_test->report_chk(name(), the_kernel().note("start"));
+        the_test->report_chk(name(), the_kernel().report_entry("start"));
         run(timeout);
         return;
     }
@@ -128,7 +128,7 @@ void script_timer::start(uint32_t timeout) {
 
 uint32_t script_timer::stop() {
     if (the_kernel().automatic) {
-        the_test->report_chk(name(), the_kernel().note("stop"));
+        the_test->report_chk(name(), the_kernel().report_entry("stop"));
         return halt();
     }
     step_for("stop");
@@ -150,7 +150,8 @@ bool script_timer::running() {
 void script_timer::expire() {
     set_running(false);
     const bool x = kind_ == p_timer::calls::timeoutx;
-    the_test->report_exe(name(), the_kernel().note(x ? "serial_timeoutx" : "serial_timeout"));
+    the_test->report_exe(name(),
+                         the_kernel().report_entry(x ? "serial_timeoutx" : "serial_timeout"));
     call_owner(kind_);
 }
 

@@ -7,8 +7,8 @@
 
 namespace tarv_os {
 
-// Outside automatic mode each operation needs a step, unless the script ignores the timer, and a
-// step makes it expire.
+// Unless the kernel is in automatic mode, the script must list each start and stop of the timer, or
+// ignore the timer as a whole, and says when it expires.
 class script_timer final : public test_object, public queued_timer {
 public:
     script_timer(p_timer& timer, serial& owner, context_t context, uint32_t timeout,
@@ -23,7 +23,7 @@ public:
     bool running();
     void set_context(context_t context) { context_ = context; }
 
-    void expire(); // called after the kernel has taken it out of the queue
+    void expire(); // the kernel has already removed it from the queue
 
 private:
     void set_running(bool running);
@@ -36,9 +36,9 @@ private:
     serial* owner_;
     context_t context_;
     p_timer::calls kind_;
-    bool skip_ = false; // steps may be left out
+    bool skip_ = false; // the script ignores this timer
     bool running_ = false;
-    uint32_t started_ = 0; // tick
+    uint32_t started_ = 0; // in ticks
 };
 
 } // namespace tarv_os

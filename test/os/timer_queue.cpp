@@ -18,7 +18,7 @@ void timer_queue::start(queued_timer& timer, uint32_t ticks) {
 queued_timer* timer_queue::advance(uint64_t until) {
     for (;;) {
         const auto first = std::ranges::find_if_not(slots_, &slot::empty);
-        if (first == slots_.begin()) { // all timers in it expire at the base
+        if (first == slots_.begin()) { // all timers in this slot expire at base_
             now_ = base_;
             return first->get_head();
         }

@@ -8,14 +8,14 @@
 
 namespace tarv_os {
 
-// Leaves the queue when it is destroyed.
+// Its destructor removes it from the queue.
 class queued_timer : public list_element {
     friend class timer_queue;
     uint64_t expiry_ = 0;
 };
 
-// Starting and stopping a timer takes the same time among any number of others. Of timers that
-// expire at the same tick the one started last comes first.
+// The time to start or stop a timer doesn't depend on the number of other timers. If several timers
+// expire at the same tick, the one started last comes first.
 class timer_queue {
 public:
     uint64_t now() const { return now_; } // in ticks; it doesn't wrap around
@@ -26,7 +26,7 @@ public:
     // queue. If there is none, advances to the tick itself and returns null.
     queued_timer* advance(uint64_t until);
 
-    void reset(); // to tick 0, unless a timer is waiting
+    void reset(); // sets the time to 0, unless a timer is running
 
 private:
     using slot = list<queued_timer>;
@@ -36,7 +36,7 @@ private:
     // A timer is in the slot of the highest bit in which its expiry differs from the base, so each
     // slot holds only timers that expire after all those in lower slots. When the base reaches a
     // slot, its timers move to lower slots.
-    uint64_t base_ = 0;          // not after now
+    uint64_t base_ = 0;          // at most now_
     std::array<slot, 65> slots_; // the timer that was started last is at the head
 };
 

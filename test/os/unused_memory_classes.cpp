@@ -1,5 +1,5 @@
-// Memory classes of which scripts never find an object. They are listed in the dump of all classes,
-// and scripts can check that their count is 0.
+// Memory classes that have no objects when a script looks. They still appear in the dump of all
+// classes, and scripts can check that their count is 0.
 
 #include "common/os/memory.h"
 
@@ -12,7 +12,7 @@ static const bool registered = [] {
           "client_gui_table", "client_gui_table_cell", "client_gui_table_row", "client_gui_text",
           "dectdisplay_recent_upd", "pbx_client_im_message", "servlet_xslt"})
         mem_init(name, 0);
-    // These live only while one event is handled.
+    // Objects of these classes exist only while one event is handled.
     for (const char* name : {"appshare_event_close", "appshare_event_close_result",
                              "appshare_event_create", "appshare_event_create_result",
                              "appshare_event_delete", "appshare_event_delete_result", "sect_entry"})

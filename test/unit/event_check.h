@@ -8,8 +8,8 @@
 
 namespace tarv_os {
 
-// The name of the first field to which the element gives another value, "type" for another event,
-// or "" if the event matches.
+// Compares an event with a script element. Returns the name of the first field that differs, "type"
+// if the element describes another event, or "" if they are equal.
 inline std::string difference(const event& sent, std::string_view xml) {
     const auto [expected, field] = check_event(sent, element_of(xml));
     return !expected ? "type" : field ? field : "";

@@ -9,11 +9,11 @@
 
 namespace tarv_os {
 
-// Expects no other calls.
+// Any other call to the kernel fails the test.
 class kernel_answers final : public no_script {
 public:
     uint32_t random = 0x12345678;
-    uint32_t step = 0x01030507; // between random numbers
+    uint32_t step = 0x01030507; // difference between two random numbers
     uint32_t date = 1000000000;
     std::string moments; // one element for each moment that may be reported
     std::string debug;   // the debug output of the code under test

@@ -69,7 +69,7 @@ inline void expect_shown(const script_run& run, const std::string& text) {
 struct expected_run {
     std::string steps;
     const char* error;
-    const char* shown; // in the report
+    const char* shown; // text in the report
 };
 
 inline void expect_runs(std::initializer_list<expected_run> runs) {

@@ -18,7 +18,7 @@ public:
     create_display_record(const displaying_handset& handset) override;
     octets idle_text(std::string_view text, const displaying_handset& handset) override;
 
-    bool hold_notices() const; // unless the system's settings switch them off
+    bool hold_notices() const; // false if the system's settings switch them off
 
 private:
     handset_display display_of(const displaying_handset& handset) const;

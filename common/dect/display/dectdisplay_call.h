@@ -59,7 +59,7 @@ private:
     shown_slot read_facilities(unsigned call, std::vector<event>& facilities, call_info& info);
     shown_slot show_retrieved(unsigned call);
     shown_slot show_parked(const sig_party& party);
-    void take_name(fty_event_name_identification& identified, call_info& info);
+    void read_name(fty_event_name_identification& identified, call_info& info);
     shown_slot show_setup(unsigned call, const sig_event_setup& setup, call_info& info);
     shown_slot show_info(unsigned call, const sig_event_info& info);
     shown_slot end_call(unsigned call, octets* display, const cause_ie& cause, uint8_t signal);

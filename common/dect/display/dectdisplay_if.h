@@ -14,7 +14,7 @@ struct displaying_handset {
     uint8_t columns = 0;
     uint8_t language = 0;
     uint8_t char_coding = 0;
-    text number; // of its user
+    text number; // number of the handset's user
 };
 
 // The display of one handset: a text for each of its calls, numbered from 0 to 6, and one for
@@ -44,7 +44,7 @@ class dectdisplay_if {
 public:
     virtual std::unique_ptr<dectdisplay_call_if>
     create_display_record(const displaying_handset& handset) = 0;
-    // A text for the idle display of a handset, in UTF-8; empty when it can't show any.
+    // A text for the idle display of a handset, in UTF-8; empty if the handset can't show texts.
     virtual octets idle_text(std::string_view text, const displaying_handset& handset) = 0;
 
 protected:

@@ -30,12 +30,13 @@ std::string dect_display_wrap(std::string_view text, unsigned lines, unsigned co
 
 // A text for an idle display, in UTF-8, at most max_display_text long.
 std::string dect_display_format(std::string_view text, const handset_display& display);
-// A text that belongs to a call. For Kelto handsets it comes in single bytes, and the four
-// characters \x02 at its start clear the dialled digits, \x03 shows them instead.
+// A text that belongs to a call, in single bytes for Kelto handsets. A text that begins with the
+// four characters \x02 clears the dialled digits. For one that begins with \x03, the digits are
+// shown.
 std::string dect_display_format_call(std::string_view text, const handset_display& display,
                                      std::string& digits);
 
-// A text for an idle handset; empty when it can't show any.
+// A text for an idle handset; empty if the handset can't show texts.
 std::string dect_display_text_adapt(std::string_view text, const handset_display& display);
 
 } // namespace tarv_os

@@ -79,7 +79,7 @@ dectdisplay_call::read_facilities(unsigned call, std::vector<event>& facilities,
                 news = show_parked(park->party);
         } else if (auto* identified = e.as<fty_event_name_identification>()) {
             if (identified->name && !identified->restricted)
-                take_name(*identified, info);
+                read_name(*identified, info);
         }
     }
     return news;
@@ -102,7 +102,7 @@ dectdisplay_call::shown_slot dectdisplay_call::show_parked(const sig_party& part
                                           : lib_string("%s @%s@%s", parked, second, first));
 }
 
-void dectdisplay_call::take_name(fty_event_name_identification& identified, call_info& info) {
+void dectdisplay_call::read_name(fty_event_name_identification& identified, call_info& info) {
     constexpr size_t max_name = 256;
     info.name = to_handset_charset(identified.name);
     if (!display_.coding)

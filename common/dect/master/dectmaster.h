@@ -91,12 +91,12 @@ private:
     void keep_trunk_settings();
     void start(arguments args);
     void find_neighbours(arguments args);
-    void take_call_options();
+    void apply_call_options();
     bool restart_is_needed() const;
-    void tell_database();
+    void update_database();
     void update_pari(bool is_new);
     void update_mobility();
-    void tell_radios();
+    void update_radios();
 
     const uint32_t started_ = kernel::get_uptime();
     master_options options_{this};

@@ -48,7 +48,7 @@ bool dectmaster::cmd(bool is_new, arguments args) {
     role_.may_join_ = role_.member_ && !context_.trunk_mode() &&
                       kernel::get_device_type() != device_without_mobility;
     log_.set_mask(options_.trace, options_.trace_mask.value());
-    take_call_options();
+    apply_call_options();
     options_.users_per_sec.set(std::clamp<uint32_t>(options_.users_per_sec, 1, 500));
     if (is_new)
         start(args);
@@ -59,12 +59,12 @@ bool dectmaster::cmd(bool is_new, arguments args) {
         options_.allow_rtp_dtmf.set(false);
         options_.dtmf_as_keypad.set(true);
     }
-    tell_database();
+    update_database();
     update_pari(is_new);
     if (options_.response_timeout)
         options_.response_timeout.set(std::clamp<uint32_t>(options_.response_timeout, 3, 10));
     update_mobility();
-    tell_radios();
+    update_radios();
 
     if (!primary_.exists() && !mirror_.exists())
         options_.pri_ip.clear_changed();
@@ -92,7 +92,7 @@ void dectmaster::parse_option_unknown(arguments group) {
 }
 
 // A bit that was switched off stays off until the master is created again.
-void dectmaster::take_call_options() {
+void dectmaster::apply_call_options() {
     uint32_t& bits = context_.call_options;
     if (options_.no_h245_tunneling)
         bits &= ~call_option::h245_tunneling;
@@ -140,7 +140,7 @@ void dectmaster::start(arguments args) {
         context_.users.set_location_provider(&database_);
         context_.users.connect();
         kernel::mode("DECT/MASTER", "started");
-        change_.tell_state();
+        change_.notify_state();
     }
     radios_.load();
 }
@@ -168,7 +168,7 @@ bool dectmaster::restart_is_needed() const {
            (o.pri_ip.changed() && (primary_.exists() || mirror_.exists()));
 }
 
-void dectmaster::tell_database() {
+void dectmaster::update_database() {
     context_.users.set_options({.id = options_.id,
                                 .users_per_page = options_.users_per_sec,
                                 .inband_dtmf = options_.inband_dtmf,
@@ -211,10 +211,10 @@ void dectmaster::update_mobility() {
         mobility_.announce();
 }
 
-void dectmaster::tell_radios() {
+void dectmaster::update_radios() {
     const master_options& o = options_;
     if (o.region_code.changed()) {
-        radios_.take_region_code();
+        radios_.update_region_codes();
         primary_.send_radio_info();
     }
     if (any_changed(o.id, o.region_code, o.search_enable, o.search_server, o.search_user,

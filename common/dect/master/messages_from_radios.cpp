@@ -10,20 +10,20 @@
 namespace tarv_os {
 
 void radio_gatekeeper::message(ras_event_tarvelonics_data& data) {
-    std::optional<dect_message> told = data.cmd ? std::nullopt : read_dect_message(data.data);
-    if (!told)
+    std::optional<dect_message> received = data.cmd ? std::nullopt : read_dect_message(data.data);
+    if (!received)
         return;
     if (dectmaster_reg* radio = master_.radios.find_handle(data.reference))
-        radio_message(*radio, *told);
+        radio_message(*radio, *received);
     else if (dectmaster_reg* standby = master_.standbys.find_handle(data.reference))
-        standby_message(*standby, *told);
+        standby_message(*standby, *received);
 }
 
 void radio_gatekeeper::standby_message(dectmaster_reg& standby, const dect_message& message) {
     if (const auto* users = std::get_if<users_message>(&message)) {
         master_.users.radio_message(*users, standby.handle());
     } else if (const auto* status = std::get_if<radio_status>(&message)) {
-        standby.take_status(*status);
+        standby.update_status(*status);
     }
 }
 
@@ -33,8 +33,8 @@ void radio_gatekeeper::radio_message(dectmaster_reg& radio, dect_message& messag
     } else if (const auto* wanted = std::get_if<radio_request>(&message)) {
         master_.requests.request(radio, *wanted);
     } else if (const auto* status = std::get_if<radio_status>(&message)) {
-        if (radio.take_status(*status))
-            master_.radios.tell_airsync(
+        if (radio.update_status(*status))
+            master_.radios.notify_airsync(
                 radio, {.info = status->info, .block = octets(byte_view(radio.product().view()))});
     } else if (const auto* where = std::get_if<handset_location>(&message)) {
         master_.locations.reported(radio, *where);
@@ -50,7 +50,7 @@ void radio_gatekeeper::radio_message(dectmaster_reg& radio, dect_message& messag
             endpoint->monitors().notify(&dectmaster_ep_monitor::mwi_acknowledge, shown->ack);
     } else if (auto* airsync = std::get_if<airsync_message>(&message)) {
         if (master_.options.pari_active)
-            master_.radios.tell_airsync(radio, {.data = std::move(airsync->whole)});
+            master_.radios.notify_airsync(radio, {.data = std::move(airsync->whole)});
     } else if (const auto* key = std::get_if<cki_request>(&message)) {
         master_.requests.cipher_index(radio, *key);
     } else if (const auto* promised = std::get_if<cki_cancel>(&message)) {

@@ -71,7 +71,7 @@ void role_change::become_inactive() {
 }
 
 void role_change::changed() {
-    tell_state();
+    notify_state();
     master_.trunks.apply_states();
 }
 
@@ -80,7 +80,7 @@ void role_change::add(master_state_monitor& monitor) {
     monitor.state_changed(role_.state(master_.standbys.address()));
 }
 
-void role_change::tell_state() {
+void role_change::notify_state() {
     monitors_.notify(&master_state_monitor::state_changed, role_.state(master_.standbys.address()));
 }
 

@@ -67,7 +67,7 @@ struct handset_referral {
 };
 
 struct master_referral {
-    text radio; // as above
+    text radio; // the radio that asked; only the mobility master sends it
     text id;
     text name;
     octets key;
@@ -104,7 +104,7 @@ struct radio_setup {
     std::string device_name;
     ip_addr alternate_master;
     text radio_id;
-    std::string sync_master; // numbers
+    std::string sync_master; // ids of radios to which the new radio synchronises
     std::string alternate_sync_master;
     std::string sync_region;
     std::vector<radio_variable> variables;

@@ -15,7 +15,7 @@ void air_clock::check() {
     const int32_t offset = kernel::get_local_offset();
     const int64_t passed = date - date_;
     if (date_ && date > valid && (offset != offset_ || passed > ahead || passed < -behind))
-        parts_.air.tell(sig_event_dect_time_update{});
+        parts_.air.send_to_air(sig_event_dect_time_update{});
     date_ = date;
     offset_ = offset;
     start();

@@ -18,7 +18,7 @@ private:
 
     radio_parts& parts_;
     callback_timer timer_;
-    int64_t date_ = 0; // at the last check
+    int64_t date_ = 0; // date at the last check
     int32_t offset_ = 0;
 };
 

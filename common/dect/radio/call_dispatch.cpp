@@ -85,7 +85,7 @@ void call_dispatch::offer_from_air(sig_event_setup setup) {
         facility_calls_.push_back(std::make_unique<dectradio_fty_call>(
             radio, *registration, ipei, call_direction::from_handset, std::move(entity),
             std::move(setup)));
-    else if (!take_handover(*registration, ipei, entity, setup))
+    else if (!begin_handover(*registration, ipei, entity, setup))
         add_call(*registration, {.ipei = ipei,
                                  .display = handset->display(),
                                  .dials_anonymously = handset->is_anonymous()})
@@ -93,9 +93,9 @@ void call_dispatch::offer_from_air(sig_event_setup setup) {
 }
 
 // True if the handset has moved here in the middle of a call.
-bool call_dispatch::take_handover(dectradio_reg_if& registration, std::string_view ipei,
-                                  std::unique_ptr<facility_entity>& entity,
-                                  sig_event_setup& setup) {
+bool call_dispatch::begin_handover(dectradio_reg_if& registration, std::string_view ipei,
+                                   std::unique_ptr<facility_entity>& entity,
+                                   sig_event_setup& setup) {
     std::vector<event> facilities = entity->decode_list(setup.facilities);
     const auto request = std::ranges::find_if(
         facilities, [](const event& each) { return each.is<fty_event_tarvelonics_handover>(); });

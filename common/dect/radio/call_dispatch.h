@@ -33,8 +33,8 @@ private:
     void hand_over(master_offer& offer, const event& request);
     bool replace_leg(master_offer& offer, const event& transfer);
     void call_handset(master_offer& offer);
-    bool take_handover(dectradio_reg_if& registration, std::string_view ipei,
-                       std::unique_ptr<facility_entity>& entity, sig_event_setup& setup);
+    bool begin_handover(dectradio_reg_if& registration, std::string_view ipei,
+                        std::unique_ptr<facility_entity>& entity, sig_event_setup& setup);
 
     dectradio_call& add_call(dectradio_reg_if& registration, dectradio_call::handset who);
     template <class Fits>

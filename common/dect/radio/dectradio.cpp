@@ -71,7 +71,7 @@ dectradio::~dectradio() {
     if (!context_.air_listener)
         return;
     send(*context_.air_listener, sig_event_listen_cancel{});
-    air_.tell(serial_event_close{.closing = context_.air_listener});
+    air_.send_to_air(serial_event_close{.closing = context_.air_listener});
 }
 
 // ---- Events
@@ -80,7 +80,7 @@ void dectradio::serial_event(serial* sender, event& e) {
     if (!dispatch<&dectradio::on_closed, &dectradio::on_config_result, &dectradio::on_version,
                   &dectradio::on_setup, &dectradio::on_link, &dectradio::on_discovered>(*this, e) &&
         !dispatch<&dectradio::on_message>(*this, e, sender))
-        air_events_.take(e);
+        air_events_.handle(e);
 }
 
 // Each part checks whether the object is one of its own.
@@ -128,7 +128,7 @@ uint32_t dectradio::limit() const {
 void dectradio::changed() {
     const bool busy = limit() && in_use() >= limit();
     if (std::exchange(busy_reported_, busy) != busy)
-        air_.tell(sig_event_dect_busy{busy});
+        air_.send_to_air(sig_event_dect_busy{busy});
 }
 
 // ---- The legs of calls

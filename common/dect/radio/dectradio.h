@@ -62,7 +62,7 @@ private:
     bool cmd(bool is_new, arguments line) override;
     void parse_option_unknown(arguments group) override;
     bool restart_is_needed() const;
-    void take_trace_options();
+    void apply_trace_options();
     void start();
 
     // ---- dectradio_form.cpp

@@ -13,7 +13,7 @@ bool dectradio::cmd(bool is_new, arguments line) {
         options_.sync_master.set_given();
         options_.alt_sync_master.set_given();
     }
-    take_trace_options();
+    apply_trace_options();
     if (is_new)
         start();
     else if (other_masters || password_changed_ || restart_is_needed())
@@ -36,7 +36,7 @@ bool dectradio::restart_is_needed() const {
 
 // ---- Traces
 
-void dectradio::take_trace_options() {
+void dectradio::apply_trace_options() {
     namespace of = radio_trace;
     static constexpr struct {
         char letter;

@@ -36,8 +36,8 @@ public:
 private:
     dectradio_reg* registration_for(const ip_addr& addr, const ip_addr& alternate, const text& name,
                                     const octets& key);
-    void take(const handset_referral& referral);
-    void take(const master_referral& referral);
+    void handle(const handset_referral& referral);
+    void handle(const master_referral& referral);
     void answered();
 
     radio_parts& parts_;
@@ -52,11 +52,11 @@ void message_reader::answered() {
 // ---- The handsets of the system
 
 void message_reader::operator()(const users_message& m) {
-    parts_.users.take(m, from_ ? from_->reference() : 0);
-    const auto* const told = std::get_if<users_handsets>(&m);
-    if (told && told->command == users_command::response)
+    parts_.users.handle(m, from_ ? from_->reference() : 0);
+    const auto* const received = std::get_if<users_handsets>(&m);
+    if (received && received->command == users_command::response)
         answered();
-    if (!told || told->command != users_command::overwrite || !told->last)
+    if (!received || received->command != users_command::overwrite || !received->last)
         return;
     if (from_)
         from_->all_users_told();
@@ -76,9 +76,9 @@ dectradio_reg* message_reader::registration_for(const ip_addr& addr, const ip_ad
     return &parts_.masters.learn({.addr = addr, .alternate = alternate, .gk_id = name, .key = key});
 }
 
-void message_reader::take(const handset_referral& referral) {
+void message_reader::handle(const handset_referral& referral) {
     if (!referral.ipei.empty() && referral.cki && !referral.cipher_key.empty())
-        parts_.air.tell(
+        parts_.air.send_to_air(
             sig_event_dect_ciph{referral.ipei, referral.cki, byte_view(referral.cipher_key)});
     const radio_request wanted{.ipei = referral.ipei,
                                .ar_request = referral.ar_request,
@@ -90,7 +90,7 @@ void message_reader::take(const handset_referral& referral) {
 }
 
 // Ignores referrals to the configured master, which has a registration already.
-void message_reader::take(const master_referral& referral) {
+void message_reader::handle(const master_referral& referral) {
     const radio_options& options = parts_.radio.options;
     const ip_addr& master = options.master;
     const bool is_configured =
@@ -102,14 +102,14 @@ void message_reader::take(const master_referral& referral) {
 
 void message_reader::operator()(const referral_message& m) {
     for (const handset_referral& each : m.handsets)
-        take(each);
+        handle(each);
     for (const master_referral& each : m.masters)
-        take(each);
+        handle(each);
 }
 
 void message_reader::operator()(const handset_reject& m) {
     for (const std::string& ipei : m.ipeis) {
-        parts_.air.tell(sig_event_dect_req_reject{ipei});
+        parts_.air.send_to_air(sig_event_dect_req_reject{ipei});
         answered();
     }
 }
@@ -132,7 +132,7 @@ void message_reader::operator()(const radio_info& m) {
     if (m.pbx_type && the_vars)
         the_vars->create("RADIO", "PBX-TYPE", -1, m.pbx_type.view(), vars_type::text);
     if (from_)
-        from_->take(m);
+        from_->apply(m);
     if (parts_.radio.zero_argument)
         parts_.masters.find_conflicts();
     if (!from_ || from_ != parts_.masters.primary())
@@ -155,13 +155,13 @@ void message_reader::operator()(const location_answer& m) {
                                                           : located;
     const auto waiting = waiting_messages::read(handset->fc);
     if (result <= roaming && waiting && waiting->to_be_shown())
-        parts_.waiting.tell_soon(*handset);
-    handset->take_features({.language = m.language,
-                            .char_coding = m.char_coding,
-                            .product_id = m.product_id,
-                            .sw_version = m.sw_version,
-                            .oem = m.oem});
-    parts_.air.tell(sig_event_dect_location_update_ack{handset->reference, result});
+        parts_.waiting.notify_soon(*handset);
+    handset->update_features({.language = m.language,
+                              .char_coding = m.char_coding,
+                              .product_id = m.product_id,
+                              .sw_version = m.sw_version,
+                              .oem = m.oem});
+    parts_.air.send_to_air(sig_event_dect_location_update_ack{handset->reference, result});
 }
 
 void message_reader::operator()(const location_cancel& m) {
@@ -171,14 +171,14 @@ void message_reader::operator()(const location_cancel& m) {
 
 void message_reader::operator()(const handset_added_ack& m) {
     if (const dectlocalendpoint* const handset = parts_.users.find_handset(m.ipei))
-        parts_.air.tell(sig_event_dect_add_ack{handset->reference, m.display});
+        parts_.air.send_to_air(sig_event_dect_add_ack{handset->reference, m.display});
 }
 
 void message_reader::operator()(const idle_display_message& m) {
     constexpr size_t longest = 255;
     const dectlocalendpoint* const handset = parts_.users.find_handset(m.ipei);
     if (handset && parts_.radio.display)
-        parts_.air.tell(sig_event_dect_idle_display_update{
+        parts_.air.send_to_air(sig_event_dect_idle_display_update{
             handset->reference,
             parts_.radio.display->idle_text(str::copy_utf8(m.shown, longest), handset->display())});
 }
@@ -190,12 +190,12 @@ void message_reader::operator()(const cki_answer& m) {
                            : m.error == "no_index"     ? none_free
                                                        : accepted;
     if (const dectlocalendpoint* const handset = parts_.users.find_handset(m.ipei))
-        parts_.air.tell(
+        parts_.air.send_to_air(
             sig_event_dect_cipher_key_ack{handset->reference, handset->ipei, error, m.index});
 }
 
 void message_reader::operator()(const airsync_message& m) {
-    parts_.air.tell(sig_event_airsync_data{.data = m.whole});
+    parts_.air.send_to_air(sig_event_airsync_data{.data = m.whole});
 }
 
 } // namespace

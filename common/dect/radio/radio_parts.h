@@ -25,7 +25,7 @@ struct radio_parts {
     call_dispatch& calls;
 
     cmdx* commands = nullptr;  // takes configuration lines; may be null
-    context_t last_number = 0; // of a registration
+    context_t last_number = 0; // number of the newest registration
 };
 
 } // namespace tarv_os

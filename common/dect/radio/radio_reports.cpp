@@ -12,7 +12,7 @@ radio_reports::radio_reports(radio_parts& parts)
 // ---- State changes
 
 // The text for the log, or null if nothing has changed.
-const char* radio_reports::take_state(uint16_t state) {
+const char* radio_reports::update_state(uint16_t state) {
     enum { sync_lost = 4, sync_gained, sync_gained_alternate, radio_busy, radio_not_busy };
     switch (state) {
     case sync_lost:
@@ -32,7 +32,7 @@ const char* radio_reports::take_state(uint16_t state) {
 
 void radio_reports::on_link(const sig_event_link_info& e) {
     constexpr uint16_t with_text = 9;
-    const text news = e.state == with_text ? e.info : text(take_state(e.state));
+    const text news = e.state == with_text ? e.info : text(update_state(e.state));
     if (e.state == with_text)
         info_ = e.info;
     send_to_all();

@@ -15,10 +15,10 @@ class radio_reports {
 public:
     explicit radio_reports(radio_parts& parts);
 
-    void on_link(const sig_event_link_info& e); // from the air side
-    void on_version(const vars_notify& e);      // of its firmware
+    void on_link(const sig_event_link_info& e); // handles a report of the air side
+    void on_version(const vars_notify& e);      // the air side's firmware has another version
 
-    void send_status(); // to the primary master, again after one to two minutes
+    void send_status(); // sends to the primary master, and again after one to two minutes
     void send_to_all(); // also the short status to the other masters
     void send_to_others();
     packet short_status() const;
@@ -30,13 +30,13 @@ public:
 
 private:
     enum class sync : uint8_t { lost, primary, alternate };
-    const char* take_state(uint16_t state);
+    const char* update_state(uint16_t state);
     radio_status status() const;
 
     radio_parts& parts_;
     callback_timer timer_;
     text info_;    // last text from the air side
-    text version_; // of its firmware
+    text version_; // version of the air side's firmware
     sync sync_ = sync::lost;
     bool busy_ = false;
 };

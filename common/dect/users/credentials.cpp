@@ -137,13 +137,13 @@ void credentials::store_password(const block& password) {
         the_vars->create(database_.start.pbx.c_str(), "PWD", -1, password, vars_type::password);
 }
 
-void credentials::take_key(const std::optional<block>& key) {
+void credentials::adopt_key(const std::optional<block>& key) {
     if (std::exchange(key_, key) != key && key)
         read_missing_passwords(database_);
 }
 
 void credentials::store_key(const block& key) {
-    take_key(key);
+    adopt_key(key);
     if (the_vars)
         the_vars->create(database_.start.pbx.c_str(), "KEY", -1, key, vars_type::key);
 }
@@ -159,7 +159,7 @@ void credentials::forget() {
 
 void credentials::on_variable(const vars_notify& e) {
     if (e.context == static_cast<context_t>(users_variable::key))
-        return take_key(secret_in(e.record));
+        return adopt_key(secret_in(e.record));
     const text before = password();
     password_ = secret_in(e.record);
     if (password() != before)

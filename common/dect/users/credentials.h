@@ -47,7 +47,7 @@ private:
     void follow(const sealed& stored);
     void store_password(const block& password);
     void store_key(const block& key);
-    void take_key(const std::optional<block>& key);
+    void adopt_key(const std::optional<block>& key);
     void forget();
     void write_entry(const block& password) const;
 

@@ -77,7 +77,7 @@ bool dectuser_table::is_taken(std::string_view long_name) const {
 
 // ---- Changes
 
-void dectuser_table::note_foreign_entry(const guid& id, std::string_view long_name) {
+void dectuser_table::remember_foreign_entry(const guid& id, std::string_view long_name) {
     if (const auto before = foreign_entries_.extract(id))
         foreign_names_.erase(before.mapped());
     if (!long_name.empty()) {

@@ -28,7 +28,7 @@ public:
     // Lookups return null if there is none.
     dectuser* find(const guid& id) const;
     dectuser* find_cn(std::string_view long_name) const;
-    dectuser* find_number(std::string_view digits) const; // exactly that one
+    dectuser* find_number(std::string_view digits) const; // the user with exactly this number
     dectuser* find_h323(std::u16string_view name) const;
 
     // Users whose number begins with the digits, in the order of numbers, at most `most`.
@@ -61,7 +61,7 @@ public:
     std::set<std::string> take_refused();
 
     // An entry that is no user of this system. An empty name: it has gone.
-    void note_foreign_entry(const guid& id, std::string_view long_name);
+    void remember_foreign_entry(const guid& id, std::string_view long_name);
 
 private:
     struct refused_keys {

@@ -106,7 +106,7 @@ void dectusers::on_variable(vars_notify& e, serial*) {
 }
 
 void dectusers::on_upload(module_event_upload& e, serial* client) {
-    send(*client, admin_.import.take(e));
+    send(*client, admin_.import.on_upload(e));
 }
 
 // ---- Administrators
@@ -145,7 +145,7 @@ void dectusers::add_users_monitor(dectusers_monitor& monitor) {
 }
 
 void dectusers::radio_message(const users_message& message, context_t radio) {
-    take_users_message(context_, message, radio);
+    handle_users_message(context_, message, radio);
 }
 
 std::optional<dect_message> dectusers::handset_response(const radio_request& request) {

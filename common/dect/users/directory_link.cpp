@@ -126,7 +126,7 @@ void directory_link::on_search_result(ldap_event_search_result& e, serial*) {
     else
         finish(e.context, true);
     if (loaded_)
-        database_.system.tell_changes();
+        database_.system.report_changes();
 }
 
 // ---- Writing

@@ -29,7 +29,7 @@ directory_status::directory_status(users_context& database) : database_(database
         settled_ = is_settled(status->str());
         enabled_ = is_enabled(status->str());
     }
-    take_local_attributes(watch("LOCAL-ATTRS", users_variable::local_attributes));
+    read_local_attributes(watch("LOCAL-ATTRS", users_variable::local_attributes));
 }
 
 bool directory_status::allows_subscribing() const {
@@ -66,10 +66,10 @@ void directory_status::report(bool fault) {
 }
 
 void directory_status::on_local_attributes(const vars_notify& e) {
-    take_local_attributes(e.record);
+    read_local_attributes(e.record);
 }
 
-void directory_status::take_local_attributes(const std::optional<vars_record>& value) {
+void directory_status::read_local_attributes(const std::optional<vars_record>& value) {
     local_attributes_ = value ? value->str() : std::string_view();
     const xml_body_reader document(local_attributes_);
     ipei_is_local_ = std::ranges::any_of(

@@ -22,7 +22,7 @@ public:
     void on_local_attributes(const vars_notify& e);
 
 private:
-    void take_local_attributes(const std::optional<vars_record>& value);
+    void read_local_attributes(const std::optional<vars_record>& value);
     void report(bool fault);
 
     users_context& database_;

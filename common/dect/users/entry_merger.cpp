@@ -48,9 +48,9 @@ static void merge_user(users_context& database, user_entry read) {
     if (read.deleted || read.cn.empty() || read.handsets.empty()) {
         if (user)
             database.handsets.remove_user(*user);
-        return database.users.note_foreign_entry(*read.guid, read.deleted ? "" : read.cn);
+        return database.users.remember_foreign_entry(*read.guid, read.deleted ? "" : read.cn);
     }
-    database.users.note_foreign_entry(*read.guid, "");
+    database.users.remember_foreign_entry(*read.guid, "");
     if (const dectuser* holder = database.users.find_cn(read.cn); holder && holder != user)
         return; // two users never share a long name
 

@@ -15,7 +15,7 @@ struct gw_value {
     static constexpr size_t max_display_text = 96;
     static constexpr size_t max_code = 15;
 
-    text name; // of the system
+    text name; // name of the DECT system
     text ipei;
     text subs; // in hexadecimal, as is ciph
     text cki;

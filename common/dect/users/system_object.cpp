@@ -123,11 +123,11 @@ void system_object::read_settings(const std::string& value) {
     settings_.short_busy_tone = before.short_busy_tone;
     settings_read_ = true;
     if (settings_.sys_id)
-        take_sys_id(settings_.sys_id);
+        adopt_sys_id(settings_.sys_id);
     settings_.sys_id = configured_sys_id_ ? configured_sys_id_ : stored_sys_id_;
 }
 
-void system_object::take_sys_id(const text& id) {
+void system_object::adopt_sys_id(const text& id) {
     stored_sys_id_ = id;
     store_sys_id(id);
 }
@@ -147,7 +147,7 @@ bool system_object::apply_protocol() {
     return change(settings_.disc_no_ct, false) || kp;
 }
 
-void system_object::tell_changes() {
+void system_object::report_changes() {
     if (!std::exchange(settings_read_, false))
         return;
     database_.monitors.notify(&dectusers_monitor::system_arguments_changed);
@@ -177,13 +177,13 @@ void system_object::set_short_busy_tone(bool on) {
 }
 
 system_settings system_object::settings_for_radios() const {
-    system_settings told = settings_;
+    system_settings sent = settings_;
     if (database_.system_name.given())
-        told.name = database_.system_name.value();
-    told.ac_mode = database_.subscriptions.mode_in_force();
-    told.qrn = told.qrn2 = true;
-    told.deployment = database_.device.roles.deployment;
-    return told;
+        sent.name = database_.system_name.value();
+    sent.ac_mode = database_.subscriptions.mode_in_force();
+    sent.qrn = sent.qrn2 = true;
+    sent.deployment = database_.device.roles.deployment;
+    return sent;
 }
 
 void system_object::write() {

@@ -17,7 +17,8 @@ public:
     bool is(const ldap_entry& entry) const; // a deleted entry may have lost its name
     void follow(const ldap_entry& entry);
 
-    // The settings in use. Those for radios also say whether handsets may subscribe at all.
+    // The settings in use. The settings for radios also contain whether
+    // handsets may subscribe at all.
     const system_settings& settings() const { return settings_; }
     system_settings settings_for_radios() const;
 
@@ -28,7 +29,7 @@ public:
     void set_short_busy_tone(bool on);
 
     void write();        // does nothing on a standby master
-    void tell_changes(); // reports what was read since the last call
+    void report_changes(); // reports what was read since the last call
 
 private:
     // Values of the entry that don't belong to this system. Each write must keep them.
@@ -45,7 +46,7 @@ private:
     void remove();
     void read_value(const std::string& value);
     void read_settings(const std::string& value);
-    void take_sys_id(const text& id);
+    void adopt_sys_id(const text& id);
     bool apply_protocol();
 
     users_context& database_;

@@ -68,9 +68,10 @@ kept_values kept_values::of(const ldap_entry& entry, std::string_view system) {
 
 struct entry_change {
     submitted_user wanted;
-    std::optional<attribute_edits> settings; // of the element "user"; none: unchanged
+    std::optional<attribute_edits> settings; // changes of the element "user"; none if unchanged
     std::string guid;                        // where the entry may be renamed
-    std::optional<attribute_edits> handset;  // of the element "gw"; none: written as a whole
+    // Changes of the element "gw"; none if it is written as a whole.
+    std::optional<attribute_edits> handset;
 
     ldap_mods in(kept_values kept) const;
     // Drops unchanged fields: a form sends all of them, and others may be changing them.

@@ -69,7 +69,7 @@ void asn1_context_ber::read_value(const asn1& type, ber_header h, packet_asn1_in
     case asn1_type::word_string:
     case asn1_type::shared:
     case asn1_type::unknown:
-        return ber_skip(h.length, in); // these don't occur in BER
+        return ber_skip(h.length, in); // BER messages have none of these types
     }
 }
 
@@ -77,7 +77,7 @@ void asn1_context_ber::read_number(const asn1& type, int length, packet_asn1_in&
     if (length < 1)
         return in.fail();
     if (type.type() != asn1_type::boolean)
-        return take_number(type, in.get_signed(length), in);
+        return accept_number(type, in.get_signed(length), in);
     const bool value = in.get_byte();
     if (!add_slot(type.index(), value))
         return in.fail();
@@ -87,7 +87,7 @@ void asn1_context_ber::read_number(const asn1& type, int length, packet_asn1_in&
 void asn1_context_ber::read_octets(const asn1& type, int length, packet_asn1_in& in) {
     if (length == ber_indefinite)
         return in.fail();
-    take_octets(type, length, in);
+    accept_octets(type, length, in);
 }
 
 void asn1_context_ber::read_bits(const asn1& type, int length, packet_asn1_in& in) {
@@ -95,7 +95,7 @@ void asn1_context_ber::read_bits(const asn1& type, int length, packet_asn1_in& i
     if (length < 2 || unused > 7)
         return in.fail();
     const int size = length - 1;
-    if (slot* bits = take(type, add_string(type.index(), 8 * size - unused, size), in))
+    if (slot* bits = accept(type, add_string(type.index(), 8 * size - unused, size), in))
         in.get_bytes(octets(*bits), size);
 }
 
@@ -125,7 +125,7 @@ void asn1_context_ber::read_fragments(const asn1& type, int length, packet_asn1_
 // Components are told apart by the tags given in the type. One without such a tag accepts any
 // element.
 void asn1_context_ber::read_sequence(const asn1_sequence& type, int length, packet_asn1_in& in) {
-    if (!take(type, add_slot(type.index()), in))
+    if (!accept(type, add_slot(type.index()), in))
         return;
     const indentation inside(indent_);
     const asn1* next = type.first();
@@ -156,7 +156,7 @@ void asn1_context_ber::read_choice(const asn1_choice& type, ber_header h, packet
            !(chosen->known() && ber_same_tag(ber_tag_of(*chosen), h.tag)))
         chosen = chosen->next();
     if (chosen != type.first_addition()) {
-        if (!take(type, add_slot(type.index(), chosen->position()), in))
+        if (!accept(type, add_slot(type.index(), chosen->position()), in))
             return;
         const indentation inside(indent_);
         return read_element(*chosen->known(), h, in);
@@ -177,7 +177,7 @@ void asn1_context_ber::read_list(const asn1_sequence_of& type, int length, packe
     });
     if (behind.failed())
         return in.fail();
-    take_elements(type, count, in, [&] {
+    read_elements(type, count, in, [&] {
         const ber_header h = ber_read_header(in);
         read_element(type.element(*this), h, in);
     });

@@ -9,8 +9,8 @@ namespace tarv_os {
 
 class asn1_context_ber : public asn1_codec {
 public:
-    // Space for `slots` values, and for `data_size` octets of strings, each of which needs up to 20
-    // more.
+    // Has space for `slots` values. All strings together may have `data_size` octets, less 20 for
+    // each string.
     asn1_context_ber(int slots, int data_size, bool trace = false)
         : asn1_codec(slots, data_size, trace) {}
 

@@ -18,7 +18,8 @@ struct ber_header {
     int length;
 };
 ber_header ber_read_header(packet_asn1_in& in);
-void ber_insert_header(packet_asn1_out& out, int begin, uint16_t tag); // before all since `begin`
+// Inserts it in front of the octets from `begin` on.
+void ber_insert_header(packet_asn1_out& out, int begin, uint16_t tag);
 
 void ber_skip(int length, packet_asn1_in& in);
 

@@ -2,7 +2,7 @@
 
 namespace tarv_os {
 
-asn1_context::slot* asn1_codec::take(const asn1& type, slot* made, packet_asn1_in& in) {
+asn1_context::slot* asn1_codec::accept(const asn1& type, slot* made, packet_asn1_in& in) {
     if (made)
         trace(type, *made);
     else
@@ -10,11 +10,11 @@ asn1_context::slot* asn1_codec::take(const asn1& type, slot* made, packet_asn1_i
     return made;
 }
 
-void asn1_codec::take_number(const asn1& type, int32_t value, packet_asn1_in& in) {
-    take(type, add_slot(type.index(), static_cast<uint32_t>(value)), in);
+void asn1_codec::accept_number(const asn1& type, int32_t value, packet_asn1_in& in) {
+    accept(type, add_slot(type.index(), static_cast<uint32_t>(value)), in);
 }
 
-void asn1_codec::take_octets(const asn1& type, int size, packet_asn1_in& in) {
+void asn1_codec::accept_octets(const asn1& type, int size, packet_asn1_in& in) {
     slot* made = nullptr;
     if (type.type() == asn1_type::octet_array)
         made = add_octets(type.index(), size, size);
@@ -22,7 +22,7 @@ void asn1_codec::take_octets(const asn1& type, int size, packet_asn1_in& in) {
         made = add_octets(type.index(), size, size + 1);
     else
         made = add_string(type.index(), size, size);
-    if (take(type, made, in))
+    if (accept(type, made, in))
         in.get_bytes(octets(*made), size);
 }
 
@@ -72,7 +72,7 @@ void asn1_codec::trace(const asn1& type, const slot& s) {
     case asn1_type::any:
     case asn1_type::shared:
     case asn1_type::unknown:
-        return; // no values of their own
+        return; // these types store no value
     }
 }
 

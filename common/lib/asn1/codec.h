@@ -18,12 +18,13 @@ protected:
         return static_cast<const Type&>(type);
     }
 
-    // Traces the value read into the slot. A null slot, for lack of space, makes the input fail.
-    slot* take(const asn1& type, slot* made, packet_asn1_in& in);
-    void take_number(const asn1& type, int32_t value, packet_asn1_in& in);
-    void take_octets(const asn1& type, int size, packet_asn1_in& in);
+    // Traces a value after it was read into its slot. If there was no space for a slot, `made` is
+    // null, and the input fails.
+    slot* accept(const asn1& type, slot* made, packet_asn1_in& in);
+    void accept_number(const asn1& type, int32_t value, packet_asn1_in& in);
+    void accept_octets(const asn1& type, int size, packet_asn1_in& in);
     template <class Read>
-    void take_elements(const asn1_sequence_of& type, uint32_t count, packet_asn1_in& in,
+    void read_elements(const asn1_sequence_of& type, uint32_t count, packet_asn1_in& in,
                        Read read_element);
 
     // A trace starts with its direction. The contents of an element are indented below it.
@@ -52,10 +53,10 @@ private:
 };
 
 template <class Read>
-void asn1_codec::take_elements(const asn1_sequence_of& type, uint32_t count, packet_asn1_in& in,
+void asn1_codec::read_elements(const asn1_sequence_of& type, uint32_t count, packet_asn1_in& in,
                                Read read_element) {
     const int bits = std::bit_width(count);
-    if (!take(type, add_sequence_of(type.index(), count, bits), in))
+    if (!accept(type, add_sequence_of(type.index(), count, bits), in))
         return;
     const indentation inside(indent_);
     type.for_each(*this, [&](int) {

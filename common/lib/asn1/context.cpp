@@ -8,7 +8,7 @@ namespace tarv_os {
 
 static constexpr uint64_t index_mask = 0xffff;
 static constexpr int string_header = 16;
-static constexpr int octets_a_slot = 32; // object identifiers, addresses, GUIDs
+static constexpr int octets_a_slot = 32; // enough for an object identifier, an address or a GUID
 
 asn1_context::asn1_context(int slots, int data_size)
     : capacity_(slots), slots_(std::make_unique_for_overwrite<slot[]>(slots)),

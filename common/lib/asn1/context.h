@@ -17,7 +17,7 @@ namespace tarv_os {
 // outside the one that set_seq() addresses.
 class asn1_context {
 public:
-    // If not 0, selects the second form of elements that have two.
+    // If not 0, lists use the second description of their elements, if they have one.
     uint32_t user = 0;
 
     asn1_context(const asn1_context&) = delete;
@@ -28,7 +28,7 @@ public:
     uint64_t set_mask(uint64_t level_mask);
     uint64_t level_mask() const { return level_mask_; }
 
-    // There was no space for all values: the message won't be written.
+    // True if there was no space for some value. Such a message is not written.
     bool overflowed() const { return overflowed_; }
 
     // ---- For descriptors and codecs
@@ -49,16 +49,16 @@ public:
     // These return null if there is no space left.
     slot* add_slot(uint16_t element, uint64_t value = 0);
     slot* add_string(uint16_t element, int length, int size); // size in octets
-    // For addresses, identifiers and the like, which need no extra octets. add_octets() uses `size`
-    // octets of the data size, put_octets() none.
+    // For short values such as addresses and identifiers. add_octets() stores them in the space for
+    // strings, put_octets() in a space of its own.
     slot* add_octets(uint16_t element, int length, int size);
     void put_octets(uint16_t element, byte_view octets);
     // `bits` is the width of the element numbers in the keys of inner slots.
     slot* add_sequence_of(uint16_t element, uint32_t count, int bits);
 
 protected:
-    // Space for `slots` values, and for `data_size` octets of strings, each of which needs up to 20
-    // more.
+    // Has space for `slots` values. All strings together may have `data_size` octets, less 20 for
+    // each string.
     asn1_context(int slots, int data_size);
     ~asn1_context() = default;
 
@@ -74,7 +74,7 @@ private:
 
     int data_size_;
     int data_used_ = 0;
-    int octets_used_ = 0; // by put_octets(), after the data size
+    int octets_used_ = 0; // octets stored by put_octets(), after the space for strings
     std::unique_ptr<uint8_t[]> data_;
 
     uint64_t instance_ = 0; // element numbers in the key of the addressed element

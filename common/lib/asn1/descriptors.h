@@ -165,7 +165,7 @@ struct asn1_enumerated : asn1 {
 
 // ---- Strings: `get` returns views into the context, with null data for absent values
 
-struct asn1_octet_array : asn1 { // always of the given size
+struct asn1_octet_array : asn1 { // a string of fixed size
     asn1_octet_array(asn1_place place, const char* name, uint16_t size)
         : asn1(place, name, asn1_type::octet_array), size(size) {}
     void put(asn1_context& context, byte_view octets) const;

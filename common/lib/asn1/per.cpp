@@ -45,7 +45,7 @@ void asn1_context_per::write_any(const asn1_any& type, packet_asn1_out& out) {
 
 void asn1_context_per::read_enumerated(const asn1_enumerated& type, packet_asn1_in& in) {
     if (!type.is_extensible || !in.get_bit())
-        return take_number(type, static_cast<int>(in.get_bits(type.width)), in);
+        return accept_number(type, static_cast<int>(in.get_bits(type.width)), in);
     const int extension = per_get_extension(in);
     if (add_slot(type.index(), type.root_count + extension))
         return trace_outer("%tchoice: %s = %iExt", type.name(), extension);
@@ -86,7 +86,7 @@ void asn1_context_per::read_choice(const asn1_choice& type, packet_asn1_in& in) 
         debug::printf("%s:choice-error %i>=%i", type.name(), index, root_count);
         return in.fail();
     }
-    if (!take(type, add_slot(type.index(), index), in))
+    if (!accept(type, add_slot(type.index(), index), in))
         return;
     const indentation inside(indent_);
     if (const asn1* known = type.known_at(index))
@@ -122,7 +122,7 @@ void asn1_context_per::write_choice(const asn1_choice& type, const slot& value,
 
 void asn1_context_per::read_sequence(const asn1_sequence& type, packet_asn1_in& in) {
     const bool extended = type.is_extensible() && in.get_bit();
-    if (!take(type, add_slot(type.index(), extended), in))
+    if (!accept(type, add_slot(type.index(), extended), in))
         return;
     const indentation inside(indent_);
     uint64_t present = 0; // bit by position
@@ -213,7 +213,9 @@ packet asn1_context_per::encode(const asn1& type) {
 }
 
 void asn1_context_per::read_element(const asn1& type, packet_asn1_in& in) {
-    const auto number = [&](uint32_t value) { take_number(type, static_cast<int32_t>(value), in); };
+    const auto number = [&](uint32_t value) {
+        accept_number(type, static_cast<int32_t>(value), in);
+    };
     switch (type.type()) {
     case asn1_type::null:
         return number(0);
@@ -232,11 +234,11 @@ void asn1_context_per::read_element(const asn1& type, packet_asn1_in& in) {
     case asn1_type::enumerated:
         return read_enumerated(as<asn1_enumerated>(type), in);
     case asn1_type::octet_array:
-        return take_octets(type, as<asn1_octet_array>(type).size, in);
+        return accept_octets(type, as<asn1_octet_array>(type).size, in);
     case asn1_type::object_identifier:
-        return take_octets(type, static_cast<int>(in.get_number(1)), in);
+        return accept_octets(type, static_cast<int>(in.get_number(1)), in);
     case asn1_type::octet_string:
-        return take_octets(type, per_get_length(as<asn1_string>(type), in), in);
+        return accept_octets(type, per_get_length(as<asn1_string>(type), in), in);
     case asn1_type::bit_string:
         return read_bits(as<asn1_bitstring>(type), in);
     case asn1_type::ia5_string:
@@ -250,7 +252,7 @@ void asn1_context_per::read_element(const asn1& type, packet_asn1_in& in) {
     case asn1_type::sequence_of: {
         const auto& list = as<asn1_sequence_of>(type);
         const uint32_t count = list.lower() + per_get_number(in, list.count_form());
-        return take_elements(list, count, in, [&] { read_element(list.element(*this), in); });
+        return read_elements(list, count, in, [&] { read_element(list.element(*this), in); });
     }
     case asn1_type::any:
         return read_any(as<asn1_any>(type), in);
@@ -259,7 +261,7 @@ void asn1_context_per::read_element(const asn1& type, packet_asn1_in& in) {
     case asn1_type::raw:
     case asn1_type::shared:
     case asn1_type::unknown:
-        return; // these don't occur in PER
+        return; // PER messages have none of these types
     }
 }
 

@@ -9,8 +9,8 @@ namespace tarv_os {
 // for these protocols. A message that exceeds this is malformed when read, and isn't written.
 class asn1_context_per : public asn1_codec {
 public:
-    // Space for `slots` values, and for `data_size` octets of strings, each of which needs up to 20
-    // more.
+    // Has space for `slots` values. All strings together may have `data_size` octets, less 20 for
+    // each string.
     asn1_context_per(int slots, int data_size, bool trace = false)
         : asn1_codec(slots, data_size, trace) {}
 

@@ -8,7 +8,7 @@ namespace tarv_os {
 
 void asn1_context_per::read_bits(const asn1_bitstring& type, packet_asn1_in& in) {
     const int count = per_get_length(type, in);
-    slot* bits = take(type, add_string(type.index(), count, count / 8 + 1), in);
+    slot* bits = accept(type, add_string(type.index(), count, count / 8 + 1), in);
     if (!bits)
         return;
     in.align();
@@ -21,7 +21,7 @@ void asn1_context_per::read_bits(const asn1_bitstring& type, packet_asn1_in& in)
 void asn1_context_per::write_bits(const asn1_bitstring& type, slot& bits, packet_asn1_out& out) {
     per_put_length(type, bits.length, out);
     out.align();
-    out.note_length(bits.position);
+    out.track_length(bits.position);
     const uint8_t* from = octets(bits);
     out.put_bytes({from, bits.length / 8u});
     if (const int rest = bits.length % 8)
@@ -37,7 +37,7 @@ static bool is_aligned(const asn1_ia5_string& type) {
 // A character missing from the alphabet is encoded as the index after the last one, and read as 0.
 void asn1_context_per::read_characters(const asn1_ia5_string& type, packet_asn1_in& in) {
     const int length = per_get_length(type, in);
-    slot* text = take(type, add_string(type.index(), length, length), in);
+    slot* text = accept(type, add_string(type.index(), length, length), in);
     if (!text)
         return;
     if (is_aligned(type))
@@ -65,7 +65,7 @@ void asn1_context_per::write_characters(const asn1_ia5_string& type, const slot&
 
 void asn1_context_per::read_words(const asn1_word_string& type, packet_asn1_in& in) {
     const int length = per_get_length(type, in);
-    slot* text = take(type, add_string(type.index(), length, length * 2), in);
+    slot* text = accept(type, add_string(type.index(), length, length * 2), in);
     if (!text)
         return;
     in.align();

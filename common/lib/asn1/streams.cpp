@@ -111,14 +111,14 @@ void packet_asn1_out::put_bytes(byte_view octets) {
 void packet_asn1_out::insert(int position, byte_view octets) {
     align();
     octets_.insert(octets_.begin() + (position - start_), octets.begin(), octets.end());
-    for (int* noted : noted_)
-        if (*noted >= position)
-            *noted += static_cast<int>(octets.size());
+    for (int* tracked : tracked_)
+        if (*tracked >= position)
+            *tracked += static_cast<int>(octets.size());
 }
 
-void packet_asn1_out::note_length(int& into) {
+void packet_asn1_out::track_length(int& into) {
     into = length();
-    noted_.push_back(&into);
+    tracked_.push_back(&into);
 }
 
 void packet_asn1_out::flush() {
@@ -126,7 +126,7 @@ void packet_asn1_out::flush() {
     if (!failed_)
         packet_.put_tail(octets_);
     octets_.clear();
-    noted_.clear();
+    tracked_.clear();
     start_ = packet_.length();
     failed_ = false;
 }

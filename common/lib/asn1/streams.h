@@ -20,10 +20,10 @@ public:
     uint8_t get_byte() { return static_cast<uint8_t>(get_bits(8)); }
     void align() { bit_count_ = 0; } // skips the rest of a partly read octet
 
-    // These align first.
+    // These first skip to the next whole octet.
     uint32_t get_number(int n);         // of n octets; only the last four are used
-    int32_t get_signed(int n);          // the same with its sign
-    void get_bytes(uint8_t* to, int n); // n zeros if fewer octets are left
+    int32_t get_signed(int n);          // a signed number of n octets
+    void get_bytes(uint8_t* to, int n); // sets all to zero if fewer octets are left
     void skip(int n);
     void seek(int position); // fails if the position was already passed
 
@@ -55,7 +55,7 @@ public:
     void put_byte(uint8_t octet) { put_bits(octet, 8); }
     void align(); // pads a partly written octet with zeros
 
-    // These align first.
+    // These first skip to the next whole octet.
     void put_number(uint32_t number, int n); // the lowest n octets
     static int octets_in(uint32_t number);   // how many it needs
     static int octets_in_signed(int32_t number);
@@ -63,7 +63,7 @@ public:
     void insert(int position, byte_view octets);
     int length() const { return start_ + static_cast<int>(octets_.size()); } // of the whole packet
     // Stores the length in `into`, and corrects it when octets are inserted before that position.
-    void note_length(int& into);
+    void track_length(int& into);
 
     void fail() { failed_ = true; } // a value can't be encoded: the whole message is dropped
     void flush();
@@ -72,7 +72,7 @@ private:
     packet& packet_;
     int start_;
     std::vector<uint8_t> octets_;
-    std::vector<int*> noted_;
+    std::vector<int*> tracked_;
     uint32_t bits_ = 0; // the lowest bit_count_ bits wait for a full octet
     int bit_count_ = 0;
     bool failed_ = false;

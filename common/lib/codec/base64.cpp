@@ -30,10 +30,10 @@ std::string base64_encode(byte_view bytes) {
     return text;
 }
 
-// Passes the bytes of each group of four characters to take(), until it returns false. Each '='
+// Passes the bytes of each group of four characters to use(), until it returns false. Each '='
 // shortens its own group and all later ones by a byte.
-template <class Take>
-static void base64_groups(std::string_view text, Take take) {
+template <class Use>
+static void base64_groups(std::string_view text, Use use) {
     uint32_t group = 0;
     int characters = 0;
     size_t size = 3;
@@ -47,7 +47,7 @@ static void base64_groups(std::string_view text, Take take) {
             continue;
         const char bytes[] = {static_cast<char>(group >> 16), static_cast<char>(group >> 8),
                               static_cast<char>(group)};
-        if (!take(std::string_view(bytes, size)))
+        if (!use(std::string_view(bytes, size)))
             return;
     }
 }

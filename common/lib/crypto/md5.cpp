@@ -89,10 +89,10 @@ void md_digest<transform>::update(byte_view bytes) {
         left = left.subspan(n);
         if (held + n < block_size)
             return;
-        take_block(rest_.data());
+        process_block(rest_.data());
     }
     for (; left.size() >= block_size; left = left.subspan(block_size))
-        take_block(left.data());
+        process_block(left.data());
     std::copy(left.begin(), left.end(), rest_.begin());
 }
 
@@ -113,7 +113,7 @@ std::array<uint8_t, 16> md_digest<transform>::finish() {
 }
 
 template <void (*transform)(detail::md_chain&, const detail::md_words&)>
-void md_digest<transform>::take_block(const uint8_t* bytes) {
+void md_digest<transform>::process_block(const uint8_t* bytes) {
     detail::md_words words;
     for (uint32_t& word : words) {
         word = bytes[0] | bytes[1] << 8 | bytes[2] << 16 | uint32_t{bytes[3]} << 24;

@@ -25,7 +25,7 @@ public:
     std::array<uint8_t, size> finish(); // also resets this for the next message
 
 private:
-    void take_block(const uint8_t* bytes);
+    void process_block(const uint8_t* bytes);
 
     detail::md_chain chain_{0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476};
     uint64_t length_ = 0;

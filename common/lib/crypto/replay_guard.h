@@ -23,7 +23,7 @@ public:
         const auto known = owners_.find(proof);
         return known != owners_.end() && known->second != source;
     }
-    shown note(const std::string& proof, const ip_addr& source) {
+    shown record(const std::string& proof, const ip_addr& source) {
         const auto [known, is_new] = owners_.try_emplace(proof, source);
         if (!is_new)
             return known->second == source ? shown::again : shown::elsewhere;

@@ -117,14 +117,14 @@ public:
     text_arena() = default;
     text_arena(const text_arena&) = delete;
 
-    char* take(size_t n) {
+    char* allocate(size_t n) {
         if (n > left_)
             grow(n);
         left_ -= n;
         return std::exchange(free_, free_ + n);
     }
     const char* keep(std::string_view text) {
-        char* copy = take(text.size() + 1);
+        char* copy = allocate(text.size() + 1);
         *std::copy(text.begin(), text.end(), copy) = 0;
         return copy;
     }

@@ -41,7 +41,8 @@ public:
     // the result is 0.
     index add_object(index parent, const char* name);
     index add_array(index parent, const char* name);
-    void add_string(index parent, const char* name, document_text value); // nothing for none
+    // Adds nothing if the value is none.
+    void add_string(index parent, const char* name, document_text value);
     void add_bool(index parent, const char* name, bool value);
     void add_int(index parent, const char* name, int64_t value);
     void add_unsigned(index parent, const char* name, uint64_t value);
@@ -83,7 +84,7 @@ public:
     index get_object(index parent, const char* name) const;
     index get_array(index parent, const char* name) const;
 
-    // Iterate over these children: start with an iterator of 0; none at the end.
+    // Return the next child of that type, or none after the last one. Start with iterator = 0.
     index next_object(index parent, index& iterator) const;
     index next_array(index parent, index& iterator) const;
 

@@ -47,8 +47,10 @@ public:
     index add_tag(index parent, const char* name);
     void add_content(index element, document_text content); // written unescaped
     void add_content_escaped(index element, std::string_view content);
-    void add_packet(index element, packet content); // nothing for none; written once
-    void add_attrib(index element, const char* name, document_text value); // nothing for none
+    // These add nothing if the content or value is none. encode() moves packets out of the
+    // document, so a second call leaves them out.
+    void add_packet(index element, packet content);
+    void add_attrib(index element, const char* name, document_text value);
 
     void add_attrib_bool(index element, const char* name, bool value);
     void add_flag(index element, const char* name, bool set); // adds "true" if set

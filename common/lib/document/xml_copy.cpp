@@ -108,7 +108,7 @@ void xml_io::load_packets(packet table, packet text) {
     state_ = saved.expects;
     current_ = saved.current;
     if (saved.encoding_length) {
-        char* encoding = texts_.take(saved.encoding_length + 1);
+        char* encoding = texts_.allocate(saved.encoding_length + 1);
         encoding[table.get_head(encoding, saved.encoding_length)] = 0;
         encoding_ = encoding;
     }

@@ -28,7 +28,7 @@ uint32_t pbx_client_request::number(client_argument argument) const {
     return str::to_unsigned((*this)[argument]);
 }
 
-bool client_arguments::fit(const pbx_client_request& request) const {
+bool client_arguments::match(const pbx_client_request& request) const {
     bool wants_one = false, has_one = false;
     for (const entry& each : std::span(entries_).first(count_)) {
         const bool given = !request.values_[each.index].empty();

@@ -46,7 +46,7 @@ class client_arguments {
 public:
     consteval client_arguments(const char* synopsis);
 
-    bool fit(const pbx_client_request& request) const;
+    bool match(const pbx_client_request& request) const;
     std::string signed_words(const pbx_client_request& request) const; // ":ID:NUMBER:NAME:DISPLAY"
 
 private:

@@ -222,7 +222,7 @@ packet pbx_client_session::run(const pbx_client_request& request) {
     if (request.is("message", "password-update"))
         return change_password(request);
     for (const pbx_client_method* method : pbx_client_method::named(request["message"]))
-        if (method->given.fit(request) &&
+        if (method->given.match(request) &&
             replies_.accepts(request, method->given.signed_words(request))) {
             method->run(*this, request);
             return replies_.make("ok");
@@ -233,7 +233,7 @@ packet pbx_client_session::run(const pbx_client_request& request) {
 // The new password arrives encrypted. Zeros pad it to a fixed length, which hides how long it is.
 packet pbx_client_session::change_password(const pbx_client_request& request) {
     constexpr client_arguments given("encrypted");
-    if (!given.fit(request) || !replies_.accepts(request, given.signed_words(request)))
+    if (!given.match(request) || !replies_.accepts(request, given.signed_words(request)))
         return {};
     std::array<uint8_t, 24> enciphered{};
     size_t end = 0;

@@ -47,7 +47,7 @@ void pending_ids::assign(const std::string& entry, const user_record* record) {
         file(email, settings.has_domain ? std::string(settings.without_system_name(each)) : each);
 }
 
-bool pending_ids::is_others(kind which, std::string_view id, const std::string& own) const {
+bool pending_ids::belongs_to_other(kind which, std::string_view id, const std::string& own) const {
     const auto [first, last] = by_id_[which].equal_range(id);
     return std::any_of(first, last, [&](const auto& filed) {
         return filed.second != own &&
@@ -56,25 +56,25 @@ bool pending_ids::is_others(kind which, std::string_view id, const std::string& 
 }
 
 // Ignores the PBX's own domain, which may follow a name.
-bool pending_ids::leads_to_others(kind which, std::string_view id, const std::string& own) const {
-    return is_others(which, id, own) ||
-           is_others(which, pbx_.settings().without_system_name(id), own);
+bool pending_ids::finds_other(kind which, std::string_view id, const std::string& own) const {
+    return belongs_to_other(which, id, own) ||
+           belongs_to_other(which, pbx_.settings().without_system_name(id), own);
 }
 
 bool pending_ids::have_number_of(const user_record& record, const std::string& own) const {
-    return is_others(number, number_in_node(record), own);
+    return belongs_to_other(number, number_in_node(record), own);
 }
 
 bool pending_ids::have_name(std::string_view name, const std::string& own) const {
-    return leads_to_others(kind::name, name, own);
+    return finds_other(kind::name, name, own);
 }
 
 bool pending_ids::have_device(std::string_view hw, const std::string& own) const {
-    return is_others(device, hw, own);
+    return belongs_to_other(device, hw, own);
 }
 
 bool pending_ids::have_email(std::string_view address, const std::string& own) const {
-    return leads_to_others(email, address, own);
+    return finds_other(email, address, own);
 }
 
 } // namespace tarv_os

@@ -37,8 +37,8 @@ private:
     using place = std::pair<kind, index::iterator>;
 
     std::string number_in_node(const user_record& record) const;
-    bool is_others(kind which, std::string_view id, const std::string& own) const;
-    bool leads_to_others(kind which, std::string_view id, const std::string& own) const;
+    bool belongs_to_other(kind which, std::string_view id, const std::string& own) const;
+    bool finds_other(kind which, std::string_view id, const std::string& own) const;
 
     pbx_api& pbx_;
     std::array<index, 4> by_id_;

@@ -19,17 +19,17 @@ bool filter_table::is_on(const destination& each) const {
     return each.condition.name.empty() || each.condition.holds(value_of_(each.condition.name));
 }
 
-// ---- Judging
+// ---- Whether numbers may be called
 
 bool filter_table::allows(std::string_view filter, const party_number& number) const {
     visits seen;
-    return number.length() <= 1 || judge(filter, number.digits(), seen) != verdict::barred;
+    return number.length() <= 1 || evaluate(filter, number.digits(), seen) != verdict::barred;
 }
 
 // Skips a filter that was already tried at the same digit: it has matched nothing there, or leads
 // back to itself.
-filter_table::verdict filter_table::judge(std::string_view name, std::string_view digits,
-                                          visits& seen) const {
+filter_table::verdict filter_table::evaluate(std::string_view name, std::string_view digits,
+                                             visits& seen) const {
     const pbx_filter* filter = filters_.find(name);
     if (!filter || std::ranges::count(seen, std::pair{filter, digits.size()}))
         return verdict::no_match;
@@ -42,7 +42,7 @@ filter_table::verdict filter_table::judge(std::string_view name, std::string_vie
             return verdict::allowed;
         if (each.next == "nok")
             return verdict::barred;
-        const verdict further = judge(each.next, digits.substr(each.pattern.size()), seen);
+        const verdict further = evaluate(each.next, digits.substr(each.pattern.size()), seen);
         if (further != verdict::no_match)
             return further;
     }

@@ -46,7 +46,7 @@ private:
     // Filters already tried, and how many digits were left then.
     using visits = std::vector<std::pair<const pbx_filter*, size_t>>;
 
-    verdict judge(std::string_view name, std::string_view digits, visits& seen) const;
+    verdict evaluate(std::string_view name, std::string_view digits, visits& seen) const;
     static void add_destination(std::vector<destination>& to, const destination& added);
     bool is_on(const destination& each) const;
 

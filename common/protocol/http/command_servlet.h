@@ -18,7 +18,8 @@ protected:
     // The XML line that references the style sheet. Empty if its name begins with '*', which only
     // asks for XML.
     std::string style_sheet_line() const;
-    // For answers that are XML only if a style sheet is named.
+    // The XML declaration and the style sheet line. Empty if the request names no style sheet: then
+    // the answer isn't XML.
     std::string xml_head_if_styled() const;
     void answer_error(std::string text); // answers 500 once the request body is complete
 

@@ -18,13 +18,13 @@ void connection_socket::keep_out_of_captures() {
         socket_->options |= socket_option::pcap;
 }
 
-void connection_socket::tell(event e) {
+void connection_socket::send_event(event e) {
     if (socket_)
         connection_.send(*socket_, std::move(e));
 }
 
 void connection_socket::receive() {
-    tell(socket_event_recv{http_receive_size, socket_event_recv::partial});
+    send_event(socket_event_recv{http_receive_size, socket_event_recv::partial});
 }
 
 void connection_socket::send(packet bytes) {
@@ -51,17 +51,17 @@ void connection_socket::send_next() {
     }
     sending_ = true;
     unsent_ -= bytes.length();
-    tell(socket_event_send{std::move(bytes)});
+    send_event(socket_event_send{std::move(bytes)});
 }
 
 void connection_socket::shut_down() {
     shut_down_ = true;
-    tell(socket_event_shutdown{});
+    send_event(socket_event_shutdown{});
 }
 
 void connection_socket::abort() {
     shut_down_ = true;
-    tell(socket_event_shutdown{.abort = true});
+    send_event(socket_event_shutdown{.abort = true});
 }
 
 void connection_socket::close() {

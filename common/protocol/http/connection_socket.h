@@ -18,7 +18,7 @@ public:
     void keep_out_of_captures();
 
     void receive();
-    void send(packet bytes); // null: only continues with the queue
+    void send(packet bytes); // null only continues sending what is queued
     void piece_sent();
     bool is_sending() const { return sending_; }
     size_t unsent() const { return unsent_; } // bytes in the queue
@@ -29,7 +29,7 @@ public:
     void close(); // the last step
 
 private:
-    void tell(event e);
+    void send_event(event e);
     void send_next();
 
     serial& connection_; // receives the socket's events

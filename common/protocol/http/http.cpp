@@ -265,7 +265,7 @@ void http::on_cmd(module_event_cmd& e, serial* sender) {
 }
 
 void http::form_option_unknown(arguments group, config_lines& lines) {
-    form_.take(group, lines);
+    form_.read(group, lines);
 }
 
 packet http::xml_info(arguments words) {

@@ -34,7 +34,7 @@ public:
     // Used by its connections.
     const http_settings& settings() const { return settings_; }
     replay_guard& proofs() { return proofs_; } // digests seen on all connections
-    void renew_nonces();                       // for new nonces; invalidates earlier digests
+    void renew_nonces();                       // clients with an old nonce must then use a new one
     webdav_share& webdav() const { return *webdav_; }
     bool connected(http_request& request); // false when it wasn't pending
     // Only one connection at a time shows the log.
@@ -103,7 +103,7 @@ private:
     unauthenticated_peers unauthenticated_; // connections without a login
     request_list pending_;                  // not yet accepted, the oldest first
     request_list connected_;
-    request_list dropped_; // to make room; their sockets are still closing
+    request_list dropped_; // dropped to make room; their sockets are still closing
 };
 
 } // namespace tarv_os

@@ -108,7 +108,7 @@ static bool breaks_path_list(char c) {
     return str::is_control(c) || str::contains(" \",:", {&c, 1});
 }
 
-void http_access_form::take(arguments field, config_lines& lines) {
+void http_access_form::read(arguments field, config_lines& lines) {
     const std::string_view name = field[0];
     const std::string value = field.size() > 1 ? field[1] : "";
     const auto end_row = [&](std::string& list, const char* option, const std::string& entry) {

@@ -48,7 +48,7 @@ private:
 // Converts the rows of the module's settings form to these two options.
 class http_access_form {
 public:
-    void take(arguments field, config_lines& lines);
+    void read(arguments field, config_lines& lines);
     void finish(config_lines& lines) const;
 
 private:

@@ -17,7 +17,7 @@ http_body::http_body(const http_head& head, trace_switch trace)
         state_ = state::bytes;
 }
 
-bool http_body::take(packet& input) {
+bool http_body::read(packet& input) {
     for (bool more = true; more && !input.empty();) {
         switch (state_) {
         case state::bytes: {
@@ -36,10 +36,10 @@ bool http_body::take(packet& input) {
             break;
         }
         case state::chunk_size:
-            more = take_chunk_size(input);
+            more = read_chunk_size(input);
             break;
         case state::trailer:
-            more = take_trailer_line(input);
+            more = read_trailer_line(input);
             break;
         case state::ended:
         case state::broken:
@@ -50,7 +50,7 @@ bool http_body::take(packet& input) {
     return state_ != state::broken;
 }
 
-bool http_body::take_chunk_size(packet& input) {
+bool http_body::read_chunk_size(packet& input) {
     int length, end;
     const bool whole = input.find_eol(length, end);
     if (length > max_chunk_size_line + !whole) // a CR may still wait for its LF
@@ -72,7 +72,7 @@ bool http_body::take_chunk_size(packet& input) {
     return true;
 }
 
-bool http_body::take_trailer_line(packet& input) {
+bool http_body::read_trailer_line(packet& input) {
     int length, end;
     if (!input.find_eol(length, end)) {
         if (length > max_trailer_line)

@@ -12,7 +12,7 @@ public:
     http_body(const http_head& head, trace_switch trace);
 
     // Moves the bytes of the body from the input to `data`. False if its framing is broken.
-    bool take(packet& input);
+    bool read(packet& input);
     bool complete() const { return state_ == state::trailer || state_ == state::ended; }
     bool ended() const { return state_ == state::ended; } // the next byte begins a new request
 
@@ -20,13 +20,13 @@ public:
 
 private:
     enum class state : uint8_t { bytes, chunk_size, trailer, ended, broken };
-    bool take_chunk_size(packet& input); // both: false without a complete line
-    bool take_trailer_line(packet& input);
+    bool read_chunk_size(packet& input); // these return false if the line isn't complete yet
+    bool read_trailer_line(packet& input);
 
     state state_ = state::ended;
     bool chunked_ = false;
     int32_t length_ = 0;    // of the body or the chunk
-    int32_t remaining_ = 0; // rest of that length
+    int32_t remaining_ = 0; // number of bytes that are still to come
     trace_switch trace_;
 };
 

@@ -251,7 +251,7 @@ http_head http_head::read(std::string text, std::string_view home, const http_he
 
 // ---- Finding the end of a header
 
-http_head_reader::result http_head_reader::take(packet& input) {
+http_head_reader::result http_head_reader::read(packet& input) {
     int taken = 0;
     packet_cursor at;
     for (auto bytes = input.next_buffer(at); !bytes.empty(); bytes = input.next_buffer(at)) {

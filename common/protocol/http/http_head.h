@@ -1,4 +1,4 @@
-// The parsed header of a request. Each request gets a new one, so no state is left over.
+// The parsed header of a request.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -73,8 +73,10 @@ struct http_credentials { // a password in the clear
 };
 
 struct http_head {
-    // An empty target stands for the home page. The WebDAV values `depth`, `overwrite` and
-    // `timeout` are those of the earlier request on the connection, unless the header has new ones.
+    // An empty target stands for the home page. If the header lacks `depth`, `overwrite` or
+    // `timeout`, those of the earlier request on the connection still count, as existing scripts
+    // expect. Destinations and lock tokens never carry over: the next request may come from another
+    // client behind the same proxy.
     static http_head read(std::string text, std::string_view home, const http_head& earlier);
 
     std::string text;                 // as received
@@ -129,7 +131,7 @@ class http_head_reader {
 public:
     enum class result : uint8_t { incomplete, found, too_long, endless };
 
-    result take(packet& input); // leaves what follows the header
+    result read(packet& input); // leaves what follows the header
     std::string text();         // of the header found; resets the reader for the next one
     size_t buffered() const { return text_.size(); }
 

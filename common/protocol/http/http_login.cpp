@@ -203,7 +203,7 @@ void http_login::end_request() {
     claimed_user_ = user_ = proof_ = "";
 }
 
-bool http_login::take_result(const serial* sender, const module_event_login_result& result) {
+bool http_login::accept_result(const serial* sender, const module_event_login_result& result) {
     const source from = sender == &connection_ ? local : service;
     if (late_results_[from] || awaited_ != from) {
         late_results_[from] -= late_results_[from] > 0;
@@ -216,7 +216,7 @@ bool http_login::take_result(const serial* sender, const module_event_login_resu
     if (proved)
         user_ = claimed_user_;
     if (proved && from == service && !proof_.empty())
-        proofs_.note(proof_, client_);
+        proofs_.record(proof_, client_);
     return true;
 }
 

@@ -34,7 +34,7 @@ public:
     void end_request(); // a result that arrives later is dropped
 
     // False if no request is waiting for the result.
-    bool take_result(const serial* sender, const module_event_login_result& result);
+    bool accept_result(const serial* sender, const module_event_login_result& result);
     std::optional<http_code> refusal(const http_login_request& request,
                                      const module_event_login_result& result) const;
 
@@ -58,7 +58,7 @@ private:
     const ip_addr client_;
     std::string proof_; // the Digest response that the service must check
     std::string nonce_;
-    uint32_t nonce_random_ = 0; // the random number that it was made with
+    uint32_t nonce_random_ = 0; // the random number in nonce_
 
     bool started_ = false;
     bool stale_ = false; // the client must use a new nonce

@@ -81,7 +81,7 @@ void http_request::on_accept_complete(socket_event_accept_complete&, serial*) {
 
 void http_request::on_recv_result(socket_event_recv_result& e, serial*) {
     idle_timer_.start(http_idle_ticks);
-    note_activity();
+    record_activity();
     settings_.http_trace("recv %i + %i", input_.length(), e.data.length());
     const bool closed = e.result == socket_event_recv_result::closed;
     const bool is_wanted = socket_.is_open();
@@ -103,7 +103,7 @@ void http_request::on_send_result(socket_event_send_result&, serial*) {
     if (!socket_.exists())
         return;
     idle_timer_.start(http_idle_ticks);
-    note_activity();
+    record_activity();
     socket_.piece_sent();
     if (socket_.is_sending() || !socket_.is_open())
         return;
@@ -196,25 +196,25 @@ void http_request::enter(http_method state) {
 
 void http_request::receive() {
     want_data_ = true;
-    if (state_ == http_method::none && take_head()) {
+    if (state_ == http_method::none && read_head()) {
         begin_request();
         want_data_ = state_ == http_method::none;
     }
     if (http_method_has_body(state_)) {
-        take_body();
+        read_body();
     } else if (state_ != http_method::none) {
-        if (!request_.body.take(input_))
+        if (!request_.body.read(input_))
             input_ = {};
         request_.body.data = {};
     }
 }
 
-bool http_request::take_head() {
+bool http_request::read_head() {
     if (close_after_) {
         input_ = {};
         return false;
     }
-    switch (head_reader_.take(input_)) {
+    switch (head_reader_.read(input_)) {
     case http_head_reader::result::found:
         return true;
     case http_head_reader::result::too_long:
@@ -258,7 +258,7 @@ void http_request::begin_request() {
     else if (head.digest)
         login_.start(login_request(), stream_);
 
-    // Clients send this before they know that they need a password.
+    // Clients send such a request before they know that they need a password.
     if (state_ == http_method::propfind && head.depth == 0)
         access_flags = httpfile_flag::is_public;
     if (settings_.force_https && !https_)
@@ -294,7 +294,7 @@ http_login_request http_request::login_request() const {
 }
 
 void http_request::on_login_result(module_event_login_result& e, serial* sender) {
-    if (!login_.take_result(sender, e))
+    if (!login_.accept_result(sender, e))
         return;
     if (module_.proofs().is_full())
         module_.renew_nonces();
@@ -317,7 +317,7 @@ void http_request::on_login_result(module_event_login_result& e, serial* sender)
         send_status();
 }
 
-void http_request::take_body() {
+void http_request::read_body() {
     http_body& body = request_.body;
     const bool is_endless = state_ == http_method::websocket;
     if (login_.awaited()) {
@@ -326,7 +326,7 @@ void http_request::take_body() {
     }
     if (is_endless) {
         body.data.join(std::move(input_));
-    } else if (!body.take(input_)) {
+    } else if (!body.read(input_)) {
         debug::printf("error: http chunk too long (state=%u,src=%a,dst=%a)", state_, client,
                       local_);
         return socket_.shut_down();

@@ -59,10 +59,10 @@ private:
 
     bool must_pause_reading() const;
     void receive();
-    bool take_head();
+    bool read_head();
     void begin_request();
     void start_servlet();
-    void take_body();
+    void read_body();
     void end_request();
     void enter(http_method state);
     template <class Call>
@@ -110,8 +110,8 @@ private:
 
     uint32_t requests_ = 0;
     size_t unread_ = 0;     // unsent bytes of earlier answers when this request arrived
-    uint32_t created_ = 0;  // time stamps
-    uint32_t answered_ = 0; // 0: not yet
+    uint32_t created_ = 0;  // time stamp of the connection's start
+    uint32_t answered_ = 0; // time stamp of the last answer's end; 0 while there is none
 
     http_method state_ = http_method::none; // none between requests
     struct {

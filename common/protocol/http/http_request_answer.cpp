@@ -97,7 +97,7 @@ void http_request::finish_answer() {
     if (!input_.empty())
         settings_.http_trace("http: %i bytes after request received...", input_.length());
     // Discard the rest of the body, which would otherwise be read as the next request.
-    request_.body.take(input_);
+    request_.body.read(input_);
     close_after_ |= !request_.body.ended();
     request_.body.data = input_ = {};
 

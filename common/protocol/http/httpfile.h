@@ -40,8 +40,8 @@ enum class httpfile_type : uint16_t {
 namespace httpfile_flag {
 enum : uint16_t {
     cached = 0x0001,         // browsers may cache it for a minute
-    is_public = 0x0002,      // no login, unless the server protects all
-    always_public = 0x0004,  // no login even then
+    is_public = 0x0002,      // no login, unless the server protects all files
+    always_public = 0x0004,  // no login, even if the server protects all files
     tftp = 0x0008,           // may be read over TFTP
     no_domain = 0x0010,      // the device checks the login, whatever the directory
     command_flag = 0x0020,   // passed on in CMD_START

@@ -20,7 +20,7 @@ class servlet_context {
 public:
     ip_addr client;
     http_head head;
-    const httpfile* file = nullptr; // that the path names
+    const httpfile* file = nullptr; // the web file that the path names, if any
     uint16_t access_flags = 0;      // of httpfile_flag
 
     const char* get_query(std::string_view name) const { return head.query.find(name); }
@@ -55,7 +55,7 @@ public:
     // request already shows the log.
     virtual serial* begin_syslog() { return nullptr; }
     virtual webdav_share* webdav() { return nullptr; }
-    serial_ref last_webdav_backend; // of the connection
+    serial_ref last_webdav_backend; // of the previous WebDAV request on the connection
 
 protected:
     ~servlet_context() = default;
@@ -64,7 +64,7 @@ private:
     static constexpr trace_switch no_trace{};
 };
 
-// Is not called before login_ok().
+// Serves one request. The first call is login_ok().
 class servlet {
 public:
     explicit servlet(servlet_context& context)
@@ -78,7 +78,7 @@ public:
     virtual void recv_content(packet& /*body*/, bool /*complete*/) {}
     // Bytes of the body that wait to be stored. With too many, the client is paused.
     virtual int unstored() const { return 0; }
-    virtual void send_result() {} // all that it has sent has left the queue
+    virtual void send_result() {} // everything sent so far has left the queue
     virtual void cmd_read_result(packet, bool /*complete*/) {}
     virtual void cmd_write_result(packet) {}
     virtual void message(packet, bool /*close*/) {}

@@ -21,8 +21,8 @@ public:
         client = e.src_addr;
         idle_timer_.start(tftp_idle_ticks);
         socket_ = provider.create_socket(socket_type::datagram, 0, *this, 0, "TFTP_SOCKET", trace);
-        tell(socket_event_bind{});
-        tell(socket_event_connect{.addr = e.src_addr, .port = e.src_port});
+        send_to_socket(socket_event_bind{});
+        send_to_socket(socket_event_connect{.addr = e.src_addr, .port = e.src_port});
         open(tftp_file_request::read(e.data));
         trace("constr done error=%i", error_);
     }
@@ -58,17 +58,17 @@ private:
     }
     void serial_timeout(context_t) override {
         trace("idle timeout, shutdown");
-        tell(socket_event_shutdown{});
+        send_to_socket(socket_event_shutdown{});
     }
 
     void on_connected(socket_event_connect_complete&) {
-        tell(socket_event_recv{.count = 1});
+        send_to_socket(socket_event_recv{.count = 1});
         trace("conn complete");
         if (servlet_)
             return servlet_->login_ok();
         trace("error ack");
         const uint8_t no_message[2] = {};
-        tell(socket_event_send{
+        send_to_socket(socket_event_send{
             tftp_message{tftp_opcode::error, error_, packet(no_message)}.write()});
     }
 
@@ -79,7 +79,7 @@ private:
         trace("opcode=%i seq=%i last=%i", message->opcode, message->number, block_);
         if (message->opcode != tftp_opcode::ack || !servlet_)
             return;
-        tell(socket_event_recv{.count = 1});
+        send_to_socket(socket_event_recv{.count = 1});
         answered_ = true;
         if (message->number != block_) {
             trace("tftp seq no error");
@@ -87,7 +87,7 @@ private:
         }
         if (pending_.length() < tftp_block_size) {
             trace("last packet !!!!");
-            return tell(socket_event_shutdown{});
+            return send_to_socket(socket_event_shutdown{});
         }
         pending_.drop_head(tftp_block_size);
         ++block_;
@@ -103,7 +103,7 @@ private:
         if (!error_)
             return;
         trace("last packet sent");
-        tell(socket_event_shutdown{});
+        send_to_socket(socket_event_shutdown{});
     }
 
     void on_shutdown(socket_event_shutdown&) {
@@ -113,7 +113,7 @@ private:
     }
 
     void send_block() {
-        tell(socket_event_send{
+        send_to_socket(socket_event_send{
             tftp_message{tftp_opcode::data, block_, pending_.copy_head(tftp_block_size)}.write()});
         idle_timer_.start(tftp_idle_ticks);
     }
@@ -129,7 +129,7 @@ private:
     }
     void cmd_start(packet) override { trace("dummy do cmd"); }
 
-    void tell(event e) { serial::send(socket_.get(), std::move(e)); }
+    void send_to_socket(event e) { serial::send(socket_.get(), std::move(e)); }
     void close_socket() {
         if (socket_)
             serial::send(provider_.get(), serial_event_close{socket_.take()});

@@ -52,7 +52,7 @@ static std::string chosen_protection(std::string_view offered) {
     return std::string(offered);
 }
 
-const char* http_auth::take_challenges(const std::vector<std::string>& challenges) {
+const char* http_auth::read_challenges(const std::vector<std::string>& challenges) {
     for (std::string_view rest : challenges) {
         const std::string_view scheme = str::take_word(rest);
         basic_ |= str::equal_nocase(scheme, "Basic");

@@ -24,9 +24,9 @@ public:
     void succeeded();
     // Both return the reason for a failure, or null.
     const char* challenged(const http_request_text& request, bool can_repeat);
-    const char* take_challenges(const std::vector<std::string>& challenges);
+    const char* read_challenges(const std::vector<std::string>& challenges);
 
-    // For the next transmission. May be empty.
+    // The Authorization line for the next transmission, or an empty text.
     std::string header_line(const http_request_text& request);
 
 private:

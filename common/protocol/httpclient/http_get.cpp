@@ -7,7 +7,7 @@ namespace tarv_os {
 constexpr int http_get_receive_size = 2000;
 constexpr int max_held_upload = 0x7ffff;
 
-void http_get::tell(std::string_view what) const {
+void http_get::log(std::string_view what) const {
     debug::printf("HTTP_GET %s.%u: %s", name(), level(), what);
 }
 
@@ -31,7 +31,7 @@ void http_get::look_up() {
     looking_up_ = route_.dns.get();
     if (looking_up_)
         return send(route_.dns, dns_event_gethostbyname{.name = peer_.name});
-    tell(lib_string("no dns service: %s", peer_.name));
+    log(lib_string("no dns service: %s", peer_.name));
     link_.shutdown_sent = true;
     send(*link_.socket, socket_event_shutdown{true, socket_event_shutdown::lost});
 }
@@ -58,15 +58,15 @@ void http_get::connect() {
 void http_get::on_address(dns_event_gethostbyname_result& e) {
     looking_up_ = false;
     if (closed_) {
-        tell("cancelled in pending dns");
+        log("cancelled in pending dns");
         return finish(0);
     }
     if (e.result != dns_result::success || ip_addr_is_any(e.addr)) {
-        tell(lib_string("unresolved: %s", peer_.name));
+        log(lib_string("unresolved: %s", peer_.name));
         link_.shutdown_sent = true;
         return send(link_.socket.get(), socket_event_shutdown{true, socket_event_shutdown::lost});
     }
-    tell(lib_string("resolved: %s => %a", peer_.name, e.addr));
+    log(lib_string("resolved: %s => %a", peer_.name, e.addr));
     peer_.addr = e.addr;
     connect();
 }
@@ -145,7 +145,7 @@ void http_get::send_data(packet data) {
     if (!request_ || closed_ || upload_.ended || (!data && !chunked))
         return;
     if (upload_.held && upload_.held.length() + data.length() > max_held_upload) {
-        tell(lib_string("send_data - queued %i, discard %i", upload_.held.length(), data.length()));
+        log(lib_string("send_data - queued %i, discard %i", upload_.held.length(), data.length()));
         return give_up("too much is waiting to be sent");
     }
     upload_.ended = !data;
@@ -196,7 +196,7 @@ void http_get::shut_down() {
 }
 
 void http_get::close() {
-    tell("close received");
+    log("close received");
     response_.status = 0;
     link_.reconnect = false;
     input_ = upload_.held = {};
@@ -207,7 +207,7 @@ void http_get::close() {
 }
 
 void http_get::give_up(const char* why) {
-    tell(why);
+    log(why);
     closed_ = true;
     end_with(bad_gateway);
     close();
@@ -236,7 +236,7 @@ void http_get::finish(uint32_t error) {
     const bool failed = response_.status < 0 || is_repeating() || lacks_chunks();
     if (!std::exchange(closed_, true) && !is_closing()) {
         if (failed) {
-            tell(lib_string("closing, status=%i", bad_gateway));
+            log(lib_string("closing, status=%i", bad_gateway));
             error_ = error;
             status(true, bad_gateway, 0);
         }

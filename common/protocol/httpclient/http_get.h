@@ -54,7 +54,7 @@ private:
     void give_up(const char* why); // reports status 502
     void release_socket();
     void finish(uint32_t error);
-    void tell(std::string_view what) const;
+    void log(std::string_view what) const;
     bool is_repeating() const { return auth_.now() == http_auth::state::must_resend; }
     // True if a chunked body would end early here. The user couldn't notice, having no length.
     bool lacks_chunks() const { return response_.chunked && !closed_ && !link_.reconnect; }
@@ -63,8 +63,8 @@ private:
     bool read_header();
     bool read_chunk();
     bool read_body();
-    void take_tunnel_answer(const http_response_head& head);
-    void take_header(const http_response_head& head);
+    void handle_tunnel_answer(const http_response_head& head);
+    void handle_header(const http_response_head& head);
     void authenticate(const http_response_head& head);
     void redirect(std::string_view location);
     void deliver(packet piece);
@@ -88,7 +88,8 @@ private:
         bool reconnect = false;     // for repeating the request
     } link_;
 
-    std::optional<http_request_text> request_; // only the body in it can be sent again
+    std::optional<http_request_text>
+        request_; // the current one; its body is kept only while it can be sent again
     struct {
         packet held;            // waits to be sent
         bool probe_due = false; // a probe must be sent first

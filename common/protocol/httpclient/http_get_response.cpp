@@ -35,7 +35,7 @@ void http_get::on_recv_result(socket_event_recv_result& e) {
     if (was_tunnel_pending && !link_.tunnel_pending)
         return;
     if (link_.peer_closed) {
-        tell(lib_string("SOCKET_RESULT_CLOSED socket_send_pending=%u", link_.sending));
+        log(lib_string("SOCKET_RESULT_CLOSED socket_send_pending=%u", link_.sending));
         if (lacks_chunks())
             give_up("last chunk missing");
         else if (!link_.reconnect)
@@ -58,15 +58,15 @@ bool http_get::read_header() {
         return false;
     const http_response_head head(input_.take_head(length + end).str());
     if (link_.tunnel_pending) {
-        take_tunnel_answer(head);
+        handle_tunnel_answer(head);
         return false;
     }
-    take_header(head);
+    handle_header(head);
     return true;
 }
 
-void http_get::take_tunnel_answer(const http_response_head& head) {
-    tell(lib_string("tunnel status=%i", head.status.value_or(0)));
+void http_get::handle_tunnel_answer(const http_response_head& head) {
+    log(lib_string("tunnel status=%i", head.status.value_or(0)));
     link_.tunnel_pending = false;
     input_ = {};
     if (head.status.value_or(0) / 100 == 2)
@@ -75,10 +75,10 @@ void http_get::take_tunnel_answer(const http_response_head& head) {
         shut_down();
 }
 
-void http_get::take_header(const http_response_head& head) {
+void http_get::handle_header(const http_response_head& head) {
     const int code = head.status.value_or(response_.parts_status);
     if (head.status)
-        tell(lib_string("status=%i", code));
+        log(lib_string("status=%i", code));
     else if (!code)
         return give_up("no status");
     if (code < 200) { // the final response follows
@@ -132,9 +132,9 @@ void http_get::authenticate(const http_response_head& head) {
     const auto before = auth_.now();
     const bool can_repeat = upload_.probing || (!request_->is_streamed() && !upload_.streamed);
     if (const char* failure = auth_.challenged(*request_, can_repeat))
-        tell(lib_string("authentication %s auth-state=%u", failure, before));
-    else if ((failure = auth_.take_challenges(head.challenges)))
-        tell(lib_string("authentication %s", failure));
+        log(lib_string("authentication %s auth-state=%u", failure, before));
+    else if ((failure = auth_.read_challenges(head.challenges)))
+        log(lib_string("authentication %s", failure));
 }
 
 // A streamed body can't be sent again, so then the user receives the redirection itself.
@@ -145,7 +145,7 @@ void http_get::redirect(std::string_view location) {
     const auto url = request_->target.redirected_to(location);
     if (!url)
         return;
-    tell(lib_string("redirect #%i: %s", request_->redirects + 1, request_->target.file()));
+    log(lib_string("redirect #%i: %s", request_->redirects + 1, request_->target.file()));
     handed_over_ = true;
     httpclient_event_request next = request_->asked;
     next.url = *url;
@@ -220,7 +220,7 @@ void http_get::end_response() {
     input_ = {};
     if (handed_over_ || !is_repeating())
         return recv_data({});
-    tell("try again with authentication");
+    log("try again with authentication");
     send_header();
 }
 

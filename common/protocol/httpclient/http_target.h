@@ -37,6 +37,6 @@ struct http_target {
 };
 
 std::string http_escape_path(std::string_view path); // as the request line has it
-std::string http_escape_url(std::string_view url);   // the same for the path in a URL
+std::string http_escape_url(std::string_view url);   // escapes only the path in a URL
 
 } // namespace tarv_os

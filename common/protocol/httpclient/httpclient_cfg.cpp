@@ -94,7 +94,7 @@ private:
         return taken;
     }
 
-    void form_option_unknown(arguments field, config_lines&) override { form_->take(field); }
+    void form_option_unknown(arguments field, config_lines&) override { form_->read(field); }
 
     packet xml_info(arguments words) override {
         xml_io document;

@@ -80,7 +80,7 @@ httpclient_ptr httpclient_i::create(httpclient_provider& provider,
     return httpclient_ptr(new httpclient_i(provider, services, user, name));
 }
 
-void httpclient_i::tell(std::string_view what) const {
+void httpclient_i::log(std::string_view what) const {
     debug::printf("HTTPCLIENT %s.%u: %s", name_, mem_stamp(this), what);
 }
 
@@ -90,9 +90,9 @@ static std::string_view url_for_trace(std::string_view url) {
 }
 
 void httpclient_i::request(url_context context, httpclient_event_request request, int redirects) {
-    tell(lib_string("%s %.500s '%.200s' '%.200s'", httpclient_method_name(request.method),
-                    url_for_trace(request.url), request.file_name.view(),
-                    http_header_for_trace(request.header)));
+    log(lib_string("%s %.500s '%.200s' '%.200s'", httpclient_method_name(request.method),
+                   url_for_trace(request.url), request.file_name.view(),
+                   http_header_for_trace(request.header)));
     http_target target(request.url, request.file_name);
     const bool is_tftp = target.scheme == http_target::protocol::tftp;
     if (target.scheme == http_target::protocol::https && !services_.tls)
@@ -138,7 +138,7 @@ void httpclient_i::request_http(url_context context, httpclient_event_request re
     }
     const std::string_view shown = url_for_trace(config.url);
     if (request.username)
-        tell(lib_string("password found for: %s", shown));
+        log(lib_string("password found for: %s", shown));
 
     http_get::route route{.provider = config.https ? services_.tls : services_.tcp,
                           .dns = services_.dns,
@@ -147,7 +147,7 @@ void httpclient_i::request_http(url_context context, httpclient_event_request re
                           .unchecked = config.tls_unchecked};
     if (config.use_proxy) {
         route.proxy = {config.proxy_name.c_str(), config.proxy_addr, config.proxy_port};
-        tell(lib_string("use proxy (%s) for: %s", route.proxy->with_port(), shown));
+        log(lib_string("use proxy (%s) for: %s", route.proxy->with_port(), shown));
     }
 
     http_get* connection = nullptr;
@@ -155,7 +155,7 @@ void httpclient_i::request_http(url_context context, httpclient_event_request re
         if (auto* open = each.has_context(context) ? dynamic_cast<http_get*>(&each) : nullptr;
             open && !connection && open->matches(route))
             connection = open;
-    tell(lib_string("%s instance", connection ? "reuse" : "create"));
+    log(lib_string("%s instance", connection ? "reuse" : "create"));
     if (!connection)
         connection = new http_get(*this, context, route);
     connection->request(
@@ -173,7 +173,7 @@ url_get* httpclient_i::find(url_context context) const {
 url_get* httpclient_i::find_for(url_context context, const char* operation) const {
     url_get* found = find(context);
     if (!found)
-        tell(lib_string("%s - invalid url_context %x", operation, context));
+        log(lib_string("%s - invalid url_context %x", operation, context));
     return found;
 }
 

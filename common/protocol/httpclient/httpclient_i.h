@@ -39,7 +39,7 @@ protected:
     void header_line(std::string line);
     void recv_data(packet data); // does nothing after the end
     void sent();
-    void end_with(int status); // status and end
+    void end_with(int status); // reports the status and the end of the response
 
     bool is_closing() const;
     void leave();
@@ -81,7 +81,7 @@ private:
     void request_http(url_context context, httpclient_event_request request, http_target target,
                       int redirects);
     void remove(url_get& request);
-    void tell(std::string_view what) const;
+    void log(std::string_view what) const;
 
     const serial_ptr<httpclient_provider> provider_;
     const httpclient_services services_;

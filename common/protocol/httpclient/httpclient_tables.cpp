@@ -99,17 +99,17 @@ void httpclient_form::store(const char* variable, int index, const std::string& 
                                                             : vars_type::text);
 }
 
-void httpclient_form::remove_from(int index, std::initializer_list<const char*> variables,
-                                  int end) const {
-    for (; the_vars && index < std::min(end, httpclient_tables::size); ++index)
+void httpclient_form::remove(int first, int end,
+                             std::initializer_list<const char*> variables) const {
+    for (int i = first; the_vars && i < std::min(end, httpclient_tables::size); ++i)
         for (const char* variable : variables)
-            the_vars->remove(module_, variable, index);
+            the_vars->remove(module_, variable, i);
 }
 
-void httpclient_form::take(arguments field) {
+void httpclient_form::read(arguments field) {
     const std::string_view name = field[0];
     if (name == "/noproxy-domain-end")
-        return remove_from(domain_, {"NOPROXY-NAME"});
+        return remove(domain_, httpclient_tables::size, {"NOPROXY-NAME"});
     if (field.size() < 2)
         return;
     const std::string value = str::url_decode(field[1]);
@@ -121,25 +121,25 @@ void httpclient_form::take(arguments field) {
         store("USER", account_, value);
         has_user_ = true;
     } else if (name == "/pass") {
-        take_password(value);
+        store_password(value);
     } else if (name == "/next") {
         end_account(value == "0");
     } else if (name == "/noproxy-addr") {
-        take_address("NOPROXY-ADDR", value, has_addr_);
+        store_address("NOPROXY-ADDR", value, has_addr_);
     } else if (name == "/noproxy-mask") {
-        take_address("NOPROXY-MASK", value, has_mask_);
+        store_address("NOPROXY-MASK", value, has_mask_);
     } else if (name == "/noproxy-network-next") {
         network_ += has_addr_ && has_mask_;
         has_addr_ = has_mask_ = false;
         if (value == "0")
-            remove_from(network_, {"NOPROXY-ADDR", "NOPROXY-MASK"});
+            remove(network_, httpclient_tables::size, {"NOPROXY-ADDR", "NOPROXY-MASK"});
     } else if (name == "/noproxy-name") {
         store("NOPROXY-NAME", domain_++, value);
     }
 }
 
 // A row keeps its password even if it moves up in the store.
-void httpclient_form::take_password(const std::string& value) {
+void httpclient_form::store_password(const std::string& value) {
     has_password_ = true;
     if (account_ >= httpclient_tables::size)
         return;
@@ -157,17 +157,18 @@ void httpclient_form::take_password(const std::string& value) {
     store("PASS", account_, stored_passwords_[account_].emplace(password));
 }
 
-// Stored accounts that the form has no row for are kept.
+// Incomplete rows of the form delete accounts. Stored accounts after the last row stay: a script
+// may send just one row.
 void httpclient_form::end_account(bool last) {
     ++form_row_;
     account_ += url_ && has_user_ && has_password_;
     url_.reset();
     has_user_ = has_password_ = false;
     if (last)
-        remove_from(account_, {"URL", "USER", "PASS"}, static_cast<int>(form_row_));
+        remove(account_, static_cast<int>(form_row_), {"URL", "USER", "PASS"});
 }
 
-void httpclient_form::take_address(const char* variable, std::string_view value, bool& given) {
+void httpclient_form::store_address(const char* variable, std::string_view value, bool& given) {
     const ip_addr address = str::to_ip(value).address;
     if (ip_addr_is_any(address))
         return;

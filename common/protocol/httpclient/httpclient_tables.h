@@ -41,15 +41,14 @@ class httpclient_form {
 public:
     // `shown` are the tables that the form has displayed.
     httpclient_form(const char* module, const httpclient_tables& shown);
-    void take(arguments field);
+    void read(arguments field);
 
 private:
-    void take_password(const std::string& value);
+    void store_password(const std::string& value);
     void end_account(bool last);
-    void take_address(const char* variable, std::string_view value, bool& given);
+    void store_address(const char* variable, std::string_view value, bool& given);
     void store(const char* variable, int index, const std::string& value) const;
-    void remove_from(int index, std::initializer_list<const char*> variables,
-                     int end = httpclient_tables::size) const;
+    void remove(int first, int end, std::initializer_list<const char*> variables) const;
 
     const char* const module_;
     const httpclient_tables& shown_;

@@ -89,15 +89,15 @@ void tftp_get::on_datagram(socket_event_recvfrom_result& e) {
     if (opcode == tftp_opcode::error)
         return fail(503);
     if (reads_ && opcode == tftp_opcode::data && message->number == uint16_t(block_ + 1))
-        return take_block(*message);
+        return accept_block(*message);
     if (!reads_ && opcode == tftp_opcode::ack)
-        take_ack(message->number);
+        on_ack(message->number);
     post_receive();
 }
 
 // ---- Reading
 
-void tftp_get::take_block(tftp_message& block) {
+void tftp_get::accept_block(tftp_message& block) {
     block_ = block.number;
     const bool last = block.data.length() < tftp_block_size;
     if (last)
@@ -126,7 +126,7 @@ void tftp_get::recv_next() {
 
 // ---- Writing
 
-void tftp_get::take_ack(uint16_t number) {
+void tftp_get::on_ack(uint16_t number) {
     if (waits_for_user_) // no block is in flight
         return;
     if (number != block_)

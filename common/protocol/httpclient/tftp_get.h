@@ -25,8 +25,8 @@ private:
     void serial_event(serial* sender, event& e) override;
     void serial_timeout(context_t) override;
     void on_datagram(socket_event_recvfrom_result& e);
-    void take_block(tftp_message& block);
-    void take_ack(uint16_t number);
+    void accept_block(tftp_message& block);
+    void on_ack(uint16_t number);
     void send_block();
     void send_to_server(packet datagram);
     void post_receive();

@@ -63,7 +63,7 @@ struct dns_event_query_result {
     void trace(trace_text& out) const;
 };
 
-// Answers both queries above, later.
+// Answers the two requests above with their result events.
 class dns_provider : public serial {
 public:
     static constexpr interface_id id = interface_id::dns_provider;

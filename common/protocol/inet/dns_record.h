@@ -104,7 +104,7 @@ dns_type dns_rr_get_type(const packet& record);
 std::string dns_rr_get_name(const packet& record); // of the owner; the root's is empty
 uint32_t dns_rr_get_ttl(const packet& record);     // in seconds
 ip_addr dns_rr_get_a(const packet& record);        // "::" for none
-ip_addr dns_rr_get_aaaa(const packet& record);     // the same
+ip_addr dns_rr_get_aaaa(const packet& record);     // "::" for none
 std::optional<std::string> dns_rr_get_dname(const packet& record); // of NS, CNAME and PTR
 std::optional<dns_mx> dns_rr_get_mx(const packet& record);
 std::optional<dns_soa> dns_rr_get_soa(const packet& record);

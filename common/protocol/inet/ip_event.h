@@ -14,7 +14,7 @@ struct net_socket_event_bind {
     using filter_function =
         std::function<bool(const ip_addr& src, const ip_addr& dst, const packet& data)>;
     uint8_t protocol = 0;
-    ip_addr local_addr; // unspecified: receives what no socket with addresses takes
+    ip_addr local_addr; // if unspecified, gets what no other socket accepts
     ip_addr remote_addr;
     filter_function filter; // null accepts all
 };

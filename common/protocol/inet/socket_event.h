@@ -20,7 +20,7 @@ struct socket_event_connect {
 struct socket_event_connect_complete {
     static constexpr event_type type{0x701, "SOCKET_CONNECT_COMPLETE"};
     text remote_cert_name;
-    packet dns_names; // of the peer's certificate
+    packet dns_names; // the names in the peer's certificate
     packet ip_addresses;
     bool trusted = false; // the certificate was verified
     bool secure = false;  // the peer is known by name
@@ -200,21 +200,21 @@ struct socket_event_if_probe_addr_result {
     void trace(trace_text& out) const;
 };
 
-struct socket_event_addr_check_local { // within the configured local networks?
+struct socket_event_addr_check_local { // is it in a configured local network?
     static constexpr query_type type{0x727, "SOCKET_ADDR_CHECK_LOCAL"};
     ip_addr addr;
     bool result = false;
     void trace(trace_text& out) const;
 };
 
-struct socket_event_addr_check_private { // within the configured private networks?
+struct socket_event_addr_check_private { // is it in a configured private network?
     static constexpr query_type type{0x728, "SOCKET_ADDR_CHECK_PRIVATE"};
     ip_addr addr;
     bool result = false;
     void trace(trace_text& out) const;
 };
 
-struct socket_event_addr_check_local_host { // the device itself?
+struct socket_event_addr_check_local_host { // is it the device's own?
     static constexpr query_type type{0x729, "SOCKET_ADDR_CHECK_LOCAL_HOST"};
     ip_addr addr;
     bool result = false;
@@ -236,7 +236,7 @@ struct socket_event_get_local_addr {
     ip_addr remote_addr;
     id8 if_name{}; // "*": is remote_addr one of the device's own?
     int32_t if_num = -1;
-    bool if_unknown = false; // from here on: the answer
+    bool if_unknown = false; // this and the following fields are the answer
     ip_addr addr;
     ip_addr mask;
     socket_addr_type addr_type = socket_addr_type::any;

@@ -17,7 +17,7 @@ public:
 
     bool is_unauthenticated() const { return among_; }
     void leave_unauthenticated();          // the peer is authenticated, or the connection ends
-    void note_activity();                  // the peer has sent or read something
+    void record_activity();                // the peer has sent or read something
     void set_buffered_bytes(size_t bytes); // of an unfinished message and of unread answers
 
 private:
@@ -77,7 +77,7 @@ inline void unauthenticated_peer::leave_unauthenticated() {
     among_ = nullptr;
 }
 
-inline void unauthenticated_peer::note_activity() {
+inline void unauthenticated_peer::record_activity() {
     if (!among_)
         return;
     among_->all_.remove(*this);

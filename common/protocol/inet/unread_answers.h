@@ -16,19 +16,19 @@ public:
     void has_room() {
         since_room_ = 0;
         bytes_ = 0;
-        tells_room_ = true;
+        reports_room_ = true;
     }
-    size_t bytes() const { return tells_room_ ? bytes_ : 0; }
+    size_t bytes() const { return reports_room_ ? bytes_ : 0; }
     // `patience` is higher for a proxy in front of many phones than for an unknown peer.
     bool are_too_many(int patience = 1) const {
-        return tells_room_ &&
+        return reports_room_ &&
                (since_room_ > 1000 * patience || bytes_ > size_t{1'000'000} * patience);
     }
 
 private:
     int since_room_ = 0;
     size_t bytes_ = 0;
-    bool tells_room_ = false;
+    bool reports_room_ = false;
 };
 
 } // namespace tarv_os

@@ -176,12 +176,12 @@ bool ldap_filter::matches(const ldap_entry& entry) const {
     return false;
 }
 
-const std::string* ldap_filter::demanded_cn() const {
+const std::string* ldap_filter::required_cn() const {
     if (type == kind::equal && str::equal_nocase(attribute, "cn"))
         return &values[0];
     if (type == kind::all_of)
         for (const ldap_filter& term : terms)
-            if (const std::string* cn = term.demanded_cn())
+            if (const std::string* cn = term.required_cn())
                 return cn;
     return nullptr;
 }

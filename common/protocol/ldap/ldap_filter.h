@@ -31,7 +31,7 @@ struct ldap_filter {
 
     bool matches(const ldap_entry& entry) const;
     // The cn that an entry needs to match. Null if the filter doesn't require a certain one.
-    const std::string* demanded_cn() const;
+    const std::string* required_cn() const;
 
     bool operator==(const ldap_filter&) const = default;
 };

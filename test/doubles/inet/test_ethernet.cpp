@@ -4,8 +4,8 @@
 
 namespace tarv_os {
 
-// One protocol's access to the port. The script makes it send frames. Calls to it need no step, and
-// only appear in the debug output.
+// The access of one protocol, such as IPv4, to the port. The script makes it deliver frames. Calls
+// from the protocol need no step, and only appear in the debug output.
 class test_ethernet_prot final : public serial, public test_object, public ethernet_prot_if {
 public:
     explicit test_ethernet_prot(const char* name) : serial(name), test_object(name) {

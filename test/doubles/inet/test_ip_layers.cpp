@@ -1,5 +1,5 @@
-// The TCP and UDP layers of the module "ip" in this program. The script must expect all data for
-// them.
+// Replaces the TCP and UDP layers of the module "ip". The script must list all data that arrives
+// for them.
 #include "common/lib/str.h"
 #include "common/os/debug.h"
 #include "common/protocol/inet/core/ip_user.h"

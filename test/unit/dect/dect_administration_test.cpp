@@ -46,7 +46,7 @@ TEST(dect_administration, an_imported_user_takes_a_new_handset) {
     rig.kitchen.stop();
     rig.kitchen.start("/master 192.0.2.1");
     run_for(100);
-    rig.kitchen.air_says(sig_event_dect_req{.ipei = doras_handset}); // it is still switched on
+    rig.kitchen.send_from_air(sig_event_dect_req{.ipei = doras_handset}); // it is still switched on
     rig.kitchen.locate(doras_handset);
     EXPECT_TRUE(dora_is_called());
 

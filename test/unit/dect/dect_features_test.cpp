@@ -11,7 +11,7 @@ struct feature_office : dect_office {
                       to_pbx == voip_protocol::sip ? stacks::sip : stacks::h323, features) {}
 
     fake_call_ptr anna_dials(const char* number) { return kitchen.dial(annas_handset, number); }
-    fake_call_ptr anna_hears() { return kitchen.ringing(annas_handset); }
+    fake_call_ptr call_to_anna() { return kitchen.ringing(annas_handset); }
     // Returns the signal with which the code's call ends.
     int dial_code(const char* code) {
         const fake_call_ptr handset = anna_dials(code);
@@ -35,7 +35,7 @@ TEST(dect_features, forward_calls_always_or_on_busy_or_no_answer) {
             SCOPED_TRACE(lib_string("%s %u", on, static_cast<unsigned>(to_pbx)));
             EXPECT_EQ(rig.dial_code(on), 5);
             agreeing_party& bob = rig.dial(rig.bob, "10");
-            const fake_call_ptr anna = rig.anna_hears();
+            const fake_call_ptr anna = rig.call_to_anna();
             ASSERT_EQ(static_cast<bool>(anna), refusal != -1);
             if (anna) {
                 anna->alert();
@@ -50,7 +50,7 @@ TEST(dect_features, forward_calls_always_or_on_busy_or_no_answer) {
 
             EXPECT_EQ(rig.dial_code(off), 5);
             agreeing_party& again = rig.dial(rig.bob, "10");
-            EXPECT_TRUE(rig.anna_hears());
+            EXPECT_TRUE(rig.call_to_anna());
             rig.hangs_up(again);
             rig.wait(1000);
         }
@@ -197,11 +197,11 @@ TEST(dect_features, call_back_when_the_other_party_is_free) {
         if (!busy)
             talk = bob_calls_carl();
         rig.wait(100);
-        EXPECT_FALSE(rig.anna_hears());
+        EXPECT_FALSE(rig.call_to_anna());
 
         rig.hangs_up(*talk.first);
         rig.is_over(*talk.second);
-        const fake_call_ptr recall = rig.anna_hears();
+        const fake_call_ptr recall = rig.call_to_anna();
         ASSERT_TRUE(recall);
         recall->answer();
         rig.wait(50);
@@ -272,7 +272,7 @@ TEST(dect_features, show_waiting_messages) {
         tell_anna(fty_event_mwi_activate{.number = 2});
         EXPECT_EQ(shown().num, 1);
         EXPECT_EQ(shown().number.digits(), mailbox_number);
-        rig.kitchen.air_says(sig_event_dect_mwi_ack{shown().ref, shown().seq});
+        rig.kitchen.send_from_air(sig_event_dect_mwi_ack{shown().ref, shown().seq});
         rig.kitchen.air().forget();
         rig.kitchen.locate(feature_office::annas_handset);
         run_for(300);

@@ -39,7 +39,7 @@ struct dect_fleet : dect_office {
         for (auto* each = users().handsets().next(""); each;
              each = users().handsets().next(each->ipei)) {
             dectlocalendpoint copy(0, each->ipei);
-            copy.take(each->entry(), 0, "");
+            copy.update(each->entry(), 0, "");
             all += copy.xml() + "\n";
         }
         return all;

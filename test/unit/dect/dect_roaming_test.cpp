@@ -54,7 +54,7 @@ TEST(dect_roaming, serves_a_handset_of_another_system) {
     dect_campus rig;
     h323_line& to_master = *rig.mobility_master.line;
     to_master.forget();
-    rig.kitchen.air_says(sig_event_dect_req{.ipei = evas_handset});
+    rig.kitchen.send_from_air(sig_event_dect_req{.ipei = evas_handset});
     const auto& asked = to_master.last<ras_event_tarvelonics_data>();
     EXPECT_EQ(asked.data.str(), "<master cmd=\"request\"><ep ipei=\"000050000001\" "
                                 "ref=\"P-SHORT-00-00-01\"/></master>");
@@ -91,7 +91,7 @@ TEST(dect_roaming, serves_a_handset_of_another_system) {
     rig.wait(1000);
     EXPECT_TRUE(eva->is_over());
 
-    rig.kitchen.air_says(sig_event_dect_location_cancel{rig.kitchen.reference(evas_handset)});
+    rig.kitchen.send_from_air(sig_event_dect_location_cancel{rig.kitchen.reference(evas_handset)});
     run_for(ticks_per_second);
     EXPECT_EQ(rig.masters_of_radios(), 1u);
     EXPECT_EQ(rig.east("endpoints"),

@@ -134,7 +134,7 @@ TEST(dect_services, shows_the_directory_name_for_a_number) {
                     "/search-name-attrs cn /search-num-attrs telephoneNumber");
     rig.put_entry("City Taxi", {{"telephoneNumber", "0555"}});
     constexpr uint8_t handset_with_display = 4;
-    rig.kitchen.air_says(
+    rig.kitchen.send_from_air(
         sig_event_dect_location_update{.ref = rig.kitchen.reference(dect_office::annas_handset),
                                        .dsp_cap = handset_with_display,
                                        .no_of_lines = 5,

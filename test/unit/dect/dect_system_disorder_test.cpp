@@ -182,7 +182,7 @@ private:
     void handset_moves() {
         const std::string ipei = one_of(handsets).ipei;
         const dect_device& to = *one_of(radios_);
-        to.air_says(sig_event_dect_req{.ipei = ipei});
+        to.send_from_air(sig_event_dect_req{.ipei = ipei});
         if (one_in(3))
             return to.locate(ipei);
         const fake_call_ptr from = any_air_call();
@@ -299,8 +299,9 @@ private:
     void expect_a_call() {
         const dect_device& at = *one_of(radios_);
         const std::string ipei = one_of(handsets).ipei;
-        at.air_says(sig_event_dect_req{.ipei = ipei, .ar_request = 1});
-        at.air_says(sig_event_dect_subscription{.ipei = ipei, .subscription = byte_view("new", 3)});
+        at.send_from_air(sig_event_dect_req{.ipei = ipei, .ar_request = 1});
+        at.send_from_air(
+            sig_event_dect_subscription{.ipei = ipei, .subscription = byte_view("new", 3)});
         at.locate(ipei);
         const fake_call_ptr call = at.dial(ipei, "20");
         ASSERT_TRUE(call && phones_[0].is_called());

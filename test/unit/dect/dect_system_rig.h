@@ -28,7 +28,7 @@ namespace tarv_os {
 // modules.
 enum class handset_search : uint8_t { everywhere, where_it_is };
 
-// The air side of a radio, which releases a handset when it is told to.
+// The air side of a radio, which releases a handset at the request of the radio.
 class played_air : public fake_signaling {
 public:
     using fake_signaling::fake_signaling;
@@ -100,17 +100,18 @@ public:
 
     // ---- Actions of a handset at this radio
 
-    void air_says(event e) const {
+    void send_from_air(event e) const {
         air_->send_bound(std::move(e));
         run_for(100);
     }
     void subscribe(const std::string& ipei) const {
-        air_says(sig_event_dect_req{.ipei = ipei, .ar_request = 1});
-        air_says(sig_event_dect_subscription{.ipei = ipei, .subscription = byte_view("key", 3)});
+        send_from_air(sig_event_dect_req{.ipei = ipei, .ar_request = 1});
+        send_from_air(
+            sig_event_dect_subscription{.ipei = ipei, .subscription = byte_view("key", 3)});
     }
     void locate(const std::string& ipei) const {
-        air_says(sig_event_dect_location_update{.ref = reference(ipei)});
-        air_says(sig_event_dect_location_complete{.ref = reference(ipei)});
+        send_from_air(sig_event_dect_location_update{.ref = reference(ipei)});
+        send_from_air(sig_event_dect_location_complete{.ref = reference(ipei)});
     }
     fake_call_ptr dial(const std::string& ipei, const std::string& number,
                        std::vector<event> facilities = {}) const {

@@ -47,7 +47,7 @@ struct moving_handset : dect_office {
     // Moves the handset to another radio during a call.
     fake_call_ptr move(const fake_call_ptr& from, const dect_device& to) {
         from->received();
-        to.air_says(sig_event_dect_req{.ipei = annas_handset});
+        to.send_from_air(sig_event_dect_req{.ipei = annas_handset});
         fake_call_ptr now =
             to.dial(annas_handset, "", event_list(fty_event_tarvelonics_handover{}));
         if (!now)
@@ -64,7 +64,7 @@ struct moving_handset : dect_office {
         return now;
     }
 
-    // Its audio passes through the radio that has the call.
+    // The handset's audio passes through the radio that has the call.
     void talks_from_elsewhere(fake_call& anna) {
         EXPECT_EQ(voice_of(anna).to.addr, media_addr);
         EXPECT_EQ(forwarder.active(), "FWD-SLAVE-HO-IN");
@@ -148,7 +148,7 @@ TEST(dect_system, a_handset_takes_a_waiting_call_after_a_handover) {
     }
 }
 
-// A radio without a master waits until an administrator adds it, and restarts when it is told to.
+// A radio without a master waits until an administrator adds it, and restarts on command.
 TEST(dect_system, a_new_radio_is_added_and_serves_a_handset) {
     moving_handset rig;
     dect_device& attic = rig.add_radio(3, "");
@@ -165,7 +165,7 @@ TEST(dect_system, a_new_radio_is_added_and_serves_a_handset) {
     attic.stop();
     attic.start(options);
     run_for(3 * ticks_per_second);
-    attic.air_says(sig_event_dect_req{.ipei = moving_handset::annas_handset});
+    attic.send_from_air(sig_event_dect_req{.ipei = moving_handset::annas_handset});
     attic.locate(moving_handset::annas_handset);
     agreeing_party& bob = rig.dial(rig.bob, "10");
     const fake_call_ptr anna = rig.rings_at(attic);
@@ -183,7 +183,7 @@ TEST(dect_system, a_radio_serves_again_a_minute_after_a_power_failure) {
     rig.net.plug_in(rig.lobby.addr());
     rig.lobby.start("/master 192.0.2.1");
     run_for(60 * ticks_per_second);
-    rig.lobby.air_says(sig_event_dect_req{.ipei = moving_handset::annas_handset});
+    rig.lobby.send_from_air(sig_event_dect_req{.ipei = moving_handset::annas_handset});
     rig.lobby.locate(moving_handset::annas_handset);
     agreeing_party& bob = rig.dial(rig.bob, "10");
     const fake_call_ptr anna = rig.rings_at(rig.lobby);
@@ -193,8 +193,8 @@ TEST(dect_system, a_radio_serves_again_a_minute_after_a_power_failure) {
     rig.bob_hangs_up({anna, bob});
 }
 
-// Its handsets move to another radio, before or after the master notices the failure. When it comes
-// back, it still knows them.
+// The handsets of the failed radio move to another one, before or after the master notices the
+// failure. When the radio comes back, it still knows them.
 TEST(dect_system, a_radio_takes_no_handsets_back_after_a_network_failure) {
     constexpr uint32_t until_missed = 200 * ticks_per_second;
     for (const bool missed : {false, true}) {
@@ -210,7 +210,7 @@ TEST(dect_system, a_radio_takes_no_handsets_back_after_a_network_failure) {
         };
         rig.net.unplug(rig.kitchen.addr());
         run_for(missed ? until_missed : 0);
-        rig.lobby.air_says(sig_event_dect_req{.ipei = moving_handset::annas_handset});
+        rig.lobby.send_from_air(sig_event_dect_req{.ipei = moving_handset::annas_handset});
         rig.lobby.locate(moving_handset::annas_handset);
         run_for(10 * ticks_per_second);
         call_anna_in_the_lobby();
@@ -228,21 +228,21 @@ TEST(dect_system, a_handset_uses_its_key_at_every_radio) {
     rig.put_entry("DECT", {{"pbx", "<dect kp='true' oem4='2'/>"}});
     run_for(ticks_per_second);
     const context_t ref = rig.kitchen.reference(moving_handset::annas_handset);
-    rig.kitchen.air_says(sig_event_dect_cipher_key{.ref = ref});
-    const auto& told = rig.kitchen.air().last<sig_event_dect_cipher_key_ack>();
-    const std::string index(told.cki);
-    EXPECT_EQ(told.err, 0u);
+    rig.kitchen.send_from_air(sig_event_dect_cipher_key{.ref = ref});
+    const auto& reported = rig.kitchen.air().last<sig_event_dect_cipher_key_ack>();
+    const std::string index(reported.cki);
+    EXPECT_EQ(reported.err, 0u);
     ASSERT_EQ(index.size(), 4u);
     const byte_view key("\1\2\3\4\5\6\7\x8", 8);
-    rig.kitchen.air_says(sig_event_dect_subscription{.ipei = moving_handset::annas_handset,
-                                                     .subscription = byte_view("key", 3),
-                                                     .cki = index,
-                                                     .cipher_key = key});
+    rig.kitchen.send_from_air(sig_event_dect_subscription{.ipei = moving_handset::annas_handset,
+                                                          .subscription = byte_view("key", 3),
+                                                          .cki = index,
+                                                          .cipher_key = key});
     run_for(ticks_per_second);
 
     for (dect_device* radio : {&rig.lobby, &rig.kitchen}) {
         radio->air().forget();
-        radio->air_says(sig_event_dect_req{.ipei = index, .ck_request = 1});
+        radio->send_from_air(sig_event_dect_req{.ipei = index, .ck_request = 1});
         const auto& known = radio->air().last<sig_event_dect_add>();
         EXPECT_EQ(known.ipei.view(), moving_handset::annas_handset);
         EXPECT_EQ(octets(known.cipher_key.view()), octets(key));

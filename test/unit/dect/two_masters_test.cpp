@@ -127,8 +127,8 @@ struct two_masters : dect_system {
     // "+DECT -DECT2 ": the masters that have become active or inactive.
     std::string changes() {
         std::string all;
-        const std::string heard = alarms();
-        for (std::string_view rest = heard; !rest.empty();) {
+        const std::string alarm_lines = alarms();
+        for (std::string_view rest = alarm_lines; !rest.empty();) {
             const std::string_view line = str::take_line(rest), who = line.substr(7);
             if (line.substr(1, 5) == "30201")
                 all += lib_string("%c%s ", line[0], who);

@@ -105,7 +105,7 @@ TEST(asn1_ber, reads_encodings_of_other_implementations) {
     const struct {
         const asn1& type;
         std::string octets;
-        std::string ours; // our encoding; empty for a malformed message
+        std::string ours; // what we encode; empty if the message is malformed
     } cases[] = {
         {the_text, "240b0403616263040464656667", "040761626364656667"},
         {the_text, "248004036162630000", "0403616263"},
@@ -114,10 +114,10 @@ TEST(asn1_ber, reads_encodings_of_other_implementations) {
         {the_text, "048400000100" + hex(text), "04820100" + hex(text)},
         {the_text, "04840000010000", ""},
         {the_text, "0480610000", ""},
-        // An empty text doesn't end the contents.
+        // An empty text must not be taken for the end of the contents.
         {the_control, "30800201058000308002010100000000", "300a02010580003003020101"},
         {the_control, "300d02010580003003020101020109", "300a02010580003003020101"},
-        {the_control, "30050201058000", ""},           // lacks the list
+        {the_control, "30050201058000", ""},           // the list is missing
         {the_control, "300802010580003003020101", ""}, // the list reaches beyond the end
         {the_control, "300a02000080003003020101", ""}, // a number without octets
         {the_record, "3010800207d08101030500810178030205a0",
@@ -153,21 +153,21 @@ TEST(asn1_ber, trace) {
     debug_recorder debug;
     ber good(10, 100, true), bad(10, 100, true);
     EXPECT_TRUE(decode(good, the_record, packet(bytes("300c 810103 0500 0101ff 030205a0"))));
-    EXPECT_EQ(debug.said, (std::vector<std::string>{
-                              "asn1-read",
-                              "sequence: record",
-                              "    enumerated: b = 3",
-                              "    null: nothing",
-                              "    choice: to = 0",
-                              "        boolean: all = true",
-                              "    bitstring: bits(3)",
-                          }));
-    debug.said.clear();
+    EXPECT_EQ(debug.blocks, (std::vector<std::string>{
+                                "asn1-read",
+                                "sequence: record",
+                                "    enumerated: b = 3",
+                                "    null: nothing",
+                                "    choice: to = 0",
+                                "        boolean: all = true",
+                                "    bitstring: bits(3)",
+                            }));
+    debug.blocks.clear();
     EXPECT_FALSE(decode(bad, the_record, packet(bytes("3003 800105"))));
-    EXPECT_EQ(debug.said, (std::vector<std::string>{
-                              "asn1-read",
-                              "sequence: record",
-                              "    int16: a = 5",
-                              "    sequence(record): b not found!",
-                          }));
+    EXPECT_EQ(debug.blocks, (std::vector<std::string>{
+                                "asn1-read",
+                                "sequence: record",
+                                "    int16: a = 5",
+                                "    sequence(record): b not found!",
+                            }));
 }

@@ -17,7 +17,7 @@ packet encode(Context& context, const asn1& type) {
     return message;
 }
 
-// False for a malformed message.
+// Returns false for a malformed message.
 template <class Context>
 bool decode(Context& context, const asn1& type, const packet& message) {
     packet_asn1_in in(message);
@@ -62,8 +62,8 @@ void expect_numbers(std::initializer_list<number_case> cases) {
     }
 }
 
-// Truncated anywhere, the message is malformed. With a wrong bit it may decode as another one,
-// which must then encode to the same bytes again.
+// A truncated message must count as malformed. A message with one changed bit may decode to other
+// values, which must then encode to the same bytes again.
 template <class Context>
 void expect_robust(const asn1& type, const packet& message) {
     for (int n = 0; n < message.length(); ++n) {

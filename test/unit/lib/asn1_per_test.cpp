@@ -341,29 +341,29 @@ TEST(asn1_per, trace) {
     the_newer.flag.put(writing, true);
     the_newer.nothing.put(writing);
     const packet message = encode(writing, the_newer);
-    EXPECT_EQ(debug.said, (std::vector<std::string>{
-                              "asn1-write",
-                              "sequence: newer",
-                              "    int: number = 5",
-                              "    octet_string: text(2)",
-                              "    ext",
-                              "    bool: flag = 1",
-                              "    null: nothing",
-                          }));
-    debug.said.clear();
+    EXPECT_EQ(debug.blocks, (std::vector<std::string>{
+                                "asn1-write",
+                                "sequence: newer",
+                                "    int: number = 5",
+                                "    octet_string: text(2)",
+                                "    ext",
+                                "    bool: flag = 1",
+                                "    null: nothing",
+                            }));
+    debug.blocks.clear();
     EXPECT_TRUE(decode(reading, the_original, message));
-    EXPECT_EQ(debug.said, (std::vector<std::string>{
-                              "asn1-read",
-                              "sequence: original",
-                              "    int: number = 5",
-                              "    octet_string: text(2)",
-                              "ext",
-                              "    bool: flag = 1",
-                              "    unknown ext=1, len=1",
-                          }));
-    debug.said.clear();
+    EXPECT_EQ(debug.blocks, (std::vector<std::string>{
+                                "asn1-read",
+                                "sequence: original",
+                                "    int: number = 5",
+                                "    octet_string: text(2)",
+                                "ext",
+                                "    bool: flag = 1",
+                                "    unknown ext=1, len=1",
+                            }));
+    debug.blocks.clear();
     static const asn1_choice three{asn1_root, "three", 3};
     per quiet(10, 100);
     EXPECT_FALSE(decode(quiet, three, packet(bytes("c0"))));
-    EXPECT_EQ(debug.said, std::vector<std::string>{"three:choice-error 3>=3"});
+    EXPECT_EQ(debug.blocks, std::vector<std::string>{"three:choice-error 3>=3"});
 }

@@ -17,8 +17,8 @@ struct number : btree_node {
     explicit number(int value) : value(value) {}
 };
 
-// Checks the shape of the tree and its rules: all counts are right, and of two subtrees the heavier
-// weighs at most three times the other.
+// Checks the tree's own rules: all counts are right, and no subtree has more than three times the
+// weight of its sibling.
 struct number_tree : btree<number, &number::value> {
     std::string shape() const { return shape_of(root()); }
     int middle() const { return static_cast<const number*>(root())->value; }
@@ -44,7 +44,7 @@ private:
 };
 
 struct numbers_test : testing::Test {
-    std::map<int, number> all; // destroyed after the tree
+    std::map<int, number> all; // must be destroyed after the tree
     number_tree tree;
 
     void put(int value) { tree.put(all.try_emplace(value, value).first->second); }
@@ -71,12 +71,12 @@ TEST_F(numbers_test, shape_follows_the_weights) {
 
 TEST_F(numbers_test, stays_flat_for_any_order) {
     constexpr int half = 5000;
-    for (int i = 0; i < half; ++i) { // from both ends inwards
+    for (int i = 0; i < half; ++i) { // adds from both ends towards the middle
         put(i);
         put(2 * half - i);
     }
     EXPECT_LE(tree.depth(), 24);
-    while (!tree.empty()) { // always the middle one
+    while (!tree.empty()) { // removes the middle one each time
         get(tree.middle());
         if (tree.count() % 100 == 0) {
             ASSERT_LE(tree.depth(), 24);
@@ -130,12 +130,12 @@ TEST_F(numbers_test, put_parent_returns_a_neighbour_of_the_new_element) {
 
 TEST_F(numbers_test, misuse_ends_the_run) {
     put(1);
-    number twin(1), stranger(2);
+    number twin(1), in_other_tree(2);
     number_tree other;
-    other.put(stranger);
+    other.put(in_other_tree);
     EXPECT_EXIT(tree.put(twin), testing::ExitedWithCode(1), "");
-    EXPECT_EXIT(tree.put(stranger), testing::ExitedWithCode(1), "");
-    EXPECT_EXIT(tree.get(stranger), testing::ExitedWithCode(1), "");
+    EXPECT_EXIT(tree.put(in_other_tree), testing::ExitedWithCode(1), "");
+    EXPECT_EXIT(tree.get(in_other_tree), testing::ExitedWithCode(1), "");
 }
 
 namespace {
@@ -246,7 +246,7 @@ TEST(int_array, keeps_the_order_of_its_values) {
     int_array array, other;
     EXPECT_TRUE(array.add_unique(5) && array.add_head_unique(4) && !array.add_unique(4));
     array.add(5);
-    array.add_head(3); // 3 4 5 5
+    array.add_head(3); // now 3 4 5 5
     EXPECT_EQ(array.find(5), 2);
     EXPECT_TRUE(array.remove(5));
     EXPECT_FALSE(array.remove(9) || array.remove_at(3) || array.remove_at(-1));

@@ -60,27 +60,27 @@ TEST(crypto, digests_match_the_standards) {
 
 TEST(crypto, a_proof_counts_only_from_the_host_that_showed_it_first) {
     using enum replay_guard::shown;
-    constexpr ip_addr phone = ip_addr::v4(192, 0, 2, 1), stranger = ip_addr::v4(192, 0, 2, 66);
+    constexpr ip_addr phone = ip_addr::v4(192, 0, 2, 1), intruder = ip_addr::v4(192, 0, 2, 66);
     replay_guard proofs;
-    EXPECT_FALSE(proofs.is_of_another("0", stranger));
-    EXPECT_EQ(proofs.note("0", phone), first);
-    EXPECT_EQ(proofs.note("0", phone), again);
-    EXPECT_EQ(proofs.note("0", stranger), elsewhere);
-    EXPECT_TRUE(proofs.is_of_another("0", stranger));
+    EXPECT_FALSE(proofs.is_of_another("0", intruder));
+    EXPECT_EQ(proofs.record("0", phone), first);
+    EXPECT_EQ(proofs.record("0", phone), again);
+    EXPECT_EQ(proofs.record("0", intruder), elsewhere);
+    EXPECT_TRUE(proofs.is_of_another("0", intruder));
     EXPECT_FALSE(proofs.is_of_another("0", phone));
 
     int count = 1;
     for (; !proofs.is_full(); ++count)
-        proofs.note(std::to_string(count), phone);
-    proofs.note("the next", phone);
-    EXPECT_EQ(proofs.note("1", stranger), elsewhere);
-    EXPECT_EQ(proofs.note("0", stranger), first); // the oldest is forgotten
+        proofs.record(std::to_string(count), phone);
+    proofs.record("the next", phone);
+    EXPECT_EQ(proofs.record("1", intruder), elsewhere);
+    EXPECT_EQ(proofs.record("0", intruder), first); // the oldest is forgotten
     proofs.clear();
-    EXPECT_EQ(proofs.note("the next", stranger), first);
+    EXPECT_EQ(proofs.record("the next", intruder), first);
 }
 
 TEST(crypto, digest_pads_messages_of_every_length_and_restarts) {
-    // A digest over the digests of messages of every length up to two blocks.
+    // Computes one digest over the digests of messages of every length up to two blocks.
     md5 all, one;
     for (size_t length = 0; length <= 128; ++length) {
         one.update(std::string(length, 'x'));

@@ -21,8 +21,9 @@ struct audience_of_four {
         members[name].name = name;
         list->add(members[name]);
     }
-    // The listeners notified while 'b' calls `by_b` in its turn.
-    std::string told(const std::function<void(audience_of_four&)>& by_b) {
+    // Notifies all listeners, of which 'b' calls `by_b`. Returns the names of those that were
+    // notified.
+    std::string notified_during(const std::function<void(audience_of_four&)>& by_b) {
         std::string names;
         list->notify([&](const listener& each) {
             if ((names += each.name).back() == 'b')
@@ -44,10 +45,11 @@ TEST(observer_lists, may_change_while_they_are_walked) {
         {[](self& all) { all.add('e'); }, "abcd"},
         {[](self& all) { all.add('b'); }, "abcd"},
         {[](self& all) { all.list.reset(); }, "ab"},
-        {[](self& all) { all.told([](self& inner) { inner.members.erase('c'); }); }, "abd"},
+        {[](self& all) { all.notified_during([](self& inner) { inner.members.erase('c'); }); },
+         "abd"},
     };
     for (const auto& [by_b, expected] : cases)
-        EXPECT_EQ(self().told(by_b), expected);
+        EXPECT_EQ(self().notified_during(by_b), expected);
 }
 
 } // namespace

@@ -6,7 +6,7 @@ using namespace tarv_os;
 
 namespace {
 
-// The message of a method m with these parameters.
+// Returns a SOAP message that calls the method "m" with these parameters.
 struct request : soap_message {
     explicit request(const std::string& parameters)
         : soap_message(

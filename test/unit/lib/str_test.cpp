@@ -38,9 +38,9 @@ TEST(str, c_numbers) {
 TEST(str, addresses) {
     const struct {
         const char* text;
-        std::string address; // of to_ip
+        std::string address; // result of to_ip()
         size_t end;
-        std::string strict; // of to_ip6_prefix, with its prefix
+        std::string strict; // result of to_ip6_prefix(), with the prefix length
     } cases[] = {
         {"192.0.2.1:5060", "192.0.2.1", 9, ""},
         {"10.0.0.1", "10.0.0.1", 8, "10.0.0.1/0"},
@@ -167,7 +167,8 @@ TEST(str, wildcards) {
     std::string pattern;
     for (int i = 0; i < 100; ++i)
         pattern += "*a";
-    EXPECT_FALSE(str::wildcard_match(pattern + "b", std::string(10'000, 'a'))); // and quickly
+    // Must not take exponential time.
+    EXPECT_FALSE(str::wildcard_match(pattern + "b", std::string(10'000, 'a')));
 }
 
 TEST(str, keywords) {

@@ -7,8 +7,8 @@ using namespace tarv_os;
 
 using node_type = xml_io::node_type;
 
-// Every node with a sign for its kind: "<a =x 1 -hi" is an element a with the attribute x and a
-// text.
+// Lists the nodes of a document, each after a sign for its kind: "<a =x 1 -hi" is an element a with
+// the attribute x="1" and the text "hi".
 static std::string nodes(const xml_io& doc) {
     std::string all;
     for (xml_io::index i = 0; i < doc.node_count(); ++i) {
@@ -20,7 +20,8 @@ static std::string nodes(const xml_io& doc) {
     return all;
 }
 
-// A text in a buffer that the sanitizer watches.
+// Copies a text into a buffer of its exact size, so that the sanitizer notices any access beyond
+// it.
 struct watched_text : std::vector<char> {
     explicit watched_text(std::string_view text, size_t size = 0)
         : std::vector<char>(text.begin(), text.end()) {
@@ -160,7 +161,7 @@ TEST(xml, continues_reading_after_any_cut) {
     for (const auto& c : incremental) {
         const std::string_view text = c.text;
         for (size_t step = text.size(); step > 0; --step) {
-            // The shortest text that can be read first.
+            // The first piece must reach the first '<', before which there is nothing to read.
             const size_t start = std::min(text.find('<') + 1, text.size());
             watched_text area(text.substr(0, std::max(step, start)), text.size() + 1);
             xml_io doc(area.data());
@@ -221,7 +222,7 @@ TEST(xml, decodes_complete_texts) {
     }
 }
 
-// SOAP sends a value that is used twice only once, before or after the elements that refer to it.
+// SOAP may send a value only once and refer to it from several elements, before or after it.
 TEST(xml, elements_may_refer_to_others) {
     watched_text text(
         "<m><early href='#n'/><n id='n' t='int'>42</n><late x='1' y='2' z='3' href='#n'></late>"

@@ -30,9 +30,9 @@ TEST(debug, shows_events_with_their_bytes) {
     debug::print_event(e);
     EXPECT_TRUE(debug::dump_packet(*e.data()));
     EXPECT_FALSE(debug::dump_packet({}));
-    EXPECT_EQ(r.said, (lines{"A -> B LETTER 100%s", "  data(17)", first + "&lt;",
-                             second + "&gt;" + std::string(15, ' '), "LETTER 100%s", "  data(17)",
-                             first + "<", second + ">" + std::string(15, ' ')}));
+    EXPECT_EQ(r.blocks, (lines{"A -> B LETTER 100%s", "  data(17)", first + "&lt;",
+                               second + "&gt;" + std::string(15, ' '), "LETTER 100%s", "  data(17)",
+                               first + "<", second + ">" + std::string(15, ' ')}));
 }
 
 TEST(debug, dumps_memory_in_lines_of_16) {
@@ -41,7 +41,7 @@ TEST(debug, dumps_memory_in_lines_of_16) {
     debug::hexdump(bytes.data(), 0);
     debug::hexdump(bytes.data(), bytes.size());
     const auto at = reinterpret_cast<uintptr_t>(bytes.data());
-    EXPECT_EQ(r.said,
+    EXPECT_EQ(r.blocks,
               (lines{lib_string("%8.8x: 30 31 32 33 34 35 36 37 38 39 61 62 63 64 65 66", at),
                      lib_string("%8.8x: 67", at + 16)}));
 }
@@ -49,7 +49,7 @@ TEST(debug, dumps_memory_in_lines_of_16) {
 TEST(debug, limits_its_lines) {
     debug_recorder r;
     debug::printf("%s|%s", std::string(1997, 'x'), "yz");
-    EXPECT_EQ(r.said, lines{std::string(1997, 'x') + "|y"});
+    EXPECT_EQ(r.blocks, lines{std::string(1997, 'x') + "|y"});
     serial a("A"), b("B");
     // "A -> B LETTER " and the text may have 4095 characters in all.
     debug::trace_event(a, b, letter{.text = std::string(4081, 'x')});
@@ -68,5 +68,5 @@ TEST(trace_switch, writes_only_while_it_is_on) {
     trace("%s", longer);
     labelled_trace(false, "ICE.%u: ", 7)("%i", 3);
     labelled_trace(true, "ICE.%u: ", 7)("%s", longer);
-    EXPECT_EQ(r.said, (lines{"2", longer.substr(1), "ICE.7: " + longer}));
+    EXPECT_EQ(r.blocks, (lines{"2", longer.substr(1), "ICE.7: " + longer}));
 }

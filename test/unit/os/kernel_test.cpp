@@ -11,8 +11,8 @@ using namespace tarv_os;
 
 namespace {
 
-// Plays the code under test: at each "go" it makes the call set by the test, and shows all results
-// so far.
+// Plays the code under test: at each command "go" it makes the call that the test has set, and
+// answers with all results so far.
 struct code : test_object {
     std::function<std::string()> call;
     std::string results;
@@ -74,7 +74,7 @@ std::string date_set_to_5() {
 } // namespace
 
 TEST(kernel, steps_answer_its_services) {
-    the_kernel().next_guid = 0; // earlier tests of this process may have used some
+    the_kernel().next_guid = 0; // earlier tests in this process may have made some
     const std::string ends_the_run;
     const struct {
         std::string (*call)();
@@ -233,7 +233,7 @@ TEST(timer, a_time_out_may_start_stop_and_destroy_timers) {
         if (!owner.timers.empty())
             return owner.state();
         owner.then = {
-            {'a', [&] { owner.start('a', 2); }}, // due again in the same step
+            {'a', [&] { owner.start('a', 2); }}, // expires again in the same step
             {'b', [&] { owner.timers.erase('b'); }},
             {'c', [&] { owner.timers.erase('d'); }},
             {'e', [&] { owner.expired += std::to_string(owner.timers['f']->stop()); }},

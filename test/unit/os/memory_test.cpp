@@ -18,7 +18,7 @@ struct ticket {
     const char* holder = "";
 };
 
-// Shares the memory class of the tickets, but needs more space.
+// Belongs to the same memory class as `ticket`, but is larger.
 struct season_ticket {
     MEM_CLASS(season_ticket, "test_ticket")
     const char* holder = "";
@@ -27,9 +27,9 @@ struct season_ticket {
 
 struct teller : serial {
     MEM_CLASS(teller, "test_teller")
-    serial* heard = nullptr;
+    serial* sender_seen = nullptr;
     teller() : serial("teller") {}
-    void serial_event(serial* sender, event&) override { heard = sender; }
+    void serial_event(serial* sender, event&) override { sender_seen = sender; }
 };
 
 } // namespace
@@ -64,7 +64,7 @@ TEST(mem_class, a_new_serial_is_never_taken_for_the_sender_of_an_old_event) {
         EXPECT_NE(reinterpret_cast<uintptr_t>(made.get()), old);
     }
     serial_queue_run();
-    EXPECT_EQ(reinterpret_cast<uintptr_t>(receiver.heard), old);
+    EXPECT_EQ(reinterpret_cast<uintptr_t>(receiver.sender_seen), old);
 }
 
 TEST(mem_block, grows_by_steps_of_32) {

@@ -166,7 +166,7 @@ TEST_F(modular_module, accepts_logins_with_the_right_password) {
     const struct {
         const char* user;
         const char* password;
-        const char* account; // null: refused
+        const char* account; // null if the login is refused
     } cases[] = {
         {"j\xc3\xb6rg", "gr\xc3\xbcn", "joerg"},
         {"j\xf6rg", "gr\xfcn", "joerg"},
@@ -174,7 +174,7 @@ TEST_F(modular_module, accepts_logins_with_the_right_password) {
         {"j\xf6rg", nullptr, nullptr},
         {"nopwd", nullptr, nullptr},
         {"nopwd", "", nullptr},
-        {"smile", "", nullptr}, // Latin-1 has no character of this password
+        {"smile", "", nullptr}, // this password can't be written in Latin-1
         {"smile", "\xf0\x9f\x98\x80", "smile"},
         {"guest", nullptr, "ANONYMOUS"},
         {"nobody", "", nullptr},

@@ -18,7 +18,7 @@ I& service(const char* instance_name) {
     return *modman::find_interface<I>(instance_name);
 }
 
-// Plays the code under test: stores notes in every possible place.
+// Plays the code under test: stores notes as variables, flash records and files.
 class notebook final : public tested_module {
 public:
     using tested_module::tested_module;

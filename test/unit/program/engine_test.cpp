@@ -24,17 +24,17 @@ const script_form letter_form("test_letter", [](letter& e, script_fields& f) {
 
 // Records what scripts send to it, and then runs the test's function.
 struct listener : test_object {
-    std::string heard;
+    std::string received;
     std::function<void(const script_element&)> then;
 
     explicit listener(const char* name) : test_object(name) {}
     void exe(const script_element& step) override {
-        heard += step.child("say").attribute("what");
+        received += step.child("say").attribute("what");
         if (then)
             then(step);
     }
     void matched_event(serial&, serial& sender, event& e, const script_element& element) override {
-        heard += lib_string("%s: %s %i", sender.name(), element.name(), e.as<letter>()->pages);
+        received += lib_string("%s: %s %i", sender.name(), element.name(), e.as<letter>()->pages);
     }
 };
 
@@ -61,7 +61,7 @@ protected:
         listener a("A");
         runner.add_script(file("script.xml", script).c_str());
         runner.run();
-        return a.heard;
+        return a.received;
     }
     std::string report() const { return content_of_file(report_file); }
     std::string error_of(std::string_view script) {
@@ -78,7 +78,7 @@ protected:
 
 TEST_F(engine, runs_the_steps_of_all_scripts_and_includes_in_order) {
     const std::string inner = file("inner.xml", script_of(say("3")));
-    std::string as_elsewhere = inner; // the name as other systems write it
+    std::string as_elsewhere = inner; // with backslashes, as in scripts from Windows
     std::ranges::replace(as_elsewhere, '/', '\\');
     const std::string outer =
         file("outer.xml", script_of(say("2") + "<!-- not a step --><inc file='" + as_elsewhere +
@@ -89,10 +89,10 @@ TEST_F(engine, runs_the_steps_of_all_scripts_and_includes_in_order) {
         file("1.xml", script_of(say("1") + "<inc file='" + outer + "'/>" + say("5"))).c_str());
     runner.add_script(file("2.xml", script_of(say("6"))).c_str());
     runner.run();
-    EXPECT_EQ(a.heard, "123456");
+    EXPECT_EQ(a.received, "123456");
 }
 
-// The engine's window onto the script ends anywhere inside a step and between two steps.
+// The engine reads a script in pieces. A piece may end inside a step or between two steps.
 TEST_F(engine, runs_long_scripts_step_by_step) {
     std::string expected, steps;
     for (int i = 0; i < 600; ++i) {
@@ -114,7 +114,7 @@ TEST_F(engine, makes_room_for_a_long_step) {
 TEST_F(engine, ends_the_run_with_the_error_of_the_script) {
     struct {
         std::string script;
-        const char* error; // none: the script runs, and A receives "1"
+        const char* error; // null if the script must run, and A receive "1"
     } cases[] = {
         {"", "XML read error"},
         {"<test/>", "top level tag test missing"},
@@ -177,8 +177,8 @@ TEST_F(engine, points_to_mistakes_that_show_later) {
     }
 }
 
-// The code under test uses further steps while A executes its own, which the engine has long
-// passed.
+// The code under test uses up many steps while A still executes its own, and the engine has dropped
+// that part of the text.
 TEST_F(engine, answers_from_the_steps_that_follow) {
     std::string checks;
     for (int i = 0; i < 500; ++i)
@@ -191,7 +191,7 @@ TEST_F(engine, answers_from_the_steps_that_follow) {
                           .c_str());
     listener a("A"), b("B");
     a.then = [&](const script_element& step) {
-        if (a.heard != "first")
+        if (a.received != "first")
             return;
         for (int i = 0; i <= 500; ++i) {
             EXPECT_FALSE(b.optional_call("other"));
@@ -201,7 +201,7 @@ TEST_F(engine, answers_from_the_steps_that_follow) {
         EXPECT_STREQ(step.child("say").attribute("what"), "first");
     };
     runner.run();
-    EXPECT_EQ(a.heard, "firstlast");
+    EXPECT_EQ(a.received, "firstlast");
 }
 
 TEST_F(engine, reports_everything_once_and_well_formed) {
@@ -258,7 +258,7 @@ TEST_F(engine, finds_objects_by_their_exact_names) {
     late.reset();
     EXPECT_EQ(find_test_object("b"), nullptr);
 
-    std::make_unique<listener>("").reset(); // like a step with ret=''
+    std::make_unique<listener>("").reset(); // as a step with ret='' creates it
     EXPECT_EQ(find_test_object(""), nullptr);
 }
 
@@ -273,7 +273,7 @@ TEST_F(engine, compares_events_for_watched_serials_with_the_next_step) {
             sender.send(watched, letter{.to = "Ann", .pages = 2, .data = packet("hi")});
         };
         runner.run();
-        return a.heard;
+        return a.received;
     };
     for (const char* fields : {"", " to='Ann' pages='2'"})
         EXPECT_EQ(deliver(lib_string("<chk obj='A'><ev><test_letter%s/></ev></chk>", fields)),
@@ -282,7 +282,7 @@ TEST_F(engine, compares_events_for_watched_serials_with_the_next_step) {
     struct {
         const char* next_step;
         const char* error;
-        std::vector<const char*> said;
+        std::vector<const char*> remarks;
     } cases[] = {
         {"",
          "check missed",
@@ -308,14 +308,15 @@ TEST_F(engine, compares_events_for_watched_serials_with_the_next_step) {
         EXPECT_EQ(cause(), c.error);
         const std::string all = report();
         size_t at = 0;
-        for (const char* text : c.said) {
+        for (const char* text : c.remarks) {
             at = all.find(std::string("<dbg><![CDATA[") + text, at + 1);
             EXPECT_NE(at, all.npos) << c.error << ": " << text;
         }
     }
 }
 
-// The first mistake may cause all others, the latest one may have caused the error.
+// If there are too many remarks, the first and the latest are shown, since those are the likely
+// causes of the error.
 TEST_F(engine, shows_the_first_and_the_latest_of_many_remarks) {
     std::string steps;
     for (int i = 1; i <= 30; ++i)

@@ -39,7 +39,7 @@ std::string all_pages() {
     return pages;
 }
 
-// The text below that heading on any of the pages.
+// Returns the text below a heading, from whichever page has it.
 std::string chapter(const std::string& heading) {
     std::istringstream lines(all_pages());
     std::string text;
@@ -53,7 +53,7 @@ std::string chapter(const std::string& heading) {
     return text;
 }
 
-// All parts of a text between backticks.
+// Returns all words that a text has between backticks.
 std::vector<std::string> names_in(const std::string& text) {
     std::vector<std::string> names;
     std::istringstream parts(text);
@@ -62,7 +62,7 @@ std::vector<std::string> names_in(const std::string& text) {
     return names;
 }
 
-// The cells of all rows of the tables in a text.
+// Returns the cells of all rows of the tables in a text.
 std::vector<std::vector<std::string>> rows_of(const std::string& text) {
     std::vector<std::vector<std::string>> rows;
     std::istringstream lines(text);
@@ -93,7 +93,7 @@ TEST(reference, links_to_all_pages) {
         EXPECT_NE(guide.find("(" + name + ")"), guide.npos) << name;
 }
 
-// A reader who follows the call opens these files and looks for these functions.
+// The guide follows a call through the code. The files and functions that it names must exist.
 TEST(reference, follows_a_call_through_functions_that_exist) {
     int functions = 0;
     for (const auto& row : rows_of(read_document("docs/code.md")))
@@ -104,7 +104,8 @@ TEST(reference, follows_a_call_through_functions_that_exist) {
     EXPECT_GT(functions, 20);
 }
 
-// The files that the guides refer to, and the events and classes named by the map of the code.
+// The files that the guides refer to must exist, and so must the events and classes in the map of
+// the code.
 TEST(reference, names_files_and_types_that_exist) {
     for (const char* document : {"README.md", "CONTRIBUTING.md", "docs/code.md"})
         for (const std::string& name : names_in(read_document(document)))
@@ -180,7 +181,7 @@ TEST(reference, lists_the_moments) {
             at += report.size();
             const size_t end = code.find('"', at);
             if (code.compare(end, 2, "\")") != 0)
-                continue; // a watch on settings
+                continue; // this one watches settings
             const std::string name = code.substr(at, end - at);
             EXPECT_TRUE(documented.contains(name)) << name << " needs a place in docs/scripts.";
             ++moments;
@@ -211,7 +212,8 @@ static meaning meaning_of(const char* event, const std::string& field) {
     for (int value = 0; value < 10; value += 2) {
         const script_element element = element_of(event_with(event, field, value));
         const auto sent = read_event(element);
-        EXPECT_EQ(difference(sent, source_of(sent)), "") << source_of(sent); // as errors show it
+        EXPECT_EQ(difference(sent, source_of(sent)), "")
+            << source_of(sent); // the text that errors show
         const auto ignored = element.ignored();
         if (!ignored.empty() && ignored[0].starts_with(field))
             return meaning::none;
@@ -232,7 +234,7 @@ static void add_fields(event_fields& fields, const std::string& cell, meaning us
             cell.find("**`" + name + "`**") == cell.npos ? usual : meaning::always_compared;
 }
 
-// "port: only_sent", one field per line.
+// Lists the fields of an event and how they are compared: "port: only_sent", one field per line.
 static std::string text_of(const event_fields& fields) {
     static constexpr enum_words<meaning> meanings{"", "only sent", "compared",
                                                   "compared when absent"};
@@ -247,7 +249,7 @@ TEST(reference, describes_all_events) {
     name_set field_names;
     for (const auto& row : rows_of(chapter("## Events"))) {
         if (names_in(row[0]).empty())
-            continue; // the header row
+            continue; // this is the header row
         event_fields fields;
         add_fields(fields, row[1], meaning::compared);
         add_fields(fields, row[2], meaning::only_sent);
@@ -301,7 +303,7 @@ TEST(reference, lists_all_constants) {
 
 // ---- Options
 
-// "gateway, sip": the lines that accept it.
+// Returns the kinds of lines that accept an option: "gateway, sip".
 static std::string lines_of(const interface_option& option) {
     std::string lines;
     for (const auto& [kind, name] : {std::pair(interface_kind::voip, "gateway"),
@@ -347,7 +349,7 @@ TEST(reference, describes_all_options_of_dect_masters_and_radios) {
 
 // ---- Examples
 
-// Runs the steps, and returns the program's output.
+// Runs a script with these steps, and returns the output of the test program.
 static std::string console_of(const std::string& steps) {
     const std::string script = testing::TempDir() + "example_" + std::to_string(getpid());
     std::ofstream(script) << "<test><steps>\n" << steps << "</steps></test>";
@@ -356,15 +358,15 @@ static std::string console_of(const std::string& steps) {
     const std::string command = lib_string("cd %s && %s -out %s.out -in %s 2>&1",
                                            (project_root() / "test/scripts").string(),
                                            program.string(), script, script); // included files
-    std::string said;
+    std::string output;
     FILE* console = popen(command.c_str(), "r");
     for (int c; (c = fgetc(console)) != EOF;)
-        said += static_cast<char>(c);
+        output += static_cast<char>(c);
     if (const int status = pclose(console))
-        said += lib_string("exit status %i", WEXITSTATUS(status));
+        output += lib_string("exit status %i", WEXITSTATUS(status));
     std::remove(script.c_str());
     std::remove((script + ".out").c_str());
-    return said;
+    return output;
 }
 
 // All examples below one heading are steps of one script.

@@ -1,4 +1,4 @@
-// Errors of the objects with which scripts test single algorithms.
+// Errors that test objects for single algorithms report, such as "test_json".
 #include "test/unit/script_run.h"
 
 using namespace tarv_os;

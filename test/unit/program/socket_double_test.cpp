@@ -116,7 +116,7 @@ private:
 };
 module_of<echo_provider> echo_provider_kind("test_echo_provider");
 
-std::string told(const std::string& command) {
+std::string asked_to(const std::string& command) {
     return R"(
         <exe obj="modman"><start cmdline="test_socket_provider NET"/></exe>
         <exe obj="modman"><start cmdline="test_telegraph OFFICE"/></exe>
@@ -127,7 +127,7 @@ std::string told(const std::string& command) {
 } // namespace
 
 TEST(socket_double, exchanges_datagrams) {
-    const std::string bound = told("ask 10.0.0.9") + R"(
+    const std::string bound = asked_to("ask 10.0.0.9") + R"(
         <chk obj="NET"><create_socket ret="udp" type="SOCKET_DATAGRAM" options="SOCKET_OPTION_AUTO_RECV"/></chk>
         <chk obj="udp"><ev><socket_bind/></ev></chk>
         <exe obj="udp"><ev><socket_bind_result local_port="50000"/></ev></exe>)";
@@ -148,7 +148,7 @@ TEST(socket_double, exchanges_datagrams) {
 }
 
 TEST(socket_double, plays_the_called_side_of_a_connection) {
-    EXPECT_EQ("", error_of(told("call 10.0.0.9") + R"(
+    EXPECT_EQ("", error_of(asked_to("call 10.0.0.9") + R"(
         <chk obj="NET"><create_socket ret="tcp" type="SOCKET_STREAM"/></chk>
         <chk obj="tcp"><ev><socket_connect port="1844" local_addr="10.0.0.1" local_port="50000"/></ev></chk>
 
@@ -169,7 +169,7 @@ TEST(socket_double, plays_the_called_side_of_a_connection) {
 }
 
 TEST(socket_double, plays_the_calling_side_of_a_connection) {
-    EXPECT_EQ("", error_of(told("listen") + R"(
+    EXPECT_EQ("", error_of(asked_to("listen") + R"(
         <chk obj="NET"><create_socket ret="listener" type="SOCKET_STREAM"/></chk>
         <chk obj="listener"><ev><socket_bind/></ev></chk>
         <chk obj="listener"><ev><socket_listen/></ev></chk>
@@ -183,7 +183,7 @@ TEST(socket_double, plays_the_calling_side_of_a_connection) {
 }
 
 TEST(socket_double, shows_how_to_correct_a_wrong_script) {
-    const std::string called = told("call 10.0.0.9");
+    const std::string called = asked_to("call 10.0.0.9");
     const std::string connected =
         called + "<chk obj='NET'><create_socket ret='s' type='SOCKET_STREAM'/></chk>"
                  "<chk obj='s'><ev><socket_connect/></ev></chk>"

@@ -13,7 +13,8 @@ struct test_told {
 };
 const script_form told_form("test_told", [](test_told& e, script_fields& f) { f("what", e.what); });
 
-// Forwards data from others to its user, and returns the user's data plus one. Closes at 0.
+// Forwards data from others to its user. Answers the user's data with the next higher number, and
+// closes when it gets 0.
 class parrot final : public tested_module {
 public:
     using tested_module::tested_module;

@@ -120,7 +120,7 @@ private:
 };
 module_of<patched_provider> patched_provider_kind("test_patched_provider");
 
-// A separate line that scripts can start.
+// A line of its own, which scripts can start as a module.
 class patched_line final : public module_entity {
 public:
     explicit patched_line(arguments args) : module_entity(args[0]), line_(args[0]) {

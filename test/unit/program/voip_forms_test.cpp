@@ -18,7 +18,7 @@ E made(std::string_view xml) {
     return std::move(*e.as<E>());
 }
 
-// Events as scripts send them, then as they check them.
+// Each row has an event as a script sends it, then as a script checks it.
 struct {
     const char* sent;
     const char* checked;
@@ -39,7 +39,7 @@ struct {
     {"<sig_info kp='*1'/>", "<sig_info kp='*1'/>", ""},
     {"<sig_info dsp='Bob'/>", "<sig_info dsp=''/>", "dsp"},
 
-    // User-user data must be repeated, a display and a cause only if present.
+    // A check must repeat user-user data. It may leave out a display and a cause.
     {"<sig_disc pd='4' uui='hi'/>", "<sig_disc/>", "uui"},
     {"<sig_disc pd='4' uui='hi'/>", "<sig_disc uui='hi'/>", "uui"},
     {"<sig_disc pd='4' uui='hi'/>", "<sig_disc pd='4' uui='hi'/>", ""},

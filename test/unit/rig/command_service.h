@@ -20,17 +20,18 @@ public:
     explicit command_service(arguments args);
     ~command_service() override;
 
-    std::string device_module; // checks the logins without a domain; without it they fail
+    std::string device_module; // checks logins without a domain, which fail if this is empty
     text admin_password;       // lets the user "admin" into any module, if given in the clear
     bool clear_passwords = false;
-    // The output of a command in its pieces. With none, the command goes to its module.
+    // The pieces of output with which each command is answered. If there are none, the command goes
+    // to its module.
     std::function<std::vector<std::string>(const std::string& command)> output_of;
-    packet upload_result;                   // for the last piece that is written
-    bool upload_result_comes_early = false; // for the pieces before the last
-    uint32_t ticks_to_upload = 0;           // each piece
+    packet upload_result;                   // the answer to the last piece of an upload
+    bool upload_result_comes_early = false; // the answer to all pieces before the last instead
+    uint32_t ticks_to_upload = 0;           // how long each piece takes
 
     // Data written to the streams.
-    std::vector<std::string> commands; // and lines for the configuration store
+    std::vector<std::string> commands; // commands and configuration lines
     std::vector<std::string> logins;   // "user@domain"
     std::string uploaded;
     bool upload_complete = false;

@@ -1,4 +1,4 @@
-// Drives a test in which all sides act at random.
+// Drives a test in which all parties do random things.
 //
 //     class pbx_disorder : public chance { ... void step(); void wind_up(); };
 //     TEST(pbx_disorder, leaves_no_objects) {
@@ -13,7 +13,7 @@
 
 namespace tarv_os {
 
-// Makes the same choices for the same seed.
+// Random choices that are the same in each run with the same seed.
 class chance {
 public:
     explicit chance(unsigned seed) : numbers_(seed) {}
@@ -30,8 +30,8 @@ private:
     std::minstd_rand numbers_;
 };
 
-// For each seed, makes a Players(seed), lets it take its steps and wind up, and then expects no
-// object of those memory classes to be left. Stops after the first seed that fails.
+// For each seed, creates a Players(seed), calls its step() so often and then wind_up(), and expects
+// that no object of those memory classes is left. Stops after the first seed that fails.
 template <class Players>
 void play_at_random(unsigned seeds, int steps, std::initializer_list<const char*> must_be_gone) {
     for (unsigned seed = 1; seed <= seeds && !testing::Test::HasFailure(); ++seed) {

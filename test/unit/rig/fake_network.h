@@ -44,9 +44,9 @@ public:
         serial_queue_run();
     }
 
-    std::string heard; // the events of its user, except data: "SOCKET_BIND SOCKET_CONNECT "
+    std::string requests; // what its user has sent, except data: "SOCKET_BIND SOCKET_CONNECT "
     text local_cert_name;
-    bool reads = true; // else the peer doesn't read, and sent data piles up
+    bool reads = true; // if false, the peer doesn't read, and sent data waits
 
 private:
     friend class fake_network;
@@ -106,11 +106,11 @@ public:
 
     ip_addr own_addr = ip_addr::v4(10, 0, 0, 1);
     ip_addr mask = str::to_ip("ffff:ffff:ffff:ffff:ffff:ffff:ffff:ff00").address;
-    bool tls = false;               // as the provider reports; nothing is encrypted
-    bool routes_unspecified = true; // else no local address for the unspecified one
-    bool servers_answer = true;     // else a new connection waits for answer() or reset()
+    bool tls = false; // whether it reports that it is a TLS provider; nothing is encrypted
+    bool routes_unspecified = true; // if false, it knows no local address for 0.0.0.0
+    bool servers_answer = true;     // if false, a new connection waits for answer() or reset()
     bool sockets_linger = false;    // after a shutdown a socket waits for reset()
-    certificate_names server;       // presented by the servers
+    certificate_names server;       // certificate that all servers present
     serial_ptr<fake_socket> newest; // the socket created last
 
     // Sends to our address unless `to` gives another. The datagram is lost if no socket has the
@@ -137,7 +137,7 @@ public:
         return offer_.taker;
     }
 
-    std::vector<message> take_sent() { // since the last call
+    std::vector<message> take_sent() { // everything that was sent since the last call
         serial_queue_run();
         return std::exchange(sent_, {});
     }
@@ -196,7 +196,7 @@ inline void fake_socket::serial_event(serial*, event& e) {
     if (ended_ ||
         dispatch<&fake_socket::on_send, &fake_socket::on_sendto, &fake_socket::on_recv>(*this, e))
         return;
-    heard += lib_string("%s ", e.type()->name);
+    requests += lib_string("%s ", e.type()->name);
     dispatch<&fake_socket::on_bind, &fake_socket::on_connect, &fake_socket::on_accept,
              &fake_socket::on_shutdown>(*this, e);
 }

@@ -9,20 +9,20 @@ namespace tarv_os {
 // Create it after the kernel_answers, and before anything that has timers.
 class running_time {
 public:
-    running_time() { tell("<set-timer auto='true'/>"); }
-    ~running_time() { tell("<set-timer auto='false'/>"); }
+    running_time() { run_command("<set-timer auto='true'/>"); }
+    ~running_time() { run_command("<set-timer auto='false'/>"); }
 
-    uint32_t next_timer() { // lets it expire, and returns the ticks until then
+    uint32_t next_timer() { // lets the next timer expire, and returns how many ticks that took
         const uint32_t now = the_kernel().ticks();
-        tell("<next-timer/>");
+        run_command("<next-timer/>");
         return the_kernel().ticks() - now;
     }
-    void pass(uint32_t ticks) { // all timers that end by then expire
-        tell(lib_string("<next-timers within='%u'/>", ticks));
+    void pass(uint32_t ticks) { // lets time pass, in which timers expire
+        run_command(lib_string("<next-timers within='%u'/>", ticks));
     }
 
 private:
-    static void tell(const std::string& command) {
+    static void run_command(const std::string& command) {
         the_kernel().exe(element_of("<exe>" + command + "</exe>"));
     }
 };

@@ -19,7 +19,7 @@ public:
 
     context_t websocket = 0; // the account that it serves
 
-    void say(const std::string& message) { write(masked(0x81, message)); }
+    void send_text(const std::string& message) { write(masked(0x81, message)); }
     void close() {
         if (socket_)
             send(*socket_, socket_event_shutdown{});
@@ -100,7 +100,7 @@ void web_pc::serial_event(serial* sender, event& e) {
     if (const auto* line = e.as<module_event_cmd>())
         return command(sender, *line);
     if (const auto* message = e.as<module_event_message>())
-        return accounts_.at(message->context).websocket->say(message->data.str());
+        return accounts_.at(message->context).websocket->send_text(message->data.str());
     if (const auto* logout = e.as<module_event_logout>(); logout && logout->context) {
         if (connection* open = accounts_.at(logout->context).websocket)
             open->close();

@@ -26,7 +26,7 @@ private:
     class connection;
     struct account {
         std::string path, credentials;
-        connection* websocket = nullptr; // owned with the others
+        connection* websocket = nullptr; // one of connections_
     };
 
     void serial_event(serial* sender, event& e) override;
@@ -39,7 +39,7 @@ private:
     const std::string module_;
     std::map<context_t, account> accounts_;
     context_t last_account_ = 0;
-    std::vector<std::unique_ptr<connection>> connections_; // also those that have ended
+    std::vector<std::unique_ptr<connection>> connections_; // including those that have ended
 };
 
 } // namespace tarv_os

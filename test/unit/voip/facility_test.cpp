@@ -63,7 +63,7 @@ TEST(local_facility_entity, keeps_events_as_they_are) {
     const std::vector<event> decoded = entity->decode_list(list);
     ASSERT_EQ(decoded.size(), 2u);
     EXPECT_EQ(decoded[0].as<fty_event_mwi_activate>()->time_stamp, "now");
-    EXPECT_EQ(recorder.said,
+    EXPECT_EQ(recorder.blocks,
               (std::vector<std::string>{"FTY_MWI_ACTIVATE number=3", "FTY_HOLD_NOTIFY",
                                         "FTY_MWI_ACTIVATE number=3", "FTY_HOLD_NOTIFY"}));
     EXPECT_EQ(fty_list_convert(list, *entity, *entity).size(), 2u);

@@ -85,7 +85,7 @@ static sig_event_airsync_data moved(const dectmaster_reg& radio) {
     return {.data = packet("<airsync><move/></airsync>"), .parameters = radio.id()};
 }
 
-// With "/new" another radio replaces it: the two swap their ids.
+// With "/new" another radio replaces the removed one: the two swap their ids.
 void master_commands::remove_radio(arguments words) {
     dectmaster_reg* radio = master_.radios.find(str::args_value(words, "/del"));
     if (!radio)
@@ -95,8 +95,8 @@ void master_commands::remove_radio(arguments words) {
         const std::string id = radio->id();
         master_.radios.set_id(*radio, other->id());
         master_.radios.set_id(*other, id);
-        master_.radios.tell_airsync(*radio, moved(*radio));
-        master_.radios.tell_airsync(*other, moved(*other));
+        master_.radios.notify_airsync(*radio, moved(*radio));
+        master_.radios.notify_airsync(*other, moved(*other));
     }
     if (!radio->registered()) {
         master_.radios.remove(*radio);

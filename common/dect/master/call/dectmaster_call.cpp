@@ -35,7 +35,7 @@ void dectmaster_call::begin(shared_signaling on, sig_event_setup& setup) {
             dialling_.set_region_prefix(std::string(radio->region_code().view()));
         return;
     }
-    media_.pbx.take_address(setup.media.channels);
+    media_.pbx.read_address(setup.media.channels);
     dialling_.set_remote(setup.cgpn, setup.source_email, phase_);
     record_.line("%s < Setup %n (-,%a:%u)", ipei(), setup.cdpn, media_.pbx.addr, media_.pbx.port);
     if (master_.options.discard_gk_display)
@@ -65,7 +65,7 @@ std::vector<event> dectmaster_call::fty_decode(const packet_list& packets) {
     std::vector<event> facilities = pbx_.decode(packets);
     for (event& facility : facilities)
         if (auto* info = facility.as<sig_event_media_info>())
-            media_.take(master_call_media::side::pbx, *info);
+            media_.record(master_call_media::side::pbx, *info);
     return facilities;
 }
 

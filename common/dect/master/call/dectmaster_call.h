@@ -66,7 +66,7 @@ private:
 
     // ---- dectmaster_call_radio.cpp: events of the legs
     void offer_event(leg& from, event& e);
-    void take_leg(leg& chosen, event answer);
+    void select_leg(leg& chosen, event answer);
     void on_offer_released(sig_event_rel& rel, leg& from);
     void selected_event(leg& from, event& e);
     void on_setup(sig_event_setup& setup, leg& from);
@@ -90,7 +90,7 @@ private:
     bool ended_ = false;
     octets pbx_display_; // held until a leg is selected
     size_t trunk_retries_ = 0;
-    bool moves_on_ = false; // to another trunk once this one has released
+    bool moves_on_ = false; // the call moves to another trunk after the release
 
     master_call_media media_;
     handset_dialling dialling_{master_, *this, pbx_};

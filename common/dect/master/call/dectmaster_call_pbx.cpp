@@ -28,7 +28,7 @@ void dectmaster_call::pbx_event(event& e) {
     if (e.is<sig_event_status>())
         return master_.trunks.answer_received(pbx_.stack());
     if (const auto* info = e.as<sig_event_media_info>())
-        return media_.take(master_call_media::side::pbx, *info);
+        return media_.record(master_call_media::side::pbx, *info);
     if (auto* fault = e.as<log_event_error>())
         return record_.fault(std::move(*fault), dialling_.remote());
     if (dispatch<&dectmaster_call::on_pbx_disc, &dectmaster_call::on_pbx_rel>(*this, e))
@@ -76,18 +76,18 @@ void dectmaster_call::on_pbx_call_proc(sig_event_call_proc&, leg&) {
     phase_ = phase::pbx_proceeds;
 }
 
-// Sends the media first, as SIG_CHANNELS: a radio doesn't take them from a progress message.
+// Sends the media first, as SIG_CHANNELS: a radio ignores media in a progress message.
 void dectmaster_call::on_pbx_progress(sig_event_progress& progress, leg& to) {
     if (!progress.media.channels)
         return;
-    media_.pbx.take_address(progress.media.channels);
+    media_.pbx.read_address(progress.media.channels);
     const int16_t channel = std::exchange(progress.media.channel, 0);
     to.send(sig_event_channels{.media = std::exchange(progress.media, {})});
     progress.media = {.command = channels_command::select, .channel = channel};
 }
 
 void dectmaster_call::on_pbx_alert(sig_event_alert& alert, leg& to) {
-    media_.pbx.take_address(alert.media.channels);
+    media_.pbx.read_address(alert.media.channels);
     record_.line("%s < Alert (%a:%u,%a:%u)", ipei(), media_.radio.addr, media_.radio.port,
                  media_.pbx.addr, media_.pbx.port);
     phase_ = phase::pbx_alerts;
@@ -96,7 +96,7 @@ void dectmaster_call::on_pbx_alert(sig_event_alert& alert, leg& to) {
 }
 
 void dectmaster_call::on_pbx_conn(sig_event_conn& conn, leg& to) {
-    media_.pbx.take_address(conn.media.channels);
+    media_.pbx.read_address(conn.media.channels);
     record_.line("%s < Conn (%a:%u,%a:%u)", ipei(), media_.radio.addr, media_.radio.port,
                  media_.pbx.addr, media_.pbx.port);
     phase_ = phase::connected;
@@ -106,7 +106,7 @@ void dectmaster_call::on_pbx_conn(sig_event_conn& conn, leg& to) {
 }
 
 void dectmaster_call::on_pbx_channels(sig_event_channels& channels, leg&) {
-    media_.pbx.take_address(channels.media.channels);
+    media_.pbx.read_address(channels.media.channels);
 }
 
 void dectmaster_call::on_pbx_facility(sig_event_facility& facility, leg& to) {

@@ -34,7 +34,7 @@ void dectmaster_call::radio_event(leg* from, event e) {
     else if (auto* fault = e.as<log_event_error>())
         record_.fault(std::move(*fault), dialling_.remote());
     else if (const auto* info = e.as<sig_event_media_info>())
-        media_.take(master_call_media::side::radio, *info);
+        media_.record(master_call_media::side::radio, *info);
     else if (legs.selected())
         selected_event(*from, e);
     else
@@ -56,17 +56,17 @@ void dectmaster_call::radio_channel_event(leg*, event e) {
 void dectmaster_call::offer_event(leg& from, event& e) {
     if (auto* alert = e.as<sig_event_alert>()) {
         phase_ = phase::radio_alerts;
-        media_.radio.take_address(alert->media.channels);
+        media_.radio.read_address(alert->media.channels);
         record_.line("%s > Alert %s (%a:%u,%a:%u)", ipei(), from.radio_name(), media_.radio.addr,
                      media_.radio.port, media_.pbx.addr, media_.pbx.port);
         alert->facilities = from.fty_to_pbx(alert->facilities);
-        take_leg(from, std::move(e));
+        select_leg(from, std::move(e));
     } else if (const auto* conn = e.as<sig_event_conn>()) {
         phase_ = phase::connected;
-        media_.radio.take_address(conn->media.channels);
+        media_.radio.read_address(conn->media.channels);
         record_.line("%s > Conn %s (%a:%u,%a:%u)", ipei(), from.radio_name(), media_.radio.addr,
                      media_.radio.port, media_.pbx.addr, media_.pbx.port);
-        take_leg(from, std::move(e));
+        select_leg(from, std::move(e));
     } else if (e.is<sig_event_disc>()) {
         from.send(sig_event_rel{});
     } else if (auto* rel = e.as<sig_event_rel>()) {
@@ -77,7 +77,7 @@ void dectmaster_call::offer_event(leg& from, event& e) {
     }
 }
 
-void dectmaster_call::take_leg(leg& chosen, event answer) {
+void dectmaster_call::select_leg(leg& chosen, event answer) {
     record_.start_duration();
     response_timer_.stop();
     to_pbx(std::move(answer));
@@ -113,7 +113,7 @@ void dectmaster_call::selected_event(leg& from, event& e) {
 void dectmaster_call::on_setup(sig_event_setup& setup, leg& from) {
     for (packet& facility : fty_encode(from.take_held_facilities()))
         setup.facilities.add(std::move(facility));
-    media_.radio.take_address(setup.media.channels);
+    media_.radio.read_address(setup.media.channels);
     record_.line("%s > Setup %s (%a:%u,-)", ipei(), from.radio_name(), media_.radio.addr,
                  media_.radio.port);
     setup.reference = 0;
@@ -129,7 +129,7 @@ void dectmaster_call::on_info(sig_event_info& info, leg&) {
 }
 
 void dectmaster_call::on_channels(sig_event_channels& channels, leg&) {
-    media_.radio.take_address(channels.media.channels);
+    media_.radio.read_address(channels.media.channels);
     to_pbx(std::move(channels));
 }
 
@@ -144,7 +144,7 @@ void dectmaster_call::on_alert(sig_event_alert& alert, leg& from) {
         record_.delivered();
     phase_ = phase::radio_alerts;
     record_.start_duration();
-    media_.radio.take_address(alert.media.channels);
+    media_.radio.read_address(alert.media.channels);
     record_.line("%s > Alert %s (%a:%u,%a:%u)", ipei(), from.radio_name(), media_.radio.addr,
                  media_.radio.port, media_.pbx.addr, media_.pbx.port);
     to_pbx(std::move(alert));
@@ -155,7 +155,7 @@ void dectmaster_call::on_conn(sig_event_conn& conn, leg&) {
         record_.delivered();
     phase_ = phase::connected;
     record_.start_duration();
-    media_.radio.take_address(conn.media.channels);
+    media_.radio.read_address(conn.media.channels);
     record_.line("%s > Conn (%a:%u,%a:%u)", ipei(), media_.radio.addr, media_.radio.port,
                  media_.pbx.addr, media_.pbx.port);
     conn.display = {};

@@ -136,14 +136,14 @@ void dectmaster_radio_call::serial_event(serial* sender, event& e) {
 void dectmaster_radio_call::released(const sig_event_rel& rel) {
     ended_ = true;
     if (dectmaster_call_if* const of = call()) {
-        sig_event_rel told{.cause = rel.cause, .user_user = rel.user_user};
+        sig_event_rel report{.cause = rel.cause, .user_user = rel.user_user};
         if (of->legs.selected() == this) {
-            of->radio_event(this, std::move(told));
+            of->radio_event(this, std::move(report));
             of->legs.remove(*this);
         } else {
             of->legs.leg_released(*this, kind_, rel.cause);
             if (of->legs.empty())
-                of->radio_event(this, std::move(told));
+                of->radio_event(this, std::move(report));
         }
     }
     radio_.close();

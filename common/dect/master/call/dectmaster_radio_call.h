@@ -23,7 +23,7 @@ public:
     // call.
     bool open(signaling& on, bool with_media, std::unique_ptr<facility_entity> entity = nullptr);
     void start(sig_event_setup setup, const std::vector<event>& facilities, uint32_t delay);
-    const std::string& selected_ipei() const { return ipei_; } // empty before
+    const std::string& selected_ipei() const { return ipei_; } // empty until the leg is selected
     tarv_os::call* radio_call() const { return radio_.get_call(); }
 
     const char* radio_name() const override { return name_.c_str(); }

@@ -88,7 +88,7 @@ void incoming_calls::offer(dectmaster_ep& at, serial* listener, sig_event_setup&
         master_.calls.add(*endpoint, at.pbx().shared(), master_call_table::from::pbx, setup);
     if (!call.pbx().get_call()) {
         refuse(cause_ie::of(cause_temporary_failure));
-        return call.radio_event(nullptr, sig_event_rel{}); // which ends the call
+        return call.radio_event(nullptr, sig_event_rel{}); // ends the call
     }
     master_.self.send(*listener, sig_event_accept{.taker = call.pbx().get_call()});
     call.pbx().send(
@@ -101,7 +101,7 @@ void incoming_calls::ring_handset(dectmaster_call& call, dectmaster_ep& endpoint
                                   const sig_event_setup& setup) {
     bool taken = false;
     master_.radios.monitors().notify([&](dectmaster_radios_monitor& monitor) {
-        taken = taken || monitor.take_pbx_call(endpoint, call, setup);
+        taken = taken || monitor.accept_pbx_call(endpoint, call, setup);
     });
     if (taken)
         return;

@@ -14,7 +14,8 @@ public:
     void offer(dectmaster_ep& at, serial* listener, sig_event_setup& setup);
 
 private:
-    dectmaster_ep* called_over_trunk(const sig_event_setup& setup) const; // null: not here
+    // Null if no handset here has the number.
+    dectmaster_ep* called_over_trunk(const sig_event_setup& setup) const;
     void adapt_caller(sig_event_setup& setup) const;
     void choose_ring(sig_event_setup& setup) const;
     void ring_handset(dectmaster_call& call, dectmaster_ep& endpoint, const sig_event_setup& setup);

@@ -5,23 +5,23 @@
 
 namespace tarv_os {
 
-void master_call_media::leg::take_address(const packet& channels) {
+void master_call_media::leg::read_address(const packet& channels) {
     if (channels)
         channels_packet_media_addr(channels, addr, port);
 }
 
-static void take_address(master_call_media::leg& leg, const ip_addr& addr, uint16_t port) {
+static void read_address(master_call_media::leg& leg, const ip_addr& addr, uint16_t port) {
     if (!ip_addr_is_any(addr)) {
         leg.addr = addr;
         leg.port = port;
     }
 }
 
-void master_call_media::take(side reporter, const sig_event_media_info& info) {
+void master_call_media::record(side reporter, const sig_event_media_info& info) {
     leg& own = reporter == side::pbx ? pbx : radio;
     leg& other = reporter == side::pbx ? radio : pbx;
-    tarv_os::take_address(own, info.local_addr, info.local_port);
-    tarv_os::take_address(other, info.remote_addr, info.remote_port);
+    tarv_os::read_address(own, info.local_addr, info.local_port);
+    tarv_os::read_address(other, info.remote_addr, info.remote_port);
 
     const sig_event_media_info::direction& flow = info.recv.coder ? info.recv : info.xmit;
     if (!flow.coder)

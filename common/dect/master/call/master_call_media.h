@@ -16,12 +16,12 @@ struct master_call_media {
         const char* protocol = nullptr; // constant texts
         const char* mode = nullptr;
 
-        void take_address(const packet& channels);
+        void read_address(const packet& channels);
         void write_xml(xml_body_node parent) const;
     };
     leg radio, pbx;
 
-    void take(side reporter, const sig_event_media_info& info);
+    void record(side reporter, const sig_event_media_info& info);
 };
 
 } // namespace tarv_os

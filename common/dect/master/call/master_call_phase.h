@@ -14,7 +14,7 @@ enum class master_call_phase : uint8_t {
     radio_alerts,
     connected,
     cleared,        // by the master or the handset
-    pbx_disconnects // and may still play an announcement
+    pbx_disconnects // the PBX has disconnected, and may still play an announcement
 };
 
 } // namespace tarv_os

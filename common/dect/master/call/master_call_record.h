@@ -14,14 +14,14 @@ public:
 
     const std::string& ipei() const { return ipei_; }
     bool is_from(from side) const { return from_ == side; }
-    const dectuser_if* user() const; // the handset's; may be null
+    const dectuser_if* user() const; // user of the handset, or null
 
     void attempt();         // only calls with media count
     void delivered();       // a radio has reached the handset; counts once
     void taken_elsewhere(); // by another phone of the user
     bool is_delivered() const { return delivered_; }
 
-    void start_duration(); // when the call begins, when it rings, and when it is answered
+    void start_duration(); // call when the call begins, rings and is answered
     uint32_t since() const { return since_; }
 
     template <class... Values>
@@ -41,7 +41,7 @@ private:
     const from from_;
     const call_report report_;
     bool delivered_ = false;
-    uint32_t since_ = 0; // uptime
+    uint32_t since_ = 0; // uptime when the duration began
 };
 
 } // namespace tarv_os

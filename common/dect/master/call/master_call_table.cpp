@@ -86,7 +86,7 @@ dectmaster_radio_call* master_call_table::add_leg(const dectmaster_reg_if& radio
     return leg;
 }
 
-// Legs start in batches of ten.
+// Legs start in batches of ten, so that a broadcast doesn't page all radios at once.
 static uint32_t start_delay(size_t nth) {
     return nth / 10 * 4;
 }

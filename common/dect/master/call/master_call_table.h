@@ -39,10 +39,12 @@ public:
 
     // The legs of the handset's running calls, oldest first. Each still has its radio.
     std::vector<dectmaster_radio_call_if*> running_legs(const dectmaster_ep& endpoint) const;
-    void add_running(const std::string& ipei, dectmaster_radio_call& leg); // when a leg is selected
+    // Call when the leg is selected.
+    void add_running(const std::string& ipei, dectmaster_radio_call& leg);
 
-    bool on_trunk(const signaling& trunk, event inquiry); // to its first call; false if none
-    void release_pbx(const dectmaster_ep& endpoint);      // SIG_REL to each call's PBX side
+    // Sends to the first call on the trunk; false without a call.
+    bool on_trunk(const signaling& trunk, event inquiry);
+    void release_pbx(const dectmaster_ep& endpoint); // sends SIG_REL on the PBX side of each call
     void closed(serial* object);                          // the object has sent SERIAL_CLOSE
 
     // ---- For the administration

@@ -109,7 +109,7 @@ void offered_calls::serve(offered& call, dectmaster_ep& endpoint) {
 dectmaster_call_if* offered_calls::taken_by_monitor(const offered& call, dectmaster_ep& endpoint) {
     dectmaster_call_if* taken = nullptr;
     master_.radios.monitors().notify([&](dectmaster_radios_monitor& monitor) {
-        taken = taken ? taken : monitor.take_radio_call(endpoint, call.setup);
+        taken = taken ? taken : monitor.accept_radio_call(endpoint, call.setup);
     });
     return taken;
 }
@@ -123,7 +123,8 @@ void offered_calls::call_pbx(offered& call) {
         master_.role.started_as_member() && tells_location && !master_.system.serves(*endpoint))
         master_.locations.called(*master_.radios.find_handle(call.radio.handle()), call.ipei);
 
-    dectmaster_ep* const endpoint = master_.endpoints.find(call.ipei); // may have been replaced
+    // The endpoint may have been replaced.
+    dectmaster_ep* const endpoint = master_.endpoints.find(call.ipei);
     if (!endpoint || !prepare_for_pbx(call, *endpoint))
         return refuse(call, cause_channel_unavailable);
     dectmaster_call_if* to = taken_by_monitor(call, *endpoint);

@@ -6,10 +6,10 @@ void directory_state::watch(serial& self) {
     if (!the_vars)
         return;
     the_vars->watch("LDAPREP0", "STATUS", -1, self, 0);
-    take(the_vars->read("LDAPREP0", "STATUS"));
+    read(the_vars->read("LDAPREP0", "STATUS"));
 }
 
-void directory_state::take(const std::optional<vars_record>& record) {
+void directory_state::read(const std::optional<vars_record>& record) {
     status_ = record ? text(record->str()) : text();
     usable_ = up() || status_ == "Disabled";
 }

@@ -43,7 +43,7 @@ struct master_neighbours {
     serial_ptr<voip_provider> radios;
     serial_ptr<voip_provider> trunks; // towards the PBX; same as `radios` if there is no other
     serial_ptr<signaling> test_calls;
-    serial_ptr<serial> sockets; // tells our address towards a peer
+    serial_ptr<serial> sockets; // reports our address towards a peer
     serial_ptr<serial> airsync; // synchronises the radios' air interface
 };
 
@@ -110,7 +110,8 @@ struct master_context {
 
     master_neighbours neighbours;
     trunk_settings trunk; // valid after the first update
-    uint32_t call_options = call_option::h245_tunneling | call_option::faststart; // to the PBX
+    // Options of calls to the PBX.
+    uint32_t call_options = call_option::h245_tunneling | call_option::faststart;
     uint32_t dev_mm_support = 0; // mobility master capabilities of this device, sent to radios
     context_t last_handle = 0;
 

@@ -19,7 +19,7 @@ public:
     void stay_active_as_mirror() { role_.mirror_active_ = true; }
 
     void add(master_state_monitor& monitor); // also notifies it of the present state
-    void tell_state();
+    void notify_state();
     const observer_list<master_state_monitor>& monitors() const { return monitors_; }
 
 private:

@@ -42,7 +42,7 @@ bool dectfty::cmd(bool is_new, arguments args) {
         start(args);
     if (letters_.only_logout)
         disable_all();
-    take_mwi_options();
+    apply_mwi_options();
     if (is_new) {
         for (config_var* option : std::initializer_list<config_var*>{
                  &enable_, &disable_dsp_, &mwi_mode_, &mwi_interrogate_, &mwi_notify_, &mwi_number_,
@@ -80,7 +80,7 @@ void dectfty::start(arguments args) {
     master_->add_radios_monitor(*this);
 }
 
-void dectfty::take_mwi_options() {
+void dectfty::apply_mwi_options() {
     mwi_ = {.mode = mwi_mode_.value(),
             .interrogate = mwi_interrogate_.c_str(),
             .notify = mwi_notify_.c_str()};
@@ -142,13 +142,13 @@ dectfty_ep* dectfty::find(const dectmaster_ep& endpoint) const {
     return found == endpoints_.end() ? nullptr : found->second.get();
 }
 
-dectmaster_call_if* dectfty::take_radio_call(dectmaster_ep& from, const sig_event_setup& setup) {
+dectmaster_call_if* dectfty::accept_radio_call(dectmaster_ep& from, const sig_event_setup& setup) {
     dectfty_ep* user = setup.media.channel ? find(from) : nullptr;
     return user ? new dectfty_call(*user) : nullptr;
 }
 
-bool dectfty::take_pbx_call(dectmaster_ep& to, dectmaster_call_if& call,
-                            const sig_event_setup& setup) {
+bool dectfty::accept_pbx_call(dectmaster_ep& to, dectmaster_call_if& call,
+                              const sig_event_setup& setup) {
     dectfty_ep* user = find(to);
     if (!user)
         return false;

@@ -56,15 +56,15 @@ public:
 private:
     bool cmd(bool is_new, arguments args) override;
     void start(arguments args);
-    void take_mwi_options();
+    void apply_mwi_options();
     packet path_cmd(serial& requester, arguments words, const char* path) override;
     packet xml_info(arguments words) override;
     void form_option_unknown(arguments group, config_lines& lines) override;
     void serial_event(serial* sender, event& e) override;
 
     void endpoint_added(dectmaster_ep& endpoint) override;
-    dectmaster_call_if* take_radio_call(dectmaster_ep&, const sig_event_setup&) override;
-    bool take_pbx_call(dectmaster_ep&, dectmaster_call_if&, const sig_event_setup&) override;
+    dectmaster_call_if* accept_radio_call(dectmaster_ep&, const sig_event_setup&) override;
+    bool accept_pbx_call(dectmaster_ep&, dectmaster_call_if&, const sig_event_setup&) override;
     dectfty_ep* find(const dectmaster_ep& endpoint) const; // null if none
     dectfty_ep* find_number(std::string_view number) const;
 

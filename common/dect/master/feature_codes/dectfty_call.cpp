@@ -56,7 +56,7 @@ void dectfty_call::radio_event(leg* from, event e) {
     } else if (from && e.is<sig_event_disc>()) {
         return from->send(sig_event_rel{});
     } else if (from && !legs.selected() && e.is<sig_event_alert, sig_event_conn>()) {
-        take_leg(*from, e.is<sig_event_conn>() || sig_media_of(e)->channels);
+        select_leg(*from, e.is<sig_event_conn>() || sig_media_of(e)->channels);
     }
     if (from && e.is<sig_event_alert, sig_event_conn>())
         rings_ = e.is<sig_event_alert>();
@@ -68,7 +68,7 @@ void dectfty_call::radio_event(leg* from, event e) {
     end();
 }
 
-void dectfty_call::take_leg(leg& chosen, bool has_media) {
+void dectfty_call::select_leg(leg& chosen, bool has_media) {
     legs.select(chosen);
     for (packet& facility : held_facilities_from_pbx_)
         peer_event(sig_event_facility{.facilities = {{std::move(facility)}}});
@@ -173,9 +173,9 @@ void dectfty_call::send_user(event e) {
                                     .signal = info->signal,
                                     .cgpn = info->cgpn});
     } else if (const auto* facility = e.as<sig_event_facility>()) {
-        const std::vector<event> told = fty_packets_to_events(facility->facilities);
+        const std::vector<event> facilities = fty_packets_to_events(facility->facilities);
         for (leg* to : offered)
-            to->send(sig_event_facility{.facilities = to->fty_encode(told)});
+            to->send(sig_event_facility{.facilities = to->fty_encode(facilities)});
     } else if (e.is<sig_event_user_info>()) {
         for (leg* to : offered)
             to->send(e.clone());

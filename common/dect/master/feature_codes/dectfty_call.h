@@ -50,7 +50,7 @@ private:
                           const std::optional<std::string>& argument) override;
 
     bool is_alone(const leg* but) const; // has no PBX side and no leg except `but`
-    void take_leg(leg& chosen, bool has_media);
+    void select_leg(leg& chosen, bool has_media);
     void release_offered(const cause_ie& cause);
     void ask_for_media();
     void add_answer(event& e, call_media crossed_offers::*side);
@@ -61,7 +61,7 @@ private:
     bool rings_ = false;                    // the handset rings and hasn't answered
     bool unconfirmed_ = false; // the selected leg has sent no media yet, and may be dropped
     packet_list held_facilities_from_pbx_; // until a leg is selected
-    octets display_;                       // likewise
+    octets display_;                       // held until a leg is selected
 };
 
 } // namespace tarv_os

@@ -17,7 +17,7 @@ dectmaster_handover::dectmaster_handover(master_context& master, const std::stri
     trace = master.log.trace(master_trace::handovers);
 }
 
-void dectmaster_handover::side::take_address(const packet& channels) {
+void dectmaster_handover::side::read_address(const packet& channels) {
     if (channels)
         channels_packet_media_addr(channels, addr, port);
 }
@@ -36,7 +36,7 @@ void dectmaster_handover::start(const dectmaster_reg_if& from, const dectmaster_
     const bool can_go_on =
         open(there, from.stack(), "HANDOVER-SOURCE-CALL", "HANDOVER-SOURCE-CHANNEL") &&
         open(here, to.stack(), "HANDOVER-DEST-CALL", "HANDOVER-DEST-CHANNEL");
-    there.take_address(setup.media.channels);
+    there.read_address(setup.media.channels);
     line("%s Setup %s(%a:%u)->%s(-)", ipei_, there.radio, there.addr, there.port, here.radio);
     there.handle.send(sig_event_bind{});
     here.handle.send(sig_event_bind{});
@@ -72,23 +72,23 @@ void dectmaster_handover::serial_event(serial* sender, event& e) {
     end();
 }
 
-void dectmaster_handover::note_media(const char* step, const call_media& media) {
+void dectmaster_handover::log_media(const char* step, const call_media& media) {
     const side& there = sides_[source];
     side& here = sides_[destination];
-    here.take_address(media.channels);
+    here.read_address(media.channels);
     line("%s %s %s(%a:%u)->%s(%a:%u)", ipei_, step, there.radio, there.addr, there.port, here.radio,
          here.addr, here.port);
 }
 
 void dectmaster_handover::signalled(side_number from, event& e) {
     if (const auto* channels = e.as<sig_event_channels>())
-        note_media("Channels", channels->media);
+        log_media("Channels", channels->media);
     else if (e.is<sig_event_call_proc>())
         line("%s CallProc", ipei_);
     else if (const auto* alert = e.as<sig_event_alert>())
-        note_media("Alert", alert->media);
+        log_media("Alert", alert->media);
     else if (const auto* conn = e.as<sig_event_conn>())
-        note_media("Conn", conn->media);
+        log_media("Conn", conn->media);
     else if (const auto* disc = e.as<sig_event_disc>())
         line("%s %sDisc %.0u", ipei_, from == source ? "A" : "B", disc->cause.value());
     else if (const auto* rel = e.as<sig_event_rel>();

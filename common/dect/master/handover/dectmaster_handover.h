@@ -23,17 +23,17 @@ private:
     struct side {
         call_handle handle;
         std::string radio;
-        ip_addr addr; // of its media
+        ip_addr addr; // address of the radio's media
         uint16_t port = 0;
 
-        void take_address(const packet& channels);
+        void read_address(const packet& channels);
     };
     enum side_number : context_t { source, destination };
 
     void serial_event(serial* sender, event& e) override;
     bool open(side& at, signaling* on, const char* call, const char* channel);
     void signalled(side_number from, event& e);
-    void note_media(const char* step, const call_media& media);
+    void log_media(const char* step, const call_media& media);
     void end();
     template <class... Values>
     void line(format_for<Values...> format, const Values&... values) const {

@@ -16,7 +16,7 @@ public:
     explicit cki_reservations(master_context& master);
     ~cki_reservations();
 
-    std::string reserve(std::string_view ipei); // empty when none is free
+    std::string reserve(std::string_view ipei); // empty when no index is free
     void cancel(const std::string& cki);
 
 private:

@@ -36,7 +36,7 @@ void dectmaster_ep::start_registration() {
         return master_.registrations.check_later();
     }
     if (master_.trunk_mode()) {
-        if (take_trunk())
+        if (adopt_trunk())
             registered_over_trunk();
     } else if (handset_) {
         monitors_.notify(&dectmaster_ep_monitor::registration_down, ras_event_registration_down{});
@@ -108,14 +108,14 @@ void dectmaster_ep::close() {
 
 // ---- Forwarding
 
-static void note_counter(const master_context& master, const std::string& ipei, uint16_t counter) {
+static void trace_counter(const master_context& master, const std::string& ipei, uint16_t counter) {
     master.self.trace("DECTMASTER_EP: ipei = %s, cf_counter = %u", ipei, counter);
 }
 
 void dectmaster_ep::cf_counter_up() {
     ++cf_counter_;
     register_handset();
-    note_counter(master_, ipei_, cf_counter_);
+    trace_counter(master_, ipei_, cf_counter_);
 }
 
 void dectmaster_ep::cf_counter_down() {
@@ -123,7 +123,7 @@ void dectmaster_ep::cf_counter_down() {
     if (!cf_counter_ && master_.role.started_as_member() &&
         master_.locations.radios_of(ipei_).empty())
         unregister();
-    note_counter(master_, ipei_, cf_counter_);
+    trace_counter(master_, ipei_, cf_counter_);
 }
 
 } // namespace tarv_os

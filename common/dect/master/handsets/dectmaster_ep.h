@@ -22,8 +22,8 @@ struct master_context;
 
 class dectmaster_ep_monitor : public observer {
 public:
-    // The handset has a new endpoint. Null: it has none, and this observer is no longer in the
-    // list.
+    // The handset has a new endpoint. If it is null, the handset has no endpoint any more, and
+    // this observer is no longer in the list.
     virtual void endpoint_changed(dectmaster_ep* replacement) = 0;
     virtual void location_changed() {}
 
@@ -58,7 +58,7 @@ public:
     // Null while closing, and for trunks and the emergency number.
     const dectendpoint* handset() const { return handset_; }
     const dectuser_if* user() const { return handset_ ? handset_->get_user() : nullptr; }
-    const std::string& ipei() const { return ipei_; } // the key; empty without a handset
+    const std::string& ipei() const { return ipei_; } // empty without a handset
     context_t context() const { return context_; }
     const pbx_link& pbx() const { return pbx_; }
     pbx_link& pbx() { return pbx_; }
@@ -71,11 +71,13 @@ public:
     const ip_addr& registered_at() const { return registered_at_; } // unspecified on a trunk
 
     void start_registration();
-    void register_handset(); // does nothing if it is anonymous or the master isn't acting
+    void register_handset(); // does nothing if the handset is anonymous or the master isn't acting
     void unregister();       // also releases its calls
     void refresh_registration(bool start, bool force);
-    void send_location_registration(signaling* over = nullptr); // over another trunk than its own
-    // Call after a change of the password. `own` is that of a trunk; a handset has its user's.
+    // `over`: another trunk than the endpoint's own.
+    void send_location_registration(signaling* over = nullptr);
+    // Call after a change of the password. `own` is the password of a trunk; a handset uses its
+    // user's.
     void update_key(const text& own = {}) { pbx_.update_key(user(), own); }
     void close(); // also ends the registration; the handset's record may be deleted afterwards
 
@@ -105,7 +107,7 @@ private:
     void offer_registration_up(const ras_event_registration_up& up);
 
     // ---- trunks/ep_trunk_mode.cpp
-    bool take_trunk(); // the next trunk in use; false if there is none
+    bool adopt_trunk(); // the next trunk in use; false if there is none
     void registered_over_trunk();
 
     master_context& master_;

@@ -11,7 +11,7 @@ struct master_context;
 // Adds to the element of the handset.
 void write_status_xml(const master_context& master, const dectmaster_ep& endpoint, xml_io& xml,
                       xml_io::index handset);
-// For a list of endpoints.
+// The element of the endpoint in a list of endpoints.
 std::string write_ep_xml(const master_context& master, const dectmaster_ep& endpoint);
 
 } // namespace tarv_os

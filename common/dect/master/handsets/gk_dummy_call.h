@@ -1,5 +1,5 @@
-// A call without number, made after each H.323 registration. Its setup tells the gatekeeper what
-// the endpoint is.
+// A call without number, made after each H.323 registration. Its setup describes the
+// endpoint to the gatekeeper.
 #pragma once
 
 #include "common/voip/call_handle.h"

@@ -101,9 +101,9 @@ void handset_locations::reported(dectmaster_reg& radio, const handset_location& 
     }
 }
 
-static void take(uint8_t& known, uint8_t told) {
-    if (told != dect_unknown)
-        known = told;
+static void update_if_known(uint8_t& known, uint8_t received) {
+    if (received != dect_unknown)
+        known = received;
 }
 
 static text make_of(const handset_location& where) {
@@ -116,10 +116,10 @@ static text make_of(const handset_location& where) {
     return make;
 }
 
-void handset_locations::take_features(dectmaster_ep& endpoint, const handset_location& where) {
+void handset_locations::store_features(dectmaster_ep& endpoint, const handset_location& where) {
     handset_features& features = handsets_[endpoint.ipei()].features;
-    take(features.language, where.language);
-    take(features.char_coding, where.char_coding);
+    update_if_known(features.language, where.language);
+    update_if_known(features.char_coding, where.char_coding);
     features.product_id = where.product_id;
     features.sw_version = where.sw_version;
     features.oem = make_of(where);
@@ -178,8 +178,8 @@ void handset_locations::update(dectmaster_reg& radio, const handset_location& wh
         return;
     }
     known_handset& known = handsets_[where.ipei];
-    take(known.features.language, where.language);
-    take(known.features.char_coding, where.char_coding);
+    update_if_known(known.features.language, where.language);
+    update_if_known(known.features.char_coding, where.char_coding);
     if (pending_.contains(where.ipei))
         return master_.radios.send(radio,
                                    location_answer{.ipei = where.ipei, .error = "one_pending"});
@@ -321,7 +321,7 @@ void handset_locations::register_at(dectmaster_reg& radio, const handset_locatio
     const bool is_new = !std::ranges::count(radios_of(where.ipei), here);
     if (is_new && master_.endpoints.may_register(*endpoint->handset())) {
         add(where.ipei, here, true);
-        take_features(*endpoint, where);
+        store_features(*endpoint, where);
         endpoint->register_handset();
         if (!pending_.contains(where.ipei)) {
             // A radio that returns also reports handsets that have moved in the meantime.
@@ -339,7 +339,7 @@ void handset_locations::complete(dectmaster_reg& radio, const handset_location& 
     dectmaster_ep* const endpoint = master_.endpoints.find(where.ipei);
     if (!endpoint)
         return;
-    take_features(*endpoint, where);
+    store_features(*endpoint, where);
     endpoint->register_handset();
     master_.displays.transmit(where.ipei, radio.handle());
     endpoint->monitors().notify(&dectmaster_ep_monitor::location_changed);

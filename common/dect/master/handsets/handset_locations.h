@@ -20,13 +20,14 @@ public:
     ~handset_locations();
 
     // An unknown handset has no radios and no features.
-    const std::vector<context_t>& radios_of(std::string_view ipei) const; // their handles
+    const std::vector<context_t>& radios_of(std::string_view ipei) const; // handles of the radios
     const handset_features& features_of(std::string_view ipei) const;
     uint8_t language_of(std::string_view ipei) const; // the handset's, else the system's default
 
     // ---- Messages from a radio, which gets the answers
 
-    void reported(dectmaster_reg& radio, const handset_location& where); // "lu", "lr", "lp"
+    // The radio has sent "lu", "lr" or "lp".
+    void reported(dectmaster_reg& radio, const handset_location& where);
     void given_up(dectmaster_reg& radio, const std::string& ipei);
     void cancel_confirmed(dectmaster_reg& radio, const std::string& ipei);
 
@@ -36,8 +37,10 @@ public:
 
     // ---- Requests from other parts of the master
 
-    void refresh(dectmaster_ep& endpoint, dectmaster_reg& radio); // after a handover to that radio
-    void cancel(const std::string& ipei, const char* error = nullptr); // "lc" to all its radios
+    // Call after a handover to that radio.
+    void refresh(dectmaster_ep& endpoint, dectmaster_reg& radio);
+    // Sends "lc" to all radios of the handset.
+    void cancel(const std::string& ipei, const char* error = nullptr);
     void radio_gone(context_t handle);
     void forget(const std::string& ipei);
 
@@ -49,10 +52,10 @@ private:
     void complete(dectmaster_reg& radio, const handset_location& where);
 
     void add(const std::string& ipei, context_t radio, bool first = false);
-    bool remove(const std::string& ipei, context_t radio); // true if it was there
+    bool remove(const std::string& ipei, context_t radio); // true if the handset was there
     void confirm(const std::string& ipei, const dectmaster_reg& radio, bool roaming);
     void register_over_trunk(dectmaster_ep& endpoint, repeated again);
-    void take_features(dectmaster_ep& endpoint, const handset_location& where);
+    void store_features(dectmaster_ep& endpoint, const handset_location& where);
     void move_calls(dectmaster_ep& endpoint, context_t radio);
     // True if the handset was at the radio or moving there, and isn't moving elsewhere.
     bool leave(dectmaster_ep& endpoint, context_t radio);

@@ -57,15 +57,15 @@ std::unique_ptr<dectmaster_ep> master_endpoints::make(dectmaster_ep::serves what
 
 // ---- Notifications from the database
 
-static void tell_standbys(master_context& master, const dectendpoint& handset,
-                          standby_masters::handset_change change) {
+static void notify_standbys(master_context& master, const dectendpoint& handset,
+                            standby_masters::handset_change change) {
     if (handset.is_anonymous())
         master.standbys.anonymous_handset(handset, change);
 }
 
 dectmaster_ep* master_endpoints::add_endpoint(const dectendpoint& handset) {
     master_.mobility.handset_added(handset);
-    tell_standbys(master_, handset, standby_masters::handset_change::added);
+    notify_standbys(master_, handset, standby_masters::handset_change::added);
     if (handset.subscription.empty())
         return nullptr;
     auto made = make(dectmaster_ep::serves::handset, &handset, {});
@@ -147,7 +147,7 @@ void master_endpoints::handset_changed(const dectendpoint& handset, uint16_t mas
     } else if (mask & (handset_change::cki | handset_change::cipher_key)) {
         master_.mobility.handset_removed(handset);
         master_.mobility.handset_added(handset);
-        tell_standbys(master_, handset, standby_masters::handset_change::added);
+        notify_standbys(master_, handset, standby_masters::handset_change::added);
     } else if (mask & handset_change::master_id && is_of_other_master(master_, handset)) {
         master_.locations.cancel(handset.ipei);
         if (dectmaster_ep* endpoint = find(handset.ipei))
@@ -162,7 +162,7 @@ void master_endpoints::handset_removed(const dectendpoint& handset) {
     const bool keeps = master_.role.keeps_endpoints();
     if (keeps) {
         master_.mobility.handset_removed(handset);
-        tell_standbys(master_, handset, standby_masters::handset_change::removed);
+        notify_standbys(master_, handset, standby_masters::handset_change::removed);
     }
     if (auto node = endpoints_.extract(handset.ipei))
         forget(std::move(node.mapped()));

@@ -34,11 +34,11 @@ public:
 
     // ---- Changes by the master
 
-    void update_keys();       // the system password has changed or is no longer used
+    void update_keys();       // call when the system password has changed or is no longer used
     void rebuild_emergency(); // creates the emergency endpoint again, if needed
     void refresh_emergency(const signaling* only_on); // null: on any trunk
     void add_all();    // when the master starts acting: as if the database added all handsets
-    void remove_all(); // when it stops acting
+    void remove_all(); // when the master stops acting
 
     // Trunk endpoints belong to the trunk table, but their events come through here, too.
     std::unique_ptr<dectmaster_ep> make_trunk(const ep_registration_config& config);
@@ -73,7 +73,7 @@ private:
     std::map<context_t, dectmaster_ep*> by_context_;
     std::unique_ptr<dectmaster_ep> emergency_;
     std::map<context_t, std::unique_ptr<dectmaster_ep>> closing_;
-    std::map<const serial*, context_t> dummy_calls_; // and the contexts of their endpoints
+    std::map<const serial*, context_t> dummy_calls_; // each with the context of its endpoint
     observer_list<dectmaster_eps_monitor> monitors_;
 };
 

@@ -14,7 +14,7 @@ struct ep_registration_config {
     ip_addr gk;        // unspecified: as configured for handsets
     uint16_t port = 0; // our own port
     uint16_t gk_port = 0;
-    text name; // of the emergency number
+    text name; // name of the emergency number
     text number;
     text password;
 };
@@ -34,15 +34,15 @@ public:
 
     // ---- For an endpoint with its own signaling; does nothing for others
 
-    bool listen();         // false without a listener
-    bool register_there(); // also listens
+    bool listen();         // false if the stack creates no listening call
+    bool register_there(); // registers, and listens for calls
     void unregister();
     void update_key(const dectuser_if* user, const text& own); // after a change of the password
     void close();
     // Handles an event after close(). True if it was the last one.
     bool closing_event(serial* sender, event& e);
 
-    // The setup of a dummy call tells an H.323 gatekeeper what the endpoint is.
+    // The setup of a dummy call describes the endpoint to an H.323 gatekeeper.
     const serial* add_dummy_call();
     void dummy_call_ended(const serial* call);
     const std::vector<std::unique_ptr<dectmaster_gk_dummy_call>>& dummy_calls() const {

@@ -12,7 +12,8 @@ class registration_supervision {
 public:
     explicit registration_supervision(master_context& master);
 
-    void count_failed(int change) { failed_ += change; } // registrations of handsets
+    // Adds to the number of failed registrations of handsets.
+    void count_failed(int change) { failed_ += change; }
     void check();                                        // at once
     void check_later(); // in three minutes, unless a check is due already
     void emergency_down();

@@ -13,12 +13,13 @@ class facility_entity;
 // it.
 class dectmaster_radio_call_if {
 public:
-    dectmaster_call_if* call() const { return call_; } // null: no call needs it any more
+    dectmaster_call_if* call() const { return call_; } // null when no call needs the leg any more
 
     virtual const char* radio_name() const { return "no reference"; }
-    virtual context_t radio() const { return 0; } // its handle; 0 when it has unregistered
+    // Handle of the radio; 0 when the radio has unregistered.
+    virtual context_t radio() const { return 0; }
 
-    virtual void selected() {}  // its call has selected it
+    virtual void selected() {}  // the call has selected this leg
     virtual void send(event) {} // towards the handset
     virtual void send_channel(event) {}
 

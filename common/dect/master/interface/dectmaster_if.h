@@ -26,16 +26,16 @@ protected:
 // Observes the radios. It can also take calls in place of the PBX or the radios.
 class dectmaster_radios_monitor : public observer {
 public:
-    virtual void radio_added(const dectmaster_reg&) {} // added or changed
+    virtual void radio_added(const dectmaster_reg&) {} // the radio was added or changed
     virtual void radio_removed(const dectmaster_reg&) {}
 
     // Takes a call from a radio: returns the master call for the radio's leg. Null: not taken.
-    virtual dectmaster_call_if* take_radio_call(dectmaster_ep&, const sig_event_setup&) {
+    virtual dectmaster_call_if* accept_radio_call(dectmaster_ep&, const sig_event_setup&) {
         return nullptr;
     }
     // Takes a call from the PBX. True if the observer has selected a leg of its own in that call,
     // which then represents all radios.
-    virtual bool take_pbx_call(dectmaster_ep&, dectmaster_call_if&, const sig_event_setup&) {
+    virtual bool accept_pbx_call(dectmaster_ep&, dectmaster_call_if&, const sig_event_setup&) {
         return false;
     }
 
@@ -83,7 +83,8 @@ public:
     virtual void set_idle_display(dectmaster_ep& endpoint, uint8_t key, text shown) = 0;
     virtual void clear_idle_display(dectmaster_ep& endpoint, uint8_t key) = 0;
 
-    virtual uint8_t language_of(const dectmaster_ep& endpoint) = 0; // the handset's or the default
+    // Language of the handset, or the default one.
+    virtual uint8_t language_of(const dectmaster_ep& endpoint) = 0;
     virtual bool trunk_not_skinny() = 0;
     virtual bool trunk_is_sip() = 0;
     virtual const char* trunk_protocol() = 0; // "H323", as on the command line

@@ -220,15 +220,15 @@ void dectmaster_mirror::on_down(ras_event_registration_down& e) {
 // ---- Messages
 
 mirror_message dectmaster_mirror::info(mirror_command command) const {
-    mirror_message told{.command = command,
-                        .device_name = kernel::get_device_name(),
-                        .version = kernel::get_version(),
-                        .connected = peer_,
-                        .state = state_,
-                        .active_ts = static_cast<uint32_t>(active_since_)};
+    mirror_message message{.command = command,
+                           .device_name = kernel::get_device_name(),
+                           .version = kernel::get_version(),
+                           .connected = peer_,
+                           .state = state_,
+                           .active_ts = static_cast<uint32_t>(active_since_)};
     if (const char* serial_number = kernel::get_serial_number(); *serial_number)
-        told.serial_number = serial_number;
-    return told;
+        message.serial_number = serial_number;
+    return message;
 }
 
 void dectmaster_mirror::send_info() {
@@ -243,21 +243,21 @@ void dectmaster_mirror::on_message(ras_event_tarvelonics_data& e) {
     registration* const from = find(e.reference);
     if (e.reference && !from)
         return;
-    if (const auto* told = dect_message_as<mirror_message>(message))
-        return take(*told, from);
+    if (const auto* received = dect_message_as<mirror_message>(message))
+        return handle(*received, from);
     if (state_ == mirror_state::active)
-        return; // the active mirror's own data count
+        return; // the active mirror keeps its own data
     if (const auto* users = dect_message_as<users_message>(message))
         master_.users.radio_message(*users, 0);
     else if (const auto* radio = dect_message_as<standby_radio>(message))
-        master_.standbys.take_radio(*radio);
+        master_.standbys.on_listed_radio(*radio);
 }
 
-void dectmaster_mirror::take(const mirror_message& told, registration* from) {
-    if (told.state && told.active_ts && told.serial_number) {
+void dectmaster_mirror::handle(const mirror_message& received, registration* from) {
+    if (received.state && received.active_ts && received.serial_number) {
         const mirror_side own{state_, static_cast<uint32_t>(active_since_),
                               kernel::get_serial_number()};
-        switch (decide(own, {*told.state, *told.active_ts, told.serial_number})) {
+        switch (decide(own, {*received.state, *received.active_ts, received.serial_number})) {
         case mirror_step::none:
             break;
         case mirror_step::try_to_activate:
@@ -269,12 +269,12 @@ void dectmaster_mirror::take(const mirror_message& told, registration* from) {
         }
     }
     if (from) {
-        from->device_name = told.device_name;
-        from->version = told.version;
+        from->device_name = received.device_name;
+        from->version = received.version;
     }
-    if (state_ == mirror_state::active || told.command == mirror_command::info)
+    if (state_ == mirror_state::active || received.command == mirror_command::info)
         return;
-    has_user_data_ = told.command == mirror_command::user_data_complete;
+    has_user_data_ = received.command == mirror_command::user_data_complete;
     if (has_user_data_)
         return copy_changed();
     forget(complete_copy);

@@ -25,7 +25,7 @@ struct dectmaster_mirror_registration {
     std::string name;
     text device_name;
     text version;
-    std::optional<anonymous_transfer> transfer; // none before its first message
+    std::optional<anonymous_transfer> transfer; // none before the first message of the other mirror
 };
 
 // Sends SERIAL_CLOSE to the master when the stack and the directory have released its objects.
@@ -76,7 +76,7 @@ private:
     mirror_message info(mirror_command command) const;
     void send_info();
     void on_message(ras_event_tarvelonics_data& e);
-    void take(const mirror_message& told, registration* from);
+    void handle(const mirror_message& received, registration* from);
 
     // ---- Activation
     void try_to_activate();
@@ -97,7 +97,7 @@ private:
     void close_when_released();
 
     master_context& master_;
-    std::string name_; // of the gatekeeper
+    std::string name_; // name of the gatekeeper
     serial_ref gatekeeper_;
     serial_ptr<signaling> server_;
     master_registration client_;

@@ -133,22 +133,22 @@ void dectmaster_mmreg::users_complete() {
 void dectmaster_mmreg::on_message(ras_event_tarvelonics_data& e) {
     const std::optional<dect_message> message = read_dect_message(e.data);
     if (const auto* answer = dect_message_as<mobmaster_response>(message))
-        take(*answer);
+        handle(*answer);
     else if (const auto* registration = dect_message_as<mobmaster_registration>(message))
-        take(*registration);
+        handle(*registration);
     else if (const auto* moved = dect_message_as<mobmaster_delete>(message))
-        take(*moved);
+        handle(*moved);
     else if (const auto* subscriptions = dect_message_as<mobmaster_subscriptions>(message))
-        take(*subscriptions);
+        handle(*subscriptions);
     else if (const auto* standby = dect_message_as<mobmaster_delete_standby>(message))
-        take(*standby);
+        handle(*standby);
 }
 
 // The radio doesn't need the name of the radio that asked.
 template <class Referral>
-static Referral for_radio(Referral told) {
-    told.radio = {};
-    return told;
+static Referral for_radio(Referral referral) {
+    referral.radio = {};
+    return referral;
 }
 
 void dectmaster_mmreg::send_to_radio(const text& name, dect_message message) {
@@ -156,9 +156,9 @@ void dectmaster_mmreg::send_to_radio(const text& name, dect_message message) {
         master_.radios.send(*radio, std::move(message));
 }
 
-void dectmaster_mmreg::take(const mobmaster_response& answer) {
+void dectmaster_mmreg::handle(const mobmaster_response& answer) {
     for (const handset_referral& handset : answer.handsets)
-        take(handset);
+        handle(handset);
     for (const master_referral& other : answer.masters)
         send_to_radio(other.radio, referral_message{.masters = {for_radio(other)}});
     for (const mobmaster_cki& index : answer.indexes)
@@ -168,7 +168,7 @@ void dectmaster_mmreg::take(const mobmaster_response& answer) {
 }
 
 // A handset unknown to all masters may subscribe here if the system has one code for all.
-void dectmaster_mmreg::take(const handset_referral& handset) {
+void dectmaster_mmreg::handle(const handset_referral& handset) {
     if (!handset.unknown)
         return send_to_radio(handset.radio, referral_message{.handsets = {for_radio(handset)}});
     const std::string ipei(handset.ipei.view());
@@ -182,33 +182,33 @@ void dectmaster_mmreg::take(const handset_referral& handset) {
         master_.radios.send(*radio, handset_reject{{ipei}});
 }
 
-void dectmaster_mmreg::take(const mobmaster_registration& told) {
+void dectmaster_mmreg::handle(const mobmaster_registration& received) {
     constexpr size_t longest_error = 31;
     if (!is_up())
         return;
-    state_ = told.accepted ? state::registered : state::refused;
-    error_ = told.accepted ? text() : text(str::copy_utf8(told.error, longest_error));
+    state_ = received.accepted ? state::registered : state::refused;
+    error_ = received.accepted ? text() : text(str::copy_utf8(received.error, longest_error));
 }
 
-void dectmaster_mmreg::take(const mobmaster_delete& moved) {
+void dectmaster_mmreg::handle(const mobmaster_delete& moved) {
     for (const std::string& ipei : moved.ipeis) {
         master_.locations.cancel(ipei, "duplicate");
         master_.users.handsets().delete_handset(ipei);
     }
 }
 
-void dectmaster_mmreg::take(const mobmaster_subscriptions& told) {
+void dectmaster_mmreg::handle(const mobmaster_subscriptions& received) {
     dect_subscriptions& subscriptions = master_.users.subscriptions();
-    for (const handset_subscription& handset : told.handsets)
+    for (const handset_subscription& handset : received.handsets)
         if (handset.complete)
             subscriptions.end_request(handset.ipei);
         else
             subscriptions.subscription_request(handset.ipei);
 }
 
-void dectmaster_mmreg::take(const mobmaster_delete_standby& told) {
+void dectmaster_mmreg::handle(const mobmaster_delete_standby& received) {
     const ip_addr& standby = master_.standbys.address();
-    if (!std::ranges::count(told.addresses, standby) || !master_.standbys.all().empty())
+    if (!std::ranges::count(received.addresses, standby) || !master_.standbys.all().empty())
         return;
     master_.standbys.forget_address();
     master_.mobility.announce();

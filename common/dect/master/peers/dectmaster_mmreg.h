@@ -42,12 +42,12 @@ private:
     void on_unregistered(ras_event_unregister_confirm&);
     void on_message(ras_event_tarvelonics_data& e);
 
-    void take(const mobmaster_response& answer);
-    void take(const handset_referral& handset);
-    void take(const mobmaster_registration& told);
-    void take(const mobmaster_delete& moved);
-    void take(const mobmaster_subscriptions& told);
-    void take(const mobmaster_delete_standby& told);
+    void handle(const mobmaster_response& answer);
+    void handle(const handset_referral& handset);
+    void handle(const mobmaster_registration& received);
+    void handle(const mobmaster_delete& moved);
+    void handle(const mobmaster_subscriptions& received);
+    void handle(const mobmaster_delete_standby& received);
     void send_to_radio(const text& name, dect_message message);
 
     void send_handsets();
@@ -59,7 +59,7 @@ private:
     master_registration registration_;
     callback_timer transfer_timer_;
     bool transferring_ = false;
-    std::string last_sent_; // IPEI
+    std::string last_sent_; // IPEI of the last handset sent
     ip_addr registered_at_;
     state state_ = state::idle;
     text error_;

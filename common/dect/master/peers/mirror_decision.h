@@ -1,4 +1,4 @@
-// Decides which of two mirrors is active, from what one hears of the other.
+// Decides which of two mirrors is active, from the states that they report to each other.
 #pragma once
 
 #include "common/dect/protocol/mirror_message.h"

@@ -21,10 +21,10 @@ public:
     // Takes arguments 5 and 6 of the master's first command line: the directory's server and
     // client.
     void connect(const char* directory_server, const char* directory);
-    void update();       // the radios' gatekeeper was created or renamed
-    void renew_access(); // after a change of the system's password
+    void update();       // call when the radios' gatekeeper was created or renamed
+    void renew_access(); // call after a change of the system's password
     void activate();     // on an administrator's command; also before the mirror runs
-    void release();      // the master isn't a mirror, or no longer
+    void release();      // call when the master isn't a mirror, or no longer one
     bool exists() const { return mirror_ != nullptr; }
 
     void send(const dect_message& message); // to the other mirror

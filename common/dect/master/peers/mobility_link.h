@@ -18,26 +18,27 @@ public:
     explicit mobility_link(master_context& master);
     ~mobility_link();
 
-    void load_password();                         // at the first update
+    void load_password();                         // call at the first update
     void set_password(std::string_view password); // also stores it and registers again
     bool has_password() const { return !password_.empty(); }
 
     void rebuild(); // after a change of the settings; no registration if they don't allow one
-    void start();   // when the master starts acting
+    void start();   // call when the master starts acting
     void unregister();
     bool exists() const { return registration_ != nullptr; }
     bool is_up() const; // if not, messages are dropped
 
     // ---- Messages to the mobility master
-    void announce();  // our name, key and alternate address
-    void configure(); // PARI and early encryption settings
-    void inform();    // our device, version and standbys
+    void announce();  // sends our name, key and alternate address
+    void configure(); // sends the settings for PARI and early encryption
+    void inform();    // sends our device name, version and standbys
     void handset_added(const dectendpoint& handset);
     void handset_removed(const dectendpoint& handset);
     void users_complete();
     void send(dect_message message); // any other message
 
-    void write_xml(xml_io& xml, xml_io::index info) const; // its state, for the form
+    // State of the registration, for the form.
+    void write_xml(xml_io& xml, xml_io::index info) const;
     void closed(serial* object);                           // the object has sent SERIAL_CLOSE
 
 private:

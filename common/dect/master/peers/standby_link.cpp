@@ -51,11 +51,12 @@ void standby_link::on_down(ras_event_registration_down& e) {
 
 void standby_link::on_message(ras_event_tarvelonics_data& data) {
     if (master_.role.acting())
-        return; // an acting master's own data count
-    const std::optional<dect_message> told = data.cmd ? std::nullopt : read_dect_message(data.data);
-    if (const auto* radio = dect_message_as<standby_radio>(told))
-        master_.standbys.take_radio(*radio);
-    else if (const auto* users = dect_message_as<users_message>(told))
+        return; // an acting master keeps its own data
+    const std::optional<dect_message> received =
+        data.cmd ? std::nullopt : read_dect_message(data.data);
+    if (const auto* radio = dect_message_as<standby_radio>(received))
+        master_.standbys.on_listed_radio(*radio);
+    else if (const auto* users = dect_message_as<users_message>(received))
         master_.users.radio_message(*users, 0);
 }
 

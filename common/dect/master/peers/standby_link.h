@@ -12,7 +12,7 @@ public:
 
     void start(); // does nothing if it is running or if something it needs is missing
     bool exists() const { return registration_.exists(); }
-    void send_radio_info(); // our region and the state of the directory
+    void send_radio_info(); // sends our region and the state of the directory
     void send(packet message) { registration_.send(std::move(message)); }
     void registration_event(event& e);
 

@@ -80,7 +80,7 @@ void standby_masters::admit(std::unique_ptr<dectmaster_reg> admitted) {
         master_.radios.send(standby, std::move(radio));
     master_.mobility.inform();
     master_.mobility.announce();
-    master_.change.tell_state();
+    master_.change.notify_state();
 }
 
 void standby_masters::leave(dectmaster_reg& standby) {
@@ -88,7 +88,7 @@ void standby_masters::leave(dectmaster_reg& standby) {
     std::erase_if(transfers_, [&](const auto& each) { return each->standby == handle; });
     std::erase_if(standbys_, [&](const auto& each) { return each.get() == &standby; });
     master_.mobility.announce();
-    master_.change.tell_state();
+    master_.change.notify_state();
 }
 
 void standby_masters::closed(serial* object) {
@@ -178,7 +178,7 @@ void standby_masters::remove_unlisted(std::string_view before) {
         master_.radios.remove(*radio);
 }
 
-void standby_masters::take_radio(const standby_radio& message) {
+void standby_masters::on_listed_radio(const standby_radio& message) {
     if (master_.role.acting())
         return;
     const std::string name(message.name.view());

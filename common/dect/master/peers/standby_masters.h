@@ -25,7 +25,8 @@ public:
     dectmaster_reg* find_handle(context_t handle) const;
     const ip_addr& address() const { return address_; } // of the last standby that registered
     void forget_address();
-    ip_addr alternate_master() const; // for radios; unspecified if none
+    // The standby's address for radios; unspecified without a standby.
+    ip_addr alternate_master() const;
 
     // After the registration is confirmed: sends the standby all radios and anonymous handsets.
     void admit(std::unique_ptr<dectmaster_reg> standby);
@@ -42,7 +43,7 @@ public:
 
     std::vector<standby_radio> radio_list() const;
     // For a standby or mirror. Does nothing while this master acts.
-    void take_radio(const standby_radio& message);
+    void on_listed_radio(const standby_radio& message);
 
     std::string document() const; // "standbys", for the mobility master
     void closed(serial* object);  // the object has sent SERIAL_CLOSE
@@ -57,7 +58,7 @@ private:
     std::vector<std::unique_ptr<dectmaster_reg>> standbys_;
     std::vector<std::unique_ptr<dectmaster_standby_info_timer>> transfers_;
     ip_addr address_;
-    std::string last_radio_; // of the list being received
+    std::string last_radio_; // last radio of the list being received
 };
 
 } // namespace tarv_os

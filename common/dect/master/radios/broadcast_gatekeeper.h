@@ -19,12 +19,13 @@ public:
 
     // Call after a change of the database's name or password. Creates the gatekeeper if needed.
     void update();
-    void activate(); // the master has taken over
+    void activate(); // call when the master has taken over
     void deactivate();
 
     std::vector<dectmaster_reg_if*> radios() const;            // in the order of registration
     dectmaster_reg_if* find(context_t handle) const;           // null if none
-    dectmaster_reg_if* find_name(std::string_view name) const; // of the same radio
+    // Registration of the radio with that name.
+    dectmaster_reg_if* find_name(std::string_view name) const;
     std::string document() const;                              // "bc-regs"
     void closed(serial* object);                               // the object has sent SERIAL_CLOSE
 

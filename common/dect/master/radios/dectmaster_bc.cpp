@@ -65,8 +65,8 @@ void dectmaster_bc::close_when_released() {
 
 // ---- Requests
 
-// Redirects the radio in the master's own device here already: after a redirected registration it
-// would find this master again every time.
+// Redirects the radio in the master's own device at its discovery. If only its registration were
+// redirected, the radio would discover this master again each time.
 void dectmaster_bc::on_discovery(ras_event_discovery& e) {
     ras_event_discovery_reject refusal{.context = e.context};
     if (state_ != state::active || !dect_broadcast_name(e.alias))
@@ -86,9 +86,9 @@ void dectmaster_bc::on_discovery(ras_event_discovery& e) {
 }
 
 void dectmaster_bc::on_registration(ras_event_registration& e) {
-    const text told = dect_broadcast_name(e.alias);
-    ras_event_registration_reject refusal{.context = e.context, .other_role = !told};
-    if (state_ != state::active || !e.authenticated || !told)
+    const text name = dect_broadcast_name(e.alias);
+    ras_event_registration_reject refusal{.context = e.context, .other_role = !name};
+    if (state_ != state::active || !e.authenticated || !name)
         return send(gatekeeper_, std::move(refusal));
     const broadcast_child* radio = e.verify ? children_.find(e.refreshed) : nullptr;
     if (!radio && children_.full()) {
@@ -98,7 +98,7 @@ void dectmaster_bc::on_registration(ras_event_registration& e) {
         return send(gatekeeper_, std::move(refusal));
     }
     if (!radio)
-        radio = &add_radio(told, e.addr);
+        radio = &add_radio(name, e.addr);
     send(gatekeeper_, ras_event_registration_confirm{
                           .context = e.context,
                           .reference = radio->reference,

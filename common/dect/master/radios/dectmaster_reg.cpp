@@ -40,48 +40,48 @@ uint32_t dectmaster_reg::uptime() const {
 
 // ---- Its state
 
-static void take(text& known, const text& told) {
-    if (told)
-        known = told;
+static void update_if_given(text& known, const text& received) {
+    if (received)
+        known = received;
 }
 
-static text sync_source(const text& told) {
+static text sync_source(const text& received) {
     constexpr size_t longest = 15;
-    return told ? text(str::copy_utf8(told, longest)) : text();
+    return received ? text(str::copy_utf8(received, longest)) : text();
 }
 
-bool dectmaster_reg::take_status(const radio_status& told) {
+bool dectmaster_reg::update_status(const radio_status& received) {
     if (kind_ == radio_kind::standby) {
-        status_.ldap = told.ldap;
-        take(status_.region_code, told.standby_region_code);
+        status_.ldap = received.ldap;
+        update_if_given(status_.region_code, received.standby_region_code);
         return false;
     }
-    const bool new_info = told.info && told.info != status_.info;
-    busy_count_ += told.busy && !status_.busy;
-    status_.busy = told.busy;
-    take(status_.info, told.info);
-    take(status_.dect_version, told.dect_version);
-    take(status_.ldap, told.ldap);
-    take(status_.region_code, told.region_code);
-    if (told.sync)
-        take_sync(*told.sync);
-    if (told.stats)
-        status_.stats = told.stats;
+    const bool new_info = received.info && received.info != status_.info;
+    busy_count_ += received.busy && !status_.busy;
+    status_.busy = received.busy;
+    update_if_given(status_.info, received.info);
+    update_if_given(status_.dect_version, received.dect_version);
+    update_if_given(status_.ldap, received.ldap);
+    update_if_given(status_.region_code, received.region_code);
+    if (received.sync)
+        update_sync(*received.sync);
+    if (received.stats)
+        status_.stats = received.stats;
     return new_info;
 }
 
-void dectmaster_reg::take_sync(const radio_sync& told) {
+void dectmaster_reg::update_sync(const radio_sync& received) {
     if (!status_.sync)
         status_.sync.emplace();
     radio_sync& known = *status_.sync;
-    known.master = told.master;
-    if (told.state && told.state != known.state) {
-        sync_lost_count_ += *told.state == 0;
-        sync_alternate_count_ += *told.state == 2;
-        known.state = told.state;
+    known.master = received.master;
+    if (received.state && received.state != known.state) {
+        sync_lost_count_ += *received.state == 0;
+        sync_alternate_count_ += *received.state == 2;
+        known.state = received.state;
     }
-    take(known.primary, sync_source(told.primary));
-    take(known.alternate, sync_source(told.alternate));
+    update_if_given(known.primary, sync_source(received.primary));
+    update_if_given(known.alternate, sync_source(received.alternate));
 }
 
 // ---- XML for the administration

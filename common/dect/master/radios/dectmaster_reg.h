@@ -56,7 +56,7 @@ public:
     context_t handle() const override { return handle_; }
     signaling* stack() const override { return stack_; }
     const registration& last_registration() const { return registration_; }
-    uint32_t uptime() const; // of the registration
+    uint32_t uptime() const; // duration of the registration
 
     void configuration_sent() { configured_ = true; }
     bool waits_for_configuration() const {
@@ -65,7 +65,7 @@ public:
 
     // ---- Its reported state
 
-    bool take_status(const radio_status& told); // true if its info has changed
+    bool update_status(const radio_status& received); // true if its info has changed
     void set_region_code(text code) { status_.region_code = std::move(code); }
     const text& region_code() const { return status_.region_code; }
     void clear_statistics() { sync_alternate_count_ = sync_lost_count_ = 0; }
@@ -73,7 +73,7 @@ public:
     void write_xml(xml_io& xml, xml_io::index parent) const; // for the administration
 
 private:
-    void take_sync(const radio_sync& told);
+    void update_sync(const radio_sync& received);
     void write_registration(xml_io& xml, xml_io::index element) const;
     void write_sync(xml_io& xml, xml_io::index parent) const;
 

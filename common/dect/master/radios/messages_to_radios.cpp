@@ -98,7 +98,7 @@ void radio_table::configure(dectmaster_reg& radio, radio_setup setup) {
     radio.configuration_sent();
 }
 
-void radio_table::tell_airsync(const dectmaster_reg& radio, sig_event_airsync_data what) {
+void radio_table::notify_airsync(const dectmaster_reg& radio, sig_event_airsync_data what) {
     serial* const airsync = master_.neighbours.airsync;
     if (!airsync || radio.kind() == radio_kind::dynamic)
         return;

@@ -4,7 +4,9 @@
 
 namespace tarv_os {
 
-constexpr uint32_t small_device = 8; // needs a ZUK PBX
+// Devices of this type support only a ZUK PBX. With another PBX, such a radio isn't admitted, and
+// such a master admits no radios.
+constexpr uint32_t zuk_only_device = 8;
 
 static std::string take_field(std::string_view& rest) {
     return std::string(str::take_until(rest, ":"));
@@ -47,7 +49,7 @@ static dect_reason refusal_of_radio(const admission_case& c) {
         return dect_reason::radio_list_full;
     if (!c.brings_id && c.member && !c.pari_active)
         return dect_reason::pari_not_configured;
-    if ((c.own_device_type == small_device || c.device_type == small_device) &&
+    if ((c.own_device_type == zuk_only_device || c.device_type == zuk_only_device) &&
         c.pbx != pbx_type::zuk)
         return dect_reason::wrong_pbx_type;
     return dect_reason::none;

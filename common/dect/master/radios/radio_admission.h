@@ -25,7 +25,7 @@ struct admission_case {
     // ---- The request
     radio_alias::role who = radio_alias::role::radio;
     bool authenticated = true;
-    bool own_device = false; // it comes from the master's own device
+    bool own_device = false; // the request comes from the master's own device
     bool brings_id = false;
     uint32_t device_type = 0;
 
@@ -47,6 +47,6 @@ struct admission_case {
     pbx_type pbx = pbx_type::zuk;
 };
 
-dect_reason refusal_of(const admission_case& request); // none: it may register
+dect_reason refusal_of(const admission_case& request); // none: the device may register
 
 } // namespace tarv_os

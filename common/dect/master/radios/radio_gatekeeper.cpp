@@ -115,10 +115,10 @@ static std::string text_of(const alias_entry& alias) {
 // Sends the radio its id as the same type of alias in which it sent its old id.
 static packet id_alias(const ras_event_registration& e, const std::string& id) {
     packet aliases;
-    const auto told = second_alias(e);
+    const auto second = second_alias(e);
     if (id.empty())
         return aliases;
-    if (told && told->type != alias_type::h323)
+    if (second && second->type != alias_type::h323)
         alias_list_put_e164(aliases, id);
     else
         alias_list_put_h323(aliases, id);
@@ -182,7 +182,7 @@ void radio_gatekeeper::admit_standby(const ras_event_registration& e, const radi
 }
 
 void radio_gatekeeper::admit_radio(const ras_event_registration& e, const radio_alias& alias) {
-    dectmaster_reg& radio = take_record(e, alias);
+    dectmaster_reg& radio = find_or_add_record(e, alias);
     const bool dynamic = radio.kind() == radio_kind::dynamic;
     if (!dynamic)
         radio.set_region_code(master_.options.region_code);
@@ -224,11 +224,11 @@ bool radio_gatekeeper::make_room_for_unconfigured() {
 }
 
 // With PARI the master assigns the ids; without it a radio has its own.
-dectmaster_reg& radio_gatekeeper::take_record(const ras_event_registration& e,
-                                              const radio_alias& alias) {
+dectmaster_reg& radio_gatekeeper::find_or_add_record(const ras_event_registration& e,
+                                                     const radio_alias& alias) {
     remove_unconfigured(alias.name);
     const text product = text_in(e.product);
-    const auto told = second_alias(e);
+    const auto second = second_alias(e);
     dectmaster_reg* known = master_.radios.find_device(alias.name);
     if (known && master_.role.member() && alias.brings_id()) {
         master_.radios.remove(*known);
@@ -238,11 +238,11 @@ dectmaster_reg& radio_gatekeeper::take_record(const ras_event_registration& e,
         std::string id = known->id();
         if (alias.brings_id())
             id = *alias.id;
-        else if (told && !alias.id && (id.empty() || !master_.options.pari_active))
-            id = text_of(*told);
+        else if (second && !alias.id && (id.empty() || !master_.options.pari_active))
+            id = text_of(*second);
         master_.radios.update(*known, alias.name, id, product);
     } else {
-        const std::string own_id = told && !alias.id ? text_of(*told) : "";
+        const std::string own_id = second && !alias.id ? text_of(*second) : "";
         known = &master_.radios.add(alias.name,
                                     alias.brings_id() ? radio_kind::dynamic : radio_kind::fixed,
                                     alias.id.value_or(own_id), product);
@@ -308,9 +308,9 @@ void radio_gatekeeper::on_unconfigured_registration(ras_event_registration& e) {
     if (master_.missing_radios.too_many_unconfigured() && !make_room_for_unconfigured())
         return reject(dect_reason::radio_list_full);
 
-    const auto told = second_alias(e);
+    const auto second = second_alias(e);
     dectmaster_reg& radio = master_.radios.add(std::string(name.view()), radio_kind::unconfigured,
-                                               told ? text_of(*told) : "", text_in(e.product));
+                                               second ? text_of(*second) : "", text_in(e.product));
     master_.radios.admit(radio, registration_in(e));
     master_.self.send(unconfigured_,
                       ras_event_registration_confirm{.context = e.context,

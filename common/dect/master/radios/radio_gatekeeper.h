@@ -30,7 +30,7 @@ public:
 
     void gatekeeper_event(event& e);
     void unconfigured_event(event& e);
-    void message(ras_event_tarvelonics_data& data); // of a registered radio
+    void message(ras_event_tarvelonics_data& data); // handles a message of a registered radio
     void send_unconfigured(ras_event_tarvelonics_data message);
 
 private:
@@ -45,7 +45,7 @@ private:
     void admit_radio(const ras_event_registration& e, const radio_alias& alias);
     void remove_unconfigured(const std::string& name);
     bool make_room_for_unconfigured();
-    dectmaster_reg& take_record(const ras_event_registration& e, const radio_alias& alias);
+    dectmaster_reg& find_or_add_record(const ras_event_registration& e, const radio_alias& alias);
 
     void on_unconfigured_discovery(ras_event_discovery& e);
     void on_unconfigured_registration(ras_event_registration& e);

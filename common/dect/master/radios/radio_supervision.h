@@ -18,8 +18,9 @@ class radio_supervision {
 public:
     explicit radio_supervision(master_context& master);
 
-    void changed(const dectmaster_reg& radio); // it registered, unregistered or was added
-    void forget(const dectmaster_reg& radio);  // before it is deleted or renamed
+    // Call when the radio has registered, unregistered or was added.
+    void changed(const dectmaster_reg& radio);
+    void forget(const dectmaster_reg& radio); // call before the radio is deleted or renamed
 
     void check();                // does nothing while radios still have time to register
     void check_later();          // in three minutes, unless a check is due already

@@ -225,10 +225,10 @@ void radio_table::leave(dectmaster_reg& radio) {
     --registered_fixed_count_;
     master_.missing_radios.changed(radio);
     master_.missing_radios.check_later();
-    tell_airsync(radio, {.data = packet("<airsync><down/></airsync>")});
+    notify_airsync(radio, {.data = packet("<airsync><down/></airsync>")});
 }
 
-void radio_table::take_region_code() {
+void radio_table::update_region_codes() {
     for (const auto& [name, radio] : radios_)
         if (radio->kind() != radio_kind::unconfigured)
             radio->set_region_code(master_.options.region_code);

@@ -19,7 +19,7 @@ public:
 
     explicit radio_table(master_context& master) : master_(master) {}
 
-    void load(); // the stored radios, at the first update
+    void load(); // reads the stored radios; call at the first update
 
     // Lookups return null if there is none.
     dectmaster_reg* find(std::string_view name) const;
@@ -39,7 +39,8 @@ public:
     const by_name& all() const { return radios_; }
     // Oldest first, without the unconfigured radios.
     const std::vector<dectmaster_reg*>& registered() const { return registered_; }
-    size_t fixed_count() const { return fixed_count_; } // with and without a registration
+    // Fixed radios with and without a registration.
+    size_t fixed_count() const { return fixed_count_; }
     size_t unconfigured_count() const { return unconfigured_count_; }
 
     // ---- Changes: those of fixed radios also go to the observers, the store and other masters
@@ -58,22 +59,23 @@ public:
     void admit(dectmaster_reg& radio, dectmaster_reg::registration from);
     void leave(dectmaster_reg& radio);
 
-    void take_region_code(); // gives all configured radios the master's region code
+    void update_region_codes(); // gives all configured radios the master's region code
     void clear_statistics(); // of registered radios
 
     // ---- Messages. An unconfigured radio only gets its configuration.
 
     void send(const dectmaster_reg& to, dect_message message);
-    void send(context_t handle, const packet& message); // from the user database; also to a standby
+    // Sends to a radio or standby, for the user database.
+    void send(context_t handle, const packet& message);
     void send_to_all(const dect_message& message, const dectmaster_reg* but = nullptr);
-    void send_info(const dectmaster_reg& to); // settings for a registered radio
-    void send_info();                         // to all
+    void send_info(const dectmaster_reg& to); // sends the settings to a registered radio
+    void send_info();                         // sends the settings to all registered radios
     // The caller fills in the values of the form; this adds the master's address, name and
     // password.
     void configure(dectmaster_reg& radio, radio_setup setup);
     // Notifies the module that synchronises the radios, except for dynamic ones. Fills in name and
     // address.
-    void tell_airsync(const dectmaster_reg& radio, sig_event_airsync_data what);
+    void notify_airsync(const dectmaster_reg& radio, sig_event_airsync_data what);
 
     // ---- Observers, which may also take calls
 

@@ -18,7 +18,7 @@ public:
                         const dectmaster_reg& radio, uint16_t number);
     void start(const dectmaster_reg& radio, serial* offered_by, sig_event_setup& setup);
 
-    context_t radio() const { return radio_; } // its handle
+    context_t radio() const { return radio_; } // handle of the radio
 
 private:
     // Tones for the handset: signal values of Q.931 and of this system.

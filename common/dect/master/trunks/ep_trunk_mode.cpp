@@ -1,5 +1,5 @@
 // In trunk mode an endpoint has no registration of its own: it uses that of a trunk, over which it
-// tells the PBX where the handset is.
+// reports the handset's location to the PBX.
 #include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/idle_displays.h"
 #include "common/dect/master/handsets/master_endpoints.h"
@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-bool dectmaster_ep::take_trunk() {
+bool dectmaster_ep::adopt_trunk() {
     const running_trunk* in_use = master_.trunks.next_in_use();
     if (!in_use) {
         enter(ep_state::registering);
@@ -44,7 +44,7 @@ void dectmaster_ep::refresh_registration(bool start, bool force) {
     }
     const running_trunk* trunk = master_.trunks.at(pbx_.stack());
     const bool stands = trunk && trunk->state == trunk_line_state::active;
-    if ((!force && stands) || take_trunk())
+    if ((!force && stands) || adopt_trunk())
         registered_over_trunk();
 }
 
@@ -66,16 +66,16 @@ void master_endpoints::trunk_event(dectmaster_ep& trunk, event& e) {
         facility_received(trunk, *facility);
 }
 
-// For the handset whose number is called, else for the trunk itself.
+// The facility is for the handset whose number is called, else for the trunk itself.
 void master_endpoints::facility_received(dectmaster_ep& trunk, const sig_event_facility& e) {
     dectmaster_ep* const to = e.cdpn.digit_count() ? find_number(e.cdpn.digits()) : &trunk;
     if (!to)
         return;
-    const trunk_operation told = read_trunk_operation(e);
-    if (told.asks_for_status)
+    const trunk_operation operation = read_trunk_operation(e);
+    if (operation.asks_for_status)
         master_.trunks.send_status(*to);
-    else if (told.messages)
-        to->monitors().notify(&dectmaster_ep_monitor::mwi_set, *told.messages);
+    else if (operation.messages)
+        to->monitors().notify(&dectmaster_ep_monitor::mwi_set, *operation.messages);
 }
 
 } // namespace tarv_os

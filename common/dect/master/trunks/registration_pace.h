@@ -16,7 +16,7 @@ class registration_pace {
 public:
     explicit registration_pace(master_context& master);
 
-    void start(signaling* only_on = nullptr); // all handsets, or those on that trunk
+    void start(signaling* only_on = nullptr); // registers all handsets, or those on that trunk
     bool running() { return timer_.running(); }
 
     void sent() { ++in_progress_; }

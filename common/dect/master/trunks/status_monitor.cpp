@@ -20,18 +20,18 @@ dectmaster_status_monitor::dectmaster_status_monitor(master_context& master, run
                                           master.self, [this] { period_over(); }, answer_time),
       answer_(master.self, [this] { answer_missed(); }),
       down_(master.self, [this] { master_.trunks.fail(trunk_); }) {
-    ask();
+    poll();
 }
 
 // Polls over a call if there is one, which also shows that the call still exists.
-void dectmaster_status_monitor::ask() {
+void dectmaster_status_monitor::poll() {
     signaling* const trunk = trunk_.stack();
     if (trunk && !master_.calls.on_trunk(*trunk, sig_event_status_inq{}))
         master_.self.send(*trunk, sig_event_status_inq{});
 }
 
 void dectmaster_status_monitor::period_over() {
-    ask();
+    poll();
     answer_.start(answer_time);
     if (const uint32_t delay = down_delay(master_.options))
         down_.start(delay);
@@ -39,7 +39,7 @@ void dectmaster_status_monitor::period_over() {
 
 void dectmaster_status_monitor::answer_missed() {
     ++missed_;
-    ask();
+    poll();
     answer_.start(missed_ > 2 ? answer_time_when_failing : answer_time);
     if (is_failing() && !down_delay(master_.options))
         master_.trunks.fail(trunk_);

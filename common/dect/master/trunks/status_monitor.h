@@ -18,7 +18,7 @@ public:
     void answered();
 
 private:
-    void ask();
+    void poll();
     void period_over();
     void answer_missed();
 

@@ -42,10 +42,10 @@ trunk_operation read_trunk_operation(const sig_event_facility& e) {
     const auto begins_with = [&](byte_view what) {
         return received.starts_with(what.characters());
     };
-    trunk_operation told{.asks_for_status = begins_with(status_inquiry)};
+    trunk_operation operation{.asks_for_status = begins_with(status_inquiry)};
     if (begins_with(messages_waiting) && received.size() > std::size(messages_waiting))
-        told.messages = static_cast<uint8_t>(received[std::size(messages_waiting)]);
-    return told;
+        operation.messages = static_cast<uint8_t>(received[std::size(messages_waiting)]);
+    return operation;
 }
 
 } // namespace tarv_os

@@ -13,7 +13,7 @@ constexpr uint32_t trunk_alarm = 0x30205;
 trunk_table::trunk_table(master_context& master)
     : master_(master), supervision_(master.self, [this] {
           use_primary();
-          tell_observers();
+          notify_observers();
       }) {}
 
 // ---- The configuration
@@ -208,7 +208,7 @@ void trunk_table::clear_alarm(const running_trunk& trunk) {
             log_event_clear_alarm{.code = trunk_alarm, .source = alarm_source(master_, trunk)});
 }
 
-void trunk_table::tell_observers() {
+void trunk_table::notify_observers() {
     master_.change.monitors().notify(&master_state_monitor::trunks_changed, in_use_);
 }
 
@@ -235,7 +235,7 @@ void trunk_table::trunk_down(running_trunk& trunk) {
         use_primary();
     else if (!primary)
         master_.pace.start();
-    tell_observers();
+    notify_observers();
 }
 
 void trunk_table::trunk_up(running_trunk& trunk) {
@@ -251,7 +251,7 @@ void trunk_table::trunk_up(running_trunk& trunk) {
             supervision_.start(master_.options.supervision * ticks_per_second);
         master_.pace.start();
     }
-    tell_observers();
+    notify_observers();
 }
 
 // ---- Switching between primary and redundant trunks
@@ -262,7 +262,7 @@ bool trunk_table::may_switch_back() const {
 
 void trunk_table::switch_to_primary() {
     use_primary();
-    tell_observers();
+    notify_observers();
 }
 
 void trunk_table::use_primary() {

@@ -29,7 +29,7 @@ struct running_trunk {
     bool is_healthy() const {
         return !monitor || (!monitor->is_failing() && state != trunk_line_state::down);
     }
-    void address(sig_event_setup& setup) const; // sets its far end as destination
+    void address(sig_event_setup& setup) const; // sets the far end of the trunk as destination
 };
 
 class trunk_table {
@@ -40,7 +40,7 @@ public:
 
     // ---- The configuration
 
-    void clear_configuration();                      // before a command line is read
+    void clear_configuration();                      // call before a command line is read
     void read_configuration(std::string_view value); // value of the option "/trunks"
     const lines& configuration() const { return lines_; }
     void set_password(uint16_t number, std::string password); // then call apply_configuration()
@@ -51,19 +51,21 @@ public:
     // ---- Running trunks; lookups return null if there is none
 
     const std::deque<running_trunk>& all() const { return trunks_; }
-    const running_trunk* next_up(const signaling* after) const; // active, wraps around at the end
-    const running_trunk* next_in_use();                         // active ones in turn
+    // The next active trunk; after the last comes the first.
+    const running_trunk* next_up(const signaling* after) const;
+    const running_trunk* next_in_use(); // returns the active trunks in turn
     const running_trunk* at(const signaling* stack) const;
 
     trunk_use in_use() const { return in_use_; }
     bool may_switch_back() const;
     void switch_to_primary();
-    void apply_states();                             // the master has started or stopped acting
-    void send_status(const dectmaster_ep& to) const; // tells the PBX whether it is in use
+    void apply_states(); // call when the master has started or stopped acting
+    void send_status(const dectmaster_ep& to) const; // reports to the PBX whether it is in use
 
-    void answer_received(const signaling* from);                      // after a status inquiry
+    void answer_received(const signaling* from); // call after an answer to a status inquiry
     void call_released(const signaling* over, const cause_ie& cause); // may count as an answer, too
-    void fail(running_trunk& trunk); // without answers; may delete its monitor
+    // Takes down a trunk that doesn't answer; may delete its monitor.
+    void fail(running_trunk& trunk);
 
 private:
     void supervise(running_trunk& trunk);
@@ -74,7 +76,7 @@ private:
     void use_redundant();
     bool any_healthy(bool primary) const;
     void clear_alarm(const running_trunk& trunk);
-    void tell_observers();
+    void notify_observers();
 
     master_context& master_;
     lines lines_;

@@ -41,7 +41,7 @@ bool air_media::has(const serial* channel) const {
     return channel && (channel == air_.channel() || master_.is(channel) || slave_.is(channel));
 }
 
-event air_media::take(serial* channel, event e) {
+event air_media::relay(serial* channel, event e) {
     const bool from_slave = slave_.is(channel);
     if (e.is<ph_event_recv_result>())
         return {};

@@ -19,18 +19,18 @@ public:
     bool has_air_channel() const { return air_.channel(); }
 
     bool has(const serial* channel) const;
-    // Handles an event from one of its channels. Returns what the master leg must get.
-    event take(serial* channel, event e);
+    // Handles an event from one of its channels. Returns the event for the master leg.
+    event relay(serial* channel, event e);
 
     void to_handset(event e) { air_.send_to_channel(std::move(e)); }
     void to_master_side(event e) { master_.send(std::move(e)); }
     const forwarder_channel& master() const { return master_; }
 
-    void leave_air(); // after the air call and its channel have gone
-    bool finish();    // without air channel and other radios; true when all channels have closed
+    void leave_air(); // call when the air call and its channel have ended
+    bool finish();    // closes the last channel; true when all have closed
 
     const packet& channels() const { return channels_; } // what the handset can receive
-    const coder_config& coder() const { return coder_; } // in use
+    const coder_config& coder() const { return coder_; } // the codec in use
 
 private:
     void closed(serial* channel);

@@ -42,7 +42,7 @@ public:
     bool has_air_call() const override { return air_.get_call(); }
     bool has_media() const override { return media_.is_open(); }
 
-    void take_setup(sig_event_setup setup) override;
+    void handle_setup(sig_event_setup setup) override;
     void to_air(event e, std::vector<event> facilities) override;
     void show(std::string_view display) override;
     void play(uint8_t signal) override;
@@ -91,8 +91,8 @@ private:
     incoming_handovers handovers_;
     air_state state_ = init;
     bool was_connected_ = false;
-    bool ended_ = false; // its call has been notified
-    cause_ie cause_;     // of the handset's release
+    bool ended_ = false; // the radio call knows that the leg has ended
+    cause_ie cause_;     // cause of the handset's release
 };
 
 dectradio_dectcall::dectradio_dectcall(radio_context& radio, air_leg_owner& owner,
@@ -143,7 +143,7 @@ void dectradio_dectcall::serial_event(serial* sender, event& e) {
     if (auto* fault = e.as<log_event_error>()) {
         owner_.fault(std::move(*fault));
     } else if (media_.has(sender)) {
-        if (event for_master = media_.take(sender, std::move(e)))
+        if (event for_master = media_.relay(sender, std::move(e)))
             owner_.media_from_air(std::move(for_master));
     } else if (sender && sender == air_.get_call() && !e.is<sig_event_accept_complete>()) {
         from_handset(std::move(e));
@@ -153,7 +153,7 @@ void dectradio_dectcall::serial_event(serial* sender, event& e) {
 
 // ---- From the handset
 
-void dectradio_dectcall::take_setup(sig_event_setup setup) {
+void dectradio_dectcall::handle_setup(sig_event_setup setup) {
     if (air_.get_call())
         from_handset(std::move(setup));
     end_check();

@@ -23,7 +23,7 @@ dectradio_fty_call::dectradio_fty_call(radio_context& radio, dectradio_reg_if& r
         air_.create_facility_entity("DECT-FTY");
     setup.clear_addresses();
     if (direction == call_direction::to_handset) {
-        take_setup(std::move(setup));
+        handle_setup(std::move(setup));
     } else {
         setup.reference = 0; // only valid on the air side
         from_handset(std::move(setup));

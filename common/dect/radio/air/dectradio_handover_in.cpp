@@ -20,7 +20,7 @@ refuse_handover(radio_context& radio, dectradio_reg_if& registration, std::strin
     constexpr uint8_t invalid_call_reference = 81;
     auto leg = std::make_unique<dectradio_handover_in>(radio, registration, nullptr, ipei,
                                                        std::move(entity), setup.addr);
-    leg->take_setup(std::move(setup));
+    leg->handle_setup(std::move(setup));
     leg->send(sig_event_rel{.cause = cause_ie::of(invalid_call_reference)});
     return leg;
 }
@@ -123,7 +123,7 @@ static bool says_that_the_handset_answered(const event& e) {
 
 void dectradio_handover_in::on_master_signal(event e, std::vector<event> facilities) {
     if (!owner_ || e.is<sig_event_conn>())
-        return; // of a call that this side answers
+        return; // this side answers the call, not the master
     if (auto* fault = e.as<log_event_error>())
         return owner_->handover_fault(std::move(*fault));
     if (says_that_the_handset_answered(e)) {

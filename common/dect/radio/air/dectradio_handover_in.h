@@ -40,8 +40,9 @@ public:
 
     void request_handover(event handover); // asks whether the handset is moving on
     bool result_pending() const { return result_pending_; }
-    bool take_result() { return std::exchange(result_pending_, false); } // false if none was due
-    void handset_arrived() { completed_ = true; }                        // at that radio
+    // False if no result was pending.
+    bool take_result() { return std::exchange(result_pending_, false); }
+    void handset_arrived() { completed_ = true; } // the handset is at that radio now
     bool is_completed() const { return completed_; }
 
     void write_xml(xml_body_node dect) const; // the element "ho"
@@ -59,7 +60,7 @@ private:
     const std::string ipei_;
     const ip_addr from_;
     forwarder_channel slave_;
-    uint32_t other_ref_ = 0; // of the call's channel, during an unpause
+    uint32_t other_ref_ = 0; // reference in the other radio's answer to an unpause
     bool result_pending_ = false;
     bool answers_with_channels_ = false; // the handset has answered at that radio
     bool completed_ = false;

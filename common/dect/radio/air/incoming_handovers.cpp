@@ -15,7 +15,7 @@ bool incoming_handovers::start(dectradio_reg_if& registration, sig_event_setup& 
         std::make_unique<dectradio_handover_in>(context_.radio, registration, &context_.owner,
                                                 context_.ipei, std::move(entity), setup.addr);
     dectradio_handover_in& leg = *made;
-    leg.take_setup(std::move(setup));
+    leg.handle_setup(std::move(setup));
     if (!leg.open_media(context_.media)) {
         constexpr uint32_t no_resources = 0x30101;
         context_.self.send(context_.radio.users.log(),

@@ -25,7 +25,7 @@ public:
     bool start(dectradio_reg_if& registration, sig_event_setup& setup,
                std::unique_ptr<facility_entity>& entity, const event& handover);
 
-    bool any() const { return !legs_.empty(); } // with a call
+    bool any() const { return !legs_.empty(); } // true if a leg still has a call
     size_t count() const { return legs_.size(); }
     bool all_closed() const { return legs_.empty() && closing_.empty(); }
 
@@ -55,7 +55,7 @@ private:
     std::vector<std::unique_ptr<dectradio_handover_in>> legs_;    // oldest first
     std::vector<std::unique_ptr<dectradio_handover_in>> closing_; // their calls have ended
     dectradio_handover_in* new_leg_ = nullptr; // the new radio, which waits for an answer
-    bool handset_asked_ = false;               // over its air call
+    bool handset_asked_ = false;               // the handset was asked over its air call
 };
 
 } // namespace tarv_os

@@ -25,7 +25,7 @@ private:
     void prepare(sig_event_setup& setup);
 
     forked_call& original_;
-    const context_t radio_; // its registration
+    const context_t radio_; // registration of the radio below
     call_handle handle_;
     bool released_ = false;
 };

@@ -8,14 +8,15 @@ namespace tarv_os {
 
 // ---- Construction
 
-dectradio_master_bc_reg::dectradio_master_bc_reg(radio_context& radio, dectradio_reg_if& beside,
+dectradio_master_bc_reg::dectradio_master_bc_reg(radio_context& radio, dectradio_reg_if& ordinary,
                                                  config given)
     : serial(radio.self, "DECTRADIO-MASTER-BC-REG", mem_stamp_of_block(this)),
-      config_(std::move(given)), beside_(beside), above_(*this, radio.provider, config_above()) {
+      config_(std::move(given)), ordinary_(ordinary),
+      above_(*this, radio.provider, config_above()) {
     if (!above_.stack())
         return;
     above_.tune({.allow_tls = !radio.options.no_tls, .enciphered_data = true});
-    above_.tell(ras_event_stop{});
+    above_.send_event(ras_event_stop{});
     listener_ = above_.stack()->create_call(*this, 0, dect_call_options,
                                             "DECTRADIO-LISTEN-MASTER-BC", radio.self.trace);
     gatekeeper_ =
@@ -23,7 +24,7 @@ dectradio_master_bc_reg::dectradio_master_bc_reg(radio_context& radio, dectradio
     if (!gatekeeper_.get())
         assertion_failed("can't create gatekeeper");
     send(gatekeeper_, ras_event_start{});
-    below_.emplace(*this, radio.provider, config_below()).tell(ras_event_stop{});
+    below_.emplace(*this, radio.provider, config_below()).send_event(ras_event_stop{});
 }
 
 dectradio_master_bc_reg::~dectradio_master_bc_reg() {
@@ -56,7 +57,7 @@ signaling_config dectradio_master_bc_reg::config_below() {
 void dectradio_master_bc_reg::registration_up() {
     if (state_ == state::started)
         return;
-    above_.tell(ras_event_start{});
+    above_.send_event(ras_event_start{});
     if (std::exchange(state_, state::started) == state::created && listener_)
         send(*listener_, sig_event_listen{});
 }
@@ -65,7 +66,7 @@ void dectradio_master_bc_reg::registration_down() {
     if (state_ != state::started)
         return;
     state_ = state::stopped;
-    above_.tell(ras_event_stop{});
+    above_.send_event(ras_event_stop{});
     above_.went_down(above_.reason());
     send_away_all();
 }
@@ -78,7 +79,7 @@ void dectradio_master_bc_reg::serial_event(serial* sender, event& e) {
 }
 
 void dectradio_master_bc_reg::on_up(ras_event_registration_up& e, serial*) {
-    if (state_ == state::started) // otherwise it comes late: the stack has been told to stop
+    if (state_ == state::started) // otherwise the stack was asked to stop in the meantime
         above_.came_up(e);
 }
 
@@ -104,8 +105,8 @@ void dectradio_master_bc_reg::on_leg_ended(serial_event_close& e, serial*) {
 
 // ---- The radios below
 
-// They reach the master through this radio. So it accepts none while it isn't registered itself, or
-// if its master is in its own device.
+// Radios below reach the master through this one. So it accepts none while it isn't registered
+// itself, or if its master is in its own device.
 bool dectradio_master_bc_reg::takes_radios() const {
     return above_.registered() && (!ip_addr_is_loopback(above_.address()) || is_test());
 }

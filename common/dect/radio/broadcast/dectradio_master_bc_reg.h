@@ -30,19 +30,19 @@ public:
         // Called for each call from above, with this registration.
         std::function<void(dectradio_reg_if&, sig_event_setup)> on_call;
     };
-    // `beside` is the ordinary registration at the same master. It must outlive this one, which
+    // `ordinary` is the ordinary registration at the same master. It must outlive this one, which
     // uses its reference, settings and use count.
-    dectradio_master_bc_reg(radio_context& radio, dectradio_reg_if& beside, config given);
+    dectradio_master_bc_reg(radio_context& radio, dectradio_reg_if& ordinary, config given);
     ~dectradio_master_bc_reg() override;
 
-    void registration_up(); // for the ordinary registration
+    void registration_up(); // call when the ordinary registration is up
     void registration_down();
 
     const ip_addr& address() const { return above_.address(); } // unspecified without a master
     std::string xml() const;                                    // "bc-regs": the radios below
 
-    context_t reference() const override { return beside_.reference(); }
-    const master_settings& settings() const override { return beside_.settings(); }
+    context_t reference() const override { return ordinary_.reference(); }
+    const master_settings& settings() const override { return ordinary_.settings(); }
     shared_signaling master_signaling() const override { return above_.shared(); }
     call* listen_call() const override { return listener_; }
     broadcast_children* children() override { return &children_; }
@@ -54,8 +54,8 @@ public:
 private:
     enum class state : uint8_t { created, stopped, started };
 
-    void inc_usage() override { beside_.inc_usage(); }
-    void dec_usage() override { beside_.dec_usage(); }
+    void inc_usage() override { ordinary_.inc_usage(); }
+    void dec_usage() override { ordinary_.dec_usage(); }
 
     void serial_event(serial* sender, event& e) override;
     void on_up(ras_event_registration_up& e, serial*);
@@ -77,7 +77,7 @@ private:
     void report_total();
 
     const config config_;
-    dectradio_reg_if& beside_;
+    dectradio_reg_if& ordinary_;
     master_link above_;
     std::optional<master_link> below_; // separate signaling for the calls to the radios
     serial_ref gatekeeper_;

@@ -123,9 +123,9 @@ bool call_clearing::released(radio_master_leg& leg, sig_event_rel& rel) {
 
 void call_clearing::active_released(const radio_master_leg& leg, const sig_event_rel& rel) {
     const clearing_situation now = situation(leg);
-    const uint8_t heard = parts_.signals.current();
-    const bool timed = tells_the_end(heard) && parts_.signals.is_timed();
-    if (const auto signal = signal_after(rel, {heard, timed}, now))
+    const uint8_t present = parts_.signals.current();
+    const bool timed = is_end_signal(present) && parts_.signals.is_timed();
+    if (const auto signal = signal_after(rel, {present, timed}, now))
         parts_.signals.set(*signal);
     if (!parts_.handset || parts_.legs.any({leg_place::held, leg_place::transferred}) ||
         (!now.handset_was_called && timer_.running()))

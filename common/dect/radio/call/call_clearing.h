@@ -18,7 +18,7 @@ public:
     bool released(radio_master_leg& leg, sig_event_rel& rel); // also removes the leg
 
     void shorten_busy_tone(); // for another call that waits
-    void reset();             // before another call for the handset
+    void reset();             // call before another call for the handset
     void stop() { timer_.stop(); }
     bool is_running() { return timer_.running(); }
 
@@ -33,7 +33,7 @@ private:
     void release_in(uint32_t ticks);
 
     radio_call_parts& parts_;
-    uint32_t delay_ = 0; // of the last start of the timer
+    uint32_t delay_ = 0; // duration of the timer's last start
     callback_timer timer_;
 };
 

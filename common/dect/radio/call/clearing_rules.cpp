@@ -37,15 +37,15 @@ uint32_t release_delay(const sig_event_disc& disc, const clearing_situation& sit
     return situation.handset_was_connected ? busy_tone_time(situation) : 1500;
 }
 
-bool tells_the_end(uint8_t signal) {
+bool is_end_signal(uint8_t signal) {
     return signal == busy || signal == failed;
 }
 
-std::optional<uint8_t> signal_after(const sig_event_rel& rel, heard_signal heard,
+std::optional<uint8_t> signal_after(const sig_event_rel& rel, present_signal present,
                                     const clearing_situation& situation) {
-    if (!tells_the_end(heard.signal) || heard.timed)
+    if (!is_end_signal(present.signal) || present.timed)
         return tone_for(rel.cause);
-    if (heard.signal == busy && !situation.master_was_connected)
+    if (present.signal == busy && !situation.master_was_connected)
         return failed;
     return {};
 }

@@ -22,14 +22,14 @@ bool is_plain_end(const cause_ie& cause);
 uint8_t signal_after(const sig_event_disc& disc);
 uint32_t release_delay(const sig_event_disc& disc, const clearing_situation& situation);
 
-bool tells_the_end(uint8_t signal); // the handset has heard that the call is over
+bool is_end_signal(uint8_t signal); // the handset has heard that the call is over
 
 // After SIG_REL of the handset's current call. No signal: the present tone stays.
-struct heard_signal {
+struct present_signal {
     uint8_t signal;
     bool timed;
 };
-std::optional<uint8_t> signal_after(const sig_event_rel& rel, heard_signal heard,
+std::optional<uint8_t> signal_after(const sig_event_rel& rel, present_signal present,
                                     const clearing_situation& situation);
 uint32_t release_delay(const sig_event_rel& rel, const clearing_situation& situation);
 

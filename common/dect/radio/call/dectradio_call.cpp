@@ -54,7 +54,7 @@ void dectradio_call::air_setup(sig_event_setup setup, std::unique_ptr<facility_e
     if (!parts_->handset)
         parts_->handset.begin(parts_->radio.legs.make_air_leg(*this, call_direction::from_handset,
                                                               std::move(entity)));
-    parts_->handset.leg()->take_setup(std::move(setup));
+    parts_->handset.leg()->handle_setup(std::move(setup));
 }
 
 // The place in which a master's call begins, depending on the handset's state.
@@ -161,7 +161,7 @@ void dectradio_call::detach_handover_out(const serial& leg) {
     if (handover_out_.get() != &leg)
         return;
     handover_out_ = {};
-    parts_->calls.take_postponed();
+    parts_->calls.deliver_postponed();
     end_check();
 }
 
@@ -257,7 +257,7 @@ void dectradio_call::end_check() {
             parts_->calls.release(*unit, cause_ie::of(cause_normal));
     } else if (has_postponed_legs()) {
         if (!handover_out_.get())
-            parts_->calls.take_postponed();
+            parts_->calls.deliver_postponed();
     } else if (legs.any({leg_place::transferred})) {
         release_forgotten(*parts_);
     } else if (!legs.any({leg_place::released})) {

@@ -54,7 +54,7 @@ public:
     bool attach_handover_out(serial& leg); // false if there is one already
     void detach_handover_out(const serial& leg);
 
-    void stop_anonymous_retry(); // the handset has been removed
+    void stop_anonymous_retry(); // call when the handset has been removed
 
     bool has_air_leg() const;
     bool has_air_connection() const; // the handset is at this radio

@@ -19,7 +19,7 @@ void dectradio_call::from_air(event e, std::vector<event> facilities) {
             parts_->waiting.announce_soon();
         const bool answers = e.is<sig_event_alert, sig_event_conn>();
         if (answers)
-            parts_->calls.take_postponed();
+            parts_->calls.deliver_postponed();
         // A master may have replaced the offered call by an outgoing one, which takes no answer.
         const radio_master_leg* const active = parts_->legs.active();
         if (!answers || !active || active->direction() == call_direction::to_handset)
@@ -46,7 +46,7 @@ void dectradio_call::on_setup(sig_event_setup& setup, std::vector<event>& facili
 }
 
 void dectradio_call::on_info(sig_event_info& info) {
-    const bool is_dialled = parts_->keypad.take(info);
+    const bool is_dialled = parts_->keypad.handle(info);
     if (is_dialled)
         parts_->signals.digit_dialled();
     if (is_dialled && parts_->legs.active())
@@ -89,7 +89,7 @@ void dectradio_call::on_rel(const sig_event_rel& rel) {
     for (radio_master_leg* const leg : legs.all(leg_place::transferred))
         if (leg->state() == master_leg_state::disc_in) // its release was left to the handset
             parts_->calls.release(*leg, normal);
-    parts_->calls.take_postponed();
+    parts_->calls.deliver_postponed();
     end_check();
 }
 
@@ -98,7 +98,7 @@ void dectradio_call::on_rel(const sig_event_rel& rel) {
 void dectradio_call::from_master(radio_master_leg& leg, event e, std::vector<event> facilities) {
     if (!parts_->legs.has(&leg))
         return;
-    parts_->requests.take(leg, facilities);
+    parts_->requests.handle(leg, facilities);
     bool for_handset =
         parts_->legs.has(&leg, leg_place::active) || parts_->legs.has(&leg, leg_place::conference);
     if (auto* const disc = e.as<sig_event_disc>())

@@ -13,7 +13,7 @@ class handset_conference {
 public:
     explicit handset_conference(radio_call_parts& parts) : parts_(parts) {}
 
-    void start(); // asks the master for it if there is no known unit
+    void start(); // asks the master for a conference unit if none is known
     void connected(radio_master_leg& unit, sig_event_conn& conn);
     // `next` becomes the handset's call. Does nothing without a conference.
     void end(radio_master_leg* next);

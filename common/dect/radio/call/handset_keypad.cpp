@@ -6,7 +6,7 @@ static std::string_view keys_of(const sig_event_info& info) {
     return byte_view(info.keypad).characters();
 }
 
-bool handset_keypad::take(sig_event_info& info) {
+bool handset_keypad::handle(sig_event_info& info) {
     constexpr char ignored[] = {0x14, '\xc0'};
     const std::string_view keys = keys_of(info);
     if (keys.empty())
@@ -44,7 +44,8 @@ bool handset_keypad::dial(sig_event_info& info, echo shown) {
         return false;
     }
     info.cdpn = party_number(party_number::unknown, keys.substr(0, max_dialled));
-    if (!leg || leg->state() != master_leg_state::disc_in) // H.323 then sends no called number
+    // After the master has disconnected, H.323 sends no called number, so keep the keypad.
+    if (!leg || leg->state() != master_leg_state::disc_in)
         info.keypad = {};
     return true;
 }

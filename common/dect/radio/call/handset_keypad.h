@@ -16,7 +16,7 @@ public:
     explicit handset_keypad(radio_call_parts& parts) : parts_(parts) {}
 
     // True if the keys are for the master. The event then has them as called number.
-    bool take(sig_event_info& keys);
+    bool handle(sig_event_info& keys);
     void send_digits(radio_master_leg& leg, sig_event_info keys); // during a conversation
 
 private:

@@ -57,7 +57,7 @@ void handset_side::show_sent(const radio_master_leg* leg, const event& e, const 
         show(display_->handset_event(number_of(leg), e, facility));
 }
 
-void handset_side::tell(const radio_master_leg& leg, const event& facility) {
+void handset_side::update_display(const radio_master_leg& leg, const event& facility) {
     if (display_)
         display_->handset_event(leg.number(), sig_event_facility{}, facility);
 }

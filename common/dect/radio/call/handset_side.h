@@ -6,7 +6,8 @@
 
 namespace tarv_os {
 
-// Owns the air leg. Without one it counts as released, and events for the handset are dropped.
+// Owns the air leg. Without a leg, the handset's call counts as released, and events for the
+// handset are dropped.
 class handset_side {
 public:
     explicit handset_side(std::unique_ptr<dectdisplay_call_if> display)
@@ -38,15 +39,17 @@ public:
     // An event from a master, or one that the radio makes itself. Without a leg it belongs to the
     // next call.
     void show_event(const radio_master_leg* leg, event& e, std::vector<event>& facilities);
-    void show_signal(const radio_master_leg* leg, uint8_t signal); // from the network
+    void show_signal(const radio_master_leg* leg, uint8_t signal); // a signal from the network
     void show_sent(const radio_master_leg* leg, const event& e, const event& facility = {});
-    void tell(const radio_master_leg& leg, const event& facility); // requested by the handset
+    void update_display(const radio_master_leg& leg,
+                        const event& facility); // the handset has requested the text
     void show_keys(const radio_master_leg* leg, std::string_view keys);
     void show_state(const radio_master_leg* leg); // also makes it the current call
     void show_notice(const radio_master_leg& leg);
     void mark(const radio_master_leg& leg, bool selected);
     enum class member : uint32_t { left, joined, failed };
-    void show_member(const radio_master_leg& leg, member result); // of a conference
+    // Result for a member of a conference.
+    void show_member(const radio_master_leg& leg, member result);
     void show_conference(const radio_master_leg& unit);
 
     // The handset keeps its own list of waiting calls.

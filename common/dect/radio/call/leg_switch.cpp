@@ -45,7 +45,7 @@ void leg_switch::release(radio_master_leg& leg, const cause_ie& cause) {
 // ---- Switching between calls
 
 void leg_switch::hold(radio_master_leg& leg) {
-    parts_.handset.tell(leg, fty_event_remote_hold{});
+    parts_.handset.update_display(leg, fty_event_remote_hold{});
     leg.remote_hold();
 }
 
@@ -71,7 +71,7 @@ void leg_switch::activate(radio_master_leg* leg) {
         }
         parts_.signals.refresh();
         if (leg->state() == master_leg_state::hold) {
-            parts_.handset.tell(*leg, fty_event_remote_retrieve{});
+            parts_.handset.update_display(*leg, fty_event_remote_retrieve{});
             leg->remote_retrieve(radio_master_leg::when::media_are_back);
         }
         parts_.handset.unpause();
@@ -122,7 +122,7 @@ void leg_switch::call_handset() {
         parts_.radio.legs.make_air_leg(parts_.self, call_direction::to_handset, {}));
 }
 
-void leg_switch::take_postponed() {
+void leg_switch::deliver_postponed() {
     std::vector<radio_master_leg*> postponed = parts_.legs.all(leg_place::postponed);
     std::erase_if(postponed, [](const radio_master_leg* leg) { return !still_calls(leg); });
     if (parts_.handset) {

@@ -31,7 +31,7 @@ public:
     bool consult();
 
     void call_handset();
-    void take_postponed(); // signals them to the handset
+    void deliver_postponed(); // signals the postponed calls to the handset
 
     // After transferring a call, the handset returns to one that it holds.
     void resume_soon();

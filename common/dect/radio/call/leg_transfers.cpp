@@ -25,7 +25,7 @@ void leg_transfers::join(radio_master_leg& leg, radio_master_leg& with) {
 
 bool leg_transfers::deflect(radio_master_leg& leg, const sig_party& to) {
     const event initiate = fty_event_ct_initiate{.rerouting = to.number, .name = to.name};
-    parts_.handset.tell(leg, initiate);
+    parts_.handset.update_display(leg, initiate);
     if (!leg.transfer().deflect(initiate.clone()))
         return false;
     parts_.legs.move(leg, leg_place::transferred);
@@ -179,12 +179,12 @@ void leg_transfers::finished(radio_master_leg& leg, radio_master_leg* partner, u
     else if (partner_is_transferred)
         parts_.calls.release(*partner);
     if (!parts_.legs.has(&leg, leg_place::released))
-        take_back(leg);
+        put_back(leg);
     if (error != no_sound)
         parts_.signals.refuse();
 }
 
-void leg_transfers::take_back(radio_master_leg& leg) {
+void leg_transfers::put_back(radio_master_leg& leg) {
     if (leg.state() == master_leg_state::waiting) {
         parts_.legs.move(leg, leg_place::waiting);
         parts_.waiting.announce_if_oldest(leg);

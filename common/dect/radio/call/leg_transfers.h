@@ -17,7 +17,8 @@ public:
     void join(radio_master_leg& leg, radio_master_leg& with);
     bool deflect(radio_master_leg& leg, const sig_party& to);
     bool hang_up(const sig_event_disc& disc); // true if calls continue without the handset
-    void confirm_alerting(const radio_master_leg& leg); // and then releases the handset
+    // Shows the handset a confirmation, then releases it.
+    void confirm_alerting(const radio_master_leg& leg);
     bool is_ringing_after_transfer(const radio_master_leg& leg) const;
 
     // ---- By a master, for one of its legs; false if not possible now
@@ -32,7 +33,7 @@ public:
 private:
     bool join_at_hang_up(radio_master_leg& held);
     radio_master_leg* place_for(radio_master_leg& leg, const sig_party& called, event why);
-    void take_back(radio_master_leg& leg);
+    void put_back(radio_master_leg& leg);
     void restore(radio_master_leg& leg, radio_master_leg& partner);
     void alerting_was_confirmed();
 

@@ -2,12 +2,12 @@
 
 namespace tarv_os {
 
-void master_requests::take(radio_master_leg& leg, const std::vector<event>& facilities) {
+void master_requests::handle(radio_master_leg& leg, const std::vector<event>& facilities) {
     for (const event& facility : facilities)
-        take(leg, facility);
+        handle(leg, facility);
 }
 
-void master_requests::take(radio_master_leg& leg, const event& facility) {
+void master_requests::handle(radio_master_leg& leg, const event& facility) {
     const bool is_active = &leg == parts_.legs.active();
     const bool hears_hold = parts_.signals.current() == handset_signal::on_hold;
     if (const auto* transfer = facility.as<fty_event_ct_initiate>()) {

@@ -15,10 +15,10 @@ class master_requests {
 public:
     explicit master_requests(radio_call_parts& parts) : parts_(parts) {}
 
-    void take(radio_master_leg& leg, const std::vector<event>& facilities);
+    void handle(radio_master_leg& leg, const std::vector<event>& facilities);
 
 private:
-    void take(radio_master_leg& leg, const event& facility);
+    void handle(radio_master_leg& leg, const event& facility);
     void remote_control(radio_master_leg& leg, const fty_event_tarvelonics_remote_control& command);
     void connect(radio_master_leg& leg);
     void set_aside(radio_master_leg& active);

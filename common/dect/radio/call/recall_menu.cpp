@@ -90,7 +90,7 @@ radio_master_leg* recall_menu::subject() const {
                                        : nullptr;
 }
 
-void recall_menu::ask_for_number(state what, radio_master_leg& leg) {
+void recall_menu::expect_number(state what, radio_master_leg& leg) {
     number_.clear();
     state_ = what;
     if (what == state::transfers)
@@ -111,7 +111,7 @@ void recall_menu::open_transfer() {
     digit_timer_.stop();
     parts_.signals.set(prompt);
     parts_.number_timer.start(number_time);
-    ask_for_number(state::transfers, *parts_.legs.newest(leg_place::held));
+    expect_number(state::transfers, *parts_.legs.newest(leg_place::held));
 }
 
 void recall_menu::leave() {
@@ -340,7 +340,7 @@ void recall_menu::deflect_waiting() {
     }
     parts_.number_timer.start(number_time);
     parts_.signals.set(prompt);
-    ask_for_number(state::deflects, *waiting);
+    expect_number(state::deflects, *waiting);
 }
 
 } // namespace tarv_os

@@ -18,13 +18,14 @@ public:
     bool collect(std::string_view keys); // number of a transfer; false if none is expected
 
     bool is_open() const { return state_ != state::idle; }
-    bool awaits_digit() { return digit_timer_.running(); } // scripts see this question
+    bool awaits_digit() { return digit_timer_.running(); } // scripts see each of these queries
     void close();                                          // the handset isn't notified
     void end_recall(); // the next digit belongs to the call, not to the R key
     void number_time_over();
 
     void held_leg_ended(const radio_master_leg& leg);
-    void waiting_leg_ended(const radio_master_leg& leg); // the oldest one
+    // Call when the oldest waiting leg has ended.
+    void waiting_leg_ended(const radio_master_leg& leg);
 
 private:
     enum class state : uint8_t {
@@ -35,7 +36,7 @@ private:
         deflects    // the oldest waiting call, to the dialled number
     };
     void wait_for_digit();
-    void ask_for_number(state what, radio_master_leg& leg); // after the prompt
+    void expect_number(state what, radio_master_leg& leg);
     void open_transfer();
     void leave();
     radio_master_leg* subject() const; // the leg to be transferred

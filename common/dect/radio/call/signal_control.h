@@ -46,7 +46,7 @@ private:
     radio_call_parts& parts_;
     uint8_t signal_ = handset_signal::off;
     bool dial_tone_is_due_ = false;
-    bool timed_ = false; // as timer_.running(), which scripts see
+    bool timed_ = false; // same as timer_.running(), whose calls scripts see
     callback_timer timer_;
 };
 

@@ -12,7 +12,7 @@ class waiting_calls {
 public:
     explicit waiting_calls(radio_call_parts& parts);
 
-    // The oldest waiting call. Null while it is still to be signalled to the handset.
+    // The oldest waiting call. Null until the handset has been notified of that call.
     radio_master_leg* next();
     // True if a waiting call has just ended: the user's next key may still be meant for it.
     bool has_just_lost_one() { return guard_.running(); }

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-bool air_events::take(event& e) {
+bool air_events::handle(event& e) {
     return dispatch<&air_events::on_airsync, &air_events::on_added, &air_events::on_deleted,
                     &air_events::on_all_deleted, &air_events::on_request,
                     &air_events::on_subscription, &air_events::on_location,
@@ -23,7 +23,7 @@ void air_events::on_airsync(sig_event_airsync_data& e) {
 
 void air_events::on_all_deleted(sig_event_dect_del_all_ack&) {
     if (dectradio_reg* const primary = parts_.masters.primary())
-        primary->link().tell(ras_event_start{});
+        primary->link().send_event(ras_event_start{});
 }
 
 void air_events::on_request(sig_event_dect_req& e) {
@@ -35,8 +35,8 @@ void air_events::on_request(sig_event_dect_req& e) {
 // ---- Subscriptions
 
 // Null instead of an empty value.
-static octets bytes_of(std::span<const uint8_t> told) {
-    return told.empty() ? octets() : octets(told);
+static octets bytes_of(std::span<const uint8_t> bytes) {
+    return bytes.empty() ? octets() : octets(bytes);
 }
 
 void air_events::on_subscription(sig_event_dect_subscription& e) {
@@ -52,8 +52,8 @@ void air_events::on_subscription(sig_event_dect_subscription& e) {
                                      registration);
     if (!handset)
         return;
-    handset->take_features({.product_id = text::unless_empty(e.product_id),
-                            .sw_version = text::unless_empty(e.sw_version)});
+    handset->update_features({.product_id = text::unless_empty(e.product_id),
+                              .sw_version = text::unless_empty(e.sw_version)});
     parts_.air.send_location(location_step::complete, *handset);
 }
 
@@ -79,7 +79,7 @@ void air_events::on_location(sig_event_dect_location_update& e) {
     };
     const bool shows_texts = at_least(e.dsp_cap, 4) && at_least(e.cntl_codes, 2) && e.esc & 1;
     handset->set_display_size(shows_texts ? e.no_of_lines : 0, shows_texts ? e.char_per_line : 0);
-    handset->take_features({.language = e.language});
+    handset->update_features({.language = e.language});
     parts_.air.send_location(location_step::update, *handset);
 }
 
@@ -89,7 +89,7 @@ void air_events::on_location_complete(sig_event_dect_location_complete& e) {
         return;
     const displaying_handset known = handset->display();
     const bool shows_bytes = known.char_coding == dect_unknown && known.lines;
-    handset->take_features(
+    handset->update_features(
         {.language = e.language,
          .char_coding = e.char_coding == dect_unknown && shows_bytes ? uint8_t{0} : e.char_coding,
          .product_id = text::unless_empty(e.product_id),

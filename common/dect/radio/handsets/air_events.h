@@ -11,7 +11,7 @@ struct radio_parts;
 class air_events {
 public:
     explicit air_events(radio_parts& parts) : parts_(parts) {}
-    bool take(event& e); // false if it doesn't handle the event
+    bool handle(event& e); // false if it doesn't handle the event
 
 private:
     void on_airsync(sig_event_airsync_data& e);

@@ -10,7 +10,7 @@
 
 namespace tarv_os {
 
-void air_relay::tell(event e) {
+void air_relay::send_to_air(event e) {
     if (parts_.radio.air)
         parts_.radio.self.send(*parts_.radio.air, std::move(e));
 }
@@ -52,7 +52,7 @@ void air_relay::configure() {
     if (primary && parts_.users.settings().deployment)
         primary->link().tune({.signaling_address = own_device});
     if (!radio.zero_argument || (primary && primary->users_complete()))
-        tell(config);
+        send_to_air(config);
 }
 
 void air_relay::listen() {
@@ -64,7 +64,7 @@ void air_relay::listen() {
     radio.self.send(*radio.air_listener, sig_event_listen{});
     for (auto* each = parts_.users.next_handset(""); each;
          each = parts_.users.next_handset(each->ipei))
-        tell(description(*each));
+        send_to_air(description(*each));
 }
 
 void air_relay::admin_password_changed() {
@@ -103,7 +103,7 @@ void air_relay::handset_added(dectlocalendpoint& handset) {
     if (const auto waiting = waiting_messages::read(handset.fc))
         handset.mwi_shown(waiting->sequence);
     if (parts_.radio.air_listener)
-        tell(description(handset));
+        send_to_air(description(handset));
     count(handset);
 }
 
@@ -112,30 +112,31 @@ void air_relay::handset_changed(dectlocalendpoint& handset, uint16_t changes) {
     constexpr uint16_t described = 0x02ff;
     if (parts_.radio.air_listener) {
         if (changes & described)
-            tell(description(handset));
+            send_to_air(description(handset));
         if (changes & mcid)
-            tell(sig_event_dect_mcid_update{handset.reference, mcid_of(handset)});
+            send_to_air(sig_event_dect_mcid_update{handset.reference, mcid_of(handset)});
         const auto waiting = waiting_messages::read(handset.fc);
         if (changes & fc && waiting && waiting->sequence != handset.shown_mwi()) {
             handset.mwi_shown(waiting->shown);
-            parts_.waiting.tell(handset);
+            parts_.waiting.notify(handset);
         }
         if (changes & master_id)
             send_location(location_step::complete, handset);
         if (changes & cipher_key)
-            tell(sig_event_dect_ciph_update{handset.reference, handset.ipei, handset.cki,
-                                            byte_view(handset.cipher_key)});
+            send_to_air(sig_event_dect_ciph_update{handset.reference, handset.ipei, handset.cki,
+                                                   byte_view(handset.cipher_key)});
     }
     count(handset);
 }
 
 bool air_relay::handset_removed(dectlocalendpoint& handset, removal how) {
     parts_.calls.stop_anonymous_retry(handset.ipei);
-    const auto use = located_.extract(handset.ipei); // released at the end of the function
+    // Keeps the registration until the end of this function.
+    const auto use = located_.extract(handset.ipei);
     leave_registration(handset.get_reg_ref());
     if (how == removal::announced || !parts_.radio.air_listener)
         return false;
-    tell(sig_event_dect_del{handset.reference});
+    send_to_air(sig_event_dect_del{handset.reference});
     return true;
 }
 
@@ -194,7 +195,7 @@ void air_relay::remove_handset(dectlocalendpoint& handset) {
 bool air_relay::cancel_location(std::string_view ipei, bool with_error) {
     const dectlocalendpoint* const handset = parts_.users.find_handset(ipei);
     if (handset)
-        tell(sig_event_dect_location_cancel{handset->reference, with_error});
+        send_to_air(sig_event_dect_location_cancel{handset->reference, with_error});
     return handset;
 }
 
@@ -212,7 +213,7 @@ void air_relay::request(const radio_request& wanted, dectradio_reg* registration
         const bool refused =
             wanted.ar_request ? !own || !own->usable() : handset->subscription.empty();
         if (refused)
-            return tell(sig_event_dect_req_reject{wanted.ipei});
+            return send_to_air(sig_event_dect_req_reject{wanted.ipei});
         if (zero_argument || !wanted.ar_request) {
             const std::optional<radio_request> open = parts_.users.request(wanted);
             if (!open || !own)
@@ -255,7 +256,7 @@ void air_relay::master_lost(context_t registration) {
     if (!parts_.radio.air_listener)
         return;
     if (parts_.radio.zero_argument)
-        return tell(sig_event_dect_any_master_down{});
+        return send_to_air(sig_event_dect_any_master_down{});
     for (auto* each = parts_.users.next_of(registration, ""); each;
          each = parts_.users.next_of(registration, each->ipei)) {
         const char* const notice =
@@ -264,8 +265,8 @@ void air_relay::master_lost(context_t registration) {
         if (notice && parts_.radio.display)
             shown = parts_.radio.display->idle_text(notice, each->display());
         if (!shown.empty())
-            tell(sig_event_dect_idle_display_update{each->reference, std::move(shown)});
-        tell(sig_event_dect_aux_master_down{each->reference});
+            send_to_air(sig_event_dect_idle_display_update{each->reference, std::move(shown)});
+        send_to_air(sig_event_dect_aux_master_down{each->reference});
     }
 }
 

@@ -14,7 +14,7 @@ class air_relay final : public local_users_monitor {
 public:
     explicit air_relay(radio_parts& parts) : parts_(parts) {}
 
-    void tell(event e); // dropped without an air side
+    void send_to_air(event e); // dropped without an air side
 
     // Sends the settings. The first time, it also starts to listen for calls and sends the
     // handsets.

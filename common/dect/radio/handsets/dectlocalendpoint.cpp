@@ -6,36 +6,36 @@
 
 namespace tarv_os {
 
-void dectlocalendpoint::take(const handset_entry& told, context_t registration,
-                             std::string_view system_ac) {
+void dectlocalendpoint::update(const handset_entry& received, context_t registration,
+                               std::string_view system_ac) {
     using namespace handset_change;
-    const auto take = [&](auto& own, const auto& other, uint16_t change) {
+    const auto update = [&](auto& own, const auto& other, uint16_t change) {
         if (own == other)
             return;
         own = other;
         changes_ |= change;
     };
-    const auto take_text = [&](text& own, const text& other, uint16_t change) {
+    const auto update_text = [&](text& own, const text& other, uint16_t change) {
         if (own.view() != other.view()) // a null text equals an empty one
-            take(own, other, change);
+            update(own, other, change);
     };
 
-    take(anonymous_, told.anonymous, assignment);
-    take(user_assigned_, told.user_assigned, assignment);
-    take(subscription, told.subscription,
-         subscription.empty()        ? subscription_added
-         : told.subscription.empty() ? subscription_removed
-                                     : subscription_changed);
-    take(cki, told.cki.substr(0, 7), handset_change::cki);
-    take(cipher_key, told.cipher_key, handset_change::cipher_key);
-    take(display_name, str::copy_utf8(told.display, 96),
-         display_name.empty() ? display_set : display_changed);
-    set_code(anonymous_ ? system_ac : told.pin);
-    take_text(number_, told.e164, user_number);
-    take_text(mcid_, told.mcid, handset_change::mcid);
-    take_text(fc, told.fc, handset_change::fc);
-    take(registration_, registration, master_id);
-    time_stamp_ = told.time_stamp;
+    update(anonymous_, received.anonymous, assignment);
+    update(user_assigned_, received.user_assigned, assignment);
+    update(subscription, received.subscription,
+           subscription.empty()            ? subscription_added
+           : received.subscription.empty() ? subscription_removed
+                                           : subscription_changed);
+    update(cki, received.cki.substr(0, 7), handset_change::cki);
+    update(cipher_key, received.cipher_key, handset_change::cipher_key);
+    update(display_name, str::copy_utf8(received.display, 96),
+           display_name.empty() ? display_set : display_changed);
+    set_code(anonymous_ ? system_ac : received.pin);
+    update_text(number_, received.e164, user_number);
+    update_text(mcid_, received.mcid, handset_change::mcid);
+    update_text(fc, received.fc, handset_change::fc);
+    update(registration_, registration, master_id);
+    time_stamp_ = received.time_stamp;
 
     if (is_deleted())
         report_state_ = state::unreported;
@@ -43,7 +43,7 @@ void dectlocalendpoint::take(const handset_entry& told, context_t registration,
         report_state_ = state::changed;
 }
 
-void dectlocalendpoint::take_system_code(std::string_view code) {
+void dectlocalendpoint::set_system_code(std::string_view code) {
     set_code(code);
     if (changes_)
         report_state_ = state::changed;
@@ -67,19 +67,19 @@ void dectlocalendpoint::release() {
         --holders_;
 }
 
-static void take(text& known, const text& told) {
-    if (told)
-        known = told;
+static void update(text& known, const text& received) {
+    if (received)
+        known = received;
 }
 
-void dectlocalendpoint::take_features(const handset_features& told) {
-    if (told.language != dect_unknown)
-        features_.language = told.language;
-    if (told.char_coding != dect_unknown)
-        features_.char_coding = told.char_coding;
-    tarv_os::take(features_.product_id, told.product_id);
-    tarv_os::take(features_.sw_version, told.sw_version);
-    tarv_os::take(features_.oem, told.oem);
+void dectlocalendpoint::update_features(const handset_features& received) {
+    if (received.language != dect_unknown)
+        features_.language = received.language;
+    if (received.char_coding != dect_unknown)
+        features_.char_coding = received.char_coding;
+    tarv_os::update(features_.product_id, received.product_id);
+    tarv_os::update(features_.sw_version, received.sw_version);
+    tarv_os::update(features_.oem, received.oem);
 }
 
 void dectlocalendpoint::set_display_size(uint8_t lines, uint8_t columns) {
@@ -99,8 +99,8 @@ static std::string_view hidden_if_any(bool is_set) {
     return is_set ? hidden_secret : "";
 }
 
-static uint8_t or_nothing(uint8_t told) {
-    return told == dect_unknown ? 0 : told;
+static uint8_t or_nothing(uint8_t value) {
+    return value == dect_unknown ? 0 : value;
 }
 
 std::string dectlocalendpoint::xml() const {

@@ -17,20 +17,20 @@ public:
 
     // Takes the master's data and records the changes. An anonymous handset has the system's
     // authentication code.
-    void take(const handset_entry& told, context_t registration, std::string_view system_ac);
-    void take_system_code(std::string_view code); // for an anonymous handset
+    void update(const handset_entry& received, context_t registration, std::string_view system_ac);
+    void set_system_code(std::string_view code); // for an anonymous handset
 
     bool is_anonymous() const { return anonymous_; }
     bool is_user_assigned() const { return user_assigned_; }
     const text& get_mcid() const { return mcid_; }
-    const text& get_number() const { return number_; } // of its user
+    const text& get_number() const { return number_; } // number of the handset's user
 
-    context_t get_reg_ref() const { return registration_; } // of the master that it belongs to
+    context_t get_reg_ref() const { return registration_; } // registration at the handset's master
     void set_reg_ref(context_t registration) { registration_ = registration; }
 
     // Features that the handset has reported. Missing ones keep their values.
     const handset_features& features() const { return features_; }
-    void take_features(const handset_features& told);
+    void update_features(const handset_features& received);
     void set_display_size(uint8_t lines, uint8_t columns);
     displaying_handset display() const;
 
@@ -65,10 +65,10 @@ private:
     context_t registration_ = 0;
     bool anonymous_ = false;
     bool user_assigned_ = false;
-    uint64_t time_stamp_ = 0; // of an anonymous subscription
+    uint64_t time_stamp_ = 0; // time of an anonymous subscription
     text mcid_, number_;
     handset_features features_;
-    uint8_t lines_ = 0; // of its display; 0: unknown
+    uint8_t lines_ = 0; // lines of the handset's display; 0 if unknown
     uint8_t columns_ = 0;
 };
 

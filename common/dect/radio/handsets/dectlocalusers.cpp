@@ -50,24 +50,24 @@ void dectlocalusers::remove_announced(dectlocalendpoint& handset) {
 
 // ---- Messages from masters
 
-void dectlocalusers::take(const users_message& message, context_t registration) {
-    std::visit([&](const auto& each) { take(each, registration); }, message);
+void dectlocalusers::handle(const users_message& message, context_t registration) {
+    std::visit([&](const auto& each) { handle(each, registration); }, message);
 }
 
-void dectlocalusers::take(const users_handsets& told, context_t registration) {
-    handsets_.take(told, registration, settings().ac);
+void dectlocalusers::handle(const users_handsets& received, context_t registration) {
+    handsets_.apply(received, registration, settings().ac);
 }
 
-void dectlocalusers::take(const users_text& told, context_t) {
-    debug::printf("DECTLOCALUSERS: ras message = %s", told.message);
+void dectlocalusers::handle(const users_text& received, context_t) {
+    debug::printf("DECTLOCALUSERS: ras message = %s", received.message);
 }
 
-void dectlocalusers::take(const users_sys_config& told, context_t) {
-    const xml_body_reader document(told.dect, max_dect_message);
+void dectlocalusers::handle(const users_sys_config& received, context_t) {
+    const xml_body_reader document(received.dect, max_dect_message);
     const xml_body_element dect = document.root("dect");
     if (!dect)
         return;
-    settings_.take(system_settings::read_xml(dect));
+    settings_.apply(system_settings::read_xml(dect));
     store_sys_id(settings().sys_id);
     if (const text config = dect.child("config").content(); config && the_vars)
         the_vars->create("DYN-CONFIG", "RADIO", -1, config.view(), vars_type::text);
@@ -78,7 +78,7 @@ void dectlocalusers::take(const users_sys_config& told, context_t) {
 // ---- Requests from the air side
 
 // Byte 24 is a counter of the handset and the radio, and no reason to report a change.
-static void take_counter(octets& agreed, const octets& known) {
+static void copy_counter(octets& agreed, const octets& known) {
     constexpr size_t identity = 20, counter = 23;
     if (agreed.size() == known.size() && agreed.size() > counter &&
         std::equal(agreed.data(), agreed.data() + identity, known.data()))
@@ -87,7 +87,7 @@ static void take_counter(octets& agreed, const octets& known) {
 
 void dectlocalusers::update_subscription(users_subscription agreed, context_t registration) {
     if (dectlocalendpoint* const handset = find_handset(agreed.ipei)) {
-        take_counter(agreed.subscription, handset->subscription);
+        copy_counter(agreed.subscription, handset->subscription);
         if (agreed.subscription == handset->subscription &&
             agreed.cipher_key == handset->cipher_key) {
             const context_t before = handset->get_reg_ref();

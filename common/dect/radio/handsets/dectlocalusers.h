@@ -23,14 +23,15 @@ public:
 
     // ---- For the radio
     void add_monitor(local_users_monitor& monitor) { monitors_.add(monitor); }
-    text admin_password() const { return admin_password_; } // of the device; none: not set
+    // Password of the device; none if not set.
+    text admin_password() const { return admin_password_; }
     const text& oem_list() const { return settings_.oem_list(); }
     void write_settings_form(xml_io& form, xml_io::index element) const {
         settings_.write_form(form, element);
     }
 
     // Handles a message from the master of that registration.
-    void take(const users_message& message, context_t registration);
+    void handle(const users_message& message, context_t registration);
 
     // The air side has agreed on a subscription with a handset, or that registration serves it now.
     // Notifies the masters.
@@ -68,11 +69,11 @@ private:
 
     packet show_endpoints() const;
     packet tunnel_test(arguments words) const;
-    void take(const users_handsets& told, context_t registration);
-    void take(const users_sys_config& told, context_t registration);
-    void take(const users_text& told, context_t registration);
-    void take(const users_subscription&, context_t) {} // these two are for masters
-    void take(const users_request&, context_t) {}
+    void handle(const users_handsets& received, context_t registration);
+    void handle(const users_sys_config& received, context_t registration);
+    void handle(const users_text& received, context_t registration);
+    void handle(const users_subscription&, context_t) {} // these two are for masters
+    void handle(const users_request&, context_t) {}
 
     config_bool trace_{this, "trace"};
     local_settings settings_{*this};

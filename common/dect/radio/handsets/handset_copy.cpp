@@ -59,24 +59,24 @@ void handset_copy::unindex_cki(const dectlocalendpoint& handset) {
 
 // ---- Handset data from the masters
 
-void handset_copy::take(const users_handsets& told, context_t registration,
-                        std::string_view system_ac) {
-    switch (told.command) {
+void handset_copy::apply(const users_handsets& received, context_t registration,
+                         std::string_view system_ac) {
+    switch (received.command) {
     case users_command::response:
-        for (const handset_entry& each : told.handsets)
+        for (const handset_entry& each : received.handsets)
             if (dectlocalendpoint* known = find(each.ipei); known && !known->is_deleted())
                 known->report_again();
         [[fallthrough]];
     case users_command::add:
     case users_command::update:
-        for (const handset_entry& each : told.handsets)
+        for (const handset_entry& each : received.handsets)
             add_or_update(each, registration, system_ac);
         break;
     case users_command::overwrite:
-        take_piece(told, registration, system_ac);
+        apply_part(received, registration, system_ac);
         break;
     case users_command::remove:
-        for (const handset_entry& each : told.handsets)
+        for (const handset_entry& each : received.handsets)
             if (dectlocalendpoint* known = find(each.ipei);
                 known && known->get_reg_ref() == registration)
                 remove(*known, removal::quiet);
@@ -88,25 +88,25 @@ void handset_copy::take(const users_handsets& told, context_t registration,
     }
 }
 
-void handset_copy::add_or_update(const handset_entry& told, context_t registration,
+void handset_copy::add_or_update(const handset_entry& received, context_t registration,
                                  std::string_view system_ac) {
-    if (told.ipei.empty())
+    if (received.ipei.empty())
         return;
-    dectlocalendpoint* const known = find(told.ipei);
+    dectlocalendpoint* const known = find(received.ipei);
     const bool may_change = !known || known->get_reg_ref() == registration ||
                             known->is_anonymous() || known->is_deleted();
     if (known && may_change)
-        return update(*known, told, registration, system_ac);
+        return update(*known, received, registration, system_ac);
     if (known) {
         trace_("DECTLOCALUSERS: line %i, add ep, IPEI %s, reg reference dismatch, "
                "state %i, del ack %i",
-               537, told.ipei, static_cast<int>(known->report_state()), known->holders());
+               537, received.ipei, static_cast<int>(known->report_state()), known->holders());
         return;
     }
-    auto made = std::make_unique<dectlocalendpoint>(++last_reference_, told.ipei);
+    auto made = std::make_unique<dectlocalendpoint>(++last_reference_, received.ipei);
     dectlocalendpoint& handset = *made;
-    handset.take(told, registration, system_ac);
-    handsets_[told.ipei] = std::move(made);
+    handset.update(received, registration, system_ac);
+    handsets_[received.ipei] = std::move(made);
     by_reference_[handset.reference] = &handset;
     index_cki(handset);
     if (trace_)
@@ -115,11 +115,11 @@ void handset_copy::add_or_update(const handset_entry& told, context_t registrati
     report(handset);
 }
 
-void handset_copy::update(dectlocalendpoint& handset, const handset_entry& told,
+void handset_copy::update(dectlocalendpoint& handset, const handset_entry& received,
                           context_t registration, std::string_view system_ac) {
     const bool was_deleted = handset.is_deleted();
     unindex_cki(handset);
-    handset.take(told, registration, system_ac);
+    handset.update(received, registration, system_ac);
     index_cki(handset);
     if (was_deleted)
         debug::printf("DECTLOCALENDPOINT: line %i, unexpected ep state %i, del ack %i.", 993,
@@ -132,12 +132,12 @@ void handset_copy::update(dectlocalendpoint& handset, const handset_entry& told,
     report(handset);
 }
 
-void handset_copy::take_piece(const users_handsets& told, context_t registration,
+void handset_copy::apply_part(const users_handsets& received, context_t registration,
                               std::string_view system_ac) {
     std::string& cursor = cursors_[registration];
-    if (told.first)
+    if (received.first)
         cursor.clear();
-    for (const handset_entry& each : told.handsets) {
+    for (const handset_entry& each : received.handsets) {
         if (each.ipei.empty())
             continue;
         const dectlocalendpoint* known = find(each.ipei);
@@ -147,7 +147,7 @@ void handset_copy::take_piece(const users_handsets& told, context_t registration
             add_or_update(each, registration, system_ac);
         remove_between(each.ipei, std::exchange(cursor, each.ipei), registration);
     }
-    if (!told.last)
+    if (!received.last)
         return;
     remove_between("", cursor, registration);
     cursors_.erase(registration);
@@ -168,7 +168,7 @@ void handset_copy::set_system_ac(std::string_view code) {
     for (const auto& [ipei, handset] : handsets_) {
         if (!handset->is_anonymous() || handset->is_deleted())
             continue;
-        handset->take_system_code(code);
+        handset->set_system_code(code);
         report(*handset);
     }
 }

@@ -17,7 +17,7 @@ namespace tarv_os {
 class local_users_monitor : public observer {
 public:
     virtual void admin_password_changed() {}
-    virtual void system_arguments_changed() {} // the settings
+    virtual void system_arguments_changed() {} // the settings of the system have changed
 
     virtual void handset_added(dectlocalendpoint&) {}
     virtual void handset_changed(dectlocalendpoint&, uint16_t /*handset_change*/) {}
@@ -40,7 +40,7 @@ public:
         : monitors_(monitors), trace_(trace) {}
 
     // Handles a list of handsets from the master of that registration.
-    void take(const users_handsets& told, context_t registration, std::string_view system_ac);
+    void apply(const users_handsets& received, context_t registration, std::string_view system_ac);
     void set_system_ac(std::string_view code); // the code of anonymous handsets
 
     dectlocalendpoint* find(std::string_view ipei) const; // lookups return null if there is none
@@ -55,10 +55,11 @@ public:
     void release(dectlocalendpoint& handset); // by an observer that held it
 
 private:
-    void add_or_update(const handset_entry& told, context_t registration,
+    void add_or_update(const handset_entry& received, context_t registration,
                        std::string_view system_ac);
-    void take_piece(const users_handsets& told, context_t registration, std::string_view system_ac);
-    void update(dectlocalendpoint& handset, const handset_entry& told, context_t registration,
+    void apply_part(const users_handsets& received, context_t registration,
+                    std::string_view system_ac);
+    void update(dectlocalendpoint& handset, const handset_entry& received, context_t registration,
                 std::string_view system_ac);
     void remove_between(const std::string& low, const std::string& high, context_t registration);
     void index_cki(dectlocalendpoint& handset);

@@ -5,12 +5,12 @@ namespace tarv_os {
 void local_settings::apply_options(std::string_view module_name) {
     options_.set_name_unless_given(module_name);
     if (masters_)
-        take(*masters_);
+        apply(*masters_);
     else
         in_force_ = options_.read();
 }
 
-void local_settings::take(const system_settings& from_master) {
+void local_settings::apply(const system_settings& from_master) {
     masters_ = from_master;
     options_.set(from_master);
     in_force_ = from_master;

@@ -13,7 +13,7 @@ public:
     const system_settings& in_force() const { return in_force_; }
     // Call after a command line. A system without a name gets that of the module.
     void apply_options(std::string_view module_name);
-    void take(const system_settings& from_master);
+    void apply(const system_settings& from_master);
 
     // "NAME,NAME,NAME,NAME" from the master's settings, for the air side. Null until the master has
     // sent them.

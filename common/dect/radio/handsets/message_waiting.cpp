@@ -30,16 +30,16 @@ std::optional<waiting_messages> waiting_messages::read(const text& features) {
     return std::nullopt;
 }
 
-void message_waiting::tell(const dectlocalendpoint& handset) {
+void message_waiting::notify(const dectlocalendpoint& handset) {
     if (const auto state = waiting_messages::read(handset.fc))
-        parts_.air.tell(sig_event_dect_mwi{.ref = handset.reference,
-                                           .seq = state->sequence,
-                                           .ack = state->shown,
-                                           .num = state->count,
-                                           .number = state->number});
+        parts_.air.send_to_air(sig_event_dect_mwi{.ref = handset.reference,
+                                                  .seq = state->sequence,
+                                                  .ack = state->shown,
+                                                  .num = state->count,
+                                                  .number = state->number});
 }
 
-void message_waiting::tell_soon(const dectlocalendpoint& handset) {
+void message_waiting::notify_soon(const dectlocalendpoint& handset) {
     pending_timer& added = *pending_.emplace_back(std::make_unique<pending_timer>());
     added.ipei = handset.ipei;
     added.timer = std::make_unique<callback_timer>(
@@ -48,7 +48,7 @@ void message_waiting::tell_soon(const dectlocalendpoint& handset) {
 
 void message_waiting::expired(const pending_timer& pending) {
     if (const dectlocalendpoint* const handset = parts_.users.find_handset(pending.ipei))
-        tell(*handset);
+        notify(*handset);
     pending_.remove_if([&](const auto& each) { return each.get() == &pending; });
 }
 

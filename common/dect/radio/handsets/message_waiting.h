@@ -31,9 +31,9 @@ public:
     explicit message_waiting(radio_parts& parts) : parts_(parts) {}
 
     // Notifies the air side if the features contain a state.
-    void tell(const dectlocalendpoint& handset);
+    void notify(const dectlocalendpoint& handset);
     // The same after a delay, so that the handset has settled.
-    void tell_soon(const dectlocalendpoint& handset);
+    void notify_soon(const dectlocalendpoint& handset);
 
 private:
     struct pending_timer {

@@ -40,14 +40,14 @@ public:
     virtual bool has_media() const = 0;    // master legs can exchange media with the handset
 
     // Towards the handset. An event that doesn't fit the state is dropped.
-    virtual void take_setup(sig_event_setup setup) = 0; // the handset's setup
+    virtual void handle_setup(sig_event_setup setup) = 0; // the handset's setup
     virtual void to_air(event e, std::vector<event> facilities = {}) = 0;
     virtual void show(std::string_view display) = 0; // does nothing for an empty text
     virtual void play(uint8_t signal) = 0;
     virtual void inband_digits(sig_event_info digits) = 0;
     virtual void send_facility(event facility) = 0;
 
-    virtual void to_media(event e) = 0; // from a master leg's channel
+    virtual void to_media(event e) = 0; // handles an event from a master leg's channel
     virtual void pause_media() = 0;
     virtual void unpause_media() = 0;
     virtual packet channels() const = 0; // what the handset can receive; null before media are up

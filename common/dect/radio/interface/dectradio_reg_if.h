@@ -22,7 +22,7 @@ struct directory_settings {
 struct master_settings {
     directory_settings directory;
     number_settings numbers;
-    bool mirror = false; // it mirrors another master, which serves for it
+    bool mirror = false; // the master is one of two mirrors
     text conf_unit_number;
     text region_code;
     text record; // address for recorded calls

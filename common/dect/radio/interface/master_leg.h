@@ -26,12 +26,12 @@ enum class master_leg_state : uint8_t {
 // The steps of a leg in a transfer. Their numbers appear in traces.
 enum class transfer_step : uint8_t {
     none = 0,
-    target_waits = 1, // until its call proceeds and can be identified
+    target_waits = 1, // the target's call must proceed before it can be identified
     target_asked = 2,
     waits_for_target = 3,
     initiated = 5,
     deflected = 6,
-    asked_to_transfer = 7, // by the master; the radio call makes the transfer
+    asked_to_transfer = 7, // the master has asked for a transfer, which the radio call makes
     asked_to_reroute = 8,
     completing = 9, // the new call of such a transfer
     completing_proceeds = 10,
@@ -43,7 +43,8 @@ class radio_master_leg;
 // The role of a leg in a transfer.
 class master_leg_transfer {
 public:
-    virtual const std::string& identity() const = 0; // given to the master; empty if none
+    // Sent to the master; empty if the leg has none.
+    virtual const std::string& identity() const = 0;
 
     // Transfer to a number, or to the party of another leg. False if the leg is in a transfer
     // already.
@@ -62,8 +63,8 @@ protected:
 // The media between a leg's party and the handset.
 class master_leg_media {
 public:
-    virtual bool takes_dtmf() const = 0; // as events; otherwise send a keypad
-    virtual bool is_held() const = 0;    // by the party
+    virtual bool takes_dtmf() const = 0; // true if digits are sent as DTMF events, else as keypad
+    virtual bool is_held() const = 0;    // true if the remote party holds the call
     virtual packet channels() const = 0; // the last description from the master, or none
 
     virtual void send_channel_event(event e) = 0; // to the leg's channel
@@ -85,7 +86,7 @@ public:
     virtual master_leg_state state() const = 0;
     virtual transfer_step step() const = 0;
     virtual call_direction direction() const = 0;
-    virtual bool was_connected() const = 0; // by the master
+    virtual bool was_connected() const = 0; // the master has connected the call
     virtual const endpoint_addr& remote() const = 0;
     bool established() const {
         return state() == master_leg_state::connected || state() == master_leg_state::hold;
@@ -98,12 +99,12 @@ public:
     virtual void send_master_facility(event facility) = 0;
 
     // Handles the master's setup for this leg. With keep::yes the setup waits for replay_kept();
-    // until then the master only learns that the call was accepted.
+    // until then the master only receives a confirmation that the call was accepted.
     enum class keep : uint8_t { no, yes };
     virtual void deliver(sig_event_setup setup, keep for_later) = 0;
     virtual void replay_kept() = 0;
 
-    virtual void remote_hold() = 0; // by the master
+    virtual void remote_hold() = 0; // the master holds the call
     enum class when : uint8_t { now, media_are_back };
     virtual void remote_retrieve(when retrieved) = 0;
     virtual void call_waiting() = 0; // notifies the caller

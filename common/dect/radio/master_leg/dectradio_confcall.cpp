@@ -23,7 +23,7 @@ void dectradio_confcall::pass_to_owner(event e, std::vector<event>) {
              &dectradio_confcall::on_disc, &dectradio_confcall::on_rel>(*this, e);
 }
 
-// The media are the remote party's.
+// The channel of the party's own leg negotiates the media.
 void dectradio_confcall::on_channel_event(event e) {
     if (e.is<channel_event_media_initialized>())
         send_to_channel(channel_event_media_reject{});

@@ -64,7 +64,7 @@ void dectradio_mastercall::enter(master_leg_state state) {
 
 void dectradio_mastercall::deliver(sig_event_setup setup, keep for_later) {
     keeps_setup_ = for_later == keep::yes;
-    take_setup(std::move(setup));
+    handle_setup(std::move(setup));
 }
 
 void dectradio_mastercall::replay_kept() {
@@ -79,13 +79,13 @@ void dectradio_mastercall::on_master_signal(event e, std::vector<event> faciliti
     using self = dectradio_mastercall;
     if (auto* fault = e.as<log_event_error>())
         return owner_.fault(std::move(*fault));
-    media_.take_description(e);
+    media_.keep_description(e);
     dispatch<&self::on_setup, &self::on_setup_ack, &self::on_call_proc, &self::on_alert,
              &self::on_conn, &self::on_disc, &self::on_rel>(*this, e);
     for (event& facility : facilities) { // the radio call also gets them
-        remote_.take_facility(facility);
-        transfer_.take_facility(facility);
-        media_.take_facility(facility);
+        remote_.on_facility(facility);
+        transfer_.on_facility(facility);
+        media_.on_facility(facility);
     }
     pass_to_owner(std::move(e), std::move(facilities));
 }
@@ -94,7 +94,7 @@ void dectradio_mastercall::pass_to_owner(event e, std::vector<event> facilities)
     if (keeps_setup_ && e.is<sig_event_setup>()) {
         kept_ = {std::move(e), std::move(facilities)};
     } else if (e.is<sig_event_channels>() && conference_.is_on()) {
-        conference_.take_media(std::move(e));
+        conference_.relay_media(std::move(e));
     } else if (const auto* rel = e.as<sig_event_rel>(); rel && conference_.unit_leg()) {
         conference_.release_when_ended(rel->cause);
     } else {
@@ -160,7 +160,7 @@ void dectradio_mastercall::send_to_master(event e, std::vector<event> facilities
         return;
     const bool master_has_cleared = state_ == master_leg_state::disc_in;
     if (master_has_cleared && e.is<sig_event_call_proc, sig_event_alert, sig_event_conn>())
-        return; // the handset didn't know yet
+        return; // sent before the handset was notified of the clearing
     if (e.is<sig_event_call_proc>())
         return enter(master_leg_state::proceeding_here);
     if (e.is<sig_event_setup_ack>())

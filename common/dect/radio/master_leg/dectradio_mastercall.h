@@ -52,7 +52,7 @@ protected:
     struct role {
         const char* serial = "DECTRADIO-MASTERCALL";
         const char* log = "RADIOCALL-MASTER";
-        bool looks_up_names = true; // of the remote party
+        bool looks_up_names = true; // looks up the name of the remote party
     };
     dectradio_mastercall(radio_context& radio, master_leg_owner& owner,
                          dectradio_reg_if& registration, call_direction direction, unsigned number,
@@ -60,7 +60,7 @@ protected:
 
     void on_channel_event(event e) override { media_.from_channel(std::move(e)); }
     void on_channel_closed() override {}
-    void ended() override; // the radio call removes it
+    void ended() override; // the radio call then removes this leg
 
     virtual void pass_to_owner(event e, std::vector<event> facilities);
     static void describe(const void* object, packet& into); // for memory dumps

@@ -14,8 +14,8 @@ dectradio_reg_call::dectradio_reg_call(radio_context& radio, config given)
                                                  .with_lines = radio.options.log},
       call_(*this, radio, given.registration, std::move(given.entity), given.to_all) {}
 
-void dectradio_reg_call::take_setup(sig_event_setup setup) {
-    call_.take_setup(std::move(setup), *registration_);
+void dectradio_reg_call::handle_setup(sig_event_setup setup) {
+    call_.handle_setup(std::move(setup), *registration_);
 }
 
 void dectradio_reg_call::forward_to_master(event e, std::vector<event> facilities) {

@@ -21,11 +21,11 @@ namespace tarv_os {
 class dectradio_reg_call : public serial {
 public:
     // Accepts the master's setup for this leg, which then gets it like any other event.
-    void take_setup(sig_event_setup setup);
+    void handle_setup(sig_event_setup setup);
 
 protected:
     struct config {
-        const char* name = ""; // of the serial
+        const char* name = ""; // name of the serial
         const char* log_name = "RADIOCALL";
         dectradio_reg_if& registration;
         std::unique_ptr<facility_entity> entity; // has decoded the setup; null: create one
@@ -49,8 +49,8 @@ protected:
     void send_to_channel(event e);
     bool has_channel() const;
 
-    // Called when the call has ended, here and at the radios below. A leg that was busy then calls
-    // it again later.
+    // Called when the call has ended, here and at the radios below. A leg that is busy at that time
+    // must call it again later.
     void end_check() {
         if (call_.has_ended() && !busy())
             ended();

@@ -24,14 +24,14 @@ forked_call::forked_call(dectradio_reg_call& leg, const radio_context& radio,
 
 // ---- From the master
 
-void forked_call::take_setup(sig_event_setup setup, dectradio_reg_if& registration) {
+void forked_call::handle_setup(sig_event_setup setup, dectradio_reg_if& registration) {
     if (call* listener = registration.listen_call())
         send(*listener, sig_event_accept{.taker = handle_.get_call()});
     setup.facilities =
         entity_ ? event_to_packet(entity_->decode_list(setup.facilities)) : packet_list();
     for (const auto& child : children_)
         child->to_child(setup);
-    tell_leg(std::move(setup));
+    report_to_leg(std::move(setup));
 }
 
 void forked_call::serial_event(serial* sender, event& e) {
@@ -59,11 +59,11 @@ void forked_call::from_master(event e) {
     if (!e.is<log_event_error>())
         for (const auto& child : children_)
             child->to_child(e.clone());
-    tell_leg(std::move(e));
+    report_to_leg(std::move(e));
     leg_.end_check();
 }
 
-void forked_call::tell_leg(event e) {
+void forked_call::report_to_leg(event e) {
     const bool released = e.is<sig_event_rel>();
     if (leg_state_ == leg_state::over || (leg_state_ != leg_state::open && !released))
         return;
@@ -157,7 +157,7 @@ void forked_call::select(const dectradio_bc_reg_call* side) {
         if (child.get() != side)
             child->to_child(elsewhere);
     if (side)
-        tell_leg(elsewhere);
+        report_to_leg(elsewhere);
 }
 
 void forked_call::to_master(event e) {

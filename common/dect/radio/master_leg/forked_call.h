@@ -17,7 +17,7 @@ public:
     forked_call(dectradio_reg_call& leg, const radio_context& radio, dectradio_reg_if& registration,
                 std::unique_ptr<facility_entity> entity, bool to_all);
 
-    void take_setup(sig_event_setup setup, dectradio_reg_if& registration);
+    void handle_setup(sig_event_setup setup, dectradio_reg_if& registration);
     void from_leg(event e, std::vector<event> facilities);
     void from_child(dectradio_bc_reg_call& child, event e);
 
@@ -36,7 +36,7 @@ private:
     void from_master(event e);
     void from_channel(event e);
     void answer_media_info(event info);
-    void tell_leg(event e);
+    void report_to_leg(event e);
 
     bool passes(const dectradio_bc_reg_call* side, const event& e);
     bool clearing_passes(const cause_ie& cause) const;

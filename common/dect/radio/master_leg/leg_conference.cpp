@@ -53,7 +53,7 @@ void leg_conference::release_when_ended(const cause_ie& cause) {
     release_cause_ = cause;
 }
 
-void leg_conference::tell_unit(event facility) {
+void leg_conference::send_to_unit(event facility) {
     if (on_ && unit_)
         unit_->send_master_facility(std::move(facility));
 }
@@ -65,7 +65,7 @@ static packet as_remote(packet channels) {
 }
 
 // Restarts the party's channel with the unit's media description.
-void leg_conference::take_media(event e) {
+void leg_conference::relay_media(event e) {
     if (auto* media = e.as<sig_event_channels>(); media && unit_) {
         media->media.channels = as_remote(std::move(media->media.channels));
         unit_->send_to_master(std::move(e));

@@ -21,7 +21,8 @@ public:
     ~leg_conference();
 
     bool is_on() const { return on_; }
-    const dectradio_confcall* unit_leg() const { return unit_.get(); } // until that has ended
+    // Null when the leg to the unit has ended.
+    const dectradio_confcall* unit_leg() const { return unit_.get(); }
 
     void open(const party_number& unit);
     void close();
@@ -29,8 +30,8 @@ public:
     void unit_leg_ended();
     void release_when_ended(const cause_ie& cause); // cause of SIG_REL to the radio call
 
-    void tell_unit(event facility); // does nothing outside a conference
-    void take_media(event e);       // from the party's call or its channel, during the conference
+    void send_to_unit(event facility); // does nothing outside a conference
+    void relay_media(event e); // from the party's call or its channel, during the conference
 
 private:
     dectradio_mastercall& leg_;

@@ -28,7 +28,7 @@ dectradio_mastercall* leg_transfer::stop() {
     return leave();
 }
 
-void leg_transfer::take_facility(event& facility) {
+void leg_transfer::on_facility(event& facility) {
     using self = leg_transfer;
     dispatch<&self::on_identify, &self::on_identified, &self::on_initiated, &self::on_diverted>(
         *this, facility);

@@ -30,7 +30,7 @@ public:
     enum class progress : uint8_t { proceeds, alerts, connects };
     void call_progresses(progress to);
     void call_ends();
-    void take_facility(event& facility);
+    void on_facility(event& facility);
 
 private:
     void on_identify(fty_event_ct_identify&);

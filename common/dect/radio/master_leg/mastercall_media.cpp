@@ -15,7 +15,7 @@ void mastercall_media::init(coder_config config) {
 
 // ---- From the party
 
-void mastercall_media::take_description(event& signal) {
+void mastercall_media::keep_description(event& signal) {
     if (!signal.is<sig_event_channels, sig_event_progress, sig_event_call_proc, sig_event_alert,
                    sig_event_conn>())
         return;
@@ -25,7 +25,7 @@ void mastercall_media::take_description(event& signal) {
     }
 }
 
-void mastercall_media::take_facility(const event& facility) {
+void mastercall_media::on_facility(const event& facility) {
     if (facility.is<fty_event_remote_hold>())
         leg_.send_master_facility(fty_event_remote_hold_result{});
     else if (facility.is<fty_event_remote_retrieve>())
@@ -46,8 +46,8 @@ void mastercall_media::set_remote(leg_hold::remote how) {
         hold_.set_remote(how);
         leg_.send_to_channel(hold_.media());
     }
-    conference_.tell_unit(holds ? event(fty_event_hold_notify{})
-                                : event(fty_event_retrieve_notify{}));
+    conference_.send_to_unit(holds ? event(fty_event_hold_notify{})
+                                   : event(fty_event_retrieve_notify{}));
 }
 
 void mastercall_media::from_channel(event e) {
@@ -58,7 +58,7 @@ void mastercall_media::from_channel(event e) {
     if (const auto* init = e.as<channel_event_init>())
         takes_dtmf_ = !init->config.no_rtp_dtmf;
     if (conference_.is_on())
-        conference_.take_media(std::move(e));
+        conference_.relay_media(std::move(e));
     else
         owner_.media_from_master(leg_, std::move(e));
 }

@@ -25,8 +25,8 @@ public:
     void local_retrieve() override;
 
     void init(coder_config config);
-    void take_description(event& signal); // media description from the master
-    void take_facility(const event& facility);
+    void keep_description(event& signal); // media description from the master
+    void on_facility(const event& facility);
     void from_channel(event e);
 
 private:
@@ -34,7 +34,7 @@ private:
 
     dectradio_mastercall& leg_;
     master_leg_owner& owner_;
-    leg_conference& conference_; // handles the party's media while it is on
+    leg_conference& conference_; // handles the party's media during a conference
     const radio_context& radio_;
     leg_hold hold_;
     packet channels_;

@@ -59,7 +59,7 @@ void quickdb_ldap::on_bind_complete(ldap_event_bind_complete&) {
 
 void quickdb_ldap::on_search_result(ldap_event_search_result& e) {
     if (owner_)
-        owner_->tell_(e);
+        owner_->on_result_(e);
 }
 
 void quickdb_ldap::on_disconnected(ldap_event_disconnected& e) {
@@ -69,13 +69,13 @@ void quickdb_ldap::on_disconnected(ldap_event_disconnected& e) {
     if (!owner_)
         return send(close_receiver(), serial_event_close{.closing = this});
     if (!std::exchange(bound_, false) && e.reason)
-        owner_->tell_({.result = e.reason});
+        owner_->on_result_({.result = e.reason});
 }
 
 // ---- Searches
 
-quickdb::quickdb(const serial& owner, bool trace, answer tell)
-    : owner_(owner), trace_(trace), tell_(std::move(tell)) {}
+quickdb::quickdb(const serial& owner, bool trace, answer on_result)
+    : owner_(owner), trace_(trace), on_result_(std::move(on_result)) {}
 
 quickdb::~quickdb() {
     for (auto& connection : connections_)

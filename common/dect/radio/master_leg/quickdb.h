@@ -45,7 +45,7 @@ public:
     // Receives a search's result or failure. Context 0: a connection was lost before its bind.
     using answer = std::function<void(const ldap_event_search_result&)>;
 
-    quickdb(const serial& owner, bool trace, answer tell);
+    quickdb(const serial& owner, bool trace, answer on_result);
     quickdb(const quickdb&) = delete;
     ~quickdb(); // no more answers after this
 
@@ -62,7 +62,7 @@ private:
     friend class quickdb_ldap;
     const serial& owner_;
     const bool trace_;
-    const answer tell_;
+    const answer on_result_;
     std::vector<std::unique_ptr<quickdb_ldap>> connections_;
 };
 

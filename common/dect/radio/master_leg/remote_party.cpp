@@ -6,8 +6,8 @@
 namespace tarv_os {
 
 remote_party::remote_party(const serial& owner, bool trace, const master_settings* settings,
-                           std::function<void(const std::string& name)> tell)
-    : settings_(settings), tell_(std::move(tell)),
+                           std::function<void(const std::string& name)> on_name)
+    : settings_(settings), on_name_(std::move(on_name)),
       database_(owner, trace, [this](const auto& result) { found(result); }) {}
 
 void remote_party::set(const party_number& number, const ucs2_text& alias) {
@@ -19,7 +19,7 @@ void remote_party::set(const party_number& number, const ucs2_text& alias) {
 
 // ---- Party data from the master
 
-void remote_party::take_facility(event& facility) {
+void remote_party::on_facility(event& facility) {
     dispatch<&remote_party::on_transferred, &remote_party::on_picked_up, &remote_party::on_name>(
         *this, facility);
 }
@@ -107,7 +107,7 @@ void remote_party::found(const ldap_event_search_result& result) {
         return;
     name = str::copy_utf8(name, max_name);
     address_.dn = name;
-    tell_(name);
+    on_name_(name);
 }
 
 } // namespace tarv_os

@@ -12,15 +12,15 @@ struct master_settings;
 
 class remote_party {
 public:
-    // `tell` is called for each name found, unless the search has been given up. Without settings
-    // no names are looked up.
+    // Calls `on_name` for each name found, unless the search has been given up. Without settings no
+    // names are looked up.
     remote_party(const serial& owner, bool trace, const master_settings* settings,
-                 std::function<void(const std::string& name)> tell);
+                 std::function<void(const std::string& name)> on_name);
 
     const endpoint_addr& address() const { return address_; }
     void set(const party_number& number, const ucs2_text& alias); // ignores empty arguments
     void add_digits(std::string_view digits) { address_.number.append(digits); }
-    void take_facility(event& facility); // may contain the party's name, or a new party
+    void on_facility(event& facility); // may contain the party's name, or a new party
 
     void query_directory();
     void query_unknown_name(); // does nothing if the name is known
@@ -34,7 +34,7 @@ private:
 
     endpoint_addr address_;
     const master_settings* const settings_;
-    const std::function<void(const std::string& name)> tell_;
+    const std::function<void(const std::string& name)> on_name_;
     context_t last_search_ = 0;
     quickdb database_;
 };

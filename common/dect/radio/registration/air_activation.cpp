@@ -25,7 +25,7 @@ void air_activation::master_up(const packet& alias) {
     }
     const bool zero_argument = parts_.radio.zero_argument;
     if (!zero_argument)
-        parts_.air.tell(sig_event_dect_master_up{master_});
+        parts_.air.send_to_air(sig_event_dect_master_up{master_});
     down_reported_ = false;
     parts_.reports.send_status();
     if (dectradio_reg* const primary = parts_.masters.primary()) {
@@ -42,7 +42,7 @@ void air_activation::master_down() {
     const bool serves = !parts_.radio.zero_argument && primary && primary->link().registered();
     if (serves || std::exchange(down_reported_, true))
         return;
-    parts_.air.tell(sig_event_dect_master_down{});
+    parts_.air.send_to_air(sig_event_dect_master_down{});
     announced_ = false;
     if (parts_.radio.zero_argument)
         parts_.air.configure();
@@ -53,7 +53,7 @@ void air_activation::check_up() {
         return check_complete();
     deactivation_timer_.stop();
     if (!std::exchange(active_, true))
-        parts_.air.tell(sig_event_dect_activate_radio{});
+        parts_.air.send_to_air(sig_event_dect_activate_radio{});
 }
 
 void air_activation::check_complete() {
@@ -61,7 +61,7 @@ void air_activation::check_complete() {
         return;
     const dectradio_reg* const primary = parts_.masters.primary();
     if (primary && primary->link().registered() && !std::exchange(announced_, true))
-        parts_.air.tell(sig_event_dect_master_up{master_});
+        parts_.air.send_to_air(sig_event_dect_master_up{master_});
     if (std::exchange(reconfigures_, false))
         parts_.air.configure();
 }
@@ -73,7 +73,7 @@ void air_activation::check_down() {
 }
 
 void air_activation::deactivate() {
-    parts_.air.tell(sig_event_dect_deactivate_radio{});
+    parts_.air.send_to_air(sig_event_dect_deactivate_radio{});
     active_ = false;
 }
 

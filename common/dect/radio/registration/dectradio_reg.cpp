@@ -52,7 +52,7 @@ dectradio_reg::dectradio_reg(radio_parts& parts, const config& given)
                 }});
     }
     link_.tune({.allow_tls = !parts.radio.options.no_tls, .enciphered_data = true});
-    link_.tell(ras_event_start{});
+    link_.send_event(ras_event_start{});
     listener_ =
         link_.stack()->create_call(*this, 0, dect_call_options, "DECTRADIO-LISTEN-MASTER", trace);
     if (listener_)
@@ -80,9 +80,9 @@ std::string dectradio_reg::broadcast_xml() const {
     return broadcast_ ? broadcast_->xml() : "<bc-regs/>\r\n";
 }
 
-void dectradio_reg::take(const radio_info& told) {
+void dectradio_reg::apply(const radio_info& received) {
     const uint8_t before = profile_.dev_mm_support();
-    profile_.take(told);
+    profile_.apply(received);
     if (profile_.dev_mm_support() != before)
         announcer_.start();
 }
@@ -187,8 +187,8 @@ void dectradio_reg::end_unused() {
 
 void dectradio_reg::on_listen_cancelled(sig_event_listen_cancel_complete&) {
     ending_ = true;
-    link_.tell(serial_event_close{.closing = listener_.take()});
-    link_.tell(ras_event_unregister{});
+    link_.send_event(serial_event_close{.closing = listener_.take()});
+    link_.send_event(ras_event_unregister{});
 }
 
 void dectradio_reg::on_unregistered(ras_event_unregister_confirm&) {

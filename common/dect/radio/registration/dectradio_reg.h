@@ -45,9 +45,10 @@ public:
     bool is_at(const ip_addr& addr, const ip_addr& alternate) const; // has one of these addresses
     const ip_addr& configured_address() const { return at_.addr; }
     uint16_t port() const { return port_; }
-    bool usable() const { return link_.up() || settings().mirror; } // a standby isn't
+    // False at a standby that hasn't taken over.
+    bool usable() const { return link_.up() || settings().mirror; }
     const master_profile& profile() const { return profile_; }
-    void take(const radio_info& told); // settings from the master
+    void apply(const radio_info& received); // settings from the master
     void all_users_told() { users_complete_ = true; }
     bool users_complete() const { return users_complete_; }
 
@@ -59,7 +60,7 @@ public:
     // ---- Open requests for handsets
     void inc_request();
     void dec_request();
-    void end_unused(); // if it was learned and has neither uses nor requests
+    void end_unused(); // ends a learned registration without uses and requests
 
 private:
     void serial_event(serial* sender, event& e) override;
@@ -84,14 +85,14 @@ private:
     handset_announcer announcer_{*this, parts_, number_}; // its timer precedes the signaling
     master_link link_;
     master_profile profile_;
-    bool users_complete_ = false;                        // since it came up
+    bool users_complete_ = false;                        // the master has sent all handsets
     std::unique_ptr<dectradio_master_bc_reg> broadcast_; // null if learned() or without a stack
     serial_ptr<call> listener_;
     bool ending_ = false;
 
     uint32_t usages_ = 0;
     uint32_t requests_ = 0;
-    uint32_t losses_ = 0; // since it came up
+    uint32_t losses_ = 0; // failed attempts since the registration was last up
 };
 
 } // namespace tarv_os

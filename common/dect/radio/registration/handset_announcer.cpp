@@ -20,7 +20,7 @@ void handset_announcer::announce_next() {
     if (!next)
         return stop();
     last_ = next->ipei;
-    parts_.air.tell(sig_event_dect_aux_master_up{next->reference});
+    parts_.air.send_to_air(sig_event_dect_aux_master_up{next->reference});
     pause_.start(pause);
 }
 

@@ -22,7 +22,7 @@ static signaling_config place_at(serial& user, const ip_addr& master) {
 dectradio_uninit_reg::dectradio_uninit_reg(radio_parts& parts, const ip_addr& master)
     : serial(parts.radio.self, "DECTRADIO-UNINIT-REG", 0), master(master), parts_(parts),
       link_(*this, parts.radio.provider, place_at(*this, master)) {
-    link_.tell(ras_event_start{});
+    link_.send_event(ras_event_start{});
 }
 
 void dectradio_uninit_reg::serial_event(serial*, event& e) {
@@ -53,7 +53,7 @@ void master_discovery::start() {
         {.addr = ip_addr::v4(0, 0, 0, 0), .gk_id = unconfigured_radios}, radio_alias(parts_.radio));
     config.voip_type = voip_type::discovery;
     search_ = std::make_unique<master_link>(parts_.radio.self, parts_.radio.provider, config);
-    search_->tell(ras_event_start{});
+    search_->send_event(ras_event_start{});
 }
 
 void master_discovery::found(const ras_event_discovery_confirm& e) {

@@ -9,7 +9,7 @@ master_link::master_link(serial& user, voip_provider* provider, const signaling_
 }
 
 master_link::~master_link() {
-    tell(ras_event_unregister{});
+    send_event(ras_event_unregister{});
     close();
 }
 
@@ -17,7 +17,7 @@ shared_signaling master_link::shared() const {
     return signaling_ ? shared_signaling(*signaling_) : shared_signaling();
 }
 
-void master_link::tell(event e) {
+void master_link::send_event(event e) {
     if (signaling_)
         user_.send(*signaling_, std::move(e));
 }
@@ -28,7 +28,7 @@ void master_link::tune(const signaling_tuning& how) const {
 }
 
 void master_link::transmit(packet message) {
-    tell(ras_event_tarvelonics_data{.data = std::move(message)});
+    send_event(ras_event_tarvelonics_data{.data = std::move(message)});
 }
 
 void master_link::send(packet message) {

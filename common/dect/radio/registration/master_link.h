@@ -23,17 +23,17 @@ public:
 
     bool registered() const { return state_ != state::down; } // also at a standby master
     bool up() const { return state_ == state::up; }
-    const ip_addr& address() const { return address_; } // where it is registered
-    uint16_t reason() const { return reason_; }         // of the last loss; 0 when registered
+    const ip_addr& address() const { return address_; } // address of the gatekeeper
+    uint16_t reason() const { return reason_; } // reason of the last loss; 0 when registered
 
-    void came_up(const ras_event_registration_up& e); // sends what has waited
-    void went_down(uint16_t reason);                  // drops what has waited
+    void came_up(const ras_event_registration_up& e); // sends the waiting messages
+    void went_down(uint16_t reason);                  // drops the waiting messages
     void send(packet message);                        // now, or after came_up()
     void send(dect_message message) { send(write_dect_message(std::move(message))); }
 
-    void tell(event e); // RAS_START and the like
+    void send_event(event e); // RAS_START and the like
     void tune(const signaling_tuning& how) const;
-    void close(); // after RAS_UNREGISTER_CONFIRM
+    void close(); // call after RAS_UNREGISTER_CONFIRM
 
 private:
     void transmit(packet message);

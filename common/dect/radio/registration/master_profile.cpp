@@ -20,7 +20,7 @@ static std::string names_alone(std::string_view attributes) {
     return names;
 }
 
-static void take_search(master_settings& settings, const dect_directory_search& search) {
+static void apply_search(master_settings& settings, const dect_directory_search& search) {
     const auto str = [](const text& value) { return std::string(value.view()); };
     settings.directory = {.server = str(search.server),
                           .user = str(search.user),
@@ -38,18 +38,18 @@ static void take_search(master_settings& settings, const dect_directory_search& 
     numbers.set("pbx", search.subscriber);
 }
 
-void master_profile::take(const radio_info& told) {
+void master_profile::apply(const radio_info& received) {
     constexpr size_t longest_id = 31;
-    if (told.id)
-        id_ = str::copy_utf8(told.id, longest_id);
-    dev_mm_support_ = static_cast<uint8_t>(told.dev_mm_support);
-    settings_.mirror = told.mirror;
-    settings_.conf_unit_number = told.conference_unit;
-    settings_.region_code = told.region_code;
-    settings_.record = told.recording;
+    if (received.id)
+        id_ = str::copy_utf8(received.id, longest_id);
+    dev_mm_support_ = static_cast<uint8_t>(received.dev_mm_support);
+    settings_.mirror = received.mirror;
+    settings_.conf_unit_number = received.conference_unit;
+    settings_.region_code = received.region_code;
+    settings_.record = received.recording;
     settings_.directory = {}; // a master that names none has switched the search off
-    if (told.search)
-        take_search(settings_, *told.search);
+    if (received.search)
+        apply_search(settings_, *received.search);
 }
 
 } // namespace tarv_os

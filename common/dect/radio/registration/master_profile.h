@@ -15,7 +15,7 @@ public:
     const master_settings& settings() const { return settings_; } // for the calls there
     uint8_t dev_mm_support() const { return dev_mm_support_; }    // for its handsets
 
-    void take(const radio_info& told);
+    void apply(const radio_info& received);
 
 private:
     std::string id_ = unknown_id;

@@ -56,11 +56,11 @@ user_form::user_form(const users_context& database, arguments words) : database_
     constexpr auto form = str::args_form::url_decoded_blanks_collapsed;
     for (size_t at = 1; const auto group = str::args_next(words, at, field_names, form);)
         if (group->keyword >= 0)
-            take(static_cast<field>(group->keyword), group->value);
+            read_field(static_cast<field>(group->keyword), group->value);
     finish_handset();
 }
 
-void user_form::take(field which, const std::optional<std::string>& value) {
+void user_form::read_field(field which, const std::optional<std::string>& value) {
     switch (which) {
     case field::save:
         action = value.value_or("");
@@ -88,7 +88,7 @@ void user_form::take(field which, const std::optional<std::string>& value) {
     case field::gw_master_id:
     case field::gw_user_assigned:
     case field::gw_end:
-        return take_handset_field(which, value);
+        return read_handset_field(which, value);
     case field::cn:
     case field::dn:
     case field::guid:
@@ -97,13 +97,13 @@ void user_form::take(field which, const std::optional<std::string>& value) {
     case field::auth:
     case field::admin:
     case field::critical:
-        return take_user_field(which, value);
+        return read_user_field(which, value);
     }
 }
 
 // ---- The user
 
-void user_form::take_user_field(field which, const std::optional<std::string>& value) {
+void user_form::read_user_field(field which, const std::optional<std::string>& value) {
     static constexpr std::optional<std::string> submitted_user::*members[] = {
         &submitted_user::cn,    &submitted_user::dn,      &submitted_user::guid,
         &submitted_user::h323,  &submitted_user::e164,    &submitted_user::auth,
@@ -123,18 +123,18 @@ void user_form::take_user_field(field which, const std::optional<std::string>& v
 
 // ---- The handset
 
-void user_form::take_handset_field(field which, const std::optional<std::string>& value) {
+void user_form::read_handset_field(field which, const std::optional<std::string>& value) {
     const std::string given = value.value_or("");
     if (which == field::gw_ipei)
-        return take_ipei(given);
+        return read_ipei(given);
     if (has_handset_)
-        return; // a user has only one
+        return; // a user has only one handset
     if (which == field::gw_end)
         end_handset();
     else if (which == field::gw_ac)
-        take_code(given);
+        read_code(given);
     else if (which == field::gw_cki)
-        take_cki(given);
+        read_cki(given);
     else if (which == field::gw_dsp)
         handset_.dsp = text::unless_empty(given);
     else if (which == field::gw_subs)
@@ -149,7 +149,7 @@ void user_form::take_handset_field(field which, const std::optional<std::string>
         handset_.user_assigned = given == "true";
 }
 
-void user_form::take_ipei(const std::string& value) {
+void user_form::read_ipei(const std::string& value) {
     if (value.empty())
         return; // no handset has logged in yet
     std::string ipei = value;
@@ -168,14 +168,14 @@ void user_form::take_ipei(const std::string& value) {
         handset_.ipei = ipei;
 }
 
-void user_form::take_code(const std::string& value) {
+void user_form::read_code(const std::string& value) {
     constexpr unsigned longest = 8;
     if (const dect_check checked = dect_ac_check(value); !checked)
         fail(checked.count > longest ? "AC too long" : "Invalid character in AC");
     handset_.ac = text::unless_empty(value);
 }
 
-void user_form::take_cki(const std::string& value) {
+void user_form::read_cki(const std::string& value) {
     constexpr unsigned length = 4;
     handset_.cki = text::unless_empty(value);
     if (value.empty())

@@ -16,7 +16,7 @@ public:
     submitted_user user;
 
     const char* error() const { return error_; } // the first error in the fields, or null
-    // Also checks the form against the user that it changes, which is null for a new one.
+    // Also checks the form against the user that it changes; null for a new user.
     const char* error_for(const dectuser* submitted) const;
     // The reply's element "user" shows the submitted values.
     xml_body_node write_xml(xml_body_node page) const;
@@ -25,12 +25,12 @@ public:
 private:
     enum class field : uint8_t;
 
-    void take(field which, const std::optional<std::string>& value);
-    void take_user_field(field which, const std::optional<std::string>& value);
-    void take_handset_field(field which, const std::optional<std::string>& value);
-    void take_ipei(const std::string& value);
-    void take_cki(const std::string& value);
-    void take_code(const std::string& value);
+    void read_field(field which, const std::optional<std::string>& value);
+    void read_user_field(field which, const std::optional<std::string>& value);
+    void read_handset_field(field which, const std::optional<std::string>& value);
+    void read_ipei(const std::string& value);
+    void read_cki(const std::string& value);
+    void read_code(const std::string& value);
     void end_handset();
     void finish_handset();
     void fail(const char* error) { error_ = error_ ? error_ : error; } // keeps the first error

@@ -11,7 +11,7 @@ namespace tarv_os {
 
 // ---- Uploads
 
-module_event_upload_result users_import::take(const module_event_upload& piece) {
+module_event_upload_result users_import::on_upload(const module_event_upload& piece) {
     constexpr size_t longest = 0x20000;
     const auto kind = static_cast<file_kind>(piece.kind);
     if (kind != file_kind::users && kind != file_kind::handsets)

@@ -14,7 +14,7 @@ public:
     users_import(users_context& database, deferred_answer& pending)
         : database_(database), pending_(pending) {}
 
-    module_event_upload_result take(const module_event_upload& piece);
+    module_event_upload_result on_upload(const module_event_upload& piece);
 
     packet preview(const users_page_request& request) const;
     packet clear_users(const users_page_request& request);

@@ -116,7 +116,8 @@ bool handset_subscriptions::is_wanted(dectendpoint& handset, const users_subscri
     return true;
 }
 
-void handset_subscriptions::take(const users_subscription& agreed, context_t radio, uint64_t time) {
+void handset_subscriptions::on_subscription(const users_subscription& agreed, context_t radio,
+                                            uint64_t time) {
     dectendpoint* const handset = database_.handsets.find(agreed.ipei);
     const dect_ac_mode mode = database_.system.settings().ac_mode;
     if (!handset) {
@@ -145,26 +146,27 @@ void handset_subscriptions::take(const users_subscription& agreed, context_t rad
 
 // Time stamps can be equal: a subscription and its cipher key often come within one second, and a
 // device may have no clock.
-static bool tells_more(const handset_entry& told, const dectendpoint& known) {
-    if (told.time_stamp != known.time_stamp())
-        return told.time_stamp > known.time_stamp();
-    return known.subscription.empty() ? !told.subscription.empty()
-                                      : told.subscription == known.subscription &&
-                                            known.cipher_key.empty() && !told.cipher_key.empty();
+static bool is_newer(const handset_entry& received, const dectendpoint& known) {
+    if (received.time_stamp != known.time_stamp())
+        return received.time_stamp > known.time_stamp();
+    return known.subscription.empty()
+               ? !received.subscription.empty()
+               : received.subscription == known.subscription && known.cipher_key.empty() &&
+                     !received.cipher_key.empty();
 }
 
-void handset_subscriptions::add_anonymous(const handset_entry& told, context_t radio) {
-    users_subscription agreed{.ipei = told.ipei,
-                              .subscription = told.subscription,
-                              .cki = told.cki,
-                              .cipher_key = told.cipher_key};
-    dectendpoint* const handset = database_.handsets.find(told.ipei);
+void handset_subscriptions::add_anonymous(const handset_entry& received, context_t radio) {
+    users_subscription agreed{.ipei = received.ipei,
+                              .subscription = received.subscription,
+                              .cki = received.cki,
+                              .cipher_key = received.cipher_key};
+    dectendpoint* const handset = database_.handsets.find(received.ipei);
     if (!handset) {
         agreed.login = true;
-        take(agreed, radio, told.time_stamp);
+        on_subscription(agreed, radio, received.time_stamp);
     } else if (handset->is_anonymous()) {
-        if (tells_more(told, *handset))
-            database_.handsets.update_anonymous(*handset, agreed, told.time_stamp);
+        if (is_newer(received, *handset))
+            database_.handsets.update_anonymous(*handset, agreed, received.time_stamp);
     } else {
         constexpr uint32_t first_wait = 250;
         creators_.push_front(std::make_unique<dectusers_delayed_anon_creator>(

@@ -41,23 +41,23 @@ class handset_subscriptions final : public dect_subscriptions {
 public:
     explicit handset_subscriptions(users_context& database);
 
-    bool allowed() const;               // the directory can store them, or isn't needed
+    bool allowed() const; // true if the directory can store subscriptions, or isn't needed
     dect_ac_mode mode_in_force() const; // as sent to radios
 
     // ---- Requests
 
-    // They only count while handsets subscribe with their own codes. A new one opens the system.
-    // They end automatically, and then the handset is no longer subscribing.
+    // Requests only count while handsets subscribe with their own codes. A new request lets
+    // handsets subscribe. It ends automatically, and then its handset is no longer subscribing.
     void subscription_request(std::string_view ipei) override;
     void expect_key(std::string_view ipei);
     void end_request(std::string_view ipei) override;
 
     // ---- Reports from radios
-    // With `login`, subscriptions that nobody has requested count, too.
+    // A subscription with `login` counts even if nobody has requested it.
     void update_subscription(const users_subscription& agreed, context_t radio) override {
-        take(agreed, radio, 0);
+        on_subscription(agreed, radio, 0);
     }
-    void add_anonymous(const handset_entry& told, context_t radio);
+    void add_anonymous(const handset_entry& received, context_t radio);
 
 private:
     using request_ptr = std::unique_ptr<dectusers_subscription_request>;
@@ -69,7 +69,7 @@ private:
     void close_all();
 
     // `time` 0: now.
-    void take(const users_subscription& agreed, context_t radio, uint64_t time);
+    void on_subscription(const users_subscription& agreed, context_t radio, uint64_t time);
     bool is_wanted(dectendpoint& handset, const users_subscription& agreed);
     void try_again(dectusers_delayed_anon_creator& creator);
 

@@ -133,9 +133,9 @@ void handset_table::unassign(dectendpoint& handset, std::string_view code) {
 }
 
 // Until the directory has stored the release, the user's entry is out of date.
-directory_link::ended handset_table::note_release(const dectendpoint& handset) {
+directory_link::ended handset_table::remember_release(const dectendpoint& handset) {
     if (!database_.directory.connected())
-        return {}; // it will never be stored
+        return {}; // the directory will never store this release
     const auto released = *released_.emplace(handset.ipei, handset.get_user()->guid).first;
     return [this, released](bool) { released_.erase(released); };
 }
@@ -240,7 +240,7 @@ bool handset_table::unassign_handset(std::string_view ipei) {
 
     // A hot-desk user is removed along with the handset.
     const uint16_t changes = lost_user | (handset->fc ? handset_change::fc : 0);
-    const auto ended = note_release(*handset);
+    const auto ended = remember_release(*handset);
     const guid id = user->guid;
     const bool is_hot_desk = user->hot_desk;
     if (!is_hot_desk)
@@ -258,7 +258,7 @@ bool handset_table::unassign_handset(std::string_view ipei) {
 void handset_table::exchange(dectendpoint& of_user, dectendpoint& anonymous) {
     dectuser& user = *owner_of(of_user);
     const std::string shown = of_user.display_name, code = of_user.authentication_code;
-    const auto ended = note_release(of_user);
+    const auto ended = remember_release(of_user);
     unassign(of_user, database_.system.settings().ac);
     of_user.subscribed_at(static_cast<uint64_t>(kernel::get_date()));
     store_anonymous(of_user);
@@ -278,7 +278,7 @@ void handset_table::delete_handset(std::string_view ipei) {
     if (!handset)
         return;
     if (handset->get_user())
-        database_.writer.release_handset(*handset, note_release(*handset));
+        database_.writer.release_handset(*handset, remember_release(*handset));
     drop(*handset);
 }
 
@@ -303,8 +303,8 @@ static uint64_t time_of(const users_subscription& agreed, uint64_t given) {
 }
 
 // Returns what is new, as bits of handset_change.
-static uint16_t take_subscription(dectendpoint& handset, const users_subscription& agreed,
-                                  uint64_t time) {
+static uint16_t apply_subscription(dectendpoint& handset, const users_subscription& agreed,
+                                   uint64_t time) {
     using namespace handset_change;
     uint16_t changes = 0;
     if (handset.subscription != agreed.subscription)
@@ -328,7 +328,7 @@ void handset_table::load_anonymous() {
         if (!dect_ipei_check(checked) || find(checked))
             continue;
         std::unique_ptr<dectendpoint> handset = make_anonymous(checked);
-        take_subscription(*handset, agreed, time);
+        apply_subscription(*handset, agreed, time);
         database_.monitors.notify(&dectusers_monitor::handset_added, add(std::move(handset)));
     }
 }
@@ -336,7 +336,7 @@ void handset_table::load_anonymous() {
 void handset_table::add_subscribed(const users_subscription& agreed, context_t radio,
                                    uint64_t time) {
     std::unique_ptr<dectendpoint> handset = make_anonymous(agreed.ipei);
-    take_subscription(*handset, agreed, time_of(agreed, time));
+    apply_subscription(*handset, agreed, time_of(agreed, time));
     handset->set_reg_ref(radio);
     store_anonymous(*handset);
     report_added(add(std::move(handset)));
@@ -346,7 +346,7 @@ void handset_table::update_anonymous(dectendpoint& handset, const users_subscrip
                                      uint64_t time) {
     handset.cancel_removal();
     forget_cki(handset);
-    const uint16_t changes = take_subscription(handset, agreed, time_of(agreed, time));
+    const uint16_t changes = apply_subscription(handset, agreed, time_of(agreed, time));
     enter_cki(handset);
     store_anonymous(handset);
     report_changed(handset, changes);

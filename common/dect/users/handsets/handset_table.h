@@ -44,7 +44,7 @@ public:
     void exchange(dectendpoint& of_user, dectendpoint& anonymous);
 
     // ---- Changes by subscriptions
-    void load_anonymous(); // those that the device has stored
+    void load_anonymous(); // loads the anonymous handsets that the device has stored
     // `time` 0: now.
     void add_subscribed(const users_subscription& agreed, context_t radio, uint64_t time);
     void update_anonymous(dectendpoint& handset, const users_subscription& agreed, uint64_t time);
@@ -66,10 +66,10 @@ private:
     known_handset& enter(dectendpoint& handset);
     void enter_cki(dectendpoint& handset);
     void forget_cki(const dectendpoint& handset);
-    std::unique_ptr<dectendpoint> take(dectendpoint& handset); // from its owner
+    std::unique_ptr<dectendpoint> take(dectendpoint& handset); // takes the handset from its owner
     void assign(dectendpoint& handset, dectuser& user);
     void unassign(dectendpoint& handset, std::string_view code);
-    directory_link::ended note_release(const dectendpoint& handset);
+    directory_link::ended remember_release(const dectendpoint& handset);
     void release_handset(dectuser& user);
     void drop(dectendpoint& handset);
     dectendpoint& add(std::unique_ptr<dectendpoint> anonymous);

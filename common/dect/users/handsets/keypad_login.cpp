@@ -57,8 +57,8 @@ static result check_code(std::string_view dialled, std::string_view code) {
     return same_secret(dialled.substr(0, end), code) ? result::logged_in : result::not_a_login;
 }
 
-static result take_place(users_context& database, dectendpoint& handset, std::string_view number,
-                         std::string_view rest) {
+static result log_in_at(users_context& database, dectendpoint& handset, std::string_view number,
+                        std::string_view rest) {
     const dectuser* const user = database.users.next_number(number);
     if (!user || (user->repsrc == "ad" && database.replication.is_ipei_local()))
         return result::not_a_login;
@@ -136,7 +136,7 @@ result keypad_login(users_context& database, const party_number& identity,
         return result::not_a_login;
     if (candidates > 1 && rest.empty())
         return result::wait;
-    return take_place(database, *handset, number, rest);
+    return log_in_at(database, *handset, number, rest);
 }
 
 } // namespace tarv_os

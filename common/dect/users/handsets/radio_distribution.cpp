@@ -18,12 +18,12 @@ void radio_distribution::wake() {
         timer_.start(pause);
 }
 
-void radio_distribution::tell(context_t radio, const packet& message) {
+void radio_distribution::deliver(context_t radio, const packet& message) {
     database_.monitors.notify(&dectusers_monitor::send_to_radio, radio, message);
 }
 
 void radio_distribution::send(context_t radio, const dect_message& message) {
-    tell(radio, write_dect_message(message));
+    deliver(radio, write_dect_message(message));
 }
 
 // ---- The radios
@@ -60,10 +60,10 @@ void radio_distribution::queue_change(users_command command, const dectendpoint&
     const packet message = write_dect_message(users_message(change));
     const context_t last_seen = handset.get_reg_ref();
     if (agents_.contains(last_seen))
-        tell(last_seen, message);
+        deliver(last_seen, message);
     for (const context_t radio : database_.device.master->radios_of(handset.ipei))
         if (radio != last_seen || !agents_.contains(radio))
-            tell(radio, message);
+            deliver(radio, message);
 }
 
 static packet system_config_message(const system_settings& settings) {
@@ -78,7 +78,7 @@ void radio_distribution::send_system_config() {
 }
 
 void radio_distribution::send_system_config_to(context_t radio) {
-    tell(radio, system_config_message(database_.system.settings_for_radios()));
+    deliver(radio, system_config_message(database_.system.settings_for_radios()));
 }
 
 bool radio_distribution::next_news() {
@@ -111,7 +111,7 @@ bool radio_distribution::send_next_news() {
         if (agent == agents_.end() || (current_->only_settings && !agent->second->wants_settings))
             continue;
         const packet message = current_->message;
-        tell(radio, message);
+        deliver(radio, message);
         return true;
     }
     return false;

@@ -17,7 +17,7 @@ struct users_context;
 struct radio_agent {
     MEM_CLASS(radio_agent, "dectradio_agent")
 
-    bool wants_settings = false; // gets them without a request
+    bool wants_settings = false; // receives the settings without a request
     bool synchronising = false;  // it has asked for all handsets and hasn't got them yet
     bool first_sent = false;     // the first part of the list was sent
     std::string cursor;          // last IPEI sent; the list begins with the highest
@@ -51,7 +51,7 @@ private:
     bool next_news();
     bool send_next_handsets();
     void wake();
-    void tell(context_t radio, const packet& message);
+    void deliver(context_t radio, const packet& message);
 
     users_context& database_;
     agents agents_;

@@ -9,28 +9,28 @@
 
 namespace tarv_os {
 
-static void take(users_context& database, const users_subscription& agreed, context_t radio) {
+static void handle(users_context& database, const users_subscription& agreed, context_t radio) {
     if (database.start.operation)
         database.radios.location_update(agreed.ipei, radio);
     database.subscriptions.update_subscription(agreed, radio);
 }
 
-static void take(users_context& database, const users_request& request, context_t radio) {
+static void handle(users_context& database, const users_request& request, context_t radio) {
     if (request.all)
         database.radios.send_all_handsets_to(radio);
     if (request.sys_config)
         database.radios.send_system_config_to(radio);
 }
 
-static void take(users_context& database, const users_handsets& told, context_t radio) {
-    switch (told.command) {
+static void handle(users_context& database, const users_handsets& received, context_t radio) {
+    switch (received.command) {
     case users_command::add_anon:
-        for (const handset_entry& handset : told.handsets)
+        for (const handset_entry& handset : received.handsets)
             if (!handset.ipei.empty())
                 database.subscriptions.add_anonymous(handset, radio);
         break;
     case users_command::del_anon:
-        for (const handset_entry& handset : told.handsets)
+        for (const handset_entry& handset : received.handsets)
             if (dectendpoint* known = database.handsets.find(handset.ipei);
                 known && known->is_anonymous())
                 database.handsets.remove_anonymous(*known);
@@ -47,14 +47,14 @@ static void take(users_context& database, const users_handsets& told, context_t 
     }
 }
 
-static void take(users_context&, const users_sys_config&, context_t) {} // for radios, too
+static void handle(users_context&, const users_sys_config&, context_t) {} // for radios, too
 
-static void take(users_context&, const users_text& told, context_t) {
-    debug::printf("DECTUSERS: ras message = %s", told.message);
+static void handle(users_context&, const users_text& received, context_t) {
+    debug::printf("DECTUSERS: ras message = %s", received.message);
 }
 
-void take_users_message(users_context& database, const users_message& message, context_t radio) {
-    std::visit([&](const auto& each) { take(database, each, radio); }, message);
+void handle_users_message(users_context& database, const users_message& message, context_t radio) {
+    std::visit([&](const auto& each) { handle(database, each, radio); }, message);
 }
 
 static bool may_come_in(const users_context& database, const dectendpoint& handset,

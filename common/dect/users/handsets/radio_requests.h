@@ -7,7 +7,7 @@ namespace tarv_os {
 
 struct users_context;
 
-void take_users_message(users_context& database, const users_message& message, context_t radio);
+void handle_users_message(users_context& database, const users_message& message, context_t radio);
 
 // The answer to a radio that wants to admit a handset; none if the handset is unknown.
 std::optional<dect_message> answer_handset_request(const users_context& database,

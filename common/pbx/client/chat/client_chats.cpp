@@ -90,7 +90,7 @@ const pbx_client_method chat_methods[] = {
     {"im-audioconf", "id hw [reserve]", in_chat<&chat::open_conference>},
     {"im-call-initiate", "im number|name", with_party<&chat::invite>},
     {"im-call-connect", "im id", with_party<&chat::accept>},
-    {"im-call-join", "im id target", with_party<&chat::move_to_other>},
+    {"im-call-join", "im id target", with_party<&chat::move_party>},
     {"im-call-clear", "im id", with_party<&chat::clear>},
     {"im-status-update", "[status]",
      [](pbx_client_session& session, request message) {

@@ -88,11 +88,12 @@ pbx_client_im_call& pbx_client_im_session::add(party_ptr added, std::string_view
     return kept;
 }
 
-pbx_client_im_session::party_ptr pbx_client_im_session::take_out(party& leaving, uint8_t cause) {
+pbx_client_im_session::party_ptr pbx_client_im_session::extract_party(party& leaving,
+                                                                      uint8_t cause) {
     party_ptr taken = std::move(parties_.extract(leaving.id()).mapped());
     if (!closing_) {
         follow_state();
-        each([this](party& other) { send_others(other); });
+        each([this](party& other) { send_participants(other); });
     }
     xml_body_writer notice(xml_declaration::none, "remove-im-call");
     notice.root()
@@ -108,7 +109,7 @@ void pbx_client_im_session::add_caller(pbx_im_session& offered) {
 }
 
 void pbx_client_im_session::remove(party& leaving, uint8_t cause) {
-    retire(take_out(leaving, cause));
+    retire(extract_party(leaving, cause));
     watch("_pbx_client_im_call");
 }
 
@@ -117,7 +118,7 @@ void pbx_client_im_session::invite(request message) {
         add(std::make_unique<party>(im_direction::outgoing), message["number"], message["name"]);
     if (invited.call(session_.user(),
                      session_.phone_settings().party(message["number"], message["name"])))
-        return greet(invited);
+        return send_chat_state(invited);
     if (invited.retired()) // the party has declined, and is removed already
         return;
     remove(invited);
@@ -135,24 +136,24 @@ void pbx_client_im_session::clear(request message) {
         cleared->clear();
 }
 
-void pbx_client_im_session::move_to_other(request message) {
+void pbx_client_im_session::move_party(request message) {
     party* moved = find(message.number("id"));
     pbx_client_im_session* to = all_.find(message.number("target"));
     if (!moved || !to || to == this)
         return;
-    party_ptr owned = take_out(*moved);
+    party_ptr owned = extract_party(*moved);
     if (parties_.empty())
         all_.end(*this);
-    to->adopt(std::move(owned));
+    to->add_moved(std::move(owned));
 }
 
-void pbx_client_im_session::adopt(party_ptr moved) {
+void pbx_client_im_session::add_moved(party_ptr moved) {
     const im_state before = moved->state();
     party& joined = add(std::move(moved), {}, {});
     joined.accept();
     if (joined.state() == before && before != im_state::down) // accept() hasn't reported the state
         state_changed(joined);
-    greet(joined);
+    send_chat_state(joined);
 }
 
 void pbx_client_im_session::state_changed(party& changed) {
@@ -176,8 +177,8 @@ void pbx_client_im_session::state_changed(party& changed) {
     follow_state();
     each(
         [this](party& other) {
-            if (has_others(other))
-                send_others(other);
+            if (has_participants_for(other))
+                send_participants(other);
         },
         &changed);
 }
@@ -188,12 +189,12 @@ static bool is_connected_other(const pbx_client_im_call& other, const pbx_client
     return &other != &than && other.state() == im_state::connected;
 }
 
-bool pbx_client_im_session::has_others(const party& than) const {
+bool pbx_client_im_session::has_participants_for(const party& than) const {
     return std::ranges::any_of(
         parties_, [&](const auto& each) { return is_connected_other(*each.second, than); });
 }
 
-void pbx_client_im_session::send_others(party& to) const {
+void pbx_client_im_session::send_participants(party& to) const {
     xml_body_writer list(xml_declaration::none, "participants");
     for (const auto& [id, other] : parties_)
         if (is_connected_other(*other, to))
@@ -205,11 +206,11 @@ void pbx_client_im_session::send_others(party& to) const {
     to.send({.sender = own_name(), .participants = list.str()});
 }
 
-void pbx_client_im_session::greet(party& joined) const {
+void pbx_client_im_session::send_chat_state(party& joined) const {
     if (!subject_.empty())
         joined.send({.sender = own_name(), .subject = subject_});
-    if (has_others(joined))
-        send_others(joined);
+    if (has_participants_for(joined))
+        send_participants(joined);
     for (const std::string& url : meetings_.urls())
         joined.send({.sender = own_name(), .message = url});
 }

@@ -35,7 +35,7 @@ public:
     void invite(request message);
     void accept(request message);
     void clear(request message);
-    void move_to_other(request message);
+    void move_party(request message);
 
     // ---- Events from parties
 
@@ -48,17 +48,17 @@ private:
 
     party* find(uint32_t id) const; // null if none
     party& add(party_ptr added, std::string_view number, std::string_view name);
-    party_ptr take_out(party& leaving, uint8_t cause = 0);
+    party_ptr extract_party(party& leaving, uint8_t cause = 0);
     void remove(party& leaving, uint8_t cause = 0);
-    void adopt(party_ptr moved);
+    void add_moved(party_ptr moved);
 
     // Visits all parties but `except`. They may leave while they are visited.
     template <class Visit>
     void each(Visit visit, const party* except = nullptr) const;
     void send_to_all(const fty_event_im_message& message, const party* except = nullptr) const;
-    void greet(party& joined) const;
-    bool has_others(const party& than) const; // whether other parties are connected
-    void send_others(party& to) const;
+    void send_chat_state(party& joined) const;
+    bool has_participants_for(const party& than) const; // whether other parties are connected
+    void send_participants(party& to) const;
 
     void follow_state();
     void report_state() const;

@@ -107,7 +107,7 @@ void h323_ras::on(const ras::admission_request& arq, const received& in) {
     if (!client)
         return;
     const std::string proof = in.message.proof(client->login().password);
-    const bool replayed = !proof.empty() && admission_proofs_.note(proof, in.path.remote.ip) !=
+    const bool replayed = !proof.empty() && admission_proofs_.record(proof, in.path.remote.ip) !=
                                                 replay_guard::shown::first;
     if (!client->identity.signaling)
         client->send(in.message.number,

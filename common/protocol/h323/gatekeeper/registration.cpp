@@ -175,7 +175,7 @@ std::optional<replay_guard::shown> h323_ras::proof_of(const h323_ras_client& cli
                                            : std::nullopt;
     const std::string proof = in.message.proof(password);
     return proof.empty() ? std::nullopt
-                         : std::optional(registration_proofs_.note(proof, in.path.remote.ip));
+                         : std::optional(registration_proofs_.record(proof, in.path.remote.ip));
 }
 
 void h323_ras::check_and_offer(h323_ras_client& client, bool feature_missing, const received& in) {

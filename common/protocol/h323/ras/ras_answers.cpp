@@ -173,7 +173,7 @@ void ras_endpoint::on_rrj(const ras::registration_reject& rrj) {
 bool ras_endpoint::is_new_message(const ras_message& request) const {
     const byte_view key = owner_.key().view();
     return key.empty() ||
-           owner_.provider().gatekeeper_proofs.note(request.proof(key), link_.gatekeeper().ip) ==
+           owner_.provider().gatekeeper_proofs.record(request.proof(key), link_.gatekeeper().ip) ==
                replay_guard::shown::first;
 }
 

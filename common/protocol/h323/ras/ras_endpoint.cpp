@@ -247,7 +247,7 @@ bool ras_endpoint::trusts(const h323_socket& connection) const {
 
 bool ras_endpoint::accepts_call(const h323_socket& connection, const std::string& proof) const {
     using enum replay_guard::shown;
-    const bool is_new = !proof.empty() && owner_.provider().gatekeeper_proofs.note(
+    const bool is_new = !proof.empty() && owner_.provider().gatekeeper_proofs.record(
                                               proof, connection.peer().ip) == first;
     return is_new || trusts(connection);
 }

@@ -19,7 +19,7 @@ packet multipart_reader::exec_post(packet& body, bool body_complete) {
     if (state_ != state::file)
         trace_("post_content_cnt=%i", taken_ + body.length());
     while (state_ != state::file && state_ != state::no_file)
-        if (!take_line(body))
+        if (!read_line(body))
             return {};
     const int64_t missing = file_length_ - file_taken_;
     if (state_ == state::file)
@@ -38,7 +38,7 @@ packet multipart_reader::exec_post(packet& body, bool body_complete) {
 }
 
 // Only the beginning of an overlong line is read.
-bool multipart_reader::take_line(packet& body) {
+bool multipart_reader::read_line(packet& body) {
     int length, end;
     const bool whole = body.find_eol(length, end);
     if (!whole && length <= max_multipart_line)

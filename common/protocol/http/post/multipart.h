@@ -28,7 +28,7 @@ public:
 private:
     enum class state : uint8_t { skipping, part_header, value, file, no_file };
 
-    bool take_line(packet& body);
+    bool read_line(packet& body);
     void read_line(std::string_view line);
     void read_part_header(std::string_view line);
 

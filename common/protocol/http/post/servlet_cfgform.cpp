@@ -19,13 +19,13 @@ private:
         form_ = std::exchange(body, {}).str();
         rest_ = form_;
         boundary_ = str::take_line(rest_);
-        while (!rest_.empty() && !take_part_header())
+        while (!rest_.empty() && !read_part_header())
             while (take_value_line()) {
             }
         output({});
     }
 
-    bool take_part_header() { // true for the part of the field "cmd"
+    bool read_part_header() { // true for the part of the field "cmd"
         const trace_switch& trace = context.http_trace();
         bool found = false;
         for (std::string_view line; !(line = str::take_line(rest_)).empty();) {

@@ -62,7 +62,7 @@ private:
 
     std::optional<p_timer> timer_;
     size_t waiting_ = 0;   // bytes on their way to the browser
-    bool has_gap_ = false; // lines were dropped after those
+    bool has_gap_ = false; // later lines were dropped
 };
 
 static const servlet_kind_of<servlet_syslog> syslog_kind(httpfile_type::syslog, {http_method::get});

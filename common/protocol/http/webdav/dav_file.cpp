@@ -7,7 +7,7 @@ namespace tarv_os {
 
 constexpr uint32_t dav_timestamps_per_second = 8000;
 
-bool dav_handle::take(const dav_request& request, serial* made) {
+bool dav_handle::adopt(const dav_request& request, serial* made) {
     provider_ = request.place.provider;
     handle_ = made;
     return exists();
@@ -23,15 +23,15 @@ void dav_handle::return_to_provider() {
 bool dav_directory::open(const dav_request& request, uint32_t order, trace_switch trace) {
     const dav_place& place = request.place;
     if (!place.provider ||
-        !take(request, place.provider->create_directory(user_, 0, "WDS-DIR", trace)))
+        !adopt(request, place.provider->create_directory(user_, 0, "WDS-DIR", trace)))
         return false;
-    tell(file_event_opendir{.name = place.path, .order = order});
+    send(file_event_opendir{.name = place.path, .order = order});
     return true;
 }
 
 void dav_directory::close() {
     if (begin_closing())
-        tell(file_event_closedir{});
+        send(file_event_closedir{});
 }
 
 bool dav_directory::closed() {
@@ -43,23 +43,23 @@ bool dav_directory::closed() {
 
 bool dav_file::open(const dav_request& request, uint32_t flags) {
     const dav_place& place = request.place;
-    if (!take(request, place.provider->create_file(user_, 0, "WDS-FILE", trace_)))
+    if (!adopt(request, place.provider->create_file(user_, 0, "WDS-FILE", trace_)))
         return false;
     client_ = request.client;
     is_read_ = flags == file_flag::read;
     listed_ = share_.files.emplace(request.path.key(), this);
-    tell(file_event_open{.name = place.path, .flags = flags});
+    send(file_event_open{.name = place.path, .flags = flags});
     return true;
 }
 
 void dav_file::close() {
     if (!exists() || !begin_closing())
         return;
-    tell(file_event_close{});
-    note_close_state("IDLE", "CLOSING");
+    send(file_event_close{});
+    record_close_state("IDLE", "CLOSING");
 }
 
-void dav_file::note_close_state(const char* from, const char* to) {
+void dav_file::record_close_state(const char* from, const char* to) {
     trace_("WEBDAV-CLOSE-STATE: %s->%s", from, to);
     last_change_ = kernel::get_timestamp();
 }
@@ -67,7 +67,7 @@ void dav_file::note_close_state(const char* from, const char* to) {
 // A handle closes unasked when its drive is removed.
 bool dav_file::closed() {
     return_to_provider();
-    note_close_state(is_closing() ? "CLOSING" : "IDLE", "CLOSED");
+    record_close_state(is_closing() ? "CLOSING" : "IDLE", "CLOSED");
     return begin_closing() || transfer_ != transfer::idle;
 }
 

@@ -14,11 +14,11 @@ public:
 
     bool exists() const { return handle_.get(); }
     const void* address() const { return handle_.get(); } // for the dump
-    void tell(event e) { user_.send(handle_, std::move(e)); }
+    void send(event e) { user_.send(handle_, std::move(e)); }
     void return_to_provider();
 
 protected:
-    bool take(const dav_request& request, serial* made);
+    bool adopt(const dav_request& request, serial* made);
     bool begin_closing() { return !std::exchange(is_closing_, true); }
     bool is_closing() const { return is_closing_; }
 
@@ -36,7 +36,7 @@ public:
 
     // False if no handle is available.
     bool open(const dav_request& request, uint32_t order, trace_switch trace);
-    void close();  // unless it is closing
+    void close();  // does nothing if it is closing already
     bool closed(); // true if the close was not requested
 };
 
@@ -47,7 +47,7 @@ public:
 
     bool open(const dav_request& request, uint32_t flags); // false if no handle is available
     bool is_open() const { return exists() && !is_closing(); }
-    void close();  // unless it is closing
+    void close();  // does nothing if it is closing already
     bool closed(); // true if the close was not requested, or interrupts a transfer
     void return_to_provider();
 
@@ -62,16 +62,16 @@ public:
     uint32_t position = 0;
 
 private:
-    void note_close_state(const char* from, const char* to);
+    void record_close_state(const char* from, const char* to);
 
     webdav_share& share_;
     const dav_answer& answer_;
     const trace_switch trace_;
     ip_addr client_;
-    bool is_read_ = false;                                     // else it is written
-    std::optional<webdav_share::open_files::iterator> listed_; // while there is a handle
+    bool is_read_ = false;                                     // false: it is written
+    std::optional<webdav_share::open_files::iterator> listed_; // set while there is a handle
     transfer transfer_ = transfer::idle;
-    uint32_t last_change_ = 0; // of a state, as a time stamp
+    uint32_t last_change_ = 0; // time stamp of the last change of state
 };
 
 } // namespace tarv_os

@@ -13,7 +13,7 @@ public:
 private:
     void start() override {
         trace("webdav_backend::do_head() resource_orig=%s ...", request.head.uri);
-        backend.tell_provider(file_event_stat{request.place.path});
+        backend.send_to_provider(file_event_stat{request.place.path});
     }
 
     bool file_event(event& e) override { return dispatch<&dav_head::on_stat>(*this, e); }
@@ -34,7 +34,7 @@ private:
         trace("webdav_backend::do_delete() resource_orig=%s if_hdr=%s ...", request.head.uri,
               request.head.if_tokens);
         if (may_change(request.path))
-            backend.tell_provider(file_event_stat{request.place.path});
+            backend.send_to_provider(file_event_stat{request.place.path});
         else
             answer_locked();
     }
@@ -48,14 +48,14 @@ private:
         if (e.result != file_result::success)
             answer_failure(e.result, {not_found});
         else if (e.directory)
-            backend.tell_provider(file_event_rmdir{request.place.path});
+            backend.send_to_provider(file_event_rmdir{request.place.path});
         else
-            backend.tell_provider(file_event_delete{request.place.path});
+            backend.send_to_provider(file_event_delete{request.place.path});
     }
 
     void on_delete(file_event_delete_result& e) {
         if (e.result == file_result::busy && close_idle_users())
-            backend.tell_provider(file_event_delete{request.place.path});
+            backend.send_to_provider(file_event_delete{request.place.path});
         else
             finish(e.result);
     }
@@ -94,7 +94,7 @@ public:
 private:
     void start() override {
         trace("webdav_backend::do_mkcol() resource_orig=%s ...", request.head.uri);
-        backend.tell_provider(file_event_mkdir{request.place.path});
+        backend.send_to_provider(file_event_mkdir{request.place.path});
     }
 
     bool file_event(event& e) override { return dispatch<&dav_mkcol::on_mkdir>(*this, e); }
@@ -133,9 +133,9 @@ private:
         if (locked_)
             answer_locked();
         else if (moves_ && destination_.key() == request.path.key())
-            backend.tell_provider(file_event_rename{request.place.path, to_.path, flags});
+            backend.send_to_provider(file_event_rename{request.place.path, to_.path, flags});
         else
-            backend.tell_provider(file_event_copy{request.place.path, to_.path, flags});
+            backend.send_to_provider(file_event_copy{request.place.path, to_.path, flags});
     }
 
     bool file_event(event& e) override {
@@ -145,7 +145,7 @@ private:
 
     void on_copy(file_event_copy_result& e) {
         if (moves_ && e.result == file_result::success)
-            backend.tell_provider(file_event_delete{request.place.path});
+            backend.send_to_provider(file_event_delete{request.place.path});
         else
             finish(e.result);
     }
@@ -159,7 +159,7 @@ private:
 
     void on_delete(file_event_delete_result& e) {
         if (e.result == file_result::is_directory)
-            backend.tell_provider(file_event_rmdir{request.place.path});
+            backend.send_to_provider(file_event_rmdir{request.place.path});
         else
             finish(e.result);
     }

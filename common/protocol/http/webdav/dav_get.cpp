@@ -22,7 +22,7 @@ private:
                   range_->first, range_->last, range_->length());
         trace("webdav_backend::do_get() resource_orig=%s ...", request.head.uri);
         if (!request.place.provider)
-            backend.tell_self({.complete = true});
+            backend.send_to_self({.complete = true});
         else if (file.exists())
             go_to_start();
         else
@@ -39,7 +39,7 @@ private:
 
     void on_open(file_event_open_result& e) {
         if (e.result == file_result::success)
-            return file.tell(file_event_fstat{});
+            return file.send(file_event_fstat{});
         if (e.result != file_result::is_directory)
             return give_up(e.result, {not_found});
         open_directory();
@@ -62,7 +62,7 @@ private:
         if (first() == file.position)
             begin_file();
         else
-            file.tell(file_event_seek{first()});
+            file.send(file_event_seek{first()});
     }
 
     void on_seek(file_event_seek_result& e) {
@@ -89,7 +89,7 @@ private:
 
     void read() {
         file.enter(transfer::busy);
-        file.tell(file_event_read{range_ ? std::min(read_size, remaining_) : read_size});
+        file.send(file_event_read{range_ ? std::min(read_size, remaining_) : read_size});
     }
 
     void on_read(file_event_read_result& e) {
@@ -134,7 +134,7 @@ private:
         }
         answer.begin("200 OK", answer.content_fields("text/html"), std::nullopt);
         answer.send_piece(packet(listing_.head()), piece::more);
-        directory.tell(file_event_readdir{});
+        directory.send(file_event_readdir{});
     }
 
     void on_entry(dav_entry& entry) {
@@ -142,7 +142,7 @@ private:
             directory.close();
             return answer.send_piece(packet(listing_.foot), piece::last);
         }
-        directory.tell(file_event_readdir{});
+        directory.send(file_event_readdir{});
         answer.send_piece(packet(listing_.row(entry)), piece::more);
     }
 

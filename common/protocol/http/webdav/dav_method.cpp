@@ -2,7 +2,7 @@
 
 namespace tarv_os {
 
-void dav_method::take_body(packet piece) {
+void dav_method::handle_body(packet piece) {
     body.join(piece.copy_head(body_limit - body.length()));
     if (has_whole_body)
         body_complete();

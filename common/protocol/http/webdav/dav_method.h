@@ -16,14 +16,14 @@ public:
     virtual void start() {}
     void on_body(packet piece, bool is_last) {
         has_whole_body |= is_last;
-        take_body(std::move(piece));
+        handle_body(std::move(piece));
     }
     int unstored() const { return body.length(); }
     virtual void piece_sent() {}
     virtual bool file_event(event&) { return false; } // false for an unexpected event
 
 protected:
-    virtual void take_body(packet piece); // by default, keeps up to `body_limit` bytes
+    virtual void handle_body(packet piece); // by default, keeps up to `body_limit` bytes
     virtual void body_complete() {}
     void open_file(uint32_t flags);
     void open_directory();

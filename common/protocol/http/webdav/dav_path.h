@@ -26,7 +26,7 @@ struct dav_path {
     dav_place locate() const;
     dav_path child(std::string_view name) const; // for "" the resource itself, with a trailing "/"
     std::string href() const;
-    // The same for every spelling of a path: drives are case-insensitive.
+    // Equal for all spellings of a path, because drives are case-insensitive.
     std::u32string key() const;
 };
 

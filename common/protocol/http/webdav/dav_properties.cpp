@@ -45,7 +45,8 @@ packet dav_properties::response(const dav_path& path, const dav_entry& entry,
     document.add_content(document.add_tag(propstat, "DAV:status"), "HTTP/1.1 200 OK");
     const xml_io::index properties = document.add_tag(propstat, "DAV:prop");
 
-    const auto add = [&](const char* name) -> std::optional<xml_io::index> { // if it is wanted
+    const auto add =
+        [&](const char* name) -> std::optional<xml_io::index> { // null if the property isn't wanted
         if (wanted_ & dav_property_bit(name))
             return document.add_tag(properties, name);
         return {};

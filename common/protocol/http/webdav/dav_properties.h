@@ -20,7 +20,7 @@ public:
     static constexpr char foot[] = "</DAV:multistatus>";
 
     dav_properties() = default;                  // all of them
-    explicit dav_properties(const packet& body); // those that a "propfind" names
+    explicit dav_properties(const packet& body); // the properties that a "propfind" names
 
     packet response(const dav_path& path, const dav_entry& entry, const webdav_lock* lock) const;
 

@@ -28,7 +28,7 @@ private:
     void body_complete() override {
         properties_ = dav_properties(body);
         if (request.place.provider)
-            backend.tell_provider(file_event_stat{request.place.path});
+            backend.send_to_provider(file_event_stat{request.place.path});
         else
             answer_for_root();
     }
@@ -69,7 +69,7 @@ private:
         }
         answer.begin(status, fields(request.head.uri), std::nullopt);
         answer.send_piece(packet(dav_properties::head), piece::more);
-        directory.tell(file_event_readdir{});
+        directory.send(file_event_readdir{});
     }
 
     void on_entry(dav_entry& entry) {
@@ -79,7 +79,7 @@ private:
             directory.close();
             return answer.send_piece(packet(dav_properties::foot), piece::last);
         }
-        directory.tell(file_event_readdir{});
+        directory.send(file_event_readdir{});
         answer.send_piece(response(entry), piece::more);
     }
 
@@ -101,7 +101,7 @@ private:
     }
 
     dav_properties properties_;
-    packet own_response_; // until the first entry of a folder has come
+    packet own_response_; // of a folder; sent with its first entry
 };
 
 } // namespace

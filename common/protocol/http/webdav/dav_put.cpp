@@ -20,9 +20,9 @@ private:
             open_file(file_flag::write | file_flag::create | file_flag::truncate);
     }
 
-    void take_body(packet piece) override {
+    void handle_body(packet piece) override {
         if (locked_)
-            return dav_method::take_body({});
+            return dav_method::handle_body({});
         body.join(std::move(piece));
         if (file.state() == transfer::waiting)
             write();
@@ -53,7 +53,7 @@ private:
             return answer.send_error();
         if (!body.empty()) {
             file.enter(transfer::busy);
-            file.tell(file_event_write{std::exchange(body, {})});
+            file.send(file_event_write{std::exchange(body, {})});
         } else if (has_whole_body) {
             file.enter(transfer::idle);
             answer.send_created(request.place.path);

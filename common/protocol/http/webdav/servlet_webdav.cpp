@@ -33,12 +33,12 @@ private:
 
     void recv_content(packet& body, bool complete) override {
         packet piece = std::exchange(body, {});
-        backend_->tell_self({piece.empty() ? packet() : std::move(piece), complete});
+        backend_->send_to_self({piece.empty() ? packet() : std::move(piece), complete});
     }
 
     int unstored() const override { return backend_ ? backend_->unstored() : 0; }
 
-    void send_result() override { backend_->tell_self({}); }
+    void send_result() override { backend_->send_to_self({}); }
 
     serial_ptr<webdav_backend> backend_; // lives at least as long as its request
 };

@@ -74,7 +74,7 @@ void webdav_backend::session_deleted() {
     timer_.start(dav_linger_ticks);
 }
 
-void webdav_backend::tell_self(private_event_data e) {
+void webdav_backend::send_to_self(private_event_data e) {
     ++private_pending_;
     send(*this, std::move(e));
 }
@@ -129,7 +129,7 @@ void webdav_backend::ask_for_body() {
         close_handle("close_handle");
 }
 
-void webdav_backend::tell_provider(event e) {
+void webdav_backend::send_to_provider(event e) {
     if (!request_.place.provider)
         return answer.send_error();
     ++outstanding_;

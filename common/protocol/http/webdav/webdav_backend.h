@@ -33,7 +33,7 @@ public:
     // ---- For the servlet
     bool can_continue_with(const dav_path& wanted) const; // as the next GET of its connection
     void start(servlet_context& request, dav_path path);
-    void tell_self(private_event_data e);
+    void send_to_self(private_event_data e);
     int unstored() const; // of the request's body
     void session_deleted();
 
@@ -41,7 +41,7 @@ public:
     const dav_request& request() const { return request_; }
     uint32_t sort_order() const { return sort_order_; } // of folder listings, as configured
     void ask_for_body();
-    void tell_provider(event e); // without a provider, the answer is an error
+    void send_to_provider(event e); // without a provider, the answer is an error
 
     webdav_share& share;
     const trace_switch tracing;

@@ -47,9 +47,9 @@ class servlet_websocket final : public servlet {
 public:
     MEM_CLASS(servlet_websocket, "servlet_websocket")
 
-    explicit servlet_websocket(servlet_context& context) : servlet(context) { tell("created"); }
+    explicit servlet_websocket(servlet_context& context) : servlet(context) { log("created"); }
     ~servlet_websocket() override {
-        tell("deleted");
+        log("deleted");
         watch("_servlet_websocket");
     }
 
@@ -68,11 +68,11 @@ private:
                                        "Connection: Upgrade\r\nSec-WebSocket-Accept: %s\r\n\r\n",
                                        asked.accept_value())),
                      {}, piece::more);
-        tell("handshake complete, switch to WebSocket protocol");
+        log("handshake complete, switch to WebSocket protocol");
     }
 
     void refuse(const char* why, const char* status, const char* fields = "") {
-        tell(lib_string("handshake error (%s)", why));
+        log(lib_string("handshake error (%s)", why));
         context.send(
             packet(lib_string("HTTP/1.1 %s\r\nContent-length: 0\r\nConnection: Close\r\n%s\r\n",
                               status, fields)),
@@ -86,42 +86,42 @@ private:
             const ws_frame::result read = frame.read(input);
             if (read == ws_frame::result::incomplete)
                 break;
-            open_ = read == ws_frame::result::complete && take(frame);
+            open_ = read == ws_frame::result::complete && handle(frame);
         }
         if (close_received_)
             input = {};
         if (open_)
             return context.recv_more();
-        tell("close connection");
+        log("close connection");
         context.send({}, {}, piece::last);
     }
 
-    bool take(ws_frame& frame) { // false: protocol violation
+    bool handle(ws_frame& frame) { // false: protocol violation
         switch (frame.opcode) {
         case ws_opcode::text:
         case ws_opcode::continuation:
             return take_fragment(frame);
         case ws_opcode::close:
-            tell("recv close");
+            log("recv close");
             close_received_ = true;
             context.send_message(std::move(frame.payload), true);
             return true;
         case ws_opcode::ping:
-            tell("recv ping");
+            log("recv ping");
             send(ws_opcode::pong, std::move(frame.payload));
             return true;
         case ws_opcode::pong:
-            tell("recv pong");
+            log("recv pong");
             return true;
         }
-        tell("recv unknown opcode");
+        log("recv unknown opcode");
         return false;
     }
 
     bool take_fragment(ws_frame& frame) {
         const bool continues = frame.opcode == ws_opcode::continuation;
         if (continues != static_cast<bool>(fragments_)) {
-            tell(lib_string("recv unexpected opcode (%s)", continues ? "continuation" : "text"));
+            log(lib_string("recv unexpected opcode (%s)", continues ? "continuation" : "text"));
             return false;
         }
         if (!continues)
@@ -130,14 +130,14 @@ private:
         if (fragments_.length() > ws_frame::max_payload)
             return false;
         if (frame.fin) {
-            tell("recv message", fragments_);
+            log("recv message", fragments_);
             context.send_message(std::exchange(fragments_, {}), false);
         }
         return true;
     }
 
     void message(packet data, bool close) override {
-        tell(close ? "send message (closed)" : "send message", data);
+        log(close ? "send message (closed)" : "send message", data);
         // A last message that is too long for a close frame is sent separately.
         if (!close || data.length() > ws_frame::max_control_payload)
             send(ws_opcode::text, std::exchange(data, {}));
@@ -152,7 +152,7 @@ private:
 
     bool idle_close() override { return !open_; }
 
-    void tell(std::string_view what, const packet& message = {}) const {
+    void log(std::string_view what, const packet& message = {}) const {
         trace("servlet_websocket %x: %s", mem_stamp(this), what);
         if (message && trace)
             debug::dump_packet(message.copy_head(16384));

@@ -60,7 +60,7 @@ private:
     void serial_event(serial* sender, event& e) override {
         if (e.is<file_event_stat, file_event_delete, file_event_rename, file_event_copy,
                  file_event_mkdir, file_event_rmdir>()) {
-            take({sender, std::move(e)});
+            run_or_postpone({sender, std::move(e)});
         } else if (const auto* close = e.as<serial_event_close>()) {
             if (auto* handle = alive_as<webdav_handle>(close->closing))
                 handle->try_delete();
@@ -77,7 +77,7 @@ private:
                       current_.asked.number(), method());
     }
 
-    void take(operation next) {
+    void run_or_postpone(operation next) {
         if (!current_.asked)
             return start(std::move(next));
         traces.own("webdav_client::serial_event() Busy with operation 0x%X(0x%X)",

@@ -135,7 +135,7 @@ private:
 
     void put_entry(webdav_entry entry) override { in_folder_ = entry.collection; }
 
-    void take_body(packet piece) override {
+    void on_body(packet piece) override {
         if (operation_ != operation::read)
             return;
         const int skipped = static_cast<int>(std::min<uint32_t>(unwanted_, piece.length()));

@@ -98,7 +98,7 @@ void webdav_requester::recv_data(url_context context, packet data) {
     }
     remaining_ -= data.length();
     if (!reader_) {
-        take_body(std::move(data));
+        on_body(std::move(data));
     } else if (!reader_->read(std::move(data))) {
         disconnect();
         return body_ended(false);

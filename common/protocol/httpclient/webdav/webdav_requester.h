@@ -37,7 +37,7 @@ protected:
 
     // True if the body is wanted. Otherwise the request is finished.
     virtual bool accept_status(int status) = 0;
-    virtual void take_body(packet) {}
+    virtual void on_body(packet) {}
     virtual void body_ended(bool whole) = 0; // also called if there was no answer
     virtual void body_sent() {}
     virtual std::string step() const { return {}; } // for traces

@@ -43,7 +43,7 @@ public:
 
     virtual void attach() = 0;
     virtual void xmit_data(packet frame, uint32_t flags) = 0;
-    virtual void recv_ready() = 0; // for the next frame
+    virtual void recv_ready() = 0; // asks for the next frame
     virtual void set_multicast(const mac_addr& group, bool receive) = 0;
     virtual mac_addr get_mac_addr() = 0;
 

@@ -18,7 +18,7 @@ enum class ip_alarm : uint8_t {
     rtp_range = 25,
     udp_nat_range = 26,
     tcp_nat_range = 27,
-    static_route = 28, // and the next three
+    static_route = 28, // 28 to 31, one for each static route
 
     mac_changed = 65,
     out_of_tcp_nat_ports = 70,

@@ -14,7 +14,7 @@ ip_socket::~ip_socket() {
     layer_.resign_catch_all(*this);
 }
 
-void ip_socket::take_ends(const socket_key& ends) {
+void ip_socket::set_ends(const socket_key& ends) {
     local_addr = ends.local_addr;
     local_port = ends.local_port;
     remote_addr = ends.remote_addr;
@@ -26,12 +26,12 @@ bool ip_socket::binds_by_route(const socket_event_bind& e) const {
            !if_num && !ip_addr_is_any(e.peer_addr);
 }
 
-void ip_socket::take_source_towards(const ip_addr& peer) {
+void ip_socket::use_source_towards(const ip_addr& peer) {
     if (const auto route = layer_.api.rt_info(peer, route_query::source))
         local_addr = route->local_addr;
 }
 
-socket_event_bind_if_result ip_socket::take_interface(const socket_event_bind_if& e) {
+socket_event_bind_if_result ip_socket::bind_to_interface(const socket_event_bind_if& e) {
     const std::string_view wanted = interface_name(e.if_name);
     const ip_if_info found = layer_.api.get_if(wanted, e.addr);
     if_num = found.if_num;

@@ -17,7 +17,7 @@ public:
     virtual bool may_delete() { return true; }
 
     socket_key key() const { return {local_port, local_addr, if_num, remote_port, remote_addr}; }
-    void take_ends(const socket_key& ends); // and keeps its interface
+    void set_ends(const socket_key& ends); // addresses and ports, but not the interface
     uint8_t priority() const { return options & socket_option::priority2; }
     bool has_option(uint32_t option) const { return options & option; }
 
@@ -28,8 +28,8 @@ public:
 protected:
     // True if a bind asks for the source address of the route to its peer.
     bool binds_by_route(const socket_event_bind& e) const;
-    void take_source_towards(const ip_addr& peer); // without a route, the address stays
-    socket_event_bind_if_result take_interface(const socket_event_bind_if& e);
+    void use_source_towards(const ip_addr& peer); // without a route, the address stays
+    socket_event_bind_if_result bind_to_interface(const socket_event_bind_if& e);
 
 private:
     socket_layer& layer_;

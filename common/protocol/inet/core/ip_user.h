@@ -32,7 +32,7 @@ public:
                                   bool /*trace*/) {
         return nullptr;
     }
-    virtual void close_socket(const serial*) {} // ignores sockets of others
+    virtual void close_socket(const serial*) {} // ignores sockets of other layers
     virtual void address_removed(const ip_addr&) {}
 
     virtual void xml_info(xml_io&, int32_t /*parent*/) const {}

@@ -15,7 +15,7 @@ public:
     bool empty() const { return high_ == 0; }
     bool contains(uint32_t port) const { return !empty() && port >= low_ && port <= high_; }
 
-    // 0 when none is free.
+    // Returns 0 if no port is free.
     template <class IsFree>
     uint16_t next(uint32_t step, IsFree is_free) {
         for (uint32_t left = (high_ - low_) / step + 1; left; --left) {

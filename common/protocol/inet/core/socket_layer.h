@@ -17,7 +17,7 @@ public:
     packet list_sockets() const final;
 
     // For its sockets:
-    ip_socket* find_own(const serial* socket) const; // null for anything else
+    ip_socket* find_own(const serial* socket) const; // null if it isn't one of them
     socket_table& table_for(const ip_socket& socket);
     void resign_catch_all(const ip_socket& socket); // ignores other sockets
     bool traces_packets_of(const ip_socket& socket) const;

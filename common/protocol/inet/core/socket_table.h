@@ -56,7 +56,7 @@ public:
     explicit socket_table(bool is_ip6) : is_ip6_(is_ip6) {}
     socket_table(const socket_table&) = delete;
 
-    void enter(ip_socket& socket); // one that is in no table
+    void enter(ip_socket& socket); // must not be in a table yet
 
     ip_socket* find(const socket_key& key) const;
     ip_socket* find_first(std::initializer_list<socket_key> keys) const;

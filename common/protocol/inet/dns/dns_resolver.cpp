@@ -121,7 +121,7 @@ void dns_resolver::on_timeout(const dns_req& request) {
 void dns_resolver::on_datagram(const socket_event_recvfrom_result& e) {
     module_.send(socket_, socket_event_recv{.count = 1});
     module_.trace("dns(T): rx %i bytes from %#a:%i", e.data.length(), e.src_addr, e.src_port);
-    if (!take_response(e))
+    if (!handle_response(e))
         debug::printf("dns(E): parse failed!");
 }
 
@@ -131,7 +131,7 @@ static bool comes_from(const ip_addr& server, const socket_event_recvfrom_result
            (e.src_addr == ip_addr{} && !e.src_port);
 }
 
-bool dns_resolver::take_response(const socket_event_recvfrom_result& e) {
+bool dns_resolver::handle_response(const socket_event_recvfrom_result& e) {
     const std::string message = e.data.str();
     byte_reader in(message);
     dns_header header;

@@ -60,7 +60,7 @@ public:
 private:
     std::optional<uint16_t> free_id() const;
     void change_server();
-    bool take_response(const socket_event_recvfrom_result& e); // false when it is malformed
+    bool handle_response(const socket_event_recvfrom_result& e); // false when it is malformed
 
     serial& module_;
     const text ip_instance_;

@@ -67,7 +67,7 @@ void interface_setup::del_route_list(int if_num, str::view routes) {
 
 // ---- Ethernet
 
-bool interface_setup::takes_change(ethif& lan, const ethif_config& config) {
+bool interface_setup::can_apply(ethif& lan, const ethif_config& config) {
     const bool disables_first = lan.index == 1 && config.disabled && !lan.is_disabled();
     return (lan.lease.is_bound() || lan.ip.is(config.addr, config.mask)) && !disables_first &&
            lan.reconfigure(config);
@@ -80,7 +80,7 @@ void interface_setup::set_up(ethif& lan, const ethif_config& config) {
         dns_from_ == lan.index && dns_ != dns_in_order(config.dns, config.dns2);
     if (!dns_[0] || changes_own)
         use_dns_of(lan, config);
-    if (changes_own) // if none is left, use those of another line
+    if (changes_own) // if no server is left, use those of another interface
         for (const ethif* other : s_.table.lans())
             if (const ethif_config& line = *s_.config.find_ethif(other->name);
                 !dns_[0] && (line.dns || line.dns2))
@@ -114,7 +114,7 @@ bool interface_setup::apply_ethif(const char* name, arguments options) {
         lan = made.get();
         s_.table.put(std::move(made));
         s_.mib.interface_attached(*lan);
-    } else if (takes_change(*lan, config)) {
+    } else if (can_apply(*lan, config)) {
         s_.routes.remove_owned_by(lan->name);
     } else {
         s_.config.restart_required = true;
@@ -179,7 +179,8 @@ void interface_setup::on_lease(socket_event_if_config& e) {
     if (action == e.lost || action == e.bound) {
         const ip4_addr before = lan->ip.addr();
         forget_lease(*lan);
-        if (action == e.lost || ip4_addr::of(e.addr) != before) // else it was renewed
+        if (action == e.lost ||
+            ip4_addr::of(e.addr) != before) // otherwise the lease was only renewed
             s_.layers.tcp->address_removed(before.mapped());
         lan->lease.replace_by(std::move(e));
         if (action == socket_event_if_config::bound)

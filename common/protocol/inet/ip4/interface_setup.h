@@ -40,7 +40,7 @@ public:
     const std::array<ip4_addr, 2>& dns_servers() const { return dns_; }
 
 private:
-    bool takes_change(ethif& lan, const ethif_config& config);
+    bool can_apply(ethif& lan, const ethif_config& config);
     void set_up(ethif& lan, const ethif_config& config);
     void set_address(ethif& lan, ip4_addr addr, ip4_addr mask);
     void forget_address(ethif& lan);
@@ -51,7 +51,7 @@ private:
     services s_;
     ppp_factory* ppp_; // may be null
     std::array<ip4_addr, 2> dns_;
-    int dns_from_ = 0; // the LAN whose line has provided them, or 0
+    int dns_from_ = 0; // index of the LAN whose configuration has the DNS servers, or 0
 };
 
 } // namespace tarv_os

@@ -17,8 +17,9 @@ public:
     netif* at(int index) const {
         return index > 0 && index < count() ? slots_[index].get() : nullptr;
     }
-    netif* find(str::view name) const;   // case-insensitive
-    int index_for(str::view name) const; // of that interface, else a free one, else 0
+    netif* find(str::view name) const; // case-insensitive
+    int index_for(str::view name)
+        const; // the interface's index; a free one if it doesn't exist; 0 if the table is full
 
     netif& put(std::unique_ptr<netif> attached);
     void remove(int index) { slots_[index].reset(); }
@@ -37,7 +38,7 @@ public:
     void choose_default();
     void forget_default();
 
-    // The subnet mask in the address's network: that of an interface there, else that of its class.
+    // The subnet mask of an interface in the same network, or else the mask of the address class.
     ip4_addr mask_for(ip4_addr address) const;
 
 private:

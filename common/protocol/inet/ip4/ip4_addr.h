@@ -24,7 +24,7 @@ struct ip4_addr {
     constexpr bool is_multicast() const { return value >> 28 == 0xe; }
     constexpr bool is_loopback() const { return value >> 24 == 127; }
 
-    // That of its class: A, B or C.
+    // The mask of the address class: A, B or C.
     constexpr ip4_addr natural_mask() const {
         return {value < 0x80000000   ? 0xff000000
                 : value < 0xc0000000 ? 0xffff0000

@@ -44,7 +44,7 @@ struct transport_ports {
     bool read(byte_reader& in) { return in.u16(src) && in.u16(dst); }
 };
 std::optional<transport_ports> ports_of(const ip4_header& header, const packet& data);
-// False for a fragment.
+// Always false for a fragment.
 bool is_udp_to_port(uint16_t port, const ip4_header& header, const packet& data);
 
 } // namespace tarv_os

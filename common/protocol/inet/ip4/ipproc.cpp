@@ -36,7 +36,7 @@ ipproc::ipproc(arguments start_line)
 }
 
 bool ipproc::configure(arguments start_line) {
-    settings_.take_options(start_line.subspan(first_option(start_line)));
+    settings_.apply_options(start_line.subspan(first_option(start_line)));
     return true;
 }
 

@@ -4,7 +4,7 @@ namespace tarv_os {
 
 constexpr int64_t first_real_date = 946684800; // smaller values are seconds since the start
 
-void state_clock::note_change() {
+void state_clock::record_change() {
     const int64_t date = kernel::get_date();
     changed_ = date >= first_real_date ? date : kernel::get_uptime();
 }

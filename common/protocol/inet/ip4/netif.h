@@ -44,7 +44,7 @@ enum class netif_type : uint8_t { lan, isdn, pppoe, pptp };
 // a change is converted to a date later.
 class state_clock {
 public:
-    void note_change();                      // called when a link comes up or goes down
+    void record_change();                    // called when a link comes up or goes down
     std::optional<int64_t> date_of_change(); // null while the device has no date
     int64_t seconds_since_change() const;
 

@@ -23,7 +23,7 @@ public:
     // interface, the caller must set the source.
     void send(const ip_envelope& envelope, packet data);
 
-    ip4_header make_header(const ip_envelope& envelope); // with the next identification
+    ip4_header make_header(const ip_envelope& envelope); // assigns the next identification
     void send_via(netif& interface, ip4_addr next_hop, ip4_header header, packet data,
                   uint8_t priority);
     uint8_t priority_of(uint8_t type_of_service) const;

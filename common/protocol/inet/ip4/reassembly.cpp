@@ -8,7 +8,7 @@ namespace tarv_os {
 constexpr size_t most_reassembly_queues = 64;
 constexpr size_t most_pieces_apart = 64; // an MTU of 576 can't cause more
 
-// The end of the list if there is no room for another queue.
+// Returns the end of the list if there is no room for another queue.
 ip4_reassembly::queue_list::iterator ip4_reassembly::queue_for(const ip4_header& header) {
     const ip_fq::key datagram{header.src, header.dst, header.protocol, header.identification};
     const auto found = std::ranges::find(

@@ -30,7 +30,7 @@ public:
     explicit route_table(const interface_table& interfaces) : interfaces_(interfaces) {}
 
     void add(ip_route route); // does nothing if its owner already has it
-    void remove(ip4_addr net, ip4_addr mask, int if_num); // the first such
+    void remove(ip4_addr net, ip4_addr mask, int if_num); // only the first match
     void remove_owned_by(std::string_view owner);
 
     // The most specific route by a usable interface. It is valid until the table changes.

@@ -26,7 +26,7 @@ ip6_ethif::ip6_ethif(modular& owner, arguments args, ip6_api& stack, ethernet_if
 bool ip6_ethif::cmd(bool is_new, arguments options) {
     parse(options);
     IP6_TRACE("ip6:ini ethif if=%i %s mac=%m", index, if_name(), mac_);
-    take_roles(is_new);
+    apply_roles(is_new);
     addresses.remove_all();
     stack.routes().remove_interface(index);
     nd_clock now;
@@ -36,7 +36,7 @@ bool ip6_ethif::cmd(bool is_new, arguments options) {
     return true;
 }
 
-void ip6_ethif::take_roles(bool is_new) {
+void ip6_ethif::apply_roles(bool is_new) {
     if (is_new)
         parameters.is_router = router_;
     reset_required |=

@@ -26,7 +26,7 @@ public:
 private:
     enum class addressing { automatic, fixed };
 
-    void take_roles(bool is_new);
+    void apply_roles(bool is_new);
     void set_up(nd_clock& now);
     void set_up_fixed(nd_clock& now);
 

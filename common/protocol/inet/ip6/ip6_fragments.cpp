@@ -33,7 +33,7 @@ static bool is_complete(const ip6_packet_fragment& entry) {
     return entry.has_last;
 }
 
-// The end of the list if there is no room for another entry.
+// Returns the end of the list if there is no room for another entry.
 ip6_fragments::entry_list::iterator ip6_fragments::entry_for(const ip6_packet& fragment,
                                                              const ip6_fragment_header& place) {
     const auto found = std::ranges::find_if(entries_, [&](const auto& entry) {

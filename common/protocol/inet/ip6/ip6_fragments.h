@@ -30,7 +30,7 @@ struct ip6_packet {
 
 struct ip6_packet_fragment {
     MEM_CLASS(ip6_packet_fragment, "ip6_packet_fragment")
-    ip6_netif* from;   // both from the fragment that arrived first
+    ip6_netif* from;   // interface and header of the fragment that arrived first
     ip6_header header; // its next header is that of the fragment header
     uint32_t identification = 0;
     uint32_t received = 0;           // a time stamp

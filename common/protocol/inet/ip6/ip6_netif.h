@@ -19,7 +19,7 @@ enum : uint8_t {
 };
 }
 
-constexpr int ip6_smallest_mtu = 1280; // of any link (RFC 8200, section 5)
+constexpr int ip6_smallest_mtu = 1280; // every link supports it (RFC 8200, section 5)
 constexpr int ip6_ethernet_mtu = 1500; // largest in advertisements (RFC 2464, section 2)
 
 // RFC 4861, sections 6.2.1, 6.3.2 and 10.

@@ -57,11 +57,11 @@ void tcp_socket::input_syn_sent(tcp_segment& segment) {
         return reset(segment);
     if (segment.max_segment_size)
         sender_.limit_segment_size(*segment.max_segment_size);
-    sender_.take_syn(segment);
-    receiver_.take_syn(segment);
+    sender_.on_syn(segment);
+    receiver_.on_syn(segment);
     ack_now_ = true;
-    take_ack(segment);
-    take_data(segment);
+    on_ack(segment);
+    on_data(segment);
     if (sender_.syn_pending())
         return enter(tcp_state::syn_received); // simultaneous open
     establish();
@@ -74,9 +74,9 @@ void tcp_socket::input_syn_received(tcp_segment& segment) {
         return;
     if (segment.ack_seq != sender_.oldest() + 1 || segment.ack_seq != sender_.next())
         return reset(segment);
-    take_ack(segment);
+    on_ack(segment);
     establish();
-    take_data(segment);
+    on_data(segment);
     start_keep_alive();
     update_closing_state();
 }
@@ -84,8 +84,8 @@ void tcp_socket::input_syn_received(tcp_segment& segment) {
 void tcp_socket::input_synchronised(tcp_segment& segment) {
     if (segment.ack) {
         missed_probes_ = 0;
-        take_ack(segment);
-        take_data(segment);
+        on_ack(segment);
+        on_data(segment);
         if (sender_.update_window(segment))
             output();
     }
@@ -95,7 +95,7 @@ void tcp_socket::input_synchronised(tcp_segment& segment) {
         update_closing_state();
 }
 
-void tcp_socket::take_ack(const tcp_segment& segment) {
+void tcp_socket::on_ack(const tcp_segment& segment) {
     if (!segment.ack)
         return;
     if (segment.ack_seq > sender_.next())
@@ -104,10 +104,10 @@ void tcp_socket::take_ack(const tcp_segment& segment) {
         output();
 }
 
-void tcp_socket::take_data(tcp_segment& segment) {
+void tcp_socket::on_data(tcp_segment& segment) {
     if (state_ == tcp_state::last_ack || receiver_.has_fin())
         return;
-    ack_now_ |= receiver_.take(segment);
+    ack_now_ |= receiver_.accept(segment);
     deliver();
     if (ack_now_)
         output();

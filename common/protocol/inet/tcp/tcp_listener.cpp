@@ -39,7 +39,7 @@ void tcp_listener::answer_offer(tcp_socket* taker, reply when) {
     const std::unique_ptr<tcp_data> request = std::move(pending_.front());
     pending_.pop_front();
     if (taker) {
-        taker->take_connection(*request, when);
+        taker->accept_connection(*request, when);
         pending_.remove_if([&](const auto& other) {
             const bool same = other->ends == request->ends;
             if (same)

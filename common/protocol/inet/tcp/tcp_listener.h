@@ -13,7 +13,7 @@ class tcp_socket;
 
 struct tcp_data {
     MEM_CLASS(tcp_data, "tcp_data")
-    socket_key ends; // without interface
+    socket_key ends; // of the connection; the interface isn't set
     bool local_dst = false;
     tcp_segment segment;
 };
@@ -28,8 +28,8 @@ public:
 
     void queue(tcp_data request);
     bool has_offer() const { return offered_; }
-    // Null refuses. Otherwise the taker answers the peer at once, or when it gets its own
-    // SOCKET_ACCEPT.
+    // Moves the offered connection to `taker`, which answers the peer now, or later, when it gets
+    // its own SOCKET_ACCEPT. If `taker` is null, refuses the connection.
     enum class reply : uint8_t { now, later };
     void answer_offer(tcp_socket* taker, reply when);
 
@@ -39,7 +39,7 @@ private:
     tcp_layer& layer_;
     tcp_socket& socket_;
     std::list<std::unique_ptr<tcp_data>> pending_;
-    bool offered_ = false; // the first of them
+    bool offered_ = false; // the first request is on offer
     bool listening_ = false;
 };
 

@@ -8,7 +8,7 @@ constexpr int growth_worth_an_update = 4000;
 // Limits the pieces after gaps. Further ones are dropped, and will be retransmitted.
 constexpr size_t most_pieces = 100;
 
-void tcp_receiver::take_syn(const tcp_header& syn) {
+void tcp_receiver::on_syn(const tcp_header& syn) {
     has_syn_ = true;
     rcv_nxt_ = syn.seq + 1;
     advertised_edge_ = syn.seq + std::min(limit_, tcp_max_window);
@@ -22,7 +22,7 @@ bool tcp_receiver::is_acceptable(const tcp_segment& segment) const {
     return in_window(segment.seq) || in_window(segment.seq + (length - 1));
 }
 
-bool tcp_receiver::take(tcp_segment& segment) {
+bool tcp_receiver::accept(tcp_segment& segment) {
     if (has_fin_)
         return false;
     packet data = std::move(segment.data);

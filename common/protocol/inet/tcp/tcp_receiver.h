@@ -18,12 +18,14 @@ class tcp_receiver {
 public:
     explicit tcp_receiver(int limit) : limit_(limit) {}
 
-    void take_syn(const tcp_header& syn);
+    void on_syn(const tcp_header& syn);
     bool is_acceptable(const tcp_segment& segment) const; // RFC 793, section 3.3
-    bool take(tcp_segment& segment); // accepts data and FIN; true if they must be acknowledged
+    bool accept(tcp_segment& segment); // accepts data and FIN; true if they must be acknowledged
     void discard();
 
-    void request(const socket_event_recv& wanted) { request_ = wanted; } // replaces the last
+    void request(const socket_event_recv& wanted) {
+        request_ = wanted;
+    } // replaces the previous request
     std::optional<socket_event_recv_result> answer_request();
 
     // Returns the window for an outgoing segment. On an established connection, it is 0 if there is

@@ -28,7 +28,7 @@ void tcp_sender::append(packet data) {
 
 // ---- Acknowledgements and windows
 
-void tcp_sender::take_syn(const tcp_header& syn) {
+void tcp_sender::on_syn(const tcp_header& syn) {
     snd_wnd_ = syn.window;
     snd_wl1_ = syn.seq;
 }
@@ -102,7 +102,7 @@ void tcp_sender::output() {
     case state::send:
     case state::send_with_timer:
         return send_new();
-    case state::persist: // sending by the user must not delay the next probe
+    case state::persist: // leaves the timer running, so that new data doesn't delay the next probe
         return send_segment(link::sending::again);
     case state::silent:
     case state::retransmitting:

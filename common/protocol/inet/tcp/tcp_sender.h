@@ -40,7 +40,7 @@ public:
     void timeout(tcp_timer timer);
 
     // For received segments. If the result is true, output() must follow.
-    void take_syn(const tcp_header& syn);
+    void on_syn(const tcp_header& syn);
     void limit_segment_size(int size) { segment_size_ = std::min(segment_size_, size); }
     bool acknowledge(tcp_seq ack); // must not exceed next()
     bool update_window(const tcp_header& segment);
@@ -75,8 +75,8 @@ private:
     // flight.
     packet in_flight_;
     packet unsent_;
-    bool syn_pending_ = false; // not acknowledged; data and FIN wait for that
-    bool fin_queued_ = false;  // until it is acknowledged
+    bool syn_pending_ = false; // not acknowledged yet; data and FIN must wait
+    bool fin_queued_ = false;  // true until the FIN is acknowledged
     bool fin_sent_ = false;
     bool fin_acknowledged_ = false;
 

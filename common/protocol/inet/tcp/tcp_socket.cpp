@@ -54,7 +54,7 @@ void tcp_socket::on_bind(socket_event_bind& e) {
     local_port = e.port;
     remote_addr = {};
     if (binds_by_route(e)) {
-        take_source_towards(e.peer_addr);
+        use_source_towards(e.peer_addr);
     } else if (!has_option(socket_option::nat) || ip_addr_is_any(e.peer_addr)) {
         remote_addr = e.peer_addr; // accepts only this peer
     } else if (leaves_nat_for(e.peer_addr)) {
@@ -72,7 +72,7 @@ void tcp_socket::on_bind(socket_event_bind& e) {
 void tcp_socket::on_bind_if(socket_event_bind_if& e) {
     const bool was_in_table{in_table};
     in_table.leave();
-    const socket_event_bind_if_result result = take_interface(e);
+    const socket_event_bind_if_result result = bind_to_interface(e);
     if (was_in_table)
         layer_.enter(*this);
     send_bound(result);
@@ -153,8 +153,8 @@ void tcp_socket::accept(const serial* named, tcp_listener::reply when) {
 
 // Data that arrives with the SYN is not acknowledged, so the peer retransmits it after the
 // handshake, which proves its address.
-void tcp_socket::take_connection(const tcp_data& request, tcp_listener::reply when) {
-    take_ends(request.ends);
+void tcp_socket::accept_connection(const tcp_data& request, tcp_listener::reply when) {
+    set_ends(request.ends);
     if (request.local_dst)
         options &= ~socket_option::nat;
     layer_.enter(*this);
@@ -162,10 +162,10 @@ void tcp_socket::take_connection(const tcp_data& request, tcp_listener::reply wh
     passive_ = true;
     enter(tcp_state::syn_received);
     open_sender();
-    sender_.take_syn(request.segment);
+    sender_.on_syn(request.segment);
     if (request.segment.max_segment_size)
         sender_.limit_segment_size(*request.segment.max_segment_size);
-    receiver_.take_syn(request.segment);
+    receiver_.on_syn(request.segment);
     if (when == tcp_listener::reply::now) {
         sender_.start();
         output();

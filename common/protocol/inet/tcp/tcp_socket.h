@@ -22,7 +22,7 @@ public:
     bool may_delete() override;
 
     void input(tcp_segment segment);
-    void take_connection(const tcp_data& request, tcp_listener::reply when);
+    void accept_connection(const tcp_data& request, tcp_listener::reply when);
     void abort(uint32_t error); // sends nothing to the peer
 
     tcp_state state() const { return state_; }
@@ -61,8 +61,8 @@ private:
     void input_syn_sent(tcp_segment& segment);
     void input_syn_received(tcp_segment& segment);
     void input_synchronised(tcp_segment& segment);
-    void take_ack(const tcp_segment& segment);
-    void take_data(tcp_segment& segment);
+    void on_ack(const tcp_segment& segment);
+    void on_data(tcp_segment& segment);
     void update_closing_state();
     void establish();
     void enter_time_wait();
@@ -88,7 +88,7 @@ private:
     tcp_receiver receiver_;
     tcp_listener listener_;
 
-    int first_segment_size_ = 0; // before the peer's limit is known
+    int first_segment_size_ = 0; // segment size before the peer has announced its limit
     int missed_probes_ = 0;
     bool passive_ = false;
     bool ack_now_ = false;

@@ -58,7 +58,7 @@ void udp_socket::on_bind(socket_event_bind& e) {
     leave_table();
     local_addr = e.addr;
     if (binds_by_route(e))
-        take_source_towards(e.peer_addr);
+        use_source_towards(e.peer_addr);
     local_port = e.port ? e.port : layer_.choose_port(*this);
     found_no_port_ = !local_port;
     follow_group();
@@ -69,7 +69,7 @@ void udp_socket::on_bind(socket_event_bind& e) {
 void udp_socket::on_bind_if(socket_event_bind_if& e) {
     const bool was_in_table{in_table};
     in_table.leave();
-    const socket_event_bind_if_result result = take_interface(e);
+    const socket_event_bind_if_result result = bind_to_interface(e);
     follow_group();
     if (was_in_table)
         enter_table();
@@ -85,7 +85,7 @@ void udp_socket::on_connect(socket_event_connect& e) {
         local_addr = {};
     }
     if (local_port && ip_addr_is_any(local_addr) && !ip_addr_is_any(remote_addr))
-        take_source_towards(remote_addr);
+        use_source_towards(remote_addr);
     if (local_port || remote_port || found_no_port_)
         enter_table();
     else if (std::exchange(layer_.catch_all, this))
@@ -182,14 +182,14 @@ void udp_socket::on_accept(socket_event_accept& e) {
     }
     auto* taker = static_cast<udp_socket*>(layer_.find_own(e.socket));
     if (taker && !taker->down_ && !taker->listening_ && !taker->remote_port)
-        taker->take_peer(std::move(from_peer));
+        taker->adopt_peer(std::move(from_peer));
     if (!queue_.empty())
         offer(true);
 }
 
-void udp_socket::take_peer(data_list datagrams) {
+void udp_socket::adopt_peer(data_list datagrams) {
     leave_table();
-    take_ends(datagrams.front()->ends);
+    set_ends(datagrams.front()->ends);
     if (socket_table& table = layer_.table_for(*this); !table.find(key()))
         table.enter(*this);
     send_bound(socket_event_accept_complete{});

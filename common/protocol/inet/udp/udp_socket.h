@@ -51,7 +51,7 @@ private:
     void follow_group();
     void leave_group();
     void offer(bool local_dst);
-    void take_peer(data_list datagrams);
+    void adopt_peer(data_list datagrams);
     bool use_credit();
     void deliver(udp_data datagram);
 
@@ -59,10 +59,10 @@ private:
     ip_api& api_;     // also needed while the layer is being destroyed
     data_list queue_; // waits for credits or, at a listener, for an accept
     uint32_t credits_ = 0;
-    ip_addr group_; // that it has joined
+    ip_addr group_; // the multicast group that the socket has joined
     bool found_no_port_ = false;
     bool listening_ = false;
-    bool offered_ = false; // the first of the queue
+    bool offered_ = false; // the first datagram's peer is on offer
     bool down_ = false;
 };
 

@@ -146,7 +146,7 @@ std::optional<search_run::place> search_run::last_of_previous_page() const {
 void search_run::walk_by_cn() {
     const auto& entries = context_.entries();
     const auto last = last_of_previous_page();
-    const std::string* only = query_.filter.demanded_cn();
+    const std::string* only = query_.filter.required_cn();
     const naming_context::cn_order::any_case demanded{only ? *only : std::string_view()};
 
     auto at = last   ? entries.upper_bound(last->cn)

@@ -13,7 +13,7 @@ void ldap_link::close() {
     transports_.shut_down(std::exchange(key_, nullptr));
 }
 
-void ldap_link::lose(uint32_t reason) {
+void ldap_link::fail(uint32_t reason) {
     close();
     user_.on_link_lost(reason);
 }
@@ -30,7 +30,7 @@ void ldap_link::flush() {
 
 void ldap_link::on_socket_event(event& e) {
     if (e.is<socket_event_shutdown>())
-        return lose(ldap_result::unavailable);
+        return fail(ldap_result::unavailable);
     if (auto* received = e.as<socket_event_recv_result>()) {
         receiving_ = false;
         peer_closed_ = received->result == socket_event_recv_result::closed ||
@@ -43,10 +43,10 @@ void ldap_link::on_socket_event(event& e) {
     } else {
         return;
     }
-    proceed();
+    read_messages();
 }
 
-void ldap_link::proceed() {
+void ldap_link::read_messages() {
     constexpr int32_t piece = 16384;
     ldap_message message;
     auto outcome = ldap_message::outcome::complete;
@@ -55,9 +55,9 @@ void ldap_link::proceed() {
         user_.on_message(message);
 
     if (outcome == ldap_message::outcome::malformed)
-        lose(ldap_result::protocol_error);
+        fail(ldap_result::protocol_error);
     else if (may_read() && peer_closed_)
-        lose(ldap_result::unavailable);
+        fail(ldap_result::unavailable);
     else if (may_read() && !std::exchange(receiving_, true))
         transports_.send(*socket_, socket_event_recv{piece, socket_event_recv::partial});
 }

@@ -38,10 +38,10 @@ public:
     void on_socket_event(event& e);                    // called by the transports
 
 private:
-    void proceed();
+    void read_messages();
     void flush();
     bool may_read() const { return is_open() && (role_ == role::client || unsent_.empty()); }
-    void lose(uint32_t reason);
+    void fail(uint32_t reason);
 
     ldap_transports& transports_;
     user& user_;

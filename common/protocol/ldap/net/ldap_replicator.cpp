@@ -35,7 +35,7 @@ void ldap_replicator::configure(ldap_event_replicator_config config) {
     start();
 }
 
-void ldap_replicator::enter(ldap_replicator_state state) {
+void ldap_replicator::set_state(ldap_replicator_state state) {
     if (std::exchange(state_, state) == state)
         return;
     ldap_publish_status(service_, state);
@@ -59,7 +59,7 @@ void ldap_replicator::start() {
                                 .trace = trace,
                                 .tls = port == ldap_tls_port});
     }
-    enter(ldap_replicator_state::starting);
+    set_state(ldap_replicator_state::starting);
     try_next_server();
 }
 
@@ -67,7 +67,7 @@ void ldap_replicator::try_next_server() {
     constexpr uint32_t retry_time = 10 * ticks_per_second;
     if (untried_.empty()) {
         retry_timer_.start(retry_time);
-        return enter(ldap_replicator_state::down);
+        return set_state(ldap_replicator_state::down);
     }
     server_ = service_.create_conn(untried_.front());
     untried_.pop_front();
@@ -103,7 +103,7 @@ void ldap_replicator::on_bind_complete(ldap_event_bind_complete& e) {
     ldap_event_search changes = ldap_event_search::notification(notifications);
     changes.base = config_.remote_dn;
     send(*server_, std::move(changes));
-    enter(ldap_replicator_state::up);
+    set_state(ldap_replicator_state::up);
     request_page({});
 }
 
@@ -151,7 +151,7 @@ void ldap_replicator::complete() {
     for (const std::string& cn : surplus)
         copy_->remove(cn);
     copied_.clear();
-    enter(ldap_replicator_state::completed);
+    set_state(ldap_replicator_state::completed);
 }
 
 } // namespace tarv_os

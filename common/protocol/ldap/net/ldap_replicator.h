@@ -40,7 +40,7 @@ private:
     void complete();
     void fail();
     void hang_up();
-    void enter(ldap_replicator_state state);
+    void set_state(ldap_replicator_state state);
 
     ldap_conn& connection_;
     ldapapi& service_;

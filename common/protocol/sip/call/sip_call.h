@@ -57,6 +57,7 @@ struct sip_call_setup {
 
     // For peers that expect the two tags of a Replaces the other way round. False if the to-tag
     // doesn't come first.
+    bool swap_replaces_tags();
 };
 
 // A call is linked with a call object (sip_call_user), which the call layer holds, and bound to an

@@ -73,7 +73,7 @@ sip_digest_check sip_check_digest(const sip_client& client, const sip_credential
         if (provider.proofs.is_of_another(shown.response, source))
             check.ask_for_own_nonce();
         else
-            provider.proofs.note(shown.response, source);
+            provider.proofs.record(shown.response, source);
     }
     return check;
 }

@@ -173,7 +173,7 @@ void tsip_connections::recv_stream(tsip_conn& connection, packet data) {
         connection.unfinished_rounds = 0;
         if (piece->message) {
             connection.has_sent_message = true;
-            connection.note_activity();
+            connection.record_activity();
             transport_.recv_sip_msg(std::move(piece->message), arrival);
         } else if (packet answer = sip_too_large_answer(piece->too_large))
             write(connection, std::move(answer));

@@ -32,7 +32,7 @@ struct dect_call_rig : dect_master_rig {
     }
 
     void locate(const dect_test_radio& at, const std::string& handset = ipei) {
-        at.say(handset_location{.step = location_step::registration, .ipei = handset});
+        at.send(handset_location{.step = location_step::registration, .ipei = handset});
         pbx_side().send_bound(ras_event_registration_up{.addr = ip_addr::v4(192, 0, 2, 10),
                                                         .alias = h323_aliases("anna", "10")});
         serial_queue_run();

@@ -9,10 +9,10 @@ namespace {
 
 struct status_line final : dectmaster_call_monitor {
     const char* wanted = nullptr;
-    std::string heard;
+    std::string notifications;
 
     bool claims(dectmaster_ep&, const text& status, uint32_t a, uint32_t b) override {
-        heard += lib_string("%s %u %u ", status, a, b);
+        notifications += lib_string("%s %u %u ", status, a, b);
         return status == wanted;
     }
 };
@@ -29,20 +29,20 @@ TEST(dectmaster_if, the_first_monitor_that_claims_a_status_line_gets_it) {
     rig.master().add_call_monitor(second);
     EXPECT_TRUE(rig.master().call_monitor_claims(anna, "parked", 1, 2));
     EXPECT_FALSE(rig.master().call_monitor_claims(anna, "busy", 3, 4));
-    EXPECT_EQ(first.heard, "parked 1 2 busy 3 4 ");
-    EXPECT_EQ(second.heard, "busy 3 4 ");
+    EXPECT_EQ(first.notifications, "parked 1 2 busy 3 4 ");
+    EXPECT_EQ(second.notifications, "busy 3 4 ");
 }
 
 TEST(dectmaster_if, radios_are_notified_when_the_device_becomes_a_mobility_master) {
     dect_master_rig rig;
     const dect_test_radio radio = rig.add_radio("hall-1");
-    radio.heard();
+    radio.received();
     rig.master().set_dev_mm_support(1);
     serial_queue_run();
-    EXPECT_TRUE(str::contains(radio.heard(), " dev-mm-support=\"1\""));
+    EXPECT_TRUE(str::contains(radio.received(), " dev-mm-support=\"1\""));
     rig.master().set_dev_mm_support(1);
     serial_queue_run();
-    EXPECT_EQ(radio.heard(), "");
+    EXPECT_EQ(radio.received(), "");
 }
 
 } // namespace tarv_os

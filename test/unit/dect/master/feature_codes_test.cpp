@@ -82,7 +82,7 @@ TEST(dect_feature_codes, enable_do_not_disturb) {
     EXPECT_EQ(rig.dial("*42#"), 5);
     EXPECT_EQ(rig.users().handsets().find(rig.ipei)->fc, "dnd-int,dnd-ext");
     run_for(101);
-    const std::string shown = rig.kitchen.heard();
+    const std::string shown = rig.kitchen.received();
     EXPECT_TRUE(str::contains(shown, "txt=\"10 ")) << shown;
     EXPECT_FALSE(str::contains(shown, "NULL")) << shown;
     const fake_call_ptr refused = rig.call_handset();
@@ -156,7 +156,7 @@ TEST(dect_feature_codes, ask_for_interception_and_show_it) {
     EXPECT_FALSE(service->last<fty_event_interception_activate_result>().error);
     const auto shown = [&] {
         run_for(101);
-        return rig.kitchen.heard();
+        return rig.kitchen.received();
     };
     EXPECT_TRUE(str::contains(shown(), "<idle_dsp_upd pun=\"000010000011\" txt=\"recorded\"/>"));
     service->send(fty_event_interception_deactivate{.e164 = "10"});

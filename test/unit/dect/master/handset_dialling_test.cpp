@@ -6,7 +6,7 @@ namespace tarv_os {
 
 // The PBX's view of what a handset dials: "number" or "number+" for a complete setup, then the
 // digits and keys that follow.
-static std::string heard_by(const dect_call_rig& rig, fake_call_ptr& pbx) {
+static std::string dialled_at(const dect_call_rig& rig, fake_call_ptr& pbx) {
     std::string all;
     if (!pbx && (pbx = rig.pbx_side().take_call()))
         all = lib_string("%n%s", pbx->setup().cdpn, pbx->setup().sending_complete ? "+" : "");
@@ -53,7 +53,7 @@ TEST(handset_dialling, reaches_the_pbx_digit_by_digit_or_at_once) {
             else if (*dialled)
                 handset->send(sig_event_info{.cdpn = party_number(party_number::unknown, dialled)});
             rig.time.pass(ticks);
-            EXPECT_EQ(heard_by(rig, pbx), at_pbx) << dialled;
+            EXPECT_EQ(dialled_at(rig, pbx), at_pbx) << dialled;
         }
         handset->hang_up();
     }

@@ -17,7 +17,7 @@ struct roaming_rig : dect_master_rig {
         : dect_master_rig("/mode ACTIVE /pari-active", stacks::played, words) {
         add_handset("anna", "10", roaming_handset);
         for (const dect_test_radio* radio : {&hall, &attic, &yard})
-            radio->heard();
+            radio->received();
         pbx_side().forget();
     }
 
@@ -53,31 +53,34 @@ struct announcing_stack : dect_stack {
 module_of<recording_module<announcing_stack>> announcing_stack_kind("test_announcing_stack");
 
 struct watched_endpoint final : dectmaster_ep_monitor {
-    std::string heard;
+    std::string notifications;
     void endpoint_changed(dectmaster_ep* replacement) override {
-        heard += replacement ? "replaced " : "gone ";
+        notifications += replacement ? "replaced " : "gone ";
     }
-    void location_changed() override { heard += "located "; }
-    void registration_up(const ras_event_registration_up&) override { heard += "up "; }
-    void registration_down(const ras_event_registration_down&) override { heard += "down "; }
+    void location_changed() override { notifications += "located "; }
+    void registration_up(const ras_event_registration_up&) override { notifications += "up "; }
+    void registration_down(const ras_event_registration_down&) override {
+        notifications += "down ";
+    }
 };
 
 } // namespace
 
 TEST(handset_locations, a_handset_is_found_and_registers_from_its_radio) {
     roaming_rig rig;
-    rig.hall.say(located(location_step::update));
-    EXPECT_EQ(rig.hall.heard(), "<lu_ack ipei=\"000010000011\" lang=\"1\" char-coding=\"2\"/>\n");
+    rig.hall.send(located(location_step::update));
+    EXPECT_EQ(rig.hall.received(),
+              "<lu_ack ipei=\"000010000011\" lang=\"1\" char-coding=\"2\"/>\n");
     EXPECT_EQ(rig.pbx_side().received(), "");
-    rig.hall.say(handset_location{.step = location_step::complete,
-                                  .ipei = roaming_handset,
-                                  .product_id = "Handy 5",
-                                  .sw_version = "1.2"});
+    rig.hall.send(handset_location{.step = location_step::complete,
+                                   .ipei = roaming_handset,
+                                   .product_id = "Handy 5",
+                                   .sw_version = "1.2"});
     EXPECT_EQ(rig.pbx_side().received(), "RAS_START");
     EXPECT_TRUE(str::contains(rig.command("endpoints"), "oem=\"Handy 5 / 1.2\""));
     EXPECT_EQ(rig.master().language_of(rig.endpoint()), 1);
 
-    rig.hall.say(location_cancel{.ipei = roaming_handset});
+    rig.hall.send(location_cancel{.ipei = roaming_handset});
     EXPECT_EQ(rig.pbx_side().received(), "RAS_STOP");
     EXPECT_EQ(rig.places(), "");
     EXPECT_EQ(rig.master().language_of(rig.endpoint()), 0) << "that of the system";
@@ -94,10 +97,10 @@ TEST(handset_locations, some_devices_announce_the_handset_instead_of_themselves)
         const auto sip = start_module<announcing_stack>("test_announcing_stack", "SIP");
         dect_master_rig rig(lib_string("/mode ACTIVE %s", options));
         rig.add_handset("anna", "10", roaming_handset);
-        rig.add_radio("ZB11-01").say(handset_location{.step = location_step::registration,
-                                                      .ipei = roaming_handset,
-                                                      .product_id = "Handy 5",
-                                                      .sw_version = "1.2"});
+        rig.add_radio("ZB11-01").send(handset_location{.step = location_step::registration,
+                                                       .ipei = roaming_handset,
+                                                       .product_id = "Handy 5",
+                                                       .sw_version = "1.2"});
         EXPECT_EQ(sip->announced, announced) << manufacturer << options;
         the_device.manufacturer = before;
     }
@@ -105,22 +108,22 @@ TEST(handset_locations, some_devices_announce_the_handset_instead_of_themselves)
 
 TEST(handset_locations, a_handset_moves_when_its_old_radio_releases_it) {
     roaming_rig rig;
-    rig.hall.say(located(location_step::registration));
+    rig.hall.send(located(location_step::registration));
     EXPECT_EQ(rig.pbx_side().received(), "RAS_START");
     watched_endpoint watcher;
     rig.endpoint().add(watcher);
 
-    rig.attic.say(located(location_step::update));
-    EXPECT_EQ(rig.hall.heard(), "<lc ipei=\"000010000011\"/>\n");
-    EXPECT_EQ(rig.attic.heard(), "");
-    rig.yard.say(located(location_step::update));
-    EXPECT_EQ(rig.yard.heard(), "<lu_ack ipei=\"000010000011\" error=\"one_pending\"/>\n");
+    rig.attic.send(located(location_step::update));
+    EXPECT_EQ(rig.hall.received(), "<lc ipei=\"000010000011\"/>\n");
+    EXPECT_EQ(rig.attic.received(), "");
+    rig.yard.send(located(location_step::update));
+    EXPECT_EQ(rig.yard.received(), "<lu_ack ipei=\"000010000011\" error=\"one_pending\"/>\n");
 
-    rig.hall.say(location_cancel_confirm{.ipei = roaming_handset});
-    EXPECT_EQ(rig.attic.heard(), "<lu_ack ipei=\"000010000011\" roaming=\"true\" lang=\"1\" "
-                                 "char-coding=\"2\"/>\n");
+    rig.hall.send(location_cancel_confirm{.ipei = roaming_handset});
+    EXPECT_EQ(rig.attic.received(), "<lu_ack ipei=\"000010000011\" roaming=\"true\" lang=\"1\" "
+                                    "char-coding=\"2\"/>\n");
     EXPECT_EQ(rig.places(), "attic ");
-    EXPECT_EQ(watcher.heard, "located ");
+    EXPECT_EQ(watcher.notifications, "located ");
     EXPECT_EQ(rig.pbx_side().received(), "");
     run_for(600);
     EXPECT_EQ(rig.places(), "attic ");
@@ -139,11 +142,11 @@ TEST(handset_locations, move_with_their_radio) {
                 {"the new one leaves", true, true, false, "hall ", ""}};
     for (const auto& row : rows) {
         roaming_rig rig;
-        rig.hall.say(located(location_step::registration));
+        rig.hall.send(located(location_step::registration));
         if (row.moves)
-            rig.attic.say(located(location_step::update));
+            rig.attic.send(located(location_step::update));
         if (row.is_served)
-            rig.attic.say(located(location_step::registration));
+            rig.attic.send(located(location_step::registration));
         rig.pbx_side().forget();
         (row.new_radio_leaves ? rig.attic : rig.hall).leave();
         EXPECT_EQ(rig.places(), row.places) << row.what;
@@ -154,8 +157,8 @@ TEST(handset_locations, move_with_their_radio) {
 
 TEST(handset_locations, an_old_radio_may_stay_silent) {
     roaming_rig rig;
-    rig.hall.say(located(location_step::registration));
-    rig.attic.say(located(location_step::update));
+    rig.hall.send(located(location_step::registration));
+    rig.attic.send(located(location_step::update));
     run_for(501);
     EXPECT_TRUE(mem_client_count_is("dectmaster_location_upd", 0));
     EXPECT_EQ(rig.places(), "hall attic ");
@@ -179,38 +182,38 @@ TEST(handset_locations, a_radio_that_gives_up_a_handset_ends_its_registration_or
     };
     for (const auto& row : rows) {
         roaming_rig rig;
-        rig.hall.say(located(location_step::registration));
+        rig.hall.send(located(location_step::registration));
         if (row.forwards)
             rig.endpoint().cf_counter_up();
         if (row.when != before_it_moves)
-            rig.attic.say(located(location_step::update));
+            rig.attic.send(located(location_step::update));
         run_for(row.when == late ? 501 : 1);
         rig.pbx_side().forget();
-        rig.attic.heard();
+        rig.attic.received();
         if (row.gives_up)
-            rig.hall.say(location_cancel{.ipei = roaming_handset});
+            rig.hall.send(location_cancel{.ipei = roaming_handset});
         else
-            rig.hall.say(location_cancel_confirm{.ipei = roaming_handset});
+            rig.hall.send(location_cancel_confirm{.ipei = roaming_handset});
         EXPECT_EQ(rig.places(), row.places) << row.what;
         EXPECT_EQ(rig.pbx_side().received(), row.pbx) << row.what;
-        EXPECT_EQ(rig.attic.heard(), row.new_radio) << row.what;
+        EXPECT_EQ(rig.attic.received(), row.new_radio) << row.what;
     }
 }
 
 TEST(handset_locations, unknown_handsets_are_rejected) {
     roaming_rig rig;
-    rig.hall.say(handset_location{.step = location_step::update, .ipei = "000010000022"});
-    EXPECT_EQ(rig.hall.heard(),
+    rig.hall.send(handset_location{.step = location_step::update, .ipei = "000010000022"});
+    EXPECT_EQ(rig.hall.received(),
               "<lu_ack ipei=\"000010000022\" lang=\"0\" error=\"unknown_endpoint\"/>\n");
-    rig.hall.say(handset_location{.step = location_step::registration, .ipei = "000010000022"});
-    EXPECT_EQ(rig.hall.heard(), "<lc ipei=\"000010000022\" error=\"unknown\"/>\n");
-    rig.hall.say(handset_location{.step = location_step::complete, .ipei = "000010000022"});
-    EXPECT_EQ(rig.hall.heard(), "");
+    rig.hall.send(handset_location{.step = location_step::registration, .ipei = "000010000022"});
+    EXPECT_EQ(rig.hall.received(), "<lc ipei=\"000010000022\" error=\"unknown\"/>\n");
+    rig.hall.send(handset_location{.step = location_step::complete, .ipei = "000010000022"});
+    EXPECT_EQ(rig.hall.received(), "");
 }
 
 TEST(handset_locations, a_changed_user_keeps_the_location_of_the_handset) {
     roaming_rig rig;
-    rig.hall.say(located(location_step::registration));
+    rig.hall.send(located(location_step::registration));
     watched_endpoint watcher;
     rig.endpoint().add(watcher);
     rig.endpoint().cf_counter_up();
@@ -224,11 +227,11 @@ TEST(handset_locations, a_changed_user_keeps_the_location_of_the_handset) {
     EXPECT_EQ(now.cf_counter(), 1);
     EXPECT_EQ(rig.pbx().count("MASTER_EP-SIG"), 1u);
     EXPECT_EQ(rig.pbx_side().received(), "RAS_STOP RAS_START");
-    EXPECT_EQ(watcher.heard, "replaced ");
+    EXPECT_EQ(watcher.notifications, "replaced ");
     EXPECT_TRUE(mem_client_count_is("dectmaster_ep", 1));
 
     rig.users().handsets().delete_handset(roaming_handset);
-    EXPECT_EQ(watcher.heard, "replaced gone ");
+    EXPECT_EQ(watcher.notifications, "replaced gone ");
     rig.hall.leave();
 }
 
@@ -241,8 +244,8 @@ TEST(handset_locations, only_an_unanswered_call_follows_the_handset_to_another_r
         ASSERT_TRUE(pbx && kitchen);
         if (answered)
             kitchen->answer();
-        rig.lobby.say(handset_location{.ipei = rig.ipei});
-        rig.kitchen.say(location_cancel_confirm{.ipei = rig.ipei});
+        rig.lobby.send(handset_location{.ipei = rig.ipei});
+        rig.kitchen.send(location_cancel_confirm{.ipei = rig.ipei});
         const fake_call_ptr lobby = rig.ringing_at(rig.lobby);
         EXPECT_EQ(static_cast<bool>(lobby), !answered);
         pbx->hang_up();
@@ -253,10 +256,10 @@ TEST(handset_locations, only_an_unanswered_call_follows_the_handset_to_another_r
 
 TEST(idle_displays, show_the_text_of_the_smallest_key) {
     roaming_rig rig;
-    rig.hall.say(located(location_step::registration));
+    rig.hall.send(located(location_step::registration));
     const auto shown = [&] {
         run_for(101);
-        return rig.hall.heard();
+        return rig.hall.received();
     };
     shown();
     dectmaster_ep& anna = rig.endpoint();

@@ -75,8 +75,8 @@ TEST(master_commands, replace_a_broken_radio_by_a_new_one) {
     EXPECT_EQ(rig.vars.value("DECT/RADIOS", "broken-1"), "(none)");
     std::string moved;
     for (const event& e : rig.airsync().events)
-        if (const auto* told = e.as<sig_event_airsync_data>())
-            moved += lib_string("%s %s %s\n", told->name, told->parameters, told->data.str());
+        if (const auto* report = e.as<sig_event_airsync_data>())
+            moved += lib_string("%s %s %s\n", report->name, report->parameters, report->data.str());
     EXPECT_EQ(moved, "broken-1 9 <airsync><move/></airsync>\n"
                      "new-2 7 <airsync><move/></airsync>\n");
     EXPECT_TRUE(

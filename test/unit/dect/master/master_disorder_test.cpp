@@ -26,8 +26,8 @@ public:
     void step() {
         static constexpr void (master_disorder::*steps[])() = {
             &master_disorder::pbx_calls,      &master_disorder::handset_calls,
-            &master_disorder::say_something,  &master_disorder::say_something,
-            &master_disorder::say_something,  &master_disorder::say_something,
+            &master_disorder::send_something, &master_disorder::send_something,
+            &master_disorder::send_something, &master_disorder::send_something,
             &master_disorder::clear,          &master_disorder::change_radio,
             &master_disorder::change_handset, &master_disorder::move_handset,
             &master_disorder::wait,           &master_disorder::run_out_of_lines,
@@ -69,15 +69,16 @@ private:
         const dect_test_radio& radio = one_of(radios_);
         switch (below(6)) {
         case 0:
-            radio.say(location_cancel{.ipei = ipei(n)});
+            radio.send(location_cancel{.ipei = ipei(n)});
             break;
         case 1:
-            radio.say(location_cancel_confirm{.ipei = ipei(n)});
+            radio.send(location_cancel_confirm{.ipei = ipei(n)});
             break;
         default:
-            radio.say(handset_location{.step = pick({location_step::update, location_step::complete,
-                                                     location_step::registration}),
-                                       .ipei = ipei(n)});
+            radio.send(
+                handset_location{.step = pick({location_step::update, location_step::complete,
+                                               location_step::registration}),
+                                 .ipei = ipei(n)});
         }
         for (const auto& each : rig_.pbx().signalings)
             if (one_in(2))
@@ -126,13 +127,13 @@ private:
                     .reference = one_of(radios_).reference,
                     .media = media()});
     }
-    void say_something() {
+    void send_something() {
         const auto calls = open_calls();
         if (calls.empty())
             return;
-        fake_call& says = *one_of(calls);
+        fake_call& sender = *one_of(calls);
         const cause_ie cause = cause_ie::of(pick<uint8_t>({16, 17, 18, 21, 26, 34, 44, 112}));
-        event said[] = {
+        event choices[] = {
             sig_event_setup_ack{},
             sig_event_call_proc{},
             sig_event_progress{.media = media()},
@@ -147,7 +148,7 @@ private:
             sig_event_status{},
             sig_event_media_info{},
         };
-        says.send(std::move(one_of(said)));
+        sender.send(std::move(one_of(choices)));
     }
     void clear() {
         const auto calls = open_calls();

@@ -74,9 +74,9 @@ TEST(kerberos_join, passwords_are_masked_and_kept) {
     const std::string options = " /realm PBX.EXAMPLE /user anna%20b /force /server1-realm R "
                                 "/server1-address 192.0.2.4 /server1-port 88 /save OK";
     rig.command("xml-radios /add ZB11-09 /password s%26t" + options);
-    const std::string told =
+    const std::string form =
         rig.radios().gatekeeper_of("RADIOS-UNINIT").last<ras_event_tarvelonics_data>().data.str();
-    EXPECT_TRUE(str::contains(told, "password=&quot;s&amp;amp;t&quot;")) << told;
+    EXPECT_TRUE(str::contains(form, "password=&quot;s&amp;amp;t&quot;")) << form;
     EXPECT_TRUE(str::contains(
         rig.command("show_add_popup /radio_add ZB11-09"),
         "<join realm=\"PBX.EXAMPLE\" user=\"anna b\" password=\"********\" force=\"true\">"

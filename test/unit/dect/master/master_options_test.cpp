@@ -13,7 +13,7 @@ struct optioned_master final : config_context {
     master_options options{this};
     master_role role{options};
 
-    void take(std::string line) { parse(lib_tokenize(line.data(), 100).words); }
+    void configure(std::string line) { parse(lib_tokenize(line.data(), 100).words); }
     std::string form() const {
         xml_io xml;
         xml_form(xml, xml.add_tag(xml_io::none, "info"), {});
@@ -25,7 +25,7 @@ struct optioned_master final : config_context {
 
 TEST(master_options, a_password_is_never_shown_and_its_mask_keeps_it) {
     optioned_master master;
-    master.take("/search-pwd se%20cret");
+    master.configure("/search-pwd se%20cret");
     EXPECT_STREQ(master.options.search_pwd.c_str(), "se cret");
     EXPECT_NE(master.form().find("search-pwd=\"********\""), std::string::npos);
     EXPECT_EQ(master.form().find("cret"), std::string::npos);
@@ -47,7 +47,7 @@ TEST(master_options, the_cause_of_a_rejection_is_configurable) {
         {"", 17}, {"/rejected-mode REJECTED", 21}, {"/rejected-mode NO-RESPONSE", 18}};
     optioned_master master;
     for (const auto& [line, cause] : rows) {
-        master.take(line);
+        master.configure(line);
         EXPECT_EQ(master.options.rejected_cause().value(), cause);
     }
 }
@@ -60,7 +60,7 @@ TEST(master_role, follows_from_the_mode) {
         const char* mode;
         bool acting, keeps_endpoints;
         part plays;
-        ip_addr told;
+        ip_addr reported;
     } rows[] = {{"OFF", false, false, part::off, {}},
                 {"ACTIVE", true, true, part::master, standby},
                 {"STANDBY", false, false, part::standby, other},
@@ -68,12 +68,12 @@ TEST(master_role, follows_from_the_mode) {
                 {"MIRROR", false, false, part::standby, other}};
     optioned_master master;
     for (const auto& row : rows) {
-        master.take(lib_string("/pri-ip 192.0.2.4 /mode %s", row.mode));
-        const master_state told = master.role.state(standby);
+        master.configure(lib_string("/pri-ip 192.0.2.4 /mode %s", row.mode));
+        const master_state reported = master.role.state(standby);
         EXPECT_EQ(master.role.acting(), row.acting) << row.mode;
         EXPECT_EQ(master.role.keeps_endpoints(), row.keeps_endpoints) << row.mode;
-        EXPECT_EQ(told.plays, row.plays) << row.mode;
-        EXPECT_EQ(told.other, row.told) << row.mode;
+        EXPECT_EQ(reported.plays, row.plays) << row.mode;
+        EXPECT_EQ(reported.other, row.reported) << row.mode;
     }
 }
 

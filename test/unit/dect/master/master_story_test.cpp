@@ -53,7 +53,7 @@ void release(app_call& first, app_call& second) {
     EXPECT_TRUE(mem_client_count_is("dectmaster_radio_call", 0));
 }
 
-std::string facilities_heard(app_call& side, h323_line& line) {
+std::string facilities_received(app_call& side, h323_line& line) {
     const auto entity = line.sig().create_facility_entity(line, 0, 0, "FTY", false);
     std::string all;
     for (const event& e : side.events)
@@ -81,14 +81,14 @@ void talk(app_call& caller, h323_line& called, app_call& callee) {
 void hold(app_call& holder, app_call& held, h323_line& of_held) {
     held.forget();
     holder.send_facility(fty_event_remote_hold{});
-    EXPECT_EQ(facilities_heard(held, of_held), "FTY_REMOTE_HOLD ");
+    EXPECT_EQ(facilities_received(held, of_held), "FTY_REMOTE_HOLD ");
     holder.send_facility(fty_event_remote_retrieve{});
     holder.send(sig_event_channels{.media = app_media(channels_command::proposal, 5004)});
     EXPECT_EQ(peer_port(held), 5004);
-    EXPECT_EQ(facilities_heard(held, of_held), "FTY_REMOTE_RETRIEVE ");
+    EXPECT_EQ(facilities_received(held, of_held), "FTY_REMOTE_RETRIEVE ");
 }
 
-void tell_story(played_pbx& pbx, played_radio& radio) {
+void play_calls(played_pbx& pbx, played_radio& radio) {
     run_for(2 * ticks_per_second);
     ASSERT_TRUE(pbx.gatekeeper.last_reference);
     if (str::contains(pbx.line.listener.received(), "SIG_SETUP")) // the dummy call
@@ -124,7 +124,7 @@ TEST(master_story, a_handset_talks_over_h323) {
     played_pbx pbx(box.provider(), "PBX");
     rig.add_handset("anna", "10", annas_ipei);
     played_radio radio(rig, "R1", 20);
-    tell_story(pbx, radio);
+    play_calls(pbx, radio);
 }
 
 TEST(master_story, a_handset_talks_over_sip) {
@@ -136,15 +136,15 @@ TEST(master_story, a_handset_talks_over_sip) {
     played_pbx pbx(provider_in(*stack), "pbx.example");
     rig.add_handset("anna", "10", annas_ipei);
     played_radio radio(rig, "R1", 20);
-    tell_story(pbx, radio);
+    play_calls(pbx, radio);
 }
 
 // The handset locations that the PBX receives over a trunk.
-static std::string handsets_told(h323_line& trunk) {
+static std::string locations_received(h323_line& trunk) {
     std::string all;
     for (const event& e : trunk.events)
-        if (const auto* told = e.as<sig_event_facility>())
-            all += std::string(told->cgpn.digits()) + " ";
+        if (const auto* facility = e.as<sig_event_facility>())
+            all += std::string(facility->cgpn.digits()) + " ";
     trunk.forget();
     return all;
 }
@@ -165,14 +165,14 @@ TEST(master_story, handsets_talk_over_a_trunk) {
             .data = write_dect_message(handset_location{
                 .step = location_step::registration, .ipei = lib_string("0000200000%s", other)})});
     run_for(20 * ticks_per_second);
-    EXPECT_EQ(handsets_told(trunk), "10 11 12 13 14 ");
+    EXPECT_EQ(locations_received(trunk), "10 11 12 13 14 ");
 
     rig.net.unplug(pbx_addr);
     run_for(60 * ticks_per_second);
     EXPECT_TRUE(str::contains(rig.command("xml-info"), "state=\"Down\""));
     rig.net.plug_in(pbx_addr);
     run_for(60 * ticks_per_second);
-    EXPECT_EQ(handsets_told(trunk), "10 11 12 13 14 ");
+    EXPECT_EQ(locations_received(trunk), "10 11 12 13 14 ");
     EXPECT_TRUE(str::contains(rig.command("xml-info"), "state=\"Active\""));
 
     app_call& caller = trunk.dial({.cgpn = party_number::from_text("20"),
@@ -206,7 +206,7 @@ TEST(master_story, handsets_talk_over_a_trunk) {
     release(help, in_need);
 }
 
-// The first PBX has no free channel, and says so before or after it has accepted the call.
+// The first PBX has no free channel, and reports this before or after it has accepted the call.
 TEST(master_story, a_call_moves_to_a_trunk_with_a_free_channel) {
     dect_master_rig rig("/mode ACTIVE /nopwd /pari-active /prot PLENVAR /pbx ZUK "
                         "/trunks 192.0.2.10,0,1720,1,a:192.0.2.11,0,1720,1,b",

@@ -31,7 +31,7 @@ TEST(master_update, a_master_that_becomes_a_mirror_serves_until_the_restart) {
     EXPECT_NE(rig.add_radio("ZB11-01").reference, 0u);
 }
 
-TEST(master_update, tells_the_database_the_role_of_the_device) {
+TEST(master_update, reports_the_role_of_the_device_to_the_database) {
     static constexpr struct {
         const char* line;
         bool master, standby, deployment, pari;
@@ -56,18 +56,18 @@ TEST(master_update, tells_the_database_the_role_of_the_device) {
 namespace {
 
 struct recorded_state final : master_state_monitor {
-    std::string heard;
+    std::string notifications;
 
     void configuration_changed(changes what) override {
-        heard += lib_string("changed%s%s%s ", what.id ? " id" : "", what.protocol ? " prot" : "",
-                            what.pbx ? " pbx" : "");
+        notifications += lib_string("changed%s%s%s ", what.id ? " id" : "",
+                                    what.protocol ? " prot" : "", what.pbx ? " pbx" : "");
     }
     void state_changed(const master_state& state) override {
-        heard += lib_string("state %i%s %a ", static_cast<int>(state.plays),
-                            state.taken_over ? " taken" : "", state.other);
+        notifications += lib_string("state %i%s %a ", static_cast<int>(state.plays),
+                                    state.taken_over ? " taken" : "", state.other);
     }
     void pbx_type_changed(pbx_type type) override {
-        heard += lib_string("type %i ", static_cast<int>(type));
+        notifications += lib_string("type %i ", static_cast<int>(type));
     }
 };
 
@@ -77,13 +77,13 @@ TEST(master_update, monitors_get_the_state_immediately_and_later_changes) {
     dect_master_rig rig("/mode STANDBY /pri-ip 192.0.2.9");
     recorded_state radio;
     rig.master().add_state_monitor(radio);
-    EXPECT_EQ(std::exchange(radio.heard, {}), "state 2 192.0.2.9 ");
+    EXPECT_EQ(std::exchange(radio.notifications, {}), "state 2 192.0.2.9 ");
     rig.update("/mode STANDBY /pri-ip 192.0.2.9 /id 5");
-    EXPECT_EQ(std::exchange(radio.heard, {}), "changed id ");
+    EXPECT_EQ(std::exchange(radio.notifications, {}), "changed id ");
     rig.update("/mode STANDBY /pri-ip 192.0.2.9 /id 5 /pbx WEX");
-    EXPECT_EQ(std::exchange(radio.heard, {}), "changed pbx type 1 ");
+    EXPECT_EQ(std::exchange(radio.notifications, {}), "changed pbx type 1 ");
     rig.update("/mode STANDBY /pri-ip 192.0.2.9 /id 5 /pbx WEX");
-    EXPECT_EQ(radio.heard, "");
+    EXPECT_EQ(radio.notifications, "");
 }
 
 } // namespace tarv_os

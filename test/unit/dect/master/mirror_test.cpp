@@ -17,7 +17,7 @@ TEST(mirror_decision, leaves_one_active) {
     } rows[] = {
         {{active, 2000, "1"}, {active, 1000, "2"}, step::none},
         {{active, 1000, "2"}, {active, 2000, "1"}, step::deactivate},
-        {{active, 1000, "2"}, {active, 1000, "1"}, step::deactivate}, // so does the other mirror
+        {{active, 1000, "2"}, {active, 1000, "1"}, step::deactivate}, // the other one, too
         {{active, 1000, "1"}, {inactive, 2000, "2"}, step::try_to_activate},
         {{inactive, 0, "2"}, {active, 1000, "1"}, step::deactivate},
         {{inactive, 1000, "1"}, {inactive, 0, "2"}, step::try_to_activate},
@@ -59,21 +59,21 @@ struct mirror_rig : directory_holder, dect_master_rig {
                           "0 TEST IP4 AIRSYNC COPIES COPIES") {}
 
     fake_signaling& client() { return radios().signaling_of("DECTMASTER-MIRROR-CLIENT"); }
-    void tell(event e) {
+    void send(event e) {
         client().send_bound(std::move(e));
         serial_queue_run();
     }
-    void connect() { tell(ras_event_registration_up{.addr = other_mirror}); }
-    void tell_lines(std::string_view lines) {
+    void connect() { send(ras_event_registration_up{.addr = other_mirror}); }
+    void send_lines(std::string_view lines) {
         while (!lines.empty())
-            tell(ras_event_tarvelonics_data{.data = packet(str::take_line(lines))});
+            send(ras_event_tarvelonics_data{.data = packet(str::take_line(lines))});
     }
     // The other mirror, registered here.
     dect_test_radio add_peer(const char* name = "box-2") {
         return register_at("DECT+", std::string("MASTER-MIRROR:") + name,
                            {.addr = other_mirror, .port = 1719, .authenticated = 1});
     }
-    std::string heard_by(const dect_test_radio& peer) {
+    std::string messages_to(const dect_test_radio& peer) {
         std::string lines;
         for (event& e : radios().signaling_of("DECTMASTER-MIRROR-SERVER").events)
             if (auto* data = e.as<ras_event_tarvelonics_data>();
@@ -98,17 +98,17 @@ struct mirror_rig : directory_holder, dect_master_rig {
 TEST(dectmaster_mirror, is_active_after_manual_activation) {
     mirror_rig rig;
     EXPECT_FALSE(rig.acts());
-    rig.tell(ras_event_registration_down{.reason = 1});
+    rig.send(ras_event_registration_down{.reason = 1});
     EXPECT_FALSE(rig.acts()) << "it has no handsets";
 
     rig.vars.create_text("MASTER", "MIRROR-ACTIVE", -1, "1000");
-    rig.tell(ras_event_registration_down{.reason = 1});
+    rig.send(ras_event_registration_down{.reason = 1});
     EXPECT_EQ(rig.alarms(), "!30206 DECT\n");
     EXPECT_TRUE(rig.acts());
 
     // The other mirror was activated later.
     rig.connect();
-    rig.tell_lines(
+    rig.send_lines(
         "<master-mirror cmd=\"info\" state=\"active\" active-ts=\"2000\" serial-no=\"1\"/>");
     EXPECT_EQ(rig.alarms(), "!30207 DECT\n");
     EXPECT_FALSE(rig.acts());
@@ -116,17 +116,17 @@ TEST(dectmaster_mirror, is_active_after_manual_activation) {
 }
 
 TEST(dectmaster_mirror, the_other_mirror_takes_over_all_handsets_and_radios) {
-    std::string told;
+    std::string messages;
     {
         mirror_rig rig;
         add_anonymous(rig, 25);
         rig.vars.create_text("MASTER", "MIRROR-ACTIVE", -1, "1000");
-        rig.tell(ras_event_registration_down{.reason = 1});
+        rig.send(ras_event_registration_down{.reason = 1});
         rig.add_radio("r-1");
         const dect_test_radio peer = rig.add_peer();
         run_for(100);
-        told = rig.heard_by(peer);
-        EXPECT_EQ(summary(told),
+        messages = rig.messages_to(peer);
+        EXPECT_EQ(summary(messages),
                   "start active; add 10; add 10; add 5; init r-1=; init; complete; ");
         EXPECT_EQ(rig.add_peer().reason, 40);
         EXPECT_EQ(rig.add_peer("hall-2").reason, 40);
@@ -136,13 +136,13 @@ TEST(dectmaster_mirror, the_other_mirror_takes_over_all_handsets_and_radios) {
     add_anonymous(rig, 1, 3); // from an old copy
     rig.connect();
     EXPECT_EQ(rig.copies->replicator.last<ldap_event_replicator_config>().server, "192.0.2.9:636");
-    rig.tell_lines(told);
+    rig.send_lines(messages);
     EXPECT_EQ(rig.vars.value("MASTER", "MIRROR-SYNC"), "(none)") << "the directory is missing";
     rig.copied();
     EXPECT_EQ(rig.vars.value("MASTER", "MIRROR-SYNC"), "");
     EXPECT_FALSE(rig.acts());
 
-    rig.tell(ras_event_registration_down{.reason = 2}); // the other mirror may only be restarting
+    rig.send(ras_event_registration_down{.reason = 2}); // the other mirror may only be restarting
     run_for(2999);
     EXPECT_FALSE(rig.acts());
     run_for(1);
@@ -152,7 +152,7 @@ TEST(dectmaster_mirror, the_other_mirror_takes_over_all_handsets_and_radios) {
     EXPECT_EQ(count_anonymous(rig), 25u);
 }
 
-// Otherwise the other mirror could never copy it again after a restart.
+// Otherwise the other mirror could never copy the directory again after a restart.
 TEST(dectmaster_mirror, its_directory_uses_the_new_password) {
     mirror_rig rig;
     rig.set_password("first");
@@ -166,7 +166,7 @@ TEST(dectmaster_mirror, its_directory_uses_the_new_password) {
     EXPECT_EQ(copy.last<ldap_event_replicator_config>().password, "second");
 
     rig.vars.create_text("MASTER", "MIRROR-ACTIVE", -1, "1000");
-    rig.tell(ras_event_registration_down{.reason = 1});
+    rig.send(ras_event_registration_down{.reason = 1});
     EXPECT_EQ(rig.copies->last<ldap_event_server_map_dn>().password, "second");
     rig.set_password("third");
     EXPECT_EQ(rig.copies->last<ldap_event_server_map_dn>().password, "third");

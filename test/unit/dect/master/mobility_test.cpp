@@ -12,12 +12,12 @@ struct mobility_rig : dect_master_rig {
                           "1 TEST IP4 AIRSYNC", {{"MM-PWD", "secret"}}) {}
 
     fake_signaling& link() { return radios().signaling_of("DECTMASTER-SIG-MOBMASTER"); }
-    void tell(event e) {
+    void send(event e) {
         link().send_bound(std::move(e));
         serial_queue_run();
     }
-    void tell(std::string_view xml) { tell(ras_event_tarvelonics_data{.data = packet(xml)}); }
-    std::string heard() {
+    void send(std::string_view xml) { send(ras_event_tarvelonics_data{.data = packet(xml)}); }
+    std::string received() {
         std::string lines;
         for (event& e : link().events)
             if (auto* data = e.as<ras_event_tarvelonics_data>(); data && data->data)
@@ -27,7 +27,7 @@ struct mobility_rig : dect_master_rig {
     // A radio that brings its own id, like those of a member.
     dect_test_radio radio(const std::string& name) {
         const dect_test_radio made = add_radio(name, ":" + name);
-        made.heard();
+        made.received();
         return made;
     }
 };
@@ -46,24 +46,24 @@ TEST(mobility_link, sends_all_handsets_to_the_mobility_master_in_portions) {
     for (int i = 0; i < 120; ++i)
         rig.add_handset(lib_string("user %u", i), std::to_string(100 + i),
                         lib_string("00001000%04u", i));
-    rig.tell(ras_event_registration_up{.addr = ip_addr::v4(192, 0, 2, 40)});
-    const std::string first = rig.heard();
+    rig.send(ras_event_registration_up{.addr = ip_addr::v4(192, 0, 2, 40)});
+    const std::string first = rig.received();
     EXPECT_EQ(first.substr(0, first.find(" key")), "<master id=\"7\" name=\"DECT\"");
     EXPECT_NE(first.find("<master cmd=\"config\" pari-active=\"false\""), std::string::npos);
     EXPECT_NE(first.find("<master cmd=\"info\" device-name="), std::string::npos);
     EXPECT_EQ(count(first, "<ep "), 50u);
     run_for(49);
-    EXPECT_EQ(rig.heard(), "");
+    EXPECT_EQ(rig.received(), "");
     run_for(1);
-    EXPECT_EQ(count(rig.heard(), "<ep "), 50u);
+    EXPECT_EQ(count(rig.received(), "<ep "), 50u);
     run_for(50);
-    const std::string last = rig.heard();
+    const std::string last = rig.received();
     EXPECT_EQ(count(last, "<ep "), 20u);
     EXPECT_EQ(last.substr(last.find('\n') + 1), "<master endpoints-complete=\"true\"/>\n");
 
-    rig.tell(ras_event_registration_down{.reason = 1});
+    rig.send(ras_event_registration_down{.reason = 1});
     add_anonymous(rig, 1);
-    EXPECT_EQ(rig.heard(), "");
+    EXPECT_EQ(rig.received(), "");
 }
 
 TEST(mobility_link, passes_answers_on_to_the_radio_that_asked) {
@@ -86,36 +86,36 @@ TEST(mobility_link, passes_answers_on_to_the_radio_that_asked) {
          ""},
     };
     mobility_rig rig;
-    rig.tell(ras_event_registration_up{});
+    rig.send(ras_event_registration_up{});
     const dect_test_radio asked = rig.radio("a-1"), other = rig.radio("b-2");
-    for (const auto& [told, heard] : rows) {
-        rig.tell(told);
-        EXPECT_EQ(asked.heard(), heard) << told;
-        EXPECT_EQ(other.heard(), "");
+    for (const auto& [reported, received] : rows) {
+        rig.send(reported);
+        EXPECT_EQ(asked.received(), received) << reported;
+        EXPECT_EQ(other.received(), "");
     }
 }
 
 TEST(mobility_link, a_handset_that_has_moved_to_another_system_is_forgotten) {
     mobility_rig rig;
     add_anonymous(rig, 2);
-    rig.tell(ras_event_registration_up{});
-    rig.tell("<mobmaster cmd=\"delete\"><ep ipei=\"000010000001\"/></mobmaster>");
+    rig.send(ras_event_registration_up{});
+    rig.send("<mobmaster cmd=\"delete\"><ep ipei=\"000010000001\"/></mobmaster>");
     EXPECT_EQ(count_anonymous(rig), 1u);
 }
 
 TEST(mobility_link, an_old_standby_address_is_dropped) {
     mobility_rig rig;
-    rig.tell(ras_event_registration_up{});
+    rig.send(ras_event_registration_up{});
     const dect_test_radio standby = rig.register_at(
         "DECT", "MASTER-STANDBY:box-2", {.addr = ip_addr::v4(192, 0, 2, 30), .authenticated = 1});
-    rig.heard();
+    rig.received();
     constexpr char remove[] =
         "<mobmaster cmd=\"delete-standby-ip\"><master ip=\"192.0.2.30\"/></mobmaster>";
-    rig.tell(remove);
+    rig.send(remove);
     EXPECT_EQ(rig.vars.value("MASTER", "STANDBY"), "192.0.2.30") << "it is registered";
     standby.leave();
-    EXPECT_NE(rig.heard().find("check-standby-ip"), std::string::npos);
-    rig.tell(remove);
+    EXPECT_NE(rig.received().find("check-standby-ip"), std::string::npos);
+    rig.send(remove);
     EXPECT_EQ(rig.vars.value("MASTER", "STANDBY"), "(none)");
 }
 
@@ -126,7 +126,7 @@ TEST(mobility_link, follows_the_role) {
     fake_signaling& primary = rig.radios().signaling_of("DECTMASTER-STANDBY");
     primary.send_bound(ras_event_registration_down{.reason = 1});
     serial_queue_run();
-    rig.tell(ras_event_registration_up{});
+    rig.send(ras_event_registration_up{});
     primary.send_bound(ras_event_registration_up{});
     serial_queue_run();
     EXPECT_EQ(rig.radios().count("DECTMASTER-SIG-MOBMASTER"), 0u);

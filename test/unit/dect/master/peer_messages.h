@@ -25,9 +25,9 @@ inline size_t count_anonymous(const dect_master_rig& rig) {
 }
 
 // "init a=1 init" and "add-anon 10": one or two words per message.
-inline std::string summary(const std::string& heard) {
+inline std::string summary(const std::string& messages) {
     std::string all;
-    for (std::string_view rest = heard; !rest.empty();) {
+    for (std::string_view rest = messages; !rest.empty();) {
         const auto message = read_dect_message(packet(str::take_line(rest)));
         if (const auto* radio = dect_message_as<standby_radio>(message)) {
             static constexpr const char* commands[] = {"init", "update", "delete"};
@@ -36,9 +36,9 @@ inline std::string summary(const std::string& heard) {
                 all += lib_string(" %s=%s", radio->name, radio->value);
         } else if (const auto* users = dect_message_as<users_message>(message)) {
             static constexpr const char* commands[] = {"add", "del", "clear"};
-            const auto& told = std::get<users_handsets>(*users);
-            all += lib_string("%s %u", commands[static_cast<size_t>(told.command)],
-                              told.handsets.size());
+            const auto& message = std::get<users_handsets>(*users);
+            all += lib_string("%s %u", commands[static_cast<size_t>(message.command)],
+                              message.handsets.size());
         }
         if (const auto* mirror = dect_message_as<mirror_message>(message)) {
             static constexpr const char* commands[] = {"info", "start", "complete"};

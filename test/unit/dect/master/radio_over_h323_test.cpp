@@ -43,9 +43,9 @@ std::string messages_to(h323_line& line) {
 TEST(radio_over_h323, only_devices_with_the_password_register_as_radios) {
     dect_network rig;
     h323_device lobby(rig.net, "LOBBY", ip_addr::v4(192, 0, 2, 20));
-    h323_line& stranger = rig.add_client(lobby, "DECT", "guessed");
-    EXPECT_EQ(messages_to(stranger), "");
-    stranger.close();
+    h323_line& client = rig.add_client(lobby, "DECT", "guessed");
+    EXPECT_EQ(messages_to(client), "");
+    client.close();
     h323_line& radio = rig.add_client(lobby, "DECT", "system secret");
     EXPECT_EQ(messages_to(radio),
               "<master cmd=\"info\" id=\"0\" region-code=\"\" dev-mm-support=\"0\"/>\n");
@@ -57,21 +57,21 @@ TEST(radio_over_h323, only_devices_with_the_password_register_as_radios) {
 TEST(radio_over_h323, an_unconfigured_device_gets_its_configuration_and_nothing_else) {
     dect_network rig;
     h323_device lobby(rig.net, "LOBBY", ip_addr::v4(192, 0, 2, 20));
-    h323_line& stranger = rig.add_client(lobby, "RADIOS-UNINIT");
+    h323_line& client = rig.add_client(lobby, "RADIOS-UNINIT");
     const auto ask = [&](dect_message message) {
-        stranger.send(ras_event_tarvelonics_data{.data = write_dect_message(std::move(message))});
+        client.send(ras_event_tarvelonics_data{.data = write_dect_message(std::move(message))});
         run_for(50);
     };
     ask(users_message(users_request{.all = true, .sys_config = true}));
     ask(radio_request{.ipei = "000010000011", .ar_request = true});
-    EXPECT_EQ(stranger.received(), "RAS_REGISTRATION_UP");
+    EXPECT_EQ(client.received(), "RAS_REGISTRATION_UP");
 
     rig.command("xml-radios /add lobby-20 /save OK /device-name Lobby");
     run_for(50);
-    const std::string given = messages_to(stranger);
+    const std::string given = messages_to(client);
     EXPECT_EQ(given.substr(0, given.find(" device-name")),
               "<config master-ip=\"192.0.2.1\" name=\"DECT\" pwd=\"system secret\"");
-    stranger.close();
+    client.close();
 }
 
 // The primary and the standby learn the new password one after the other.
@@ -103,9 +103,9 @@ TEST(radio_over_h323, each_device_finds_the_gatekeeper_for_its_role) {
         h323_line& made = rig.add_client(other, "DECT", "system secret", role);
         EXPECT_EQ(made.received().substr(0, 19), "RAS_REGISTRATION_UP") << role;
         made.close();
-        h323_line& stranger = rig.add_client(other, "DECT", "guessed", role);
-        EXPECT_EQ(stranger.received().find("RAS_REGISTRATION_UP"), std::string::npos) << role;
-        stranger.close();
+        h323_line& client = rig.add_client(other, "DECT", "guessed", role);
+        EXPECT_EQ(client.received().find("RAS_REGISTRATION_UP"), std::string::npos) << role;
+        client.close();
     }
 }
 

@@ -64,9 +64,9 @@ TEST(radio_gatekeeper, a_radio_registers_leaves_and_returns_with_a_new_name) {
                          .product = octets(byte_view(std::string_view("ZB11:Lobby"))),
                          .authenticated = 1});
     EXPECT_NE(lobby.reference, 0u);
-    EXPECT_EQ(lobby.heard(), config);
+    EXPECT_EQ(lobby.received(), config);
     EXPECT_EQ(rig.vars.value("DECT/RADIOS", "lobby-1234"), "3,ZB11:Lobby");
-    lobby.say(radio_status{.info = "on air", .ldap = "Up", .busy = true});
+    lobby.send(radio_status{.info = "on air", .ldap = "Up", .busy = true});
     EXPECT_EQ(
         shown_radios(rig),
         "name=\"lobby-1234\" id=\"3\" static=\"true\" product=\"Lobby\" addr=\"192.0.2.20\" "
@@ -106,24 +106,25 @@ TEST(radio_gatekeeper, an_unconfigured_radio_gets_its_configuration_and_nothing_
     dect_master_rig rig;
     rig.add_handset("anna", "10", "000010000011");
     const dect_test_radio known = rig.add_radio("ZB11-01");
-    known.heard();
-    const dect_test_radio stranger = rig.register_at("RADIOS-UNINIT", "RADIO:ZB11-02");
-    EXPECT_NE(stranger.reference, 0u);
-    stranger.say(users_request{.all = true, .sys_config = true});
-    stranger.say(radio_request{.ipei = "000010000011", .ck_request = true});
-    stranger.say(handset_added_ack{.ipei = "000010000011", .display = "x"});
-    stranger.say(handset_location{.step = location_step::registration, .ipei = "000010000011"});
-    EXPECT_EQ(stranger.heard() + known.heard(), "");
+    known.received();
+    const dect_test_radio unconfigured = rig.register_at("RADIOS-UNINIT", "RADIO:ZB11-02");
+    EXPECT_NE(unconfigured.reference, 0u);
+    unconfigured.send(users_request{.all = true, .sys_config = true});
+    unconfigured.send(radio_request{.ipei = "000010000011", .ck_request = true});
+    unconfigured.send(handset_added_ack{.ipei = "000010000011", .display = "x"});
+    unconfigured.send(
+        handset_location{.step = location_step::registration, .ipei = "000010000011"});
+    EXPECT_EQ(unconfigured.received() + known.received(), "");
 
     event_recorder<>& gatekeeper = rig.radios().gatekeeper_of("RADIOS-UNINIT");
     gatekeeper.forget();
     rig.command("xml-radios /add ZB11-02 /save OK /radio-id 4");
     const auto& given = gatekeeper.last<ras_event_tarvelonics_data>();
-    EXPECT_EQ(given.reference, stranger.reference);
+    EXPECT_EQ(given.reference, unconfigured.reference);
     EXPECT_NE(given.data.str().find("<config master-ip=\""), std::string::npos);
     EXPECT_NE(given.data.str().find(" radio-id=\"4\""), std::string::npos);
 
-    stranger.leave();
+    unconfigured.leave();
     EXPECT_EQ(shown_radios(rig).find("ZB11-02"), std::string::npos);
 }
 
@@ -143,21 +144,21 @@ TEST(radio_gatekeeper, an_unauthenticated_device_gives_way_to_a_radio) {
 TEST(radio_gatekeeper, limits_the_devices_that_wait_for_a_configuration) {
     for (const bool one_host : {false, true}) {
         dect_master_rig rig;
-        const auto stranger = [&](unsigned number, unsigned host) {
+        const auto unconfigured = [&](unsigned number, unsigned host) {
             const auto low = [&](int bits) { return static_cast<uint8_t>(host >> bits); };
             return rig.register_at("RADIOS-UNINIT", lib_string("RADIO:ZB11-%u", number),
                                    {.addr = ip_addr::v4(10, 0, low(8), low(0)), .port = 1719});
         };
         rig.add_radio("hall-a");
-        const dect_test_radio first = stranger(1, 1);
+        const dect_test_radio first = unconfigured(1, 1);
         for (unsigned number = 2; number < 2100; ++number)
-            ASSERT_NE(stranger(number, one_host ? 2 : number).reference, 0u) << number;
-        EXPECT_EQ(stranger(2100, 2100).reason, one_host ? 0 : 52);
+            ASSERT_NE(unconfigured(number, one_host ? 2 : number).reference, 0u) << number;
+        EXPECT_EQ(unconfigured(2100, 2100).reason, one_host ? 0 : 52);
         EXPECT_EQ(str::contains(shown_radios(rig), "ZB11-2\""), !one_host);
         EXPECT_TRUE(str::contains(shown_radios(rig), "ZB11-1\""));
         EXPECT_NE(rig.add_radio("roof-b").reference, 0u);
         first.leave();
-        EXPECT_EQ(stranger(2101, 2101).reason, one_host ? 0 : 52);
+        EXPECT_EQ(unconfigured(2101, 2101).reason, one_host ? 0 : 52);
     }
 }
 
@@ -182,21 +183,21 @@ TEST(radio_gatekeeper, forwards_messages) {
     const dect_test_radio a = rig.add_radio("ZB11-01"), b = rig.add_radio("ZB11-02"),
                           c = rig.add_radio("ZB11-03");
     for (const dect_test_radio* radio : {&a, &b, &c})
-        radio->heard();
-    a.say(handset_added_ack{.ipei = "000010000011", .display = "Anna"});
-    EXPECT_EQ(a.heard(), "");
-    EXPECT_EQ(b.heard(), "<add_ack ipei=\"000010000011\" dsp=\"Anna\"/>\n");
-    EXPECT_EQ(c.heard(), "<add_ack ipei=\"000010000011\" dsp=\"Anna\"/>\n");
+        radio->received();
+    a.send(handset_added_ack{.ipei = "000010000011", .display = "Anna"});
+    EXPECT_EQ(a.received(), "");
+    EXPECT_EQ(b.received(), "<add_ack ipei=\"000010000011\" dsp=\"Anna\"/>\n");
+    EXPECT_EQ(c.received(), "<add_ack ipei=\"000010000011\" dsp=\"Anna\"/>\n");
 
     rig.airsync().forget();
-    a.say_text("<airsync x=\"1\"/>");
+    a.send_text("<airsync x=\"1\"/>");
     EXPECT_EQ(rig.airsync().last<sig_event_airsync_data>().data.str(), "<airsync x=\"1\"/>");
     EXPECT_EQ(rig.airsync().last<sig_event_airsync_data>().name, "ZB11-01");
     rig.airsync().send_bound(
         sig_event_airsync_data{.data = packet("<airsync y=\"2\"/>"), .name = "ZB11-02"});
     serial_queue_run();
-    EXPECT_EQ(a.heard() + c.heard(), "");
-    EXPECT_EQ(b.heard(), "<airsync y=\"2\"/>\n");
+    EXPECT_EQ(a.received() + c.received(), "");
+    EXPECT_EQ(b.received(), "<airsync y=\"2\"/>\n");
 }
 
 TEST(radio_supervision, reports_a_missing_radio_once) {

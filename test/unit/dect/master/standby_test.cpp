@@ -18,14 +18,14 @@ struct standby_rig : dect_master_rig {
     standby_rig() : dect_master_rig("/mode STANDBY /pri-ip 192.0.2.1") {}
 
     fake_signaling& primary() { return radios().signaling_of("DECTMASTER-STANDBY"); }
-    void tell(event e) {
+    void send(event e) {
         primary().send_bound(std::move(e));
         serial_queue_run();
     }
-    void tell(dect_message message) {
-        tell(ras_event_tarvelonics_data{.data = write_dect_message(std::move(message))});
+    void send(dect_message message) {
+        send(ras_event_tarvelonics_data{.data = write_dect_message(std::move(message))});
     }
-    void list(const char* name, const char* id) { tell(standby_radio{.name = name, .value = id}); }
+    void list(const char* name, const char* id) { send(standby_radio{.name = name, .value = id}); }
     std::string stored_radios() {
         std::string all;
         for (auto at = vars.read_next_left("DECT/RADIOS", nullptr);
@@ -45,18 +45,18 @@ TEST(standby_masters, a_standby_gets_the_radios_and_the_anonymous_handsets) {
     rig.add_radio("a-1");
     add_anonymous(rig, 25);
     const dect_test_radio standby = add_standby(rig, "box-1");
-    EXPECT_EQ(summary(standby.heard()), "init a-1=; init b-2=; init; ");
+    EXPECT_EQ(summary(standby.received()), "init a-1=; init b-2=; init; ");
     EXPECT_EQ(rig.vars.value("MASTER", "STANDBY"), "192.0.2.30");
     run_for(4);
-    EXPECT_EQ(standby.heard(), "");
+    EXPECT_EQ(standby.received(), "");
     for (const char* batch : {"clear 0; add 10; ", "add 10; ", "add 5; ", ""}) {
         run_for(batch[0] == 'c' ? 1 : 5);
-        EXPECT_EQ(summary(standby.heard()), batch);
+        EXPECT_EQ(summary(standby.received()), batch);
     }
     EXPECT_TRUE(mem_client_count_is("dectmaster_standby_info_timer", 0));
 
     rig.add_radio("c-3");
-    EXPECT_EQ(summary(standby.heard()), "update c-3=; ");
+    EXPECT_EQ(summary(standby.received()), "update c-3=; ");
     EXPECT_EQ(add_standby(rig, "box-1").reason, 40);
     standby.leave();
     EXPECT_NE(add_standby(rig, "box-1").reference, 0u);
@@ -69,8 +69,8 @@ TEST(standby_masters, handsets_with_long_keys_are_transferred_too) {
     const dect_test_radio standby = add_standby(rig, "box-1");
     run_for(100);
     size_t arrived = 0;
-    const std::string heard = standby.heard();
-    for (std::string_view rest = heard; !rest.empty();) {
+    const std::string messages = standby.received();
+    for (std::string_view rest = messages; !rest.empty();) {
         const std::string_view line = str::take_line(rest);
         EXPECT_LE(line.size(), max_dect_message);
         for (size_t at = 0; (at = line.find("<ep ", at)) != line.npos; ++at)
@@ -84,12 +84,12 @@ TEST(standby_link, takes_over_when_the_primary_is_lost_and_steps_back) {
         {1, true}, {2, false}, {3, false}, {288, true}, {296, false}};
     for (const auto& [reason, takes_over] : losses) {
         standby_rig rig;
-        rig.tell(ras_event_registration_up{});
+        rig.send(ras_event_registration_up{});
         EXPECT_EQ(rig.add_radio("a-1").reason, 36);
-        rig.tell(ras_event_registration_down{.reason = reason});
+        rig.send(ras_event_registration_down{.reason = reason});
         EXPECT_EQ(rig.alarms(), takes_over ? "+30201 DECT\n" : "") << reason;
         EXPECT_EQ(rig.add_radio("a-1").reference != 0, takes_over) << reason;
-        rig.tell(ras_event_registration_up{});
+        rig.send(ras_event_registration_up{});
         EXPECT_EQ(rig.alarms(), takes_over ? "-30201 DECT\n" : "") << reason;
         EXPECT_EQ(rig.add_radio("b-2").reason, 36);
     }
@@ -99,21 +99,21 @@ TEST(standby_link, keeps_a_copy_of_the_primarys_radios) {
     standby_rig rig;
     for (const char* name : {"a-1", "b-2", "d-4"})
         rig.list(name, "7,x");
-    rig.tell(standby_radio{});
+    rig.send(standby_radio{});
     EXPECT_EQ(rig.stored_radios(), "a-1=7, b-2=7, d-4=7, ");
 
     rig.list("b-2", "8");
     rig.list("c-3", "9"); // the connection is lost, and the list starts again
     rig.list("b-2", "8");
-    rig.tell(standby_radio{});
+    rig.send(standby_radio{});
     EXPECT_EQ(rig.stored_radios(), "b-2=8, ");
 
-    rig.tell(standby_radio{.command = standby_command::update, .name = "e-5", .value = "5"});
-    rig.tell(standby_radio{.command = standby_command::remove, .name = "b-2", .value = "8"});
+    rig.send(standby_radio{.command = standby_command::update, .name = "e-5", .value = "5"});
+    rig.send(standby_radio{.command = standby_command::remove, .name = "b-2", .value = "8"});
     EXPECT_EQ(rig.stored_radios(), "e-5=5, ");
 
     // Radios count as missing only after they have had time to register.
-    rig.tell(ras_event_registration_down{.reason = 1});
+    rig.send(ras_event_registration_down{.reason = 1});
     rig.alarms();
     run_for(15000);
     EXPECT_EQ(rig.alarms(), "+30204 DECT: e-5\n");
@@ -124,8 +124,8 @@ TEST(standby_link, receives_the_subscription_and_then_the_cipher_key_of_a_handse
     standby_rig rig;
     const auto bytes = [](const char* text) { return octets(byte_view(std::string_view(text))); };
     const std::string ipei = "000010000011";
-    const auto tell = [&](octets subscription, octets key) {
-        rig.tell(users_message(users_handsets{.command = users_command::add_anon,
+    const auto send = [&](octets subscription, octets key) {
+        rig.send(users_message(users_handsets{.command = users_command::add_anon,
                                               .handsets = {{.ipei = ipei,
                                                             .subscription = subscription,
                                                             .cipher_key = key,
@@ -134,30 +134,30 @@ TEST(standby_link, receives_the_subscription_and_then_the_cipher_key_of_a_handse
         const dectendpoint* handset = rig.users().handsets().find(ipei);
         return handset->subscription == subscription && handset->cipher_key == key;
     };
-    EXPECT_TRUE(tell({}, {}));
-    EXPECT_TRUE(tell(bytes("subs"), {}));
-    EXPECT_TRUE(tell(bytes("subs"), bytes("key")));
-    EXPECT_FALSE(tell(bytes("subs"), {})) << "an older copy";
-    EXPECT_FALSE(tell(bytes("other"), {}));
+    EXPECT_TRUE(send({}, {}));
+    EXPECT_TRUE(send(bytes("subs"), {}));
+    EXPECT_TRUE(send(bytes("subs"), bytes("key")));
+    EXPECT_FALSE(send(bytes("subs"), {})) << "an older copy";
+    EXPECT_FALSE(send(bytes("other"), {}));
 }
 
 TEST(standby_link, takes_over_with_all_handsets) {
-    std::string told;
+    std::string messages;
     {
         dect_master_rig rig;
         add_anonymous(rig, 25);
         const dect_test_radio standby = add_standby(rig, "box-1");
         run_for(100);
-        told = standby.heard();
+        messages = standby.received();
     }
     standby_rig rig;
     add_anonymous(rig, 1, 3);
-    for (std::string_view rest = told; !rest.empty();)
-        rig.tell(ras_event_tarvelonics_data{.data = packet(str::take_line(rest))});
+    for (std::string_view rest = messages; !rest.empty();)
+        rig.send(ras_event_tarvelonics_data{.data = packet(str::take_line(rest))});
     EXPECT_EQ(count_anonymous(rig), 25u);
 
     rig.update("/mode ACTIVE"); // it is the active master now
-    rig.tell(users_message(users_handsets{.command = users_command::del_all_anon}));
+    rig.send(users_message(users_handsets{.command = users_command::del_all_anon}));
     EXPECT_EQ(count_anonymous(rig), 25u);
 }
 

@@ -6,15 +6,15 @@ namespace tarv_os {
 
 // A master with a subscribed handset that has no user.
 struct system_call_rig : dect_call_rig {
-    static constexpr char stranger[] = "000020000021";
+    static constexpr char unknown_handset[] = "000020000021";
 
     explicit system_call_rig(const std::string& options) : dect_call_rig(options) {
         users().subscriptions().update_subscription(
-            {.ipei = stranger, .subscription = octets("\1\2", 2)}, kitchen.reference);
+            {.ipei = unknown_handset, .subscription = octets("\1\2", 2)}, kitchen.reference);
         serial_queue_run();
     }
     fake_call_ptr call(const std::string& dialled) const {
-        return radio_side().offer({.cgpn = party_number(party_number::unknown, stranger),
+        return radio_side().offer({.cgpn = party_number(party_number::unknown, unknown_handset),
                                    .cdpn = party_number::from_text(dialled).if_digits(),
                                    .reference = kitchen.reference,
                                    .media = app_media(channels_command::proposal)});
@@ -128,8 +128,8 @@ TEST(system_call, ends_with_a_tone_for_the_result_of_the_login) {
         system_call_rig rig(with_emergency_number);
         fake_signaling& emergency = register_emergency_number(rig);
         rig.vars.create_text("LDAPREP0", "STATUS", -1, "Disabled"); // users can be added here
-        rig.kitchen.say(
-            handset_location{.step = location_step::registration, .ipei = rig.stranger});
+        rig.kitchen.send(
+            handset_location{.step = location_step::registration, .ipei = rig.unknown_handset});
         const fake_call_ptr handset = rig.call("");
         tones(*handset);
         constexpr std::string_view login = "\x15*30*1234#";

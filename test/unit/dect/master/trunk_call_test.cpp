@@ -12,11 +12,11 @@ struct trunk_call_rig : dect_master_rig {
                               " /trunks 192.0.2.31,0,0,1,a:192.0.2.32,0,0,1,b",
                           stacks::played, dect_call_rig::as_member) {
         if (mode != "ACTIVE")
-            primary_says(ras_event_registration_down{.reason = 1});
+            send_from_primary(ras_event_registration_down{.reason = 1});
         run_for(2 * ticks_per_second);
         add_handset("anna", "10", dect_call_rig::ipei);
         radio = add_radio("ZB11-01");
-        radio.say(handset_location{
+        radio.send(handset_location{
             .step = location_step::registration, .ipei = dect_call_rig::ipei, .language = 0});
         run_for(2 * ticks_per_second);
     }
@@ -29,7 +29,7 @@ struct trunk_call_rig : dect_master_rig {
                                    .reference = radio.reference,
                                    .media = app_media(channels_command::proposal)});
     }
-    void primary_says(event e) const { // its standby is active while the primary is down
+    void send_from_primary(event e) const { // its standby is active while the primary is down
         radios().signaling_of("DECTMASTER-STANDBY").send_bound(std::move(e));
         serial_queue_run();
     }
@@ -49,7 +49,7 @@ struct trunk_call_rig : dect_master_rig {
     dect_test_radio radio;
 };
 
-static std::string keys_heard(fake_call& trunk) {
+static std::string keys_received(fake_call& trunk) {
     std::string all;
     for (const event& e : trunk.events)
         if (const auto* info = e.as<sig_event_info>())
@@ -71,7 +71,7 @@ TEST(trunk_call, tries_the_next_trunk_and_dials_after_the_answer) {
         const ip_addr first = full->setup().addr;
         if (how == answered) {
             full->answer();
-            EXPECT_EQ(keys_heard(*full), "2 0 ");
+            EXPECT_EQ(keys_received(*full), "2 0 ");
         }
         if (how == disconnected)
             full->send(sig_event_disc{.cause = cause_ie::of(cause_channel_unavailable)});
@@ -83,9 +83,9 @@ TEST(trunk_call, tries_the_next_trunk_and_dials_after_the_answer) {
         EXPECT_FALSE(free->setup().cdpn || free->setup().sending_complete);
         handset->send(sig_event_info{.cdpn = party_number::from_text("1")});
         free->answer();
-        EXPECT_EQ(keys_heard(*free), "2 0 1 ");
+        EXPECT_EQ(keys_received(*free), "2 0 1 ");
         handset->send(sig_event_info{.keypad = octets("^\x15", 2)});
-        EXPECT_EQ(keys_heard(*free), "\x1bH ");
+        EXPECT_EQ(keys_received(*free), "\x1bH ");
         handset->hang_up();
         EXPECT_TRUE(free->closed());
     }
@@ -108,7 +108,7 @@ TEST(trunk_call, ends_when_all_trunks_are_full) {
 TEST(trunk_call, uses_the_causes_of_its_pbx) {
     static constexpr struct {
         const char* pbx;
-        uint8_t said, told;
+        uint8_t from_pbx, reported;
     } rows[] = {
         {"ZUK", cause_user_busy, cause_call_rejected},
         {"ZUK", cause_no_user_responding, cause_normal_unspecified},
@@ -117,14 +117,14 @@ TEST(trunk_call, uses_the_causes_of_its_pbx) {
         {"WEX", cause_no_user_responding, cause_subscriber_absent},
         {"WEX", cause_temporary_failure, cause_normal_unspecified},
     };
-    for (const auto& [pbx, said, told] : rows) {
-        SCOPED_TRACE(lib_string("%s %u", pbx, said));
+    for (const auto& [pbx, from_pbx, reported] : rows) {
+        SCOPED_TRACE(lib_string("%s %u", pbx, from_pbx));
         trunk_call_rig rig(pbx);
         const fake_call_ptr handset = rig.call("20");
         const fake_call_ptr trunk = rig.at_trunk();
         ASSERT_TRUE(trunk);
-        handset->hang_up(said);
-        EXPECT_EQ(trunk->cause(), told);
+        handset->hang_up(from_pbx);
+        EXPECT_EQ(trunk->cause(), reported);
     }
 }
 
@@ -133,9 +133,9 @@ TEST(trunk_call, shows_the_handset_that_all_lines_are_busy) {
     const fake_call_ptr handset = rig.call("20");
     rig.at_trunk()->send(
         sig_event_disc{.cause = cause_ie::of(cause_no_circuit), .in_band_info = true});
-    const auto& told = handset->last<sig_event_disc>();
-    EXPECT_EQ(told.signal, element<1>{3});
-    EXPECT_EQ(byte_view(told.display).characters(), "All lines busy");
+    const auto& reported = handset->last<sig_event_disc>();
+    EXPECT_EQ(reported.signal, element<1>{3});
+    EXPECT_EQ(byte_view(reported.display).characters(), "All lines busy");
     handset->hang_up();
 }
 
@@ -154,7 +154,7 @@ TEST(trunk_call, continues_when_its_handset_changes) {
          }},
         {"no user", [](trunk_call_rig& rig) { rig.delete_entry("anna"); }},
         {"the primary master returns",
-         [](trunk_call_rig& rig) { rig.primary_says(ras_event_registration_up{}); }},
+         [](trunk_call_rig& rig) { rig.send_from_primary(ras_event_registration_up{}); }},
     };
     for (const auto& [what, change] : rows) {
         SCOPED_TRACE(what);
@@ -167,7 +167,7 @@ TEST(trunk_call, continues_when_its_handset_changes) {
         run_for(ticks_per_second);
         EXPECT_FALSE(trunk->closed() || handset->closed());
         handset->send(sig_event_info{.keypad = octets("5", 1)});
-        EXPECT_TRUE(str::contains(keys_heard(*trunk), "5"));
+        EXPECT_TRUE(str::contains(keys_received(*trunk), "5"));
         handset->hang_up();
         EXPECT_TRUE(trunk->closed());
     }
@@ -234,12 +234,12 @@ TEST(trunk_call, leaves_a_handset_to_the_master_that_claimed_it) {
     trunk_call_rig rig("WEX");
     const dectendpoint& handset = *rig.users().handsets().find(dect_call_rig::ipei);
     EXPECT_EQ(handset.get_master_id(), "0");
-    rig.radio.heard();
+    rig.radio.received();
     rig.users().handsets().store_handset_master_id(handset.ipei, "7");
     serial_queue_run();
-    EXPECT_EQ(rig.radio.heard(), "<lc ipei=\"000010000011\"/>\n");
-    rig.radio.say(location_cancel_confirm{.ipei = handset.ipei});
-    rig.radio.say(handset_location{.step = location_step::registration, .ipei = handset.ipei});
+    EXPECT_EQ(rig.radio.received(), "<lc ipei=\"000010000011\"/>\n");
+    rig.radio.send(location_cancel_confirm{.ipei = handset.ipei});
+    rig.radio.send(handset_location{.step = location_step::registration, .ipei = handset.ipei});
     EXPECT_FALSE(str::contains(rig.command("endpoints"), "<loc "));
 }
 

@@ -19,7 +19,7 @@ struct trunk_rig final : dect_master_rig, master_state_monitor {
         master().add_state_monitor(*this);
     }
     void trunks_changed(trunk_use now) override {
-        told += now == trunk_use::primary ? "primary " : "redundant ";
+        changes += now == trunk_use::primary ? "primary " : "redundant ";
     }
 
     fake_signaling& at(const char* addr) const {
@@ -61,7 +61,7 @@ struct trunk_rig final : dect_master_rig, master_state_monitor {
 
     ip_addr cut;
     std::map<fake_signaling*, size_t> answered;
-    std::string told;
+    std::string changes;
 };
 
 } // namespace
@@ -78,11 +78,11 @@ TEST(trunk_table, serves_all_handsets_over_the_trunks) {
     EXPECT_TRUE(rig.stands_at("10", one));
     EXPECT_EQ(rig.users().handsets().find("000010000011")->get_master_id(), "7");
 
-    const auto& told = rig.at(one).last<sig_event_facility>();
-    EXPECT_EQ(told.cgpn.digits(), "11");
-    EXPECT_EQ(lib_string("%H", byte_view(told.facilities[0].str())), "91a11102013706"
-                                                                     "0a2b06010401ce0f010601"
-                                                                     "3000");
+    const auto& reported = rig.at(one).last<sig_event_facility>();
+    EXPECT_EQ(reported.cgpn.digits(), "11");
+    EXPECT_EQ(lib_string("%H", byte_view(reported.facilities[0].str())), "91a11102013706"
+                                                                         "0a2b06010401ce0f010601"
+                                                                         "3000");
 
     rig.users().handsets().delete_handset(
         "000010000022"); // the trunk still accepts calls for the others
@@ -101,7 +101,7 @@ TEST(trunk_table, notifies_handsets_of_waiting_messages) {
     rig.add_handset("anna", "10", "000010000011");
     rig.run(1);
     rig.master().find_ep_by_number("10")->add(lamp);
-    const auto tell = [&](const char* number, std::string_view hex) {
+    const auto send = [&](const char* number, std::string_view hex) {
         std::array<uint8_t, 26> bytes{};
         packet element;
         element.put_tail(bytes.data(), static_cast<int>(str::hex_to_bytes(hex, bytes)));
@@ -112,14 +112,14 @@ TEST(trunk_table, notifies_handsets_of_waiting_messages) {
     };
     const std::string waiting = "91a117020137060604008569010330"
                                 "0aa2030a0101a3030201";
-    tell("10", waiting); // without the number of messages
+    send("10", waiting); // without the number of messages
     EXPECT_EQ(lamp.count, -1);
-    tell("11", waiting + "05");
+    send("11", waiting + "05");
     EXPECT_EQ(lamp.count, -1);
-    tell("10", waiting + "05");
+    send("10", waiting + "05");
     EXPECT_EQ(lamp.count, 5);
 
-    tell(nullptr, "9101"); // a status inquiry
+    send(nullptr, "9101"); // a status inquiry
     EXPECT_EQ(
         lib_string("%H", byte_view(rig.at(one).last<sig_event_facility>().facilities[0].str())),
         "910001");
@@ -135,14 +135,14 @@ TEST(trunk_table, fails_over_and_returns) {
     rig.run(10);
     EXPECT_EQ(rig.states(), "Active Standby ");
     EXPECT_TRUE(rig.stands_at("10", one));
-    rig.told.clear();
+    rig.changes.clear();
     rig.alarms();
 
     rig.cut = str::to_ip(one).address;
     rig.run(120);
     EXPECT_EQ(rig.states(), "Down Active ");
     EXPECT_TRUE(rig.stands_at("10", two));
-    EXPECT_EQ(rig.told, "redundant redundant ");
+    EXPECT_EQ(rig.changes, "redundant redundant ");
     EXPECT_TRUE(str::contains(rig.alarms(), "+30205 DECT: trunk "));
     EXPECT_FALSE(str::contains(rig.command("xml-info"), "switch-pri"));
 
@@ -155,7 +155,7 @@ TEST(trunk_table, fails_over_and_returns) {
     rig.run(60);
     EXPECT_EQ(rig.states(), "Active Standby ");
     EXPECT_TRUE(rig.stands_at("10", one));
-    EXPECT_EQ(rig.told, "redundant redundant redundant primary ");
+    EXPECT_EQ(rig.changes, "redundant redundant redundant primary ");
 }
 
 TEST(trunk_table, without_any_trunk_no_handset_is_registered) {

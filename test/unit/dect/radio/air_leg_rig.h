@@ -19,7 +19,7 @@ public:
     fake_forwarder forwarder;
     fake_signaling air{"AIR"};
     std::unique_ptr<air_leg> leg;
-    event_recorder<> told; // events from the leg to the radio call
+    event_recorder<> to_call; // events from the leg to the radio call
     uint8_t signal_now = 0x3f;
 
     air_leg_rig() {
@@ -146,7 +146,7 @@ private:
         } else {
             leg = make_dectcall(radio.context(), *this, ipei, call_direction::from_handset,
                                 std::move(entity));
-            leg->take_setup(std::move(setup));
+            leg->handle_setup(std::move(setup));
         }
     }
 
@@ -167,12 +167,12 @@ private:
         const bool ended = e.is<sig_event_rel>();
         if (packet_list* list = sig_facilities_of(e))
             *list = event_to_packet(std::move(facilities));
-        told.events.push_back(std::move(e));
+        to_call.events.push_back(std::move(e));
         if (ended)
             retire(std::move(leg));
     }
-    void media_from_air(event e) override { told.events.push_back(std::move(e)); }
-    void fault(log_event_error fault) override { told.events.push_back(std::move(fault)); }
+    void media_from_air(event e) override { to_call.events.push_back(std::move(e)); }
+    void fault(log_event_error fault) override { to_call.events.push_back(std::move(fault)); }
     radio_master_leg* media_leg() const override { return nullptr; }
     uint8_t signal() const override { return signal_now; }
 

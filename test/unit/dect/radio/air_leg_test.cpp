@@ -31,7 +31,7 @@ static event air_event_of(std::string_view name) {
 static fake_call_ptr bring_to(air_leg_rig& rig, call_direction direction, std::string_view steps) {
     const fake_call_ptr handset =
         direction == call_direction::from_handset ? rig.call_from_handset() : rig.call_to_handset();
-    handset->slow = true; // it answers SIG_DISC only when the test says so
+    handset->slow = true; // it answers SIG_DISC only at finish_release()
     while (!steps.empty()) {
         const std::string_view step = str::take_until(steps, " ");
         if (step[0] == '<')
@@ -92,7 +92,7 @@ TEST(dect_air_leg, reports_the_cause_when_a_handset_clears) {
         call_direction direction;
         const char* steps;
         uint8_t cause;
-        uint8_t told;
+        uint8_t reported;
     } releases[] = {{to_handset, "", normal, no_answer}, // paged without an answer
                     {to_handset, "<ack", busy, no_answer},
                     {to_handset, "<alert", busy, busy},
@@ -106,7 +106,7 @@ TEST(dect_air_leg, reports_the_cause_when_a_handset_clears) {
         air_leg_rig rig;
         const fake_call_ptr handset = bring_to(rig, row.direction, row.steps);
         handset->hang_up(row.cause);
-        EXPECT_EQ(rig.told.last<sig_event_rel>().cause.value(), row.told);
+        EXPECT_EQ(rig.to_call.last<sig_event_rel>().cause.value(), row.reported);
         EXPECT_FALSE(rig.leg);
         EXPECT_TRUE(rig.all_gone());
     }
@@ -115,7 +115,8 @@ TEST(dect_air_leg, reports_the_cause_when_a_handset_clears) {
         rig.radio.context().zero_argument = zero_argument;
         const fake_call_ptr handset = bring_to(rig, to_handset, "<alert");
         handset->send(sig_event_disc{.cause = cause_ie::of(normal)});
-        EXPECT_EQ(rig.told.last<sig_event_disc>().cause.value(), zero_argument ? rejected : normal);
+        EXPECT_EQ(rig.to_call.last<sig_event_disc>().cause.value(),
+                  zero_argument ? rejected : normal);
     }
 }
 
@@ -123,7 +124,7 @@ TEST(dect_air_leg, reports_keys) {
     const struct {
         party_number dialled;
         std::string_view keypad;
-        std::string_view told;
+        std::string_view reported;
     } rows[] = {{party_number(0x80, "123"), "9", "123"},
                 {party_number(0x80, "+49 30x"), "", "+49 30x"},
                 {party_number(0x90, "4930"), "", "4930"},
@@ -135,8 +136,8 @@ TEST(dect_air_leg, reports_keys) {
     const fake_call_ptr handset = rig.call_from_handset();
     for (const auto& row : rows) {
         handset->send(sig_event_info{.cdpn = row.dialled, .keypad = octets(byte_view(row.keypad))});
-        const auto& info = rig.told.last<sig_event_info>();
-        EXPECT_EQ(byte_view(info.keypad).characters(), row.told);
+        const auto& info = rig.to_call.last<sig_event_info>();
+        EXPECT_EQ(byte_view(info.keypad).characters(), row.reported);
         EXPECT_FALSE(info.cdpn);
     }
 }
@@ -148,18 +149,18 @@ TEST(dect_air_leg, media_pass_through_the_forwarder) {
     EXPECT_EQ(rig.attribute("coder"), "G729A");
     handset->alert();
     EXPECT_TRUE(rig.leg->has_media());
-    const call_media& offered = rig.told.last<sig_event_alert>().media;
+    const call_media& offered = rig.to_call.last<sig_event_alert>().media;
     EXPECT_EQ(channels::decode(offered.channels).coders.at(0).coder, coder::g729a);
     EXPECT_EQ(handset->media().received(), "CHANNEL_INIT CHANNEL_UNPAUSE_DONE");
     handset->answer();
-    EXPECT_FALSE(rig.told.last<sig_event_conn>().media.channels);
+    EXPECT_FALSE(rig.to_call.last<sig_event_conn>().media.channels);
     EXPECT_EQ(handset->received(), "SIG_SETUP SIG_CONN_ACK");
 
-    rig.told.forget();
+    rig.to_call.forget();
     handset->send_from_channel(ph_event_dtmf{.digit = '5'});
     handset->send_from_channel(channel_event_unpause_done{.ref = 7});
-    EXPECT_EQ(rig.told.received(), "PH-DTMF CHANNEL_UNPAUSE_DONE");
-    EXPECT_EQ(rig.told.last<channel_event_unpause_done>().channels.str(),
+    EXPECT_EQ(rig.to_call.received(), "PH-DTMF CHANNEL_UNPAUSE_DONE");
+    EXPECT_EQ(rig.to_call.last<channel_event_unpause_done>().channels.str(),
               rig.leg->channels().str());
     rig.leg->to_media(channel_event_init{{.coder = coder::g711a}});
     rig.leg->to_media(ph_event_dtmf{.digit = '6'});
@@ -174,7 +175,7 @@ TEST(dect_air_leg, media_pass_through_the_forwarder) {
     EXPECT_EQ(handset->digits(), "6B");
 
     rig.send_to_handset(sig_event_rel{});
-    EXPECT_EQ(rig.told.received(), "SIG_REL");
+    EXPECT_EQ(rig.to_call.received(), "SIG_REL");
     EXPECT_TRUE(rig.all_gone());
 }
 
@@ -185,14 +186,14 @@ TEST(dect_air_leg, a_call_without_media_is_refused_and_an_answer_dropped) {
         rig.forwarder.capacity = channels;
         EXPECT_FALSE(rig.call_from_handset());
         EXPECT_TRUE(rig.air.refusal.is(no_circuit));
-        EXPECT_EQ(rig.told.received(), "SIG_REL");
+        EXPECT_EQ(rig.to_call.received(), "SIG_REL");
         const fake_call_ptr handset = rig.call_to_handset();
         handset->alert();
         handset->answer();
-        EXPECT_EQ(rig.told.received(), "");
+        EXPECT_EQ(rig.to_call.received(), "");
         rig.forwarder.capacity = 2; // the handset rings again, and there are channels
         handset->alert();
-        EXPECT_EQ(rig.told.received(), "SIG_ALERT CHANNEL_UNPAUSE_DONE");
+        EXPECT_EQ(rig.to_call.received(), "SIG_ALERT CHANNEL_UNPAUSE_DONE");
         handset->hang_up();
         EXPECT_TRUE(rig.all_gone());
     }

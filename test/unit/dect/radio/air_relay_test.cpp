@@ -12,13 +12,13 @@ struct dect_relay_rig : dect_radio_rig {
     explicit dect_relay_rig(const std::string& argument = "1")
         : dect_radio_rig(one_master, argument) {
         master().come_up();
-        master().say(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
+        master().send(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
         add_handset({.ipei = relayed_handset,
                      .display = "Anna",
                      .e164 = "11",
                      .fc = "cfu=12,mwi=3:2:1:77"});
-        master().heard();
-        air_heard();
+        master().received();
+        events_to_air();
     }
 };
 
@@ -28,7 +28,7 @@ TEST(dect_air_relay, passes_handset_events_to_their_master) {
     const octets key("\1\2", 2), subscription("\1\2\3\4", 4);
     const struct {
         event from_air;
-        const char* master_hears;
+        const char* to_master;
     } rows[] = {
         {sig_event_dect_add_ack{ref, "Anna"}, "<add_ack ipei=\"000010000011\" dsp=\"Anna\"/>\n"},
         {sig_event_dect_location_update{ref, 4, 6, 20, 2, 1, 3},
@@ -54,10 +54,10 @@ TEST(dect_air_relay, passes_handset_events_to_their_master) {
         {sig_event_dect_mwi_ack{ref, 3}, ""}, // the handset has left this radio
     };
     for (const auto& row : rows) {
-        rig.air_says(row.from_air.clone());
-        EXPECT_EQ(rig.master().heard(), row.master_hears);
+        rig.send_from_air(row.from_air.clone());
+        EXPECT_EQ(rig.master().received(), row.to_master);
     }
-    EXPECT_EQ(rig.air_heard(), "");
+    EXPECT_EQ(rig.events_to_air(), "");
 }
 
 TEST(dect_air_relay, shows_texts_only_on_suitable_displays) {
@@ -67,12 +67,12 @@ TEST(dect_air_relay, shows_texts_only_on_suitable_displays) {
     } rows[] = {{4, 2, 1, 6}, {3, 2, 1, 0},   {255, 2, 1, 0},
                 {4, 1, 1, 0}, {4, 255, 1, 0}, {4, 2, 2, 0}};
     for (const auto& row : rows) {
-        rig.air_says(sig_event_dect_location_update{.ref = 1,
-                                                    .dsp_cap = row.capability,
-                                                    .no_of_lines = 6,
-                                                    .char_per_line = 20,
-                                                    .cntl_codes = row.control_codes,
-                                                    .esc = row.escapes});
+        rig.send_from_air(sig_event_dect_location_update{.ref = 1,
+                                                         .dsp_cap = row.capability,
+                                                         .no_of_lines = 6,
+                                                         .char_per_line = 20,
+                                                         .cntl_codes = row.control_codes,
+                                                         .esc = row.escapes});
         EXPECT_EQ(rig.handset(relayed_handset).display().lines, row.lines);
     }
 }
@@ -81,8 +81,8 @@ TEST(dect_air_relay, passes_the_masters_messages_to_the_air_side) {
     dect_relay_rig rig;
     const struct {
         dect_message from_master;
-        const char* air_hears;
-        const char* master_hears = "";
+        const char* to_air;
+        const char* to_master = "";
     } rows[] = {
         {location_cancel{.ipei = relayed_handset}, "SIG_DECT_LOCATION_CANCEL, err=0\n"},
         {location_cancel{.ipei = relayed_handset, .error = "duplicate"},
@@ -102,9 +102,9 @@ TEST(dect_air_relay, passes_the_masters_messages_to_the_air_side) {
         {location_answer{.ipei = unknown_handset}, ""},
     };
     for (const auto& row : rows) {
-        rig.master().say(row.from_master);
-        EXPECT_EQ(rig.air_heard(), row.air_hears);
-        EXPECT_EQ(rig.master().heard(), row.master_hears);
+        rig.master().send(row.from_master);
+        EXPECT_EQ(rig.events_to_air(), row.to_air);
+        EXPECT_EQ(rig.master().received(), row.to_master);
     }
 }
 
@@ -125,15 +125,15 @@ TEST(dect_air_relay, answers_a_location_update_and_shows_waiting_messages_later)
     for (const auto& row : rows) {
         dect_relay_rig rig;
         rig.add_handset({.ipei = relayed_handset, .fc = row.features});
-        rig.air_heard();
-        rig.master().say(
+        rig.events_to_air();
+        rig.master().send(
             location_answer{.ipei = relayed_handset, .roaming = row.roaming, .error = row.error});
         EXPECT_EQ(rig.air().last<sig_event_dect_location_update_ack>().status, row.status);
-        rig.air_heard();
+        rig.events_to_air();
         run_for(249);
-        EXPECT_EQ(rig.air_heard(), "");
+        EXPECT_EQ(rig.events_to_air(), "");
         run_for(1);
-        EXPECT_EQ(rig.air_heard(), row.later);
+        EXPECT_EQ(rig.events_to_air(), row.later);
     }
 }
 
@@ -146,8 +146,8 @@ TEST(dect_air_relay, a_handset_asks_for_access) {
     const struct {
         const char* argument;
         bool known, subscribed, master_up, ar_request;
-        const char* air_hears = "";
-        const char* master_hears = "";
+        const char* to_air = "";
+        const char* to_master = "";
     } rows[] = {
         {"1", true, true, true, false, added},      {"1", true, false, true, false, refused},
         {"1", true, true, false, true, refused},    {"1", true, true, true, true, "", asked},
@@ -157,17 +157,18 @@ TEST(dect_air_relay, a_handset_asks_for_access) {
     for (const auto& row : rows) {
         dect_radio_rig rig(dect_radio_rig::one_master, row.argument);
         rig.master().come_up({.addr = ip_addr::v4(192, 0, 2, 1), .standby = !row.master_up});
-        rig.master().say(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
+        rig.master().send(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
         if (row.known)
-            rig.master().say(users_message(users_handsets{
+            rig.master().send(users_message(users_handsets{
                 .command = users_command::add,
                 .handsets = {{.ipei = relayed_handset,
                               .subscription = row.subscribed ? octets("\1\2\3", 3) : octets()}}}));
-        rig.air_heard();
-        rig.master().heard();
-        rig.air_says(sig_event_dect_req{.ipei = relayed_handset, .ar_request = row.ar_request});
-        EXPECT_EQ(rig.air_heard(), row.air_hears);
-        EXPECT_EQ(rig.master().heard(), row.master_hears);
+        rig.events_to_air();
+        rig.master().received();
+        rig.send_from_air(
+            sig_event_dect_req{.ipei = relayed_handset, .ar_request = row.ar_request});
+        EXPECT_EQ(rig.events_to_air(), row.to_air);
+        EXPECT_EQ(rig.master().received(), row.to_master);
     }
 }
 
@@ -176,7 +177,7 @@ TEST(dect_air_relay, the_clock_of_the_handsets_follows_that_of_the_device) {
     const auto half_a_minute_later = [&](int64_t seconds) {
         kernel::set_date(kernel::get_date() + seconds);
         run_for(1500);
-        return rig.air_heard();
+        return rig.events_to_air();
     };
     EXPECT_EQ(half_a_minute_later(1'000'000), "");
     EXPECT_EQ(half_a_minute_later(200), "");

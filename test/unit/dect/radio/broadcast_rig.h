@@ -47,7 +47,7 @@ public:
 
     fake_stack stack{"STACK"};
     std::unique_ptr<dectradio_master_bc_reg> registration_for_broadcasts;
-    leg_under_test* own = nullptr; // of the last call
+    leg_under_test* own = nullptr; // leg of the last call
 };
 
 } // namespace tarv_os

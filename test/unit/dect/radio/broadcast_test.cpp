@@ -32,11 +32,11 @@ TEST(dect_radio_broadcast, the_first_handset_to_answer_gets_the_call) {
         EXPECT_EQ(master->received(), "SIG_CONN"); // nothing from the other handsets
         for (const size_t radio : {1, 2})
             EXPECT_EQ(copies[radio - 1]->cause(), radio == winner ? -1 : 26);
-        EXPECT_EQ(rig.own->told.received(), winner ? "SIG_SETUP SIG_REL" : "SIG_SETUP");
+        EXPECT_EQ(rig.own->to_call.received(), winner ? "SIG_SETUP SIG_REL" : "SIG_SETUP");
 
         master->send_facility(fty_event_hold_notify{});
         const std::string hold = "SIG_FACILITY(FTY_HOLD_NOTIFY)";
-        EXPECT_EQ(winner ? copies[winner - 1]->received() : rig.own->told.received(),
+        EXPECT_EQ(winner ? copies[winner - 1]->received() : rig.own->to_call.received(),
                   (winner ? "SIG_SETUP " : "") + hold);
         master->hang_up();
         EXPECT_TRUE(master->closed());
@@ -169,7 +169,7 @@ TEST(dect_radio_broadcast, a_call_reaches_a_handset_two_radios_away) {
     app_call& taken = far.accept();
     taken.send(sig_event_conn{.media = app_media(channels_command::select, 4002)});
     run_for(50);
-    EXPECT_EQ(own->told.received(), "SIG_SETUP SIG_REL");
+    EXPECT_EQ(own->to_call.received(), "SIG_SETUP SIG_REL");
     EXPECT_TRUE(str::contains(call.received(), "SIG_CONN"));
     EXPECT_EQ(first_port_of(call.last<sig_event_conn>().media), 4002);
     call.send(sig_event_rel{});

@@ -14,7 +14,7 @@ struct dect_calls_rig : dect_radio_rig {
         if (options != one_master)
             return;
         master().come_up();
-        master().say(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
+        master().send(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
         add_handset({.ipei = annas_handset, .e164 = "11"});
     }
     static sig_event_setup setup(std::string_view called, bool media = true) {
@@ -95,7 +95,7 @@ TEST(dect_call_dispatch, a_handset_calls_and_is_called) {
 
 TEST(dect_call_dispatch, a_handset_that_answers_a_broadcast_call_can_consult) {
     dect_calls_rig rig;
-    rig.master().say(users_message(users_sys_config{packet("<dect sys-id='1' kp='true'/>")}));
+    rig.master().send(users_message(users_sys_config{packet("<dect sys-id='1' kp='true'/>")}));
     const fake_call_ptr caller =
         rig.master("DECTRADIO-SIG-MASTER-BC").signaling.offer(dect_calls_rig::setup(annas_handset));
     ASSERT_TRUE(caller);
@@ -120,8 +120,8 @@ TEST(dect_call_dispatch, refuses_calls_for_unknown_handsets) {
     EXPECT_EQ(from_master("*", true), 0);
     EXPECT_EQ(from_master(annas_handset, false), 0);
 
-    sig_event_setup stranger = dect_calls_rig::setup("12");
-    EXPECT_FALSE(rig.air().offer(std::move(stranger)));
+    sig_event_setup setup = dect_calls_rig::setup("12");
+    EXPECT_FALSE(rig.air().offer(std::move(setup)));
     EXPECT_EQ(rig.air().refusal.value(), 87);
 }
 
@@ -199,7 +199,7 @@ public:
             break;
         default:
             if (const auto calls = open_calls(); !calls.empty())
-                say_anything(*one_of(calls));
+                send_anything(*one_of(calls));
         }
     }
     void wind_up() {
@@ -235,10 +235,10 @@ private:
              .media = {.channel = static_cast<int16_t>(one_in(6) ? 0 : -1)}});
     }
     void remove(const std::string& ipei) {
-        rig_.master().say(users_message(
+        rig_.master().send(users_message(
             users_handsets{.command = users_command::remove, .handsets = {{.ipei = ipei}}}));
     }
-    void say_anything(fake_call& call) {
+    void send_anything(fake_call& call) {
         call.slow = one_in(2);
         switch (below(10)) {
         case 0:

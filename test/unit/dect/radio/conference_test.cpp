@@ -11,12 +11,12 @@ namespace {
 struct h323_registration final : dectradio_reg_if {
     explicit h323_registration(h323_line& line) : line(line) {}
     h323_line& line;
-    master_settings told;
+    master_settings profile;
 
     context_t reference() const override { return 9; }
     shared_signaling master_signaling() const override { return line.sig(); }
     call* listen_call() const override { return line.listener.its_call(); }
-    const master_settings& settings() const override { return told; }
+    const master_settings& settings() const override { return profile; }
 
 private:
     void inc_usage() override {}
@@ -37,7 +37,7 @@ TEST(dect_master_leg, a_remote_party_gets_its_media_from_the_conference_unit) {
     app_call& party = master.accept();
     party.send(sig_event_conn{.media = app_media(channels_command::select, 4002)});
     run_for(50);
-    leg.told.received();
+    leg.to_call.received();
     leg->remote_hold();
     run_for(50);
     leg->open_conference_leg(party_number(0x80, "900"));
@@ -54,7 +54,7 @@ TEST(dect_master_leg, a_remote_party_gets_its_media_from_the_conference_unit) {
     party.send(sig_event_rel{});
     run_for(50);
     EXPECT_TRUE(str::contains(unit.received_until_release(), "SIG_REL"));
-    EXPECT_TRUE(str::contains(leg.told.received(), "SIG_REL"));
+    EXPECT_TRUE(str::contains(leg.to_call.received(), "SIG_REL"));
     EXPECT_EQ(mem_init("dectradio_confcall", 0).live(), 0u);
 }
 

@@ -13,27 +13,27 @@ TEST(dectradio, registers_at_its_master_and_notifies_the_air_side) {
     EXPECT_EQ(rig.air().received(), "SIG_DECT_MASTER_UP SIG_DECT_ACTIVATE_RADIO");
     constexpr char status[] = "<radio><sync master=\"true\"/><stats calls-in=\"0\" "
                               "calls-out=\"0\" ho=\"0\" ho-failed=\"0\"/></radio>\n";
-    EXPECT_EQ(rig.master().heard(),
+    EXPECT_EQ(rig.master().received(),
               status + std::string("<users cmd=\"request\" sys-config=\"true\"/>\n"
                                    "<radio cmd=\"request\" startup-config=\"true\"/>\n"));
     run_for(60 * 50 - 1);
-    EXPECT_EQ(rig.master().heard(), "");
+    EXPECT_EQ(rig.master().received(), "");
     run_for(60 * 50);
-    EXPECT_EQ(rig.master().heard(), status);
+    EXPECT_EQ(rig.master().received(), status);
 }
 
 TEST(dectradio, reports_its_state_to_its_masters) {
     dect_radio_rig rig("/master 192.0.2.1 /sync-master 3 /log", "0");
     rig.master().come_up();
-    rig.master().heard();
-    rig.air_says(sig_event_link_info{.state = 5});
-    rig.air_says(sig_event_link_info{.state = 7});
-    rig.master().heard();
+    rig.master().received();
+    rig.send_from_air(sig_event_link_info{.state = 5});
+    rig.send_from_air(sig_event_link_info{.state = 7});
+    rig.master().received();
     rig.vars.create_text("DECT", "VERSION", -1, "12");
     serial_queue_run();
-    rig.master().heard();
-    rig.air_says(sig_event_link_info{.state = 9, .info = "warm"});
-    EXPECT_EQ(rig.master().heard(),
+    rig.master().received();
+    rig.send_from_air(sig_event_link_info{.state = 9, .info = "warm"});
+    EXPECT_EQ(rig.master().received(),
               "<radio busy=\"true\" info=\"warm\" dect-version=\"12\"><sync prim=\"3\" alt=\"0\" "
               "state=\"1\"/><stats calls-in=\"0\" calls-out=\"0\" ho=\"0\" ho-failed=\"0\"/>"
               "</radio>\n");
@@ -113,10 +113,10 @@ TEST(dectradio, notifies_the_air_side_when_all_streams_are_in_use) {
     {
         stream_in_use second(rig.radio().streams), third(rig.radio().streams);
         EXPECT_EQ(counter(), "<call-counter type=\"srtp\" current=\"3\" max=\"2\"/>");
-        EXPECT_EQ(rig.air_heard(), "SIG_DECT_BUSY(1)\n");
+        EXPECT_EQ(rig.events_to_air(), "SIG_DECT_BUSY(1)\n");
     }
     EXPECT_EQ(counter(), "<call-counter type=\"srtp\" current=\"1\" max=\"2\"/>");
-    EXPECT_EQ(rig.air_heard(), "SIG_DECT_BUSY(0)\n");
+    EXPECT_EQ(rig.events_to_air(), "SIG_DECT_BUSY(0)\n");
 }
 
 TEST(dectradio, traces_the_parts_selected_by_letters) {

@@ -33,18 +33,18 @@ TEST(dect_handover, a_call_moves_to_another_radio_and_back) {
             else
                 rig.send_to_handset(sig_event_conn{});
             EXPECT_EQ(rig.forwarder.active(), "FWD-SLAVE");
-            rig.told.forget();
+            rig.to_call.forget();
 
             const fake_call_ptr second = move_on(rig, first);
             ASSERT_TRUE(second);
             if (rings) {
                 EXPECT_EQ(second->received(), "SIG_ALERT(FTY_TARVELONICS_HANDOVER_RESULT)");
-                EXPECT_EQ(rig.told.received(), "");
+                EXPECT_EQ(rig.to_call.received(), "");
                 second->send(sig_event_conn{});
                 rig.carry();
                 rig.send_to_handset(sig_event_channels{});
                 rig.carry();
-                EXPECT_EQ(rig.told.received(), "SIG_CONN");
+                EXPECT_EQ(rig.to_call.received(), "SIG_CONN");
                 EXPECT_EQ(second->received(), "SIG_CONN_ACK");
             } else {
                 EXPECT_EQ(second->received(), "SIG_CONN(FTY_TARVELONICS_HANDOVER_RESULT)");
@@ -58,7 +58,7 @@ TEST(dect_handover, a_call_moves_to_another_radio_and_back) {
             ASSERT_TRUE(third);
             EXPECT_TRUE(second->closed());
             EXPECT_EQ(rig.forwarder.open.size(), 2);
-            EXPECT_EQ(rig.told.received(), "");
+            EXPECT_EQ(rig.to_call.received(), "");
             third->received();
             rig.leg->show("20");
             rig.carry();
@@ -67,11 +67,11 @@ TEST(dect_handover, a_call_moves_to_another_radio_and_back) {
             if (handset_clears) {
                 third->send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
                 rig.carry();
-                EXPECT_EQ(rig.told.received(), "SIG_DISC");
+                EXPECT_EQ(rig.to_call.received(), "SIG_DISC");
             }
             rig.send_to_handset(sig_event_rel{.cause = cause_ie::of(cause_normal)});
             rig.carry();
-            EXPECT_EQ(rig.told.received(), "SIG_REL");
+            EXPECT_EQ(rig.to_call.received(), "SIG_REL");
             EXPECT_TRUE(rig.all_gone());
             EXPECT_EQ(rig.radio.context().statistics.handovers, 2);
             EXPECT_EQ(rig.radio.context().statistics.handovers_cancelled, 0);

@@ -19,7 +19,7 @@ public:
     handset_call_rig() {
         air.coders = {coder::g729a, coder::g711a};
         radio.system.kp = true;
-        radio.registration.told.conf_unit_number = "99";
+        radio.registration.profile.conf_unit_number = "99";
         context_.air = &air;
         context_.air_listener = air.create_call(self_, 0, 0, "LISTEN", false);
         self_.send(*context_.air_listener, sig_event_listen{});

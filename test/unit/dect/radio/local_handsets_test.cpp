@@ -13,15 +13,15 @@ static std::string ipei_of(int handset) {
 struct handset_copy_rig : dect_radio_rig {
     handset_copy_rig() {
         master().come_up();
-        master().say(users_message(users_sys_config{packet("<dect sys-id='1' ac='0815'/>")}));
-        air_heard();
+        master().send(users_message(users_sys_config{packet("<dect sys-id='1' ac='0815'/>")}));
+        events_to_air();
     }
-    void tell(users_command command, std::initializer_list<int> handsets, bool first = false,
-              bool last = false, context_t registration = 1) {
-        users_handsets told{.command = command, .first = first, .last = last};
+    void announce(users_command command, std::initializer_list<int> handsets, bool first = false,
+                  bool last = false, context_t registration = 1) {
+        users_handsets message{.command = command, .first = first, .last = last};
         for (const int each : handsets)
-            told.handsets.push_back({.ipei = ipei_of(each)});
-        users().take(users_message(std::move(told)), registration);
+            message.handsets.push_back({.ipei = ipei_of(each)});
+        users().handle(users_message(std::move(message)), registration);
         serial_queue_run();
     }
     std::string known() const { // "1 2 5"
@@ -32,33 +32,33 @@ struct handset_copy_rig : dect_radio_rig {
     }
     void confirm_deletions() {
         for (context_t ref = 1; ref < 20; ++ref)
-            air_says(sig_event_dect_del_ack{ref});
+            send_from_air(sig_event_dect_del_ack{ref});
     }
 };
 
 TEST(dect_local_handsets, a_full_list_comes_in_pieces_and_removes_other_handsets) {
     handset_copy_rig rig;
-    rig.tell(users_command::add, {1, 2, 3, 4, 5, 6, 7, 8, 9});
-    rig.tell(users_command::add, {15}, false, false, 2); // from another master
-    rig.tell(users_command::overwrite, {19, 8}, true);
-    rig.tell(users_command::overwrite, {5});
-    rig.tell(users_command::overwrite, {4, 2}, false, true);
+    rig.announce(users_command::add, {1, 2, 3, 4, 5, 6, 7, 8, 9});
+    rig.announce(users_command::add, {15}, false, false, 2); // from another master
+    rig.announce(users_command::overwrite, {19, 8}, true);
+    rig.announce(users_command::overwrite, {5});
+    rig.announce(users_command::overwrite, {4, 2}, false, true);
     rig.confirm_deletions();
     EXPECT_EQ(rig.known(), "2 4 5 8 15 19");
 
     // The next list begins without announcing it.
-    rig.tell(users_command::overwrite, {8}, false, true);
+    rig.announce(users_command::overwrite, {8}, false, true);
     rig.confirm_deletions();
     EXPECT_EQ(rig.known(), "8 15");
-    rig.tell(users_command::overwrite, {}, true, true);
+    rig.announce(users_command::overwrite, {}, true, true);
     rig.confirm_deletions();
     EXPECT_EQ(rig.known(), "15");
 }
 
 TEST(dect_local_handsets, belong_to_the_master_that_sent_them) {
     handset_copy_rig rig;
-    const auto tell = [&](context_t registration, bool anonymous) {
-        rig.users().take(
+    const auto announce = [&](context_t registration, bool anonymous) {
+        rig.users().handle(
             users_message(users_handsets{
                 .command = users_command::update,
                 .handsets = {{.ipei = ipei_of(1), .pin = "1234", .anonymous = anonymous}}}),
@@ -66,51 +66,51 @@ TEST(dect_local_handsets, belong_to_the_master_that_sent_them) {
         const dectlocalendpoint& handset = rig.handset(ipei_of(1));
         return lib_string("%u %s", handset.get_reg_ref(), handset.authentication_code);
     };
-    EXPECT_EQ(tell(1, false), "1 1234");
-    EXPECT_EQ(tell(2, false), "1 1234");
-    EXPECT_EQ(tell(1, true), "1 0815"); // the system's code
-    EXPECT_EQ(tell(2, false), "2 1234");
-    rig.tell(users_command::remove, {1}, false, false, 1);
+    EXPECT_EQ(announce(1, false), "1 1234");
+    EXPECT_EQ(announce(2, false), "1 1234");
+    EXPECT_EQ(announce(1, true), "1 0815"); // the system's code
+    EXPECT_EQ(announce(2, false), "2 1234");
+    rig.announce(users_command::remove, {1}, false, false, 1);
     EXPECT_EQ(rig.known(), "1");
 }
 
 TEST(dect_local_handsets, a_returning_handset_survives_the_late_answer_to_its_deletion) {
     handset_copy_rig rig;
-    rig.tell(users_command::add, {1});
+    rig.announce(users_command::add, {1});
     EXPECT_EQ(rig.air().received().substr(0, 12), "SIG_DECT_MAS");
-    rig.tell(users_command::remove, {1});
+    rig.announce(users_command::remove, {1});
     EXPECT_EQ(rig.air().received(), "SIG_DECT_DEL");
     EXPECT_EQ(rig.known(), "1"); // until the air side confirms the deletion
-    rig.tell(users_command::add, {1});
+    rig.announce(users_command::add, {1});
     EXPECT_EQ(rig.air().received(), "SIG_DECT_ADD");
-    rig.air_says(sig_event_dect_del_ack{1});
+    rig.send_from_air(sig_event_dect_del_ack{1});
     EXPECT_EQ(rig.known(), "1");
-    rig.tell(users_command::remove, {1});
-    rig.air_says(sig_event_dect_del_ack{1});
+    rig.announce(users_command::remove, {1});
+    rig.send_from_air(sig_event_dect_del_ack{1});
     EXPECT_EQ(rig.known(), "");
     EXPECT_TRUE(mem_client_count_is("dectlocalendpoint", 0));
 }
 
 TEST(dect_local_handsets, notify_the_air_side_of_changes) {
     handset_copy_rig rig;
-    handset_entry told{.ipei = ipei_of(1), .subscription = octets("\1", 1), .cki = "0001"};
-    const auto tell = [&] {
-        rig.master().say(
-            users_message(users_handsets{.command = users_command::update, .handsets = {told}}));
+    handset_entry message{.ipei = ipei_of(1), .subscription = octets("\1", 1), .cki = "0001"};
+    const auto announce = [&] {
+        rig.master().send(
+            users_message(users_handsets{.command = users_command::update, .handsets = {message}}));
         return rig.air().received();
     };
-    tell();
-    EXPECT_EQ(tell(), "");
-    told.display = "Anna";
-    EXPECT_EQ(tell(), "SIG_DECT_ADD");
-    told.mcid = "12";
-    EXPECT_EQ(tell(), "SIG_DECT_MCID_UPDATE");
-    told.fc = "mwi=2:1:1";
-    EXPECT_EQ(tell(), "SIG_DECT_MWI");
-    told.fc = "mwi=1:1:1,cfu=12"; // already shown
-    EXPECT_EQ(tell(), "");
-    told.cipher_key = octets("\1", 1);
-    EXPECT_EQ(tell(), "SIG_DECT_CIPH_UPDATE");
+    announce();
+    EXPECT_EQ(announce(), "");
+    message.display = "Anna";
+    EXPECT_EQ(announce(), "SIG_DECT_ADD");
+    message.mcid = "12";
+    EXPECT_EQ(announce(), "SIG_DECT_MCID_UPDATE");
+    message.fc = "mwi=2:1:1";
+    EXPECT_EQ(announce(), "SIG_DECT_MWI");
+    message.fc = "mwi=1:1:1,cfu=12"; // already shown
+    EXPECT_EQ(announce(), "");
+    message.cipher_key = octets("\1", 1);
+    EXPECT_EQ(announce(), "SIG_DECT_CIPH_UPDATE");
 }
 
 // The handset subscribes, or another registration serves it now.
@@ -118,12 +118,12 @@ TEST(dect_local_handsets, the_masters_are_notified_of_subscriptions) {
     handset_copy_rig rig;
     std::string subscription(25, 's');
     rig.add_handset({.ipei = ipei_of(1), .subscription = octets(byte_view(subscription))});
-    rig.master().heard();
+    rig.master().received();
     const auto agree = [&](context_t registration) {
         rig.users().update_subscription(
             {.ipei = ipei_of(1), .subscription = octets(byte_view(subscription))}, registration);
         serial_queue_run();
-        return rig.master().heard();
+        return rig.master().received();
     };
     const context_t here = rig.handset(ipei_of(1)).get_reg_ref();
     EXPECT_EQ(agree(here), "");
@@ -139,12 +139,13 @@ TEST(dect_local_handsets, the_masters_are_notified_of_subscriptions) {
 
 TEST(dect_local_handsets, the_settings_come_from_the_master) {
     handset_copy_rig rig;
-    const auto tell = [&](const char* dect) {
-        rig.master().say(users_message(users_sys_config{packet(dect)}));
+    const auto announce = [&](const char* dect) {
+        rig.master().send(users_message(users_sys_config{packet(dect)}));
     };
     EXPECT_EQ(rig.vars.value("DECT", "SARI-PARK"), "1");
-    tell("<dect sys-name='Building' sys-id='31100' sys-mask='0x1f' ac-mode='USER' tones='4' "
-         "oem1='a,b' oem3='5'><coder model='G722' frame='20'/><config>&lt;info/></config></dect>");
+    announce(
+        "<dect sys-name='Building' sys-id='31100' sys-mask='0x1f' ac-mode='USER' tones='4' "
+        "oem1='a,b' oem3='5'><coder model='G722' frame='20'/><config>&lt;info/></config></dect>");
     const system_settings& settings = rig.users().settings();
     EXPECT_EQ(settings.name, "Building");
     EXPECT_EQ(settings.tones, 4);
@@ -158,9 +159,9 @@ TEST(dect_local_handsets, the_settings_come_from_the_master) {
 
     modman::cmd_cmdline("DECT dectlocalusers USERS /trace");
     EXPECT_EQ(settings.name, "Building"); // a command line doesn't reset them
-    tell("");                             // a message without them
+    announce("");                         // a message without them
     EXPECT_EQ(rig.vars.value("DECT", "SARI-PARK"), "31100");
-    tell("<dect/>");
+    announce("<dect/>");
     EXPECT_EQ(settings.name, "Building");
     EXPECT_EQ(rig.vars.value("DECT", "SARI-PARK"), "(none)");
     EXPECT_EQ(rig.air().last<sig_event_dect_config_radio>().mask, 0x100);
@@ -192,11 +193,11 @@ TEST(dect_local_handsets, answer_the_administration) {
         {"init", "OK.\r\n"},
         {"other", "Command unknown. Try 'help'.\r\n"},
     };
-    rig.master().heard();
+    rig.master().received();
     for (const auto& row : rows)
         EXPECT_EQ(rig.command(row.command, "USERS"), row.answer);
-    EXPECT_EQ(rig.master().heard(), "<users cmd=\"message\" message=\"hello\"/>\n");
-    EXPECT_TRUE(rig.air_heard().ends_with("slave=0,master=0,alt-master=0,power=0)\n"));
+    EXPECT_EQ(rig.master().received(), "<users cmd=\"message\" message=\"hello\"/>\n");
+    EXPECT_TRUE(rig.events_to_air().ends_with("slave=0,master=0,alt-master=0,power=0)\n"));
 }
 
 } // namespace tarv_os

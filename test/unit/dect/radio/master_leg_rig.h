@@ -11,7 +11,7 @@ public:
     struct leg_under_test {
         std::unique_ptr<radio_master_leg> leg;
         fake_call_ptr master;  // the other end of the leg; null on a real stack
-        event_recorder<> told; // events from the leg to the radio call
+        event_recorder<> to_call; // events from the leg to the radio call
 
         radio_master_leg* operator->() const { return leg.get(); }
         std::string xml() const {
@@ -64,12 +64,12 @@ private:
         const bool released = e.is<sig_event_rel>();
         if (packet_list* list = sig_facilities_of(e))
             *list = event_to_packet(std::move(facilities));
-        of(leg).told.events.push_back(std::move(e));
+        of(leg).to_call.events.push_back(std::move(e));
         if (released)
             leg.leave_call(std::move(of(leg).leg));
     }
     void media_from_master(radio_master_leg& leg, event e) override {
-        of(leg).told.events.push_back(std::move(e));
+        of(leg).to_call.events.push_back(std::move(e));
     }
     void fault(log_event_error) override { note("fault"); }
     text recording_address() const override { return {}; }

@@ -30,7 +30,7 @@ TEST(dect_master_leg, either_side_clears_in_each_state) {
                 {"Connected", in, ">alert >conn"}};
     const struct {
         const char* steps;
-        const char* told;
+        const char* reported;
     } clearings[] = {{"<rel", "SIG_REL"},
                      {"<disc >rel", "SIG_DISC SIG_REL"},
                      {">rel", "SIG_REL"},
@@ -43,9 +43,9 @@ TEST(dect_master_leg, either_side_clears_in_each_state) {
             play(leg, row.steps);
             EXPECT_TRUE(str::contains(leg.xml(), lib_string("state=\"%s\"", row.state)))
                 << leg.xml();
-            leg.told.received();
+            leg.to_call.received();
             play(leg, clearing.steps);
-            EXPECT_EQ(leg.told.received(), clearing.told);
+            EXPECT_EQ(leg.to_call.received(), clearing.reported);
             EXPECT_TRUE(leg.master->closed());
             EXPECT_EQ(live_legs(), 0u);
             EXPECT_EQ(rig.registration.uses, 0);
@@ -56,9 +56,9 @@ TEST(dect_master_leg, a_leg_with_a_closed_channel_refuses_media) {
     master_leg_rig rig;
     auto& leg = rig.add_leg(call_direction::from_handset);
     leg.master->send_from_channel(ph_event_deactivate{});
-    leg.told.received();
+    leg.to_call.received();
     leg->media().send_channel_event(channel_event_media_initialized{});
-    EXPECT_EQ(leg.told.received(), "CHANNEL_MEDIA_REJECT");
+    EXPECT_EQ(leg.to_call.received(), "CHANNEL_MEDIA_REJECT");
 }
 
 TEST(dect_master_leg, a_leg_that_disconnects_gets_only_the_release) {
@@ -66,9 +66,9 @@ TEST(dect_master_leg, a_leg_that_disconnects_gets_only_the_release) {
     auto& leg = rig.add_leg(call_direction::from_handset);
     leg.master->slow = true;
     play(leg, ">disc <alert <disc");
-    EXPECT_EQ(leg.told.received(), "");
+    EXPECT_EQ(leg.to_call.received(), "");
     leg.master->finish_release();
-    EXPECT_EQ(leg.told.received(), "SIG_REL");
+    EXPECT_EQ(leg.to_call.received(), "SIG_REL");
 }
 
 TEST(dect_master_leg, an_answer_that_crosses_the_release_is_too_late) {
@@ -84,11 +84,11 @@ TEST(dect_master_leg, an_answer_that_crosses_the_release_is_too_late) {
 TEST(dect_master_leg, a_postponed_setup_is_delivered_once_on_request) {
     master_leg_rig rig;
     auto& leg = rig.add_leg(call_direction::to_handset, radio_master_leg::keep::yes);
-    EXPECT_EQ(leg.told.received(), "");
+    EXPECT_EQ(leg.to_call.received(), "");
     EXPECT_EQ(leg->remote().number.digits(), "30");
     leg->replay_kept();
     leg->replay_kept();
-    EXPECT_EQ(leg.told.received(), "SIG_SETUP");
+    EXPECT_EQ(leg.to_call.received(), "SIG_SETUP");
 }
 
 TEST(dect_master_leg, a_call_that_waits_for_half_a_minute_is_rejected_as_busy) {
@@ -130,8 +130,8 @@ TEST(dect_master_leg, a_new_party_is_not_on_hold) {
         play(leg, "<conn");
         leg.master->media().events.clear();
         play(leg, steps);
-        const auto& told = leg.master->media().events;
-        EXPECT_STREQ(told.empty() ? "" : told.back().type()->name, media) << steps;
+        const auto& reported = leg.master->media().events;
+        EXPECT_STREQ(reported.empty() ? "" : reported.back().type()->name, media) << steps;
         EXPECT_FALSE(leg->media().is_held()) << steps;
     }
 }
@@ -233,7 +233,7 @@ TEST(dect_master_leg, a_ringing_call_is_diverted_and_a_connected_one_transferred
 TEST(dect_master_leg, a_held_party_joins_a_conference_and_leaves_it) {
     const struct {
         const char* steps; // of the held leg; "unit" hangs up for the conference unit
-        const char* told;
+        const char* reported;
         const char* result;
     } rows[] = {
         {"unit", "", "conference(0) ended"}, {"<rel", "SIG_REL", ""}, {">rel", "SIG_REL", ""}};
@@ -257,13 +257,13 @@ TEST(dect_master_leg, a_held_party_joins_a_conference_and_leaves_it) {
         EXPECT_TRUE(str::contains(leg.xml(), "<conference-call dir=\"&lt;&gt;\" e164=\"900\""))
             << leg.xml();
 
-        leg.told.received();
+        leg.to_call.received();
         if (row.steps == std::string("unit"))
             unit->hang_up();
         else
             play(leg, row.steps);
         EXPECT_TRUE(unit->closed());
-        EXPECT_EQ(leg.told.received(), row.told);
+        EXPECT_EQ(leg.to_call.received(), row.reported);
         EXPECT_EQ(rig.news(), row.result);
         EXPECT_EQ(live_legs(), leg.leg ? 1u : 0u);
     }
@@ -295,7 +295,7 @@ TEST(dect_master_leg, a_caller_gets_the_name_found_in_the_directory) {
             writer.put("ben",
                        {{"givenName", "Ben"}, {"sn", "Tal"}, {"telephoneNumber", "+49 (711) 555"}});
         }
-        rig.registration.told = {
+        rig.registration.profile = {
             .directory = {.user = "cn=PBX0",
                           .base = "cn=PBX0",
                           .name_attributes = "givenName,sn",
@@ -307,7 +307,7 @@ TEST(dect_master_leg, a_caller_gets_the_name_found_in_the_directory) {
         auto& leg = rig.add_leg(rig.registration, {.cgpn = caller});
         play(leg, row.steps);
         EXPECT_STREQ(leg->remote().dn.c_str(), row.name);
-        EXPECT_EQ(leg.told.received(),
+        EXPECT_EQ(leg.to_call.received(),
                   *row.name ? "SIG_SETUP SIG_FACILITY(FTY_NAME_IDENTIFICATION)" : "SIG_SETUP");
         play(leg, "<rel");
         EXPECT_EQ(mem_init("quickdb_ldap", 0).live(), 0u);

@@ -10,7 +10,7 @@ public:
     explicit masters_disorder(unsigned seed)
         : chance(seed), rig_(dect_radio_rig::one_master, one_in(3) ? "0" : "1") {
         rig_.master().come_up();
-        rig_.master().say(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
+        rig_.master().send(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
     }
 
     void step() {
@@ -33,7 +33,7 @@ public:
         for (const dect_test_master& each : masters())
             each.come_up({.addr = each.signaling.config.addr});
         for (const dect_test_master& each : masters())
-            each.say(users_message(
+            each.send(users_message(
                 users_handsets{.command = users_command::overwrite, .first = true, .last = true}));
         confirm_deletions();
         for (const dect_test_master& each : masters())
@@ -64,7 +64,7 @@ private:
                 deleted_.push_back(deleted->ref);
         rig_.air().forget();
         for (const context_t each : std::exchange(deleted_, {}))
-            rig_.air_says(sig_event_dect_del_ack{each});
+            rig_.send_from_air(sig_event_dect_del_ack{each});
     }
 
     void master_comes_or_goes() {
@@ -84,30 +84,30 @@ private:
         case 0:
         case 1:
         case 2: {
-            users_handsets told{
+            users_handsets message{
                 .command = pick({users_command::response, users_command::add, users_command::update,
                                  users_command::remove, users_command::overwrite}),
                 .first = one_in(2),
                 .last = one_in(2)};
-            told.handsets = {{.ipei = ipei, .anonymous = one_in(4)}};
+            message.handsets = {{.ipei = ipei, .anonymous = one_in(4)}};
             if (!one_in(4))
-                told.handsets[0].subscription = octets("key", 3);
-            return from.say(users_message(std::move(told)));
+                message.handsets[0].subscription = octets("key", 3);
+            return from.send(users_message(std::move(message)));
         }
         case 3:
         case 4:
-            return from.say(referral_message{
+            return from.send(referral_message{
                 .handsets = {
                     {.ipei = ipei, .ar_request = one_in(2), .name = "X", .addr = any_address()}}});
         case 5:
-            return from.say(
+            return from.send(
                 referral_message{.masters = {{.id = "2", .name = "X", .addr = any_address()}}});
         case 6:
-            return from.say(handset_reject{{ipei}});
+            return from.send(handset_reject{{ipei}});
         case 7:
-            return from.say(radio_info{.id = pick({"1", "2", "3"})});
+            return from.send(radio_info{.id = pick({"1", "2", "3"})});
         case 8:
-            return from.say(location_cancel{.ipei = ipei});
+            return from.send(location_cancel{.ipei = ipei});
         }
     }
 
@@ -115,16 +115,16 @@ private:
         const std::string ipei = any_ipei();
         switch (below(6)) {
         case 0:
-            return rig_.air_says(sig_event_dect_req{.ipei = ipei, .ar_request = one_in(2)});
+            return rig_.send_from_air(sig_event_dect_req{.ipei = ipei, .ar_request = one_in(2)});
         case 1:
-            return rig_.air_says(sig_event_dect_subscription{
+            return rig_.send_from_air(sig_event_dect_subscription{
                 .ipei = ipei, .subscription = byte_view(pick({"key", "new"}), 3)});
         case 2:
-            return rig_.air_says(sig_event_dect_location_update{.ref = any_reference()});
+            return rig_.send_from_air(sig_event_dect_location_update{.ref = any_reference()});
         case 3:
-            return rig_.air_says(sig_event_dect_location_cancel{any_reference()});
+            return rig_.send_from_air(sig_event_dect_location_cancel{any_reference()});
         case 4:
-            return rig_.air_says(sig_event_dect_location_cancel_cfm{any_reference()});
+            return rig_.send_from_air(sig_event_dect_location_cancel_cfm{any_reference()});
         case 5:
             rig_.radio().masters.select_master(pick({"1", "2", "3"}), ipei);
             return serial_queue_run();

@@ -15,7 +15,7 @@ public:
         system.disc_no_ct = one_in(4);
         system.short_busy_tone = one_in(4);
         if (!one_in(4))
-            rig_.radio.registration.told.conf_unit_number = "99";
+            rig_.radio.registration.profile.conf_unit_number = "99";
         rig_.step(pick({"in", "out", "dial"}));
     }
 

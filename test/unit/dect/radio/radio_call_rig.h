@@ -34,7 +34,7 @@ public:
     bool was_connected() const override { return was_connected_; }
     bool has_air_call() const override { return true; }
     bool has_media() const override { return true; }
-    void take_setup(sig_event_setup setup) override { send_from_handset(std::move(setup)); }
+    void handle_setup(sig_event_setup setup) override { send_from_handset(std::move(setup)); }
     void to_air(event e, std::vector<event> facilities) override;
     void show(std::string_view text) override;
     void play(uint8_t signal) override;

@@ -16,7 +16,7 @@ static void expect(const call_story& story, auto... prepare) {
     SCOPED_TRACE(lib_string("%s: %s", story.situation, story.steps));
     radio_call_rig rig;
     rig.radio.system.kp = true;
-    rig.radio.registration.told.conf_unit_number = "99";
+    rig.radio.registration.profile.conf_unit_number = "99";
     (prepare(rig), ...);
     rig.play(story.situation);
     rig.masters();

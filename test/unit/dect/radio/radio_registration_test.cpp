@@ -16,10 +16,10 @@ TEST(dect_radio_masters, a_master_found_by_referral_is_asked_for_its_handset_and
     dect_radio_rig rig;
     rig.master().come_up();
     const dect_test_master primary = rig.master();
-    primary.say(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
-    rig.air_says(sig_event_dect_req{.ipei = std::string("000010000011"), .ar_request = 1});
-    primary.say(referral_to(second, "000010000011"));
-    primary.say(referral_to(third, "000010000012", "THREE"));
+    primary.send(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
+    rig.send_from_air(sig_event_dect_req{.ipei = std::string("000010000011"), .ar_request = 1});
+    primary.send(referral_to(second, "000010000011"));
+    primary.send(referral_to(third, "000010000012", "THREE"));
     EXPECT_EQ(rig.stack().count("DECTRADIO-SIG-MASTER"), 3u);
     EXPECT_EQ(rig.master().signaling.config.port, 1730);
 
@@ -28,19 +28,20 @@ TEST(dect_radio_masters, a_master_found_by_referral_is_asked_for_its_handset_and
         signalings, [](const auto& each) { return each->config.gk_id == "TWO"; });
     const dect_test_master there{**named};
     EXPECT_EQ(there.signaling.config.port, 1728);
-    EXPECT_EQ(there.heard(), "");
+    EXPECT_EQ(there.received(), "");
     there.come_up({.addr = second});
-    EXPECT_EQ(there.heard(), "<radio cmd=\"request\" ipei=\"000010000011\" ar-request=\"true\"/>\n"
-                             "<radio><sync master=\"true\"/><info region-code=\"\"/></radio>\n");
+    EXPECT_EQ(there.received(),
+              "<radio cmd=\"request\" ipei=\"000010000011\" ar-request=\"true\"/>\n"
+              "<radio><sync master=\"true\"/><info region-code=\"\"/></radio>\n");
 
     // The master announces its handset, and then deletes it.
-    there.say(users_message(
+    there.send(users_message(
         users_handsets{.command = users_command::response,
                        .handsets = {{.ipei = "000010000011", .subscription = octets("\1", 1)}}}));
-    there.say(users_message(
+    there.send(users_message(
         users_handsets{.command = users_command::remove, .handsets = {{.ipei = "000010000011"}}}));
     EXPECT_EQ(rig.stack().count("DECTRADIO-SIG-MASTER"), 2u);
-    primary.say(referral_to(second, "000010000011"));
+    primary.send(referral_to(second, "000010000011"));
     EXPECT_EQ(rig.master().signaling.config.port, 1728);
 }
 
@@ -62,7 +63,7 @@ TEST(dect_radio_masters, a_known_master_is_not_added_again) {
         {third, {}, 3},
     };
     for (const auto& row : rows) {
-        primary.say(referral_message{
+        primary.send(referral_message{
             .masters = {{.id = "2", .name = "TWO", .addr = row.addr, .alternate = row.alternate}}});
         EXPECT_EQ(rig.stack().count("DECTRADIO-SIG-MASTER"), row.registrations);
     }
@@ -73,12 +74,12 @@ TEST(dect_radio_masters, a_handset_selects_a_master_by_its_id) {
     dect_radio_rig rig;
     const dect_test_master primary = rig.master();
     primary.come_up();
-    primary.say(radio_info{.id = "1"});
+    primary.send(radio_info{.id = "1"});
     rig.add_handset({.ipei = "000010000011"});
-    primary.say(referral_message{.masters = {{.id = "2", .name = "TWO", .addr = second}}});
+    primary.send(referral_message{.masters = {{.id = "2", .name = "TWO", .addr = second}}});
     const dect_test_master other = rig.master();
     const auto choose = [&](const char* id, const char* ipei = "000010000011") {
-        primary.heard();
+        primary.received();
         const outcome result = rig.radio().masters.select_master(id, ipei).result;
         serial_queue_run();
         return result;
@@ -86,25 +87,25 @@ TEST(dect_radio_masters, a_handset_selects_a_master_by_its_id) {
     EXPECT_EQ(choose("1"), outcome::use);
     EXPECT_EQ(choose("1", "000010000012"), outcome::unusable);
     EXPECT_EQ(choose("2"), outcome::ask_again);
-    EXPECT_EQ(primary.heard(), "<radio cmd=\"request\" id=\"2\"/>\n");
+    EXPECT_EQ(primary.received(), "<radio cmd=\"request\" id=\"2\"/>\n");
     other.come_up({.addr = second, .standby = true});
-    other.say(radio_info{.id = "2"});
+    other.send(radio_info{.id = "2"});
     EXPECT_EQ(choose("2"), outcome::unusable);
     other.come_up({.addr = second});
-    other.heard();
+    other.received();
     EXPECT_EQ(choose("2"), outcome::ask_again); // the handset moves to that master
-    EXPECT_EQ(primary.heard(), "<users cmd=\"subscription\" ipei=\"000010000011\"/>\n");
-    EXPECT_EQ(other.heard(), "<users cmd=\"subscription\" ipei=\"000010000011\" login=\"true\" "
-                             "subs=\"010203\"/>\n<lu ipei=\"000010000011\"/>\n");
+    EXPECT_EQ(primary.received(), "<users cmd=\"subscription\" ipei=\"000010000011\"/>\n");
+    EXPECT_EQ(other.received(), "<users cmd=\"subscription\" ipei=\"000010000011\" login=\"true\" "
+                                "subs=\"010203\"/>\n<lu ipei=\"000010000011\"/>\n");
     EXPECT_EQ(choose("2"), outcome::use);
 
     // The handset leaves, and wants to return while that registration is ending.
-    primary.heard();
+    primary.received();
     radio_masters& masters = rig.radio().masters;
     EXPECT_EQ(masters.select_master("1", "000010000011").result, outcome::ask_again);
     EXPECT_EQ(masters.select_master("2", "000010000011").result, outcome::ask_again);
     serial_queue_run();
-    EXPECT_TRUE(str::contains(primary.heard(), "<radio cmd=\"request\" id=\"2\"/>"));
+    EXPECT_TRUE(str::contains(primary.received(), "<radio cmd=\"request\" id=\"2\"/>"));
     EXPECT_EQ(rig.stack().count("DECTRADIO-SIG-MASTER"), 1u);
 }
 
@@ -113,12 +114,12 @@ TEST(dect_radio_masters, a_deleted_handset_still_known_to_the_air_side_selects_n
     dect_radio_rig rig;
     const dect_test_master primary = rig.master();
     primary.come_up();
-    primary.say(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
+    primary.send(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
     rig.add_handset({.ipei = "000010000011"});
-    primary.say(referral_message{.masters = {{.id = "2", .name = "TWO", .addr = second}}});
+    primary.send(referral_message{.masters = {{.id = "2", .name = "TWO", .addr = second}}});
     rig.master().come_up({.addr = second});
-    rig.master().say(radio_info{.id = "2"});
-    primary.say(users_message(
+    rig.master().send(radio_info{.id = "2"});
+    primary.send(users_message(
         users_handsets{.command = users_command::remove, .handsets = {{.ipei = "000010000011"}}}));
     EXPECT_EQ(rig.radio().masters.select_master("2", "000010000011").result,
               radio_masters::choice::outcome::unusable);
@@ -129,20 +130,20 @@ TEST(dect_radio_masters, a_radio_with_its_own_handsets_waits_for_all_lists) {
     const dect_test_master extra = rig.master();
     const dect_test_master primary{*rig.stack().signalings[0]};
     const auto complete = [](const dect_test_master& master) {
-        master.say(users_message(
+        master.send(users_message(
             users_handsets{.command = users_command::overwrite, .first = true, .last = true}));
     };
     primary.come_up();
     extra.come_up({.addr = second});
-    EXPECT_EQ(extra.heard(), "<users cmd=\"request\" all=\"true\"/>\n");
+    EXPECT_EQ(extra.received(), "<users cmd=\"request\" all=\"true\"/>\n");
     complete(primary);
     EXPECT_EQ(rig.command("dect-state"), "<dect-state state=\"Down\"/>");
     complete(extra);
     EXPECT_EQ(rig.command("dect-state"), "<dect-state state=\"Up\"/>");
     EXPECT_TRUE(str::contains(rig.air().received(), "SIG_DECT_MASTER_UP"));
 
-    primary.say(radio_info{.id = "1"});
-    extra.say(radio_info{.id = "1"});
+    primary.send(radio_info{.id = "1"});
+    extra.send(radio_info{.id = "1"});
     EXPECT_TRUE(str::contains(rig.command("xml-info"), " master-id-error=\"true\""));
     extra.go_down();
     EXPECT_TRUE(str::contains(rig.air().received(), "SIG_DECT_ANY_MASTER_DOWN"));
@@ -157,7 +158,7 @@ TEST(dect_radio_masters, unreachable_masters_do_not_share_an_id) {
     dect_radio_rig rig("/master 192.0.2.1 /add 192.0.2.2,,TWO,secret:192.0.2.3,,THREE,secret", "0");
     const dect_test_master primary{*rig.stack().signalings[0]};
     primary.come_up();
-    primary.say(radio_info{.id = "1"});
+    primary.send(radio_info{.id = "1"});
     EXPECT_FALSE(str::contains(rig.command("xml-info"), "master-id-error"));
 }
 
@@ -166,12 +167,12 @@ TEST(dect_radio_masters, a_radio_with_its_own_handsets_forgets_masters_that_have
     dect_radio_rig rig(dect_radio_rig::one_master, "0");
     const dect_test_master primary = rig.master();
     primary.come_up();
-    primary.say(referral_to(second, "000010000011"));
+    primary.send(referral_to(second, "000010000011"));
     rig.master().come_up({.addr = second});
-    primary.say(users_message(
+    primary.send(users_message(
         users_handsets{.command = users_command::overwrite, .first = true, .last = true}));
     EXPECT_EQ(rig.command("dect-state"), "<dect-state state=\"Down\"/>");
-    rig.master().say(handset_reject{{"000010000011"}});
+    rig.master().send(handset_reject{{"000010000011"}});
     EXPECT_EQ(rig.stack().count("DECTRADIO-SIG-MASTER"), 1u);
     EXPECT_EQ(rig.command("dect-state"), "<dect-state state=\"Up\"/>");
 }
@@ -179,21 +180,21 @@ TEST(dect_radio_masters, a_radio_with_its_own_handsets_forgets_masters_that_have
 TEST(dect_radio_masters, losing_a_master_takes_the_radio_off_the_air_after_two_minutes) {
     dect_radio_rig rig;
     rig.master().come_up();
-    rig.master().say(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
+    rig.master().send(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
     rig.add_handset({.ipei = "000010000011"});
-    rig.air_heard();
+    rig.events_to_air();
     rig.master().go_down();
-    EXPECT_EQ(rig.air_heard(), "SIG_DECT_MASTER_DOWN\nSIG_DECT_AUX_MASTER_DOWN(ref=0x1)\n");
+    EXPECT_EQ(rig.events_to_air(), "SIG_DECT_MASTER_DOWN\nSIG_DECT_AUX_MASTER_DOWN(ref=0x1)\n");
     run_for(5999);
     rig.master().come_up();
-    EXPECT_EQ(rig.air_heard(), "SIG_DECT_MASTER_UP\nSIG_DECT_AUX_MASTER_UP(ref=0x1)\n");
+    EXPECT_EQ(rig.events_to_air(), "SIG_DECT_MASTER_UP\nSIG_DECT_AUX_MASTER_UP(ref=0x1)\n");
     rig.master().go_down();
-    rig.air_heard();
+    rig.events_to_air();
     run_for(6000);
-    EXPECT_EQ(rig.air_heard(), "SIG_DECT_DEACTIVATE_RADIO\n");
+    EXPECT_EQ(rig.events_to_air(), "SIG_DECT_DEACTIVATE_RADIO\n");
     for (int losses = 2; losses <= 101; ++losses) {
         rig.master().go_down();
-        EXPECT_EQ(str::contains(rig.air_heard(), "SIG_DECT_LOCATION_CANCEL, err=1\n"),
+        EXPECT_EQ(str::contains(rig.events_to_air(), "SIG_DECT_LOCATION_CANCEL, err=1\n"),
                   losses == 100);
     }
 }
@@ -214,11 +215,11 @@ TEST(dect_radio_masters, losing_an_additional_master_does_not_count_as_losing_th
     dect_radio_rig rig("/master 192.0.2.1 /add 192.0.2.2,,TWO,secret");
     const dect_test_master extra = rig.master(), primary{*rig.stack().signalings[0]};
     primary.come_up();
-    rig.air_heard();
+    rig.events_to_air();
     extra.go_down();
-    EXPECT_EQ(rig.air_heard(), "");
+    EXPECT_EQ(rig.events_to_air(), "");
     primary.go_down();
-    EXPECT_EQ(rig.air_heard(), "SIG_DECT_MASTER_DOWN\n");
+    EXPECT_EQ(rig.events_to_air(), "SIG_DECT_MASTER_DOWN\n");
 }
 
 TEST(dect_radio_masters, a_radio_without_a_master_finds_one_and_follows_it) {
@@ -240,13 +241,13 @@ TEST(dect_radio_masters, a_radio_without_a_master_finds_one_and_follows_it) {
                               "not compatible.\""));
     found.come_up();
     rig.vars.create_text("DHCP0", "CFG-MODE", -1, "automatic");
-    found.say(radio_setup{.master = ip_addr::v4(192, 0, 2, 1),
-                          .name = "DECT A",
-                          .password = "a secret of many letters",
-                          .device_name = "Kitchen /x",
-                          .sync_master = "3",
-                          .sync_region = "2",
-                          .variables = {{"X", "Y", "z"}}});
+    found.send(radio_setup{.master = ip_addr::v4(192, 0, 2, 1),
+                           .name = "DECT A",
+                           .password = "a secret of many letters",
+                           .device_name = "Kitchen /x",
+                           .sync_master = "3",
+                           .sync_region = "2",
+                           .variables = {{"X", "Y", "z"}}});
     EXPECT_EQ(rig.vars.value("RADIO", "MASTERPWD"), std::string("a secret of man\0", 16));
     EXPECT_EQ(rig.vars.value("X", "Y"), "z");
     const std::vector<std::string> lines{

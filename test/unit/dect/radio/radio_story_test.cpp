@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-static const std::string told_handset = "000010000011";
+static const std::string annas_handset = "000010000011";
 
 // The master's device and the device of the PBX.
 struct real_dect_system : dect_master_rig {
@@ -48,7 +48,7 @@ struct real_dect_radio {
         module.reset();
         serial_queue_run();
     }
-    void say(event e) const {
+    void send(event e) const {
         air->send_bound(std::move(e));
         run_for(50);
     }
@@ -64,16 +64,16 @@ struct real_dect_radio {
 
 TEST(dect_radio_story, a_handset_of_the_directory_calls_and_is_called) {
     real_dect_system rig;
-    rig.add_handset("anna", "10", told_handset);
+    rig.add_handset("anna", "10", annas_handset);
     real_dect_radio radio(rig, "/master 192.0.2.1 /no-tls");
-    radio.say(sig_event_dect_req{.ipei = told_handset});
-    dectlocalendpoint* const anna = radio.users->find_handset(told_handset);
+    radio.send(sig_event_dect_req{.ipei = annas_handset});
+    dectlocalendpoint* const anna = radio.users->find_handset(annas_handset);
     ASSERT_TRUE(anna);
 
-    // She switches the handset on.
-    radio.say(sig_event_dect_location_update{.ref = anna->reference, .language = 255});
+    // Anna switches the handset on.
+    radio.send(sig_event_dect_location_update{.ref = anna->reference, .language = 255});
     EXPECT_EQ(radio.air->last<sig_event_dect_location_update_ack>().status, 0u);
-    radio.say(sig_event_dect_location_complete{.ref = anna->reference, .language = 255});
+    radio.send(sig_event_dect_location_complete{.ref = anna->reference, .language = 255});
     ASSERT_TRUE(rig.pbx.last_reference);
     rig.pbx.line->listener.send(sig_event_accept{}); // refuses the dummy call
 
@@ -126,13 +126,13 @@ TEST(dect_radio_story, a_new_handset_logs_in_by_keypad) {
 
     const std::string ipei = "000010000022";
     const octets subscription("\1\2\3\4", 4);
-    radio.say(sig_event_dect_subscription{.ipei = ipei, .subscription = byte_view(subscription)});
+    radio.send(sig_event_dect_subscription{.ipei = ipei, .subscription = byte_view(subscription)});
     run_for(500);
     const dectlocalendpoint* const handset = radio.users->find_handset(ipei);
     ASSERT_TRUE(handset);
     EXPECT_TRUE(handset->is_anonymous());
-    radio.say(sig_event_dect_location_update{.ref = handset->reference, .language = 255});
-    radio.say(sig_event_dect_location_complete{.ref = handset->reference, .language = 255});
+    radio.send(sig_event_dect_location_update{.ref = handset->reference, .language = 255});
+    radio.send(sig_event_dect_location_complete{.ref = handset->reference, .language = 255});
 
     const fake_call_ptr login = radio.air->offer({.cdpn = party_number::from_text("*0*21*1234#"),
                                                   .sending_complete = true,
@@ -146,7 +146,7 @@ TEST(dect_radio_story, a_new_handset_logs_in_by_keypad) {
 
     radio.end();
     radio.start("/master 192.0.2.1 /no-tls");
-    radio.say(sig_event_dect_req{.ipei = ipei, .ar_request = 1}); // it is still switched on
+    radio.send(sig_event_dect_req{.ipei = ipei, .ar_request = 1}); // it is still switched on
     ASSERT_TRUE(radio.users->find_handset(ipei));
     EXPECT_EQ(radio.users->find_handset(ipei)->get_number(), "21");
 }

@@ -112,7 +112,7 @@ TEST(dectusers, writes_keep_the_values_of_the_pbx) {
     EXPECT_EQ(rig.entry("Anna").value("h323"), "Anna");
 }
 
-// The PBX does the same. The later values are texts written by people with fewer rights.
+// The PBX also ignores the later values, which users with fewer rights can write.
 TEST(dectusers, only_the_first_settings_of_a_user_count) {
     dect_users_rig rig;
     const std::vector<std::string> values{"<user admin=\"cf-grp\"/>", "<user admin=\"full\"/>",
@@ -149,7 +149,7 @@ TEST(dectusers, saves_submitted_users) {
         {{.cn = "Dora", .guid = "*"}, "Invalid GUID"},
         {{.dn = "Dora"}, "Long Name missing"},
         {{.cn = "ben"}, "Long Name already exists"},
-        {{.cn = "Carl"}, "Long Name already exists"}, // a user of the PBX, which would lose him
+        {{.cn = "Carl"}, "Long Name already exists"}, // would overwrite a user of the PBX
         {{.cn = "_ADMIN_"}, "Long Name already exists"},
         {{.cn = "DECT"}, "Long Name already exists"},
         {{.guid = anna, .e164 = "20"}, "Duplicate Number"},
@@ -531,20 +531,20 @@ TEST_F(dectusers_radios, receive_changes_at_a_limited_rate) {
     for (context_t radio = 1; radio <= 9; ++radio)
         add_radio(radio);
     run_for(500);
-    const auto heard = [&] {
+    const auto received_messages = [&] {
         std::string all;
         for (auto& [radio, copy] : rig.master.radios)
             all += std::to_string(std::exchange(copy.messages, 0));
         return all;
     };
-    heard();
+    received_messages();
     for (int i = 1; i <= 3; ++i)
         put(i, "new");
-    EXPECT_EQ(heard(), "000000000");
+    EXPECT_EQ(received_messages(), "000000000");
     run_for(5);
-    EXPECT_EQ(heard(), "332222222"); // 20 of the 27 messages
+    EXPECT_EQ(received_messages(), "332222222"); // 20 of the 27 messages
     run_for(5);
-    EXPECT_EQ(heard(), "001111111");
+    EXPECT_EQ(received_messages(), "001111111");
 }
 
 // This applies to systems whose radios ask for the handsets that they serve.
@@ -555,17 +555,17 @@ TEST(dectusers, notifies_only_the_radios_that_serve_a_handset) {
         rig.users().radios().radio_registered(radio, dect_radios::kind::configured);
     }
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"01\"");
-    const auto heard = [&] {
+    const auto received_messages = [&] {
         std::string all;
         for (auto& [radio, copy] : rig.master.radios)
             all += std::to_string(std::exchange(copy.messages, 0));
         return all;
     };
-    EXPECT_EQ(heard(), "000");
+    EXPECT_EQ(received_messages(), "000");
     rig.users().radios().location_update(ipei, 1);
     rig.master.located_at = {1, 2};
     rig.users().handsets().store_handset_ac(ipei, "12345678901234567890");
-    EXPECT_EQ(heard(), "110");
+    EXPECT_EQ(received_messages(), "110");
     EXPECT_EQ(rig.master.radios[1].handsets.at(ipei).pin, "123456789012345");
 
     const auto answer = [&](radio_request request) {
@@ -593,7 +593,7 @@ TEST(dectusers, opens_the_system_for_a_handset) {
         const std::string_view config = rig.master.radios[1].sys_config;
         return std::string(config.substr(config.find("ac-mode")).substr(9, 4));
     };
-    rig.users().context().system.tell_changes();
+    rig.users().context().system.report_changes();
     rig.subscribe("000010000002"); // no subscription was requested
     EXPECT_FALSE(rig.users().handsets().find("000010000002"));
     rig.subscribe(ipei);
@@ -627,8 +627,8 @@ TEST(dectusers, opens_the_system_for_a_handset) {
 TEST(dectusers, a_radio_may_report_a_handset_before_its_user_releases_it) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"01\"");
-    const handset_entry told{.ipei = ipei, .subscription = octets("\2", 1), .time_stamp = 1000};
-    rig.users().radio_message(users_handsets{.handsets = {told}}, 1);
+    const handset_entry copy{.ipei = ipei, .subscription = octets("\2", 1), .time_stamp = 1000};
+    rig.users().radio_message(users_handsets{.handsets = {copy}}, 1);
     run_for(300);
     EXPECT_FALSE(rig.users().handsets().find(ipei)->is_anonymous());
     rig.users().handsets().delete_handset(ipei);

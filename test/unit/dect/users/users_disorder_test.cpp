@@ -94,11 +94,11 @@ private:
                                         one_of(rig_->master.radios).first);
     }
     void import_anonymous() {
-        const handset_entry told{
+        const handset_entry handset{
             .ipei = ipei(), .subscription = octets("\3", 1), .time_stamp = below(2) * 0xffffffff};
         rig_->users().radio_message(
             users_handsets{.command = one_in(3) ? users_command::del_anon : users_command::add_anon,
-                           .handsets = {told}},
+                           .handsets = {handset}},
             0);
     }
     void wait() { run_for(static_cast<uint32_t>(below(3000))); }

@@ -291,7 +291,7 @@ TEST_F(admin_editors, obey_the_rights_of_their_user) {
     put_user("boss", "11", {"<user critical='true'/>"});
     const std::string anna = " /guid " + guid_of("anna"), boss = " /guid " + guid_of("boss");
 
-    // A '+' for each level that may do it.
+    // The levels of administrators from `full` to `view`: '+' if they may run the command.
     const std::pair<std::string, const char*> cases[] = {
         {"submit-object /text a" + anna, "+++--"},
         {"submit-object /text a /critical on" + boss, "++---"},
@@ -420,7 +420,7 @@ TEST_F(admin_editors, passwords_and_trusted_realms_are_changed) {
     EXPECT_FALSE(pbx().secrets().has_kerberos_password());
 
     event_recorder<> kerberos;
-    EXPECT_EQ(error_of("delete-host /name h"), "LDAP error"); // no such service yet
+    EXPECT_EQ(error_of("delete-host /name h"), "LDAP error"); // no Kerberos service yet
     pbx().links().kerberos = &kerberos;
     const std::string unchanged =
         "submit-password /trust.realm A.B /trust.pwd ******** /trust.pwd2 "

@@ -56,9 +56,10 @@ TEST_F(object_import_export, an_export_comes_in_pieces_and_its_import_restores_t
                 document.ends_with("</user>\r\n</info>"));
     ASSERT_GT(document.size(), 10100u);
 
-    for (size_t cut = 9900; cut<10100; cut += cut> 9980 && cut < 10020 ? 1 : 20) {
-        kernel.random += 1;                                          // for another key
-        started_pbx other(lib_string("PBX%u", cut), "/mode master"); // it has no key yet
+    // Import the document in two pieces, split at different places.
+    for (size_t cut = 9900; cut < 10100; cut += 5) {
+        kernel.random += 1; // so that the other PBX creates a different key
+        started_pbx other(lib_string("PBX%u", cut), "/mode master");
         start_web_admin(other);
         web_admin_client importing(other);
         EXPECT_EQ(importing.command("upload"), "ok\r\n");

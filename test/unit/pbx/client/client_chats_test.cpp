@@ -292,7 +292,7 @@ TEST(pbx_client_meeting, is_created_at_an_outside_service_and_deleted_with_its_c
         centre("<GetPostingURLReply url='http://192.0.2.1:81/p'/>")};
     const struct {
         const char* options;
-        // Each pair has a part of a request and the reply to it.
+        // Pairs of a text that the request must contain, and the reply to it.
         std::vector<std::pair<const char*, std::string>> creation, deletion;
         const char *presenter, *audience; // the ends of their URLs
     } cases[] = {

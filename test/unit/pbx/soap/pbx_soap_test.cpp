@@ -156,7 +156,8 @@ TEST_F(pbx_soap, each_application_gets_the_call_that_it_ordered) {
                       other = ask("UserCall", their_anna + "<e164>20</e164>");
     const fake_call_ptr first = anna.call(), second = anna.call();
     second->answer();
-    anna.dial(pbx_phone::setup_to("20", facility_list(fty_event_ct_setup{}))); // as over SIP
+    anna.dial(
+        pbx_phone::setup_to("20", facility_list(fty_event_ct_setup{}))); // as a SIP phone does
     EXPECT_HAS(texts_of(app.call("Poll", theirs), "call"), other + " ");
     EXPECT_FALSE(str::contains(texts_of(poll(), "call"), ours + " "));
     first->answer();

@@ -129,7 +129,7 @@ private:
             {"UserUUI", "<call>C</call><uui>data</uui>"},
             {"UserDTMF", "<call>C</call><dtmf>1</dtmf>"},
             {"UserEnd", "<user>U</user>"},
-            {"End", "<session>S</session>"}, // less often than the others
+            {"End", "<session>S</session>"}, // rarely sent, see below
         };
         const auto& [method, pattern] = requests[below(std::size(requests) - !one_in(5))];
         std::string parameters;

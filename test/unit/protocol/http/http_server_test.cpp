@@ -29,13 +29,13 @@ struct http_server : testing::Test, web_rig {
         event_recorder<> admin;
         admin.partner = server.get();
         admin.send(module_event_cmd{packet(line)});
-        std::string said;
+        std::string output;
         for (size_t i = 0; i < admin.events.size(); ++i) {
-            said += admin.events[i].data()->str() + "\n";
+            output += admin.events[i].data()->str() + "\n";
             if (admin.events[i].is<module_event_config>())
                 admin.send(module_event_config_result{});
         }
-        return said;
+        return output;
     }
     bool configure(std::string line) {
         return server->configure(lib_tokenize(line.data(), 99).words);
@@ -216,7 +216,7 @@ TEST_F(http_server, admits_requests_as_the_options_allow) {
                               "Location: wss://box.example:8443/websocket.xml?x=1\r\n"));
 }
 
-// The digest doesn't cover the form. A request from another address must log in again.
+// The digest doesn't protect the posted form, so a request from another address must log in again.
 TEST_F(http_server, accepts_a_digest_only_from_the_host_that_showed_it_first) {
     const std::string form = "POST /do.xml", login = digest("POST", "/do.xml");
     EXPECT_EQ(status_of(ask(request(form, login, "colour=blue"))), 200);
@@ -239,7 +239,8 @@ TEST_F(http_server, tells_a_client_that_its_nonce_is_stale) {
     EXPECT_TRUE(str::contains(answer, "nonce=\"0badcafe4f9ee8ef\",stale=true")) << answer;
 }
 
-// Otherwise the oldest digests would be forgotten, and be accepted again from any host.
+// The server remembers a limited number of digests. Before it forgets one it replaces the nonce, or
+// another host could log in with that digest.
 TEST_F(http_server, replaces_a_nonce_after_many_logins) {
     const auto log_in = [&](int count) {
         const std::string number = lib_string("%08x", count);
@@ -253,7 +254,7 @@ TEST_F(http_server, replaces_a_nonce_after_many_logins) {
     EXPECT_TRUE(str::contains(log_in(10001), "stale=true"));
 }
 
-// Each row says what the command stream, the drive and the peer must not get.
+// Each row has a text that must not reach the command stream, the drive or the peer.
 TEST_F(http_server, hostile_requests_get_nothing) {
     commands->output_of = [](const std::string&) { return std::vector<std::string>{"<out/>"}; };
     const std::string to = "Destination: http://box.example/DRIVE/CF0/";
@@ -358,10 +359,10 @@ TEST_F(http_server, closes_unauthenticated_connections_for_new_ones_at_its_limit
         ASSERT_TRUE(connects(says));
     while (all.size() < 4096)
         ASSERT_TRUE(connects(request("GET /static.txt")));
-    for (const auto& stranger : {all.begin(), std::next(all.begin())}) {
-        EXPECT_TRUE(stranger->connected());
+    for (const auto& silent : {all.begin(), std::next(all.begin())}) {
+        EXPECT_TRUE(silent->connected());
         EXPECT_TRUE(connects(request("GET /static.txt")));
-        EXPECT_FALSE(stranger->connected());
+        EXPECT_FALSE(silent->connected());
     }
     EXPECT_FALSE(connects(""));
     all.erase(std::next(all.begin(), 9));
@@ -371,31 +372,31 @@ TEST_F(http_server, closes_unauthenticated_connections_for_new_ones_at_its_limit
 TEST_F(http_server, limits_the_memory_for_incomplete_requests) {
     connect();
     ask(request("GET /static.txt"));
-    std::list<memory_peer> strangers;
+    std::list<memory_peer> others;
     const std::string half = "GET / HTTP/1.1\r\nX: " + std::string(7900, 'x');
     for (int i = 0; i < 1100; ++i) {
-        strangers.emplace_back(pc).connect({box_addr, 80});
-        strangers.back().write(half);
+        others.emplace_back(pc).connect({box_addr, 80});
+        others.back().write(half);
     }
-    EXPECT_LT(std::ranges::count_if(strangers, &memory_peer::connected), 1020);
-    EXPECT_TRUE(strangers.back().connected());
+    EXPECT_LT(std::ranges::count_if(others, &memory_peer::connected), 1020);
+    EXPECT_TRUE(others.back().connected());
     EXPECT_EQ(status_of(ask(request("GET /static.txt"))), 200);
 
-    strangers.clear();
+    others.clear();
     net.is_jammed = true; // they send requests, but read no answers
-    while (strangers.size() < 12) {
-        strangers.emplace_back(pc).connect({box_addr, 80});
+    while (others.size() < 12) {
+        others.emplace_back(pc).connect({box_addr, 80});
         for (int i = 0; i < 1000; ++i)
-            strangers.back().write(request("GET /home.htm?redirect=" + std::string(900, 'x'), ""));
+            others.back().write(request("GET /home.htm?redirect=" + std::string(900, 'x'), ""));
     }
-    EXPECT_LT(std::ranges::count_if(strangers, &memory_peer::connected), 10);
+    EXPECT_LT(std::ranges::count_if(others, &memory_peer::connected), 10);
     EXPECT_TRUE(peer->connected());
 }
 
 TEST_F(http_server, stops_reading_from_a_client_that_reads_nothing) {
     connect();
     net.is_jammed = true;
-    for (int i = 0; i < 2000; ++i) // answers of more than 1000 bytes
+    for (int i = 0; i < 2000; ++i) // each answer has more than 1000 bytes
         peer->write(request("GET /home.htm?redirect=" + std::string(900, 'x'), ""));
     constexpr std::string_view requests = "requests=\"";
     const std::string info = command("xml-info");

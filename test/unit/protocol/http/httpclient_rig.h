@@ -19,28 +19,28 @@ struct web_resolver final : serial, module_entity {
 };
 inline module_of<web_resolver> web_resolver_kind("test_web_resolver");
 
-// Reads everything that arrives, and records it as "200:body.", with "~" for a header that isn't
-// the last.
+// The user of a session. Reads everything that arrives, and records it as "200:body.". A "~"
+// instead of the colon means that another header follows.
 struct fetcher final : serial {
     fetcher() : serial("USER") {}
     ~fetcher() override {
         the_httpclient_provider->delete_httpclient_session(session);
         serial_queue_run();
     }
-    std::string tell(event e) {
+    std::string ask(event e) {
         send(*session, std::move(e));
-        return heard();
+        return received();
     }
-    std::string get(const char* url) { return tell(httpclient_event_request{.url = url}); }
-    std::string heard() {
+    std::string get(const char* url) { return ask(httpclient_event_request{.url = url}); }
+    std::string received() {
         serial_queue_run();
-        return std::exchange(heard_, "");
+        return std::exchange(received_, "");
     }
     void serial_event(serial*, event& e) override {
         if (const auto* status = e.as<httpclient_event_status>())
-            heard_ += lib_string("%i%c", status->status, status->header_complete ? ':' : '~');
+            received_ += lib_string("%i%c", status->status, status->header_complete ? ':' : '~');
         if (const auto* result = e.as<httpclient_event_recv_result>()) {
-            heard_ += result->data ? result->data.str() : ".";
+            received_ += result->data ? result->data.str() : ".";
             ends += !result->data;
             if (result->data && !is_busy)
                 send(*session, httpclient_event_recv{});
@@ -48,9 +48,9 @@ struct fetcher final : serial {
     }
 
     serial* const session = the_httpclient_provider->create_httpclient_session(*this, "SESSION");
-    std::string heard_;
+    std::string received_;
     int ends = 0;
-    bool is_busy = false; // it doesn't request more data
+    bool is_busy = false; // stops asking for data
 };
 
 struct http_client : testing::Test, web_rig {
@@ -79,7 +79,7 @@ struct http_client : testing::Test, web_rig {
             admin.send(module_event_config_result{});
         return admin.last<module_event_cmd_result>().data.str();
     }
-    std::string serve(const std::string& response) { // returns what the client sends afterwards
+    std::string serve(const std::string& response) { // returns what the client sends next
         played.write(response);
         return played.read();
     }

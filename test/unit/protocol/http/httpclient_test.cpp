@@ -31,10 +31,10 @@ TEST_F(http_client, writes_requests) {
     };
     for (const auto& c : cases) {
         fetcher user;
-        user.tell(c.request);
+        user.ask(c.request);
         EXPECT_EQ(played.read(), c.sent);
         played.reset();
-        EXPECT_EQ(user.heard(), "502:.");
+        EXPECT_EQ(user.received(), "502:.");
     }
     for (const char* unreachable : {"http://unknown/", "http://192.0.2.1:82/"})
         EXPECT_EQ(fetcher().get(unreachable), "502:.");
@@ -48,7 +48,7 @@ TEST(http_response_head, supports_bodies_of_more_than_2_gb) {
 TEST_F(http_client, reads_responses_split_at_any_byte) {
     const std::string ok = "HTTP/1.1 200 OK\r\n";
     const struct {
-        std::string response, heard;
+        std::string response, received;
         bool closes = false;
     } cases[] = {
         {ok_empty, "200:."},
@@ -78,9 +78,9 @@ TEST_F(http_client, reads_responses_split_at_any_byte) {
             serve(c.response);
             if (c.closes)
                 played.close();
-            EXPECT_EQ(user.heard(), c.heard) << c.response;
+            EXPECT_EQ(user.received(), c.received) << c.response;
             played.reset();
-            EXPECT_EQ(user.tell(httpclient_event_recv{}), "");
+            EXPECT_EQ(user.ask(httpclient_event_recv{}), "");
         }
     }
 }
@@ -96,10 +96,10 @@ TEST_F(http_client, ends_each_request_once_whatever_the_server_sends) {
     std::minstd_rand chance;
     for (int round = 0; round < 2000; ++round) {
         fetcher user;
-        user.tell(httpclient_event_request{.method = static_cast<httpclient_method>(1 + round % 4),
-                                           .url = "a.example:81/",
-                                           .username = "u",
-                                           .password = "p"});
+        user.ask(httpclient_event_request{.method = static_cast<httpclient_method>(1 + round % 4),
+                                          .url = "a.example:81/",
+                                          .username = "u",
+                                          .password = "p"});
         for (int responses = 0; responses < 2 && played.connected(); ++responses)
             serve(damaged(sound[chance() % std::size(sound)], chance));
         do
@@ -124,7 +124,7 @@ TEST_F(http_client, answers_challenges) {
     const std::string challenge =
         "HTTP/1.1 401 No\r\nWWW-Authenticate: Basic\r\nWWW-Authenticate: Digest qop=auth, "
         "realm=\"testrealm@host.com\",nonce=\"dcd98b7102dd2f0e8b11d0f600bfb0c093\"\r\n";
-    user.tell(page);
+    user.ask(page);
     played.read();
     EXPECT_EQ(
         serve(challenge + "Content-Length: 2\r\n\r\nno"),
@@ -135,7 +135,7 @@ TEST_F(http_client, answers_challenges) {
             "cnonce=\"0a4f113b00000000\",response=\"" +
             response("00000001", "0a4f113b00000000") + "\"\r\n\r\n");
     serve(ok_empty);
-    EXPECT_EQ(user.tell(page), "200:.");
+    EXPECT_EQ(user.ask(page), "200:.");
     EXPECT_TRUE(str::contains(played.read(), response("00000002", "0a4f113b00000000")));
 
     serve("HTTP/1.1 401 No\r\nWWW-Authenticate: Basic\r\nConnection: close\r\nContent-Length: 1\r\n"
@@ -143,14 +143,14 @@ TEST_F(http_client, answers_challenges) {
     played.close();
     EXPECT_TRUE(played.read().ends_with(basic("Mufasa:Circle Of Life") + "\r\n"));
     serve(challenge + "\r\n");
-    EXPECT_EQ(user.heard(), "401:.");
+    EXPECT_EQ(user.received(), "401:.");
     EXPECT_FALSE(str::contains(kernel.debug, "Circle"));
 }
 
 TEST_F(http_client, selects_the_protection_and_signs_for_a_session) {
     kernel.random = 0x0a4f113b;
     fetcher user;
-    user.tell(httpclient_event_request{
+    user.ask(httpclient_event_request{
         .url = "a.example:81/dir/index.html", .username = "Mufasa", .password = "Circle Of Life"});
     played.read();
     const std::string answer =
@@ -172,7 +172,7 @@ TEST_F(http_client, follows_five_redirections) {
     EXPECT_EQ(fetcher().get(through(5).c_str()), "200:here.");
     EXPECT_EQ(fetcher().get(through(6).c_str()), "302:.");
 
-    start_client("NET - DNS"); // on the device itself
+    start_client("NET - DNS"); // fetches from the device itself
     drive->files["/a"] = "content";
     EXPECT_EQ(fetcher().get("192.0.2.1/r.htm?redirect=/drive/CF0/a").substr(0, 4), "401:");
 }
@@ -189,12 +189,12 @@ TEST_F(http_client, uses_proxies) {
     EXPECT_EQ(serve("HTTP/1.1 403 No\r\n\r\n"),
               "CONNECT b.example:443 HTTP/1.1\r\nHost: b.example:443\r\n\r\n");
     played.close();
-    EXPECT_EQ(user.heard(), "502:.");
+    EXPECT_EQ(user.received(), "502:.");
     user.get("https://a.example/x");
     played.read();
     EXPECT_EQ(serve("HTTP/1.1 200 Yes\r\n\r\n"), "GET /x" + agent + "Host: a.example\r\n\r\n");
     serve(ok_empty);
-    EXPECT_EQ(user.heard(), "200:.");
+    EXPECT_EQ(user.received(), "200:.");
 }
 
 TEST_F(http_client, sends_nothing_to_a_server_with_another_name) {
@@ -244,7 +244,7 @@ TEST_F(http_client, keeps_the_accounts_that_a_form_lacks) {
         return lib_string("/url http://a.example/%i/ /user u /pass p /next ", n);
     };
     command("form " + row(1) + "1 " + row(2) + "1 " + row(3) + "0");
-    const std::string shown = command("form " + row(4) + "1 /next 0"); // with an emptied row
+    const std::string shown = command("form " + row(4) + "1 /next 0"); // one row is empty
     for (const auto& [n, stays] : {std::pair{1, false}, {2, false}, {3, true}, {4, true}})
         EXPECT_EQ(str::contains(shown, lib_string("a.example/%i/", n)), stays) << n;
 }
@@ -271,7 +271,7 @@ TEST_F(http_client, ends_an_upload_too_large_to_keep) {
     user.send(*user.session, httpclient_event_request{.method = httpclient_method::put,
                                                       .url = "a.example:81/",
                                                       .content_length = 600000});
-    EXPECT_EQ(user.tell(httpclient_event_send{packet(std::string(600000, 'x'))}), "502:.");
+    EXPECT_EQ(user.ask(httpclient_event_send{packet(std::string(600000, 'x'))}), "502:.");
 }
 
 TEST_F(http_client, reads_and_writes_local_drives) {
@@ -280,18 +280,17 @@ TEST_F(http_client, reads_and_writes_local_drives) {
     fetcher user;
     const httpclient_event_request put{.method = httpclient_method::put,
                                        .url = "192.0.2.1/drive/cf0/a"};
-    EXPECT_EQ(user.tell(put), "100:");
-    user.tell(httpclient_event_send{packet(content)});
-    EXPECT_EQ(user.tell(httpclient_event_send{}), "201:.");
-    EXPECT_EQ(
-        user.tell(httpclient_event_request{.url = put.url, .header = "Range: bytes=100-\r\n"}),
-        "200:" + content.substr(100) + ".");
+    EXPECT_EQ(user.ask(put), "100:");
+    user.ask(httpclient_event_send{packet(content)});
+    EXPECT_EQ(user.ask(httpclient_event_send{}), "201:.");
+    EXPECT_EQ(user.ask(httpclient_event_request{.url = put.url, .header = "Range: bytes=100-\r\n"}),
+              "200:" + content.substr(100) + ".");
     EXPECT_EQ(fetcher().get("192.0.2.1/drive/CF0/none"), "404:.");
 
     drive->largest_file = 10;
-    user.tell(put);
-    EXPECT_EQ(user.tell(httpclient_event_send{packet(content)}), "401:");
-    EXPECT_EQ(user.tell(httpclient_event_send{}), ".");
+    user.ask(put);
+    EXPECT_EQ(user.ask(httpclient_event_send{packet(content)}), "401:");
+    EXPECT_EQ(user.ask(httpclient_event_send{}), ".");
     EXPECT_EQ(drive->handle_count(), 0u);
 }
 
@@ -312,7 +311,7 @@ TEST_F(http_client, fetches_by_tftp_from_our_server) {
     datagrams = 0;
     user.get("tftp://192.0.2.1:70/t.bin");
     run_for(250);
-    EXPECT_EQ(user.heard(), "501:.");
+    EXPECT_EQ(user.received(), "501:.");
     EXPECT_EQ(datagrams, 5u);
 }
 
@@ -320,28 +319,28 @@ TEST_F(http_client, fetches_by_tftp_during_a_flood_of_requests) {
     using namespace std::string_literals;
     const std::string content = numbered_bytes(1000);
     const httpfile file("t.bin", httpfile_type::static_file, httpfile_flag::tftp, content);
-    memory_peer stranger(pc);
-    stranger.bind_datagrams(70);
+    memory_peer other_host(pc);
+    other_host.bind_datagrams(70);
     for (int i = 0; i < 3000; ++i)
-        stranger.send_to({box_addr, 69}, "\0\1t.bin\0octet\0"s);
+        other_host.send_to({box_addr, 69}, "\0\1t.bin\0octet\0"s);
     EXPECT_TRUE(mem_client_count_is("tftp_request", 1000));
     EXPECT_EQ(fetcher().get("tftp://192.0.2.1/t.bin"), "200:" + content + ".");
 }
 
 TEST_F(http_client, stores_by_tftp_and_ignores_other_senders) {
     using namespace std::string_literals;
-    memory_peer tftp_server(box), stranger(pc);
+    memory_peer tftp_server(box), other_host(pc);
     tftp_server.bind_datagrams(70);
-    stranger.bind_datagrams(70);
+    other_host.bind_datagrams(70);
     fetcher user;
-    user.tell(httpclient_event_request{.method = httpclient_method::put,
-                                       .url = "tftp://192.0.2.1:70/",
-                                       .file_name = "f",
-                                       .body = packet(std::string(513, 'x'))});
+    user.ask(httpclient_event_request{.method = httpclient_method::put,
+                                      .url = "tftp://192.0.2.1:70/",
+                                      .file_name = "f",
+                                      .body = packet(std::string(513, 'x'))});
     const memory_datagram first = tftp_server.take_datagrams().at(0);
     EXPECT_EQ(first.data.str(), "\0\2f\0octet\0"s);
-    stranger.send_to(first.from, "\0\5\0\0"s);
-    user.tell(httpclient_event_send{});
+    other_host.send_to(first.from, "\0\5\0\0"s);
+    user.ask(httpclient_event_send{});
     const auto ack = [&](char block) {
         tftp_server.send_to(first.from, "\0\4\0"s + block);
         return tftp_server.take_datagrams().at(0).data.str();
@@ -350,21 +349,21 @@ TEST_F(http_client, stores_by_tftp_and_ignores_other_senders) {
         EXPECT_EQ(ack(0), "\0\3\0\1"s + std::string(512, 'x'));
     EXPECT_EQ(ack(1), "\0\3\0\2x"s);
     ack(2);
-    EXPECT_EQ(user.heard(), "200:");
+    EXPECT_EQ(user.received(), "200:");
 }
 
-// After a full block, the last one is empty.
+// If the last data fills a block, an empty block marks the end.
 TEST_F(http_client, ends_a_tftp_upload_when_its_last_block_has_arrived) {
     using namespace std::string_literals;
     memory_peer tftp_server(box);
     tftp_server.bind_datagrams(70);
     for (const int full_blocks : {0, 1, 2}) {
         fetcher user;
-        user.tell(httpclient_event_request{.method = httpclient_method::put,
-                                           .url = "tftp://192.0.2.1:70/f",
-                                           .body = packet(std::string(512 * full_blocks, 'x'))});
+        user.ask(httpclient_event_request{.method = httpclient_method::put,
+                                          .url = "tftp://192.0.2.1:70/f",
+                                          .body = packet(std::string(512 * full_blocks, 'x'))});
         const memory_endpoint client = tftp_server.take_datagrams().at(0).from;
-        user.tell(httpclient_event_send{});
+        user.ask(httpclient_event_send{});
         const auto ack = [&](int block) {
             tftp_server.send_to(client, "\0\4\0"s + static_cast<char>(block));
         };
@@ -372,10 +371,10 @@ TEST_F(http_client, ends_a_tftp_upload_when_its_last_block_has_arrived) {
             ack(block);
             EXPECT_EQ(tftp_server.take_datagrams().at(0).data.length(),
                       4 + (block < full_blocks ? 512 : 0));
-            EXPECT_EQ(user.heard(), "");
+            EXPECT_EQ(user.received(), "");
         }
         ack(full_blocks + 1);
-        EXPECT_EQ(user.heard(), "200:");
+        EXPECT_EQ(user.received(), "200:");
     }
 }
 
@@ -391,11 +390,11 @@ TEST_F(http_client, a_slow_user_does_not_end_a_tftp_download) {
         tftp_server.send_to(client, "\0\3\0"s + block + std::string(512, 'x'));
         run_for(300);
         EXPECT_EQ(tftp_server.take_datagrams().size(), 0u);
-        user.tell(httpclient_event_recv{});
+        user.ask(httpclient_event_recv{});
         EXPECT_EQ(tftp_server.take_datagrams().at(0).data.str(), "\0\4\0"s + block);
     }
     tftp_server.send_to(client, "\0\3\0\3"s);
-    EXPECT_EQ(user.heard(), ".");
+    EXPECT_EQ(user.received(), ".");
 }
 
 TEST_F(http_client, a_slow_user_does_not_end_a_tftp_upload) {
@@ -403,16 +402,16 @@ TEST_F(http_client, a_slow_user_does_not_end_a_tftp_upload) {
     memory_peer tftp_server(box);
     tftp_server.bind_datagrams(70);
     fetcher user;
-    user.tell(
+    user.ask(
         httpclient_event_request{.method = httpclient_method::put, .url = "tftp://192.0.2.1:70/f"});
     tftp_server.send_to(tftp_server.take_datagrams().at(0).from, "\0\4\0\0"s);
     run_for(300);
-    EXPECT_EQ(user.heard(), "");
+    EXPECT_EQ(user.received(), "");
     const std::string block(512, 'x');
-    user.tell(httpclient_event_send{packet(block)});
+    user.ask(httpclient_event_send{packet(block)});
     EXPECT_EQ(tftp_server.take_datagrams().at(0).data.str(), "\0\3\0\1"s + block);
     run_for(1500);
-    EXPECT_EQ(user.heard(), "501:."); // the server has gone
+    EXPECT_EQ(user.received(), "501:."); // the server has gone
 }
 
 } // namespace

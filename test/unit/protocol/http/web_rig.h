@@ -31,11 +31,11 @@ inline std::string request(std::string_view line, std::string_view fields = anna
         .append(body);
 }
 
-inline int status_of(const std::string& answer) { // 0 for none
+inline int status_of(const std::string& answer) { // 0 if there is no answer
     return answer.size() > 9 ? str::to_int(answer.substr(9), 10) : 0;
 }
 
-inline std::string body_of(const std::string& answer) { // joined from its chunks
+inline std::string body_of(const std::string& answer) { // joins the chunks
     const size_t end = answer.find("\r\n\r\n");
     if (end == answer.npos)
         return "(no header)";
@@ -71,7 +71,7 @@ inline std::string masked(int first_byte, const std::string& payload) {
     return frame(first_byte, payload, "\x37\xfa\x21\x3d");
 }
 
-inline std::string numbered_bytes(size_t count) { // all pieces differ
+inline std::string numbered_bytes(size_t count) { // no two parts of it are equal
     std::string bytes;
     while (bytes.size() < count)
         bytes += std::to_string(bytes.size()) + ",";
@@ -89,7 +89,7 @@ inline std::vector<uint32_t> body_pieces(std::string_view trace) {
     return lengths;
 }
 
-// Changes, adds or removes up to three bytes, or cuts off the end.
+// Damages a message: changes, adds or removes up to three bytes, or cuts off the end.
 inline std::string damaged(std::string bytes, std::minstd_rand& chance) {
     constexpr std::string_view telling = "\r\n \"%/\\.:;=-?<9\xff";
     for (auto faults = chance() % 4; faults-- && !bytes.empty();) {
@@ -101,7 +101,7 @@ inline std::string damaged(std::string bytes, std::minstd_rand& chance) {
     return bytes;
 }
 
-// Has the user anna, and offers SOAP and JSON over websockets.
+// A service with the user "anna", which offers SOAP and JSON over websockets.
 struct site final : modular, soap_ws_appl, json_ws_appl {
     static inline constinit soap_ws_methods soap_methods;
     static inline constinit json_ws_methods json_methods;
@@ -170,7 +170,7 @@ struct web_rig {
     std::optional<memory_peer> peer;
 };
 
-// The memory classes that still have objects.
+// Returns those of the memory classes that still have objects.
 inline std::string living(std::initializer_list<const char*> classes) {
     std::string names;
     for (const char* name : classes)

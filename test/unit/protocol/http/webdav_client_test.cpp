@@ -68,7 +68,7 @@ struct webdav_drive : http_client {
             EXPECT_EQ(user.request<file_event_readdir_result>(directory, file_event_readdir{}).name,
                       entry);
 
-        user.forget(); // commands that come together are executed in turn
+        user.forget(); // commands that arrive together are executed one after the other
         for (const event& e :
              {event(file_event_rename{name, folder + "/b %"}), event(file_event_stat{name}),
               event(file_event_stat{folder + "/b %"}), event(file_event_delete{folder + "/b %"})})
@@ -102,11 +102,11 @@ TEST_F(webdav_drive, works_over_tls_too) {
     work_with_drive("https://test.example");
     {
         fetcher user;
-        EXPECT_EQ(user.tell(httpclient_event_request{.method = httpclient_method::put,
-                                                     .url = "https://test.example/DRIVE/CF0/x",
-                                                     .header = "Expect: 100-continue\r\n",
-                                                     .body = packet("x"),
-                                                     .content_length = 1}),
+        EXPECT_EQ(user.ask(httpclient_event_request{.method = httpclient_method::put,
+                                                    .url = "https://test.example/DRIVE/CF0/x",
+                                                    .header = "Expect: 100-continue\r\n",
+                                                    .body = packet("x"),
+                                                    .content_length = 1}),
                   "100~100~201:.");
         EXPECT_EQ(fetcher().get("https://other.example/"), "502:.");
     }
@@ -214,7 +214,7 @@ TEST_F(webdav_drive, closes_the_connection_instead_of_reading_a_long_error_page)
     EXPECT_EQ(user.last<file_event_delete_result>().result, file_result::not_found);
     played.close();
     serial_queue_run();
-    EXPECT_FALSE(played.connected()); // the server has announced that it closes
+    EXPECT_FALSE(played.connected()); // the server has said "Connection: close"
 }
 
 TEST_F(webdav_drive, reports_a_put_that_is_refused_after_the_last_write) {

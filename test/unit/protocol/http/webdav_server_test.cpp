@@ -21,8 +21,9 @@ struct webdav_server : testing::Test, web_rig {
                     const std::string& body = "") {
         return ask(request(lib_string("%s /DRIVE/CF0%s", method, path), anna + fields, body));
     }
-    std::string lock(const char* path, const char* owner, const char* scope = "exclusive",
-                     const std::string& fields = "") { // returns the token, or the status
+    std::string
+    lock(const char* path, const char* owner, const char* scope = "exclusive",
+         const std::string& fields = "") { // returns the lock token, or the status on failure
         const std::string answer =
             dav("LOCK", path, fields,
                 lib_string("<D:lockinfo><D:lockscope><D:%s/></D:lockscope><D:owner>%s</D:owner>"
@@ -57,7 +58,7 @@ TEST_F(webdav_server, answers_each_method) {
         {"GET", "/d?gallery", "", 200, "<img class='gallery-item'"},
         {"PROPFIND", "/d", "Depth: 1\r\n", 207,
          "<DAV:href>/DRIVE/CF0/d/b%20%26%20%3Cc%3E.png</DAV:href>"},
-        {"PROPFIND", "/d", "", 207, "<DAV:href>/DRIVE/CF0/d/b"}, // the depth goes on
+        {"PROPFIND", "/d", "", 207, "<DAV:href>/DRIVE/CF0/d/b"}, // the last Depth still counts
         {"PROPFIND", "/a", "", 207,
          "<DAV:getcontentlength>7</DAV:getcontentlength><DAV:creationdate>2001-09-09T01:46:40Z"
          "</DAV:creationdate><DAV:getlastmodified>Sun, 09 Sep 2001 01:46:40 GMT"},
@@ -192,7 +193,7 @@ TEST_F(webdav_server, locks) {
         const std::string mine = "If: (<" + lock("/b", "anna") + ">)\r\n";
         EXPECT_EQ(status_of(dav("PUT", "/b", mine, "x")), 201);
         EXPECT_LT(status_of(dav(method, "/b", mine + to("/c"))), 300);
-        EXPECT_EQ(status_of(dav("PUT", "/b", "", "x")), 201) << method; // the lock is gone too
+        EXPECT_EQ(status_of(dav("PUT", "/b", "", "x")), 201) << method; // the lock no longer exists
     }
 
     const std::string first = lock("/s", "anna", "shared", "Timeout: Second-4100000000\r\n");

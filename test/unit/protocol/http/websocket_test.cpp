@@ -17,21 +17,21 @@ const json_ws_method json_double(site::json_methods, "Double", "Doubled", [](jso
 });
 
 struct soap_question final : soap_ws_call {
-    explicit soap_question(std::string& heard) : soap_ws_call("*", "Ask"), heard(heard) {}
+    explicit soap_question(std::string& answers) : soap_ws_call("*", "Ask"), answers(answers) {}
     void write(soap_writer& out) override { out.put_int("n", 1); }
-    void response(soap_message& answer) override { heard += answer.get_string("a").view(); }
-    void closed() override { heard += "closed"; }
-    std::string& heard;
+    void response(soap_message& answer) override { answers += answer.get_string("a").view(); }
+    void closed() override { answers += "closed"; }
+    std::string& answers;
 };
 
 struct json_question final : json_ws_call {
-    explicit json_question(std::string& heard) : json_ws_call("Ask"), heard(heard) {}
+    explicit json_question(std::string& answers) : json_ws_call("Ask"), answers(answers) {}
     void write(json_io& out, json_io::index message) override { out.add_int(message, "n", 1); }
     void response(const json_io& answer, json_io::index message, const char*) override {
-        heard += answer.get_string(message, "a");
+        answers += answer.get_string(message, "a");
     }
-    void closed() override { heard += "closed"; }
-    std::string& heard;
+    void closed() override { answers += "closed"; }
+    std::string& answers;
 };
 
 struct websocket : testing::Test, web_rig {
@@ -40,8 +40,8 @@ struct websocket : testing::Test, web_rig {
         connect();
         return ask(request("GET /SITE/websocket.xml", anna + fields));
     }
-    std::string say(const std::string& message) { return ask(masked(0x81, message)); }
-    std::string heard;
+    std::string ask_masked(const std::string& message) { return ask(masked(0x81, message)); }
+    std::string answers;
 };
 
 TEST_F(websocket, completes_the_handshake) {
@@ -52,7 +52,7 @@ TEST_F(websocket, completes_the_handshake) {
     run_for(20000);
     EXPECT_TRUE(peer->connected());
     EXPECT_EQ(status_of(open("upgrade:WebSocket\r\nconnection:upgrade\r\nsec-websocket-key:a\r\n"
-                             "sec-websocket-version:13\r\n")), // as written by proxies
+                             "sec-websocket-version:13\r\n")), // proxies write it so
               101);
     EXPECT_EQ(status_of(open("")), 501);
     EXPECT_EQ(status_of(open(websocket_upgrade)), 400);
@@ -132,50 +132,50 @@ TEST_F(websocket, carries_soap_calls_both_ways) {
     open();
     const std::string with_id = "<w:MessageID>7</w:MessageID>";
     EXPECT_TRUE(
-        say(envelope(with_id, "<Double><n>21</n></Double>"))
+        ask_masked(envelope(with_id, "<Double><n>21</n></Double>"))
             .ends_with("<soap:Header><wsa:RelatesTo>7</wsa:RelatesTo></soap:Header><soap:Body>"
                        "<DoubleResult><n>42</n></DoubleResult></soap:Body></soap:Envelope>"));
     for (const std::string& ignored :
          {envelope(with_id, "<None/>"), envelope("", "<Double/>"), "<"s})
-        EXPECT_EQ(say(ignored), "");
+        EXPECT_EQ(ask_masked(ignored), "");
 
     soap_ws_session& session = *module->soap_ws_appl::sessions().first();
-    const std::string id = session.start(std::make_unique<soap_question>(heard)).id();
+    const std::string id = session.start(std::make_unique<soap_question>(answers)).id();
     EXPECT_EQ(peer->read(), frame(0x81, "<soap:Envelope><soap:Header><wsa:MessageID>" + id +
                                             "</wsa:MessageID></soap:Header><soap:Body><Ask><n>1</n>"
                                             "</Ask></soap:Body></soap:Envelope>"));
     for (int twice = 0; twice < 2; ++twice)
-        say(envelope("<w:RelatesTo>" + id + "</w:RelatesTo>", "<R><a>yes </a></R>"));
-    session.start(std::make_unique<soap_question>(heard));
+        ask_masked(envelope("<w:RelatesTo>" + id + "</w:RelatesTo>", "<R><a>yes </a></R>"));
+    session.start(std::make_unique<soap_question>(answers));
     peer->reset();
-    EXPECT_EQ(heard, "yes closed");
+    EXPECT_EQ(answers, "yes closed");
     EXPECT_EQ(living({"servlet_websocket", "http_request"}), "");
 }
 
 TEST_F(websocket, carries_json_calls_both_ways) {
     module->speaks_json = true;
     open();
-    EXPECT_EQ(say(R"({"id":"7","type":"Double","message":{"n":21}})"),
+    EXPECT_EQ(ask_masked(R"({"id":"7","type":"Double","message":{"n":21}})"),
               frame(0x81, R"({"relatesTo":"7","type":"Doubled","message":{"n":42}})"));
     const std::string blanks(60000, ' ');
-    EXPECT_EQ(say(R"({"id":"7","type":"Double",)" + blanks + R"("message":{"n":4}})"),
+    EXPECT_EQ(ask_masked(R"({"id":"7","type":"Double",)" + blanks + R"("message":{"n":4}})"),
               frame(0x81, R"({"relatesTo":"7","type":"Doubled","message":{"n":8}})"));
     for (const char* ignored : {R"({"id":"7"})", R"({"type":"Double"})", "[]", ""})
-        EXPECT_EQ(say(ignored), "");
+        EXPECT_EQ(ask_masked(ignored), "");
 
     json_ws_session& session = *module->json_ws_appl::sessions().first();
-    const std::string id = session.start(std::make_unique<json_question>(heard)).id();
+    const std::string id = session.start(std::make_unique<json_question>(answers)).id();
     EXPECT_EQ(peer->read(),
               frame(0x81, R"({"id":")" + id + R"(","type":"Ask","message":{"n":1}})"));
-    say(R"({"relatesTo":")" + id + R"(","type":"R","message":{"a":"yes "}})");
-    session.start(std::make_unique<json_question>(heard));
+    ask_masked(R"({"relatesTo":")" + id + R"(","type":"R","message":{"a":"yes "}})");
+    session.start(std::make_unique<json_question>(answers));
     peer->read();
 
     const std::string farewell(126, 'f');
     session.send_message(packet(farewell), true);
     EXPECT_EQ(peer->read(), frame(0x81, farewell) + frame(0x88, ""));
     peer->close();
-    EXPECT_EQ(heard, "yes closed");
+    EXPECT_EQ(answers, "yes closed");
 }
 
 } // namespace

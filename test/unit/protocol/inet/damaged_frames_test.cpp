@@ -1,5 +1,5 @@
-// A good frame of each kind, truncated at every byte and with every byte changed. Nothing may end
-// the run, and no objects may be left.
+// Sends a valid frame of each kind, truncated at every byte and with every byte changed. The
+// program must not end, and no objects may be left.
 #include "common/protocol/inet/core/checksum.h"
 #include "common/protocol/inet/dns_event.h"
 #include "common/protocol/inet/ip4/ethernet/arp.h"
@@ -46,7 +46,7 @@ protected:
     void damage(const std::string& frame) {
         for_each_damage(frame, [&](const std::string& bad) { eth0.receive(bad); });
     }
-    // The frame of a message, with a correct checksum.
+    // Makes a frame with a correct checksum.
     static std::string sealed(const std::string& bytes, const frame_ends& ends, uint8_t protocol,
                               int offset) {
         packet message(bytes);
@@ -83,7 +83,8 @@ TEST_F(damaged_frames, of_tcp_and_udp) {
                                tcp_header::checksum_offset);
         listener.release();
 
-        // Each frame meets its own connection, which has data on the way.
+        // Each frame goes to a connection of its own, on which data is waiting for its
+        // acknowledgement.
         const tcp_header data{.src_port = 9,
                               .dst_port = 80,
                               .seq = {5001},
@@ -178,7 +179,7 @@ TEST_F(damaged_frames, of_a_name_server) {
               "c00c 0001 0001 0000003c 0004 c0000209");
     size_t asked = 0;
     for_each_damage(response, [&](const std::string& bad) {
-        tell("DNS0", module_event_cmd{.data = packet("query a.example 33")});
+        send_to("DNS0", module_event_cmd{.data = packet("query a.example 33")});
         ++asked;
         eth0.receive(udp_frame({"192.0.2.9", "192.0.2.1"}, 53, 2051,
                                eth0.take().back().substr(42, 2) + bad));

@@ -79,7 +79,7 @@ std::string arp_frame(uint16_t operation, const char* sender, const char* target
 
 // ---- Describing frames
 
-static std::string told_transport(uint8_t protocol, packet data) {
+static std::string text_of_transport(uint8_t protocol, packet data) {
     icmp_header icmp;
     transport_ports ports;
     tcp_header tcp;
@@ -98,7 +98,7 @@ static std::string told_transport(uint8_t protocol, packet data) {
     return lib_string("protocol %u", protocol);
 }
 
-static std::string told_arp(const ethernet_header& link, const packet& data) {
+static std::string text_of_arp(const ethernet_header& link, const packet& data) {
     arp_message arp;
     look_header(data, arp);
     return (arp.operation == arp.request ? "who has " + arp.target.str()
@@ -106,17 +106,17 @@ static std::string told_arp(const ethernet_header& link, const packet& data) {
            (link.dst == mac_broadcast ? " to all" : "");
 }
 
-static std::string told_ip4(packet data) {
+static std::string text_of_ip4(packet data) {
     ip4_header ip;
     look_header(data, ip);
     data.drop_head(ip.length());
     return ip.src.str() + ">" + ip.dst.str() + " " +
            (ip.is_fragment()
                 ? lib_string("%u@%u%s", data.length(), ip.offset, ip.more_fragments ? "+" : "")
-                : told_transport(ip.protocol, data));
+                : text_of_transport(ip.protocol, data));
 }
 
-static std::string told_ip6(packet data) {
+static std::string text_of_ip6(packet data) {
     ip6_header ip;
     take_header(data, ip);
     const std::string ends = lib_string("%a>%a ", ip.src, ip.dst);
@@ -128,27 +128,27 @@ static std::string told_ip6(packet data) {
     nd_message nd;
     if (ip.next_header != ip_protocol::icmp6 || !icmp.read(in) ||
         icmp.type < icmp6_type::router_solicitation)
-        return ends + told_transport(ip.next_header, data);
+        return ends + text_of_transport(ip.next_header, data);
     if (!has_icmp6_checksum(ip, data) || !nd.read_fixed(icmp, in) || nd.read_options(in))
         return ends + "malformed";
-    std::string told = ends + nd.str();
+    std::string text = ends + nd.str();
     for (const nd_prefix& prefix : nd.prefixes)
-        told += lib_string(" %a/%u", prefix.prefix, prefix.length);
-    return told;
+        text += lib_string(" %a/%u", prefix.prefix, prefix.length);
+    return text;
 }
 
 std::string sent_on(wired_port& port) {
-    std::string told;
+    std::string text;
     for (const std::string& frame : port.take()) {
         packet data(frame);
         ethernet_header link;
         take_header(data, link);
-        told += told.empty() ? "" : ", ";
-        told += link.type == ether_type::arp   ? told_arp(link, data)
-                : link.type == ether_type::ip4 ? told_ip4(data)
-                                               : told_ip6(data);
+        text += text.empty() ? "" : ", ";
+        text += link.type == ether_type::arp   ? text_of_arp(link, data)
+                : link.type == ether_type::ip4 ? text_of_ip4(data)
+                                               : text_of_ip6(data);
     }
-    return told;
+    return text;
 }
 
 } // namespace tarv_os

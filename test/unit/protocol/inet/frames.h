@@ -19,7 +19,7 @@ struct frame_ends {
     mac_addr from = neighbour_mac;
 };
 
-// IPv4 or IPv6, depending on the addresses.
+// Makes an IPv4 or an IPv6 frame, depending on the addresses.
 std::string ip_frame(const frame_ends& ends, uint8_t protocol, std::string_view payload);
 std::string checksummed_frame(const frame_ends& ends, uint8_t protocol, packet message, int offset);
 std::string udp_frame(const frame_ends& ends, uint16_t src_port, uint16_t dst_port,

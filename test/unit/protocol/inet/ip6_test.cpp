@@ -23,13 +23,13 @@ protected:
     }
     void advertise(uint16_t lifetime, std::vector<nd_prefix> prefixes = {}, uint8_t hop_limit = 255,
                    uint32_t mtu = 1500) {
-        const nd_message said{.type = icmp6_type::router_advertisement,
-                              .router_lifetime = lifetime,
-                              .source_mac = neighbour_mac,
-                              .mtu = mtu,
-                              .prefixes = std::move(prefixes)};
-        eth0.receive(
-            icmp_frame({"fe80::9", "ff02::1", hop_limit}, said.header(), said.body().str()));
+        const nd_message advertisement{.type = icmp6_type::router_advertisement,
+                                       .router_lifetime = lifetime,
+                                       .source_mac = neighbour_mac,
+                                       .mtu = mtu,
+                                       .prefixes = std::move(prefixes)};
+        eth0.receive(icmp_frame({"fe80::9", "ff02::1", hop_limit}, advertisement.header(),
+                                advertisement.body().str()));
     }
     // A host that no longer solicits routers, and knows 2001:db8::9.
     void start_quiet() {
@@ -219,8 +219,8 @@ TEST_F(ip6_stack, configured_values_survive_advertisements) {
 TEST_F(ip6_stack, packets_for_a_gateway_are_small) {
     start_ip6("/mode static /addr 2001:db8::1/64 /gw 2001:db8::9");
     advertise(0);
-    advertise(1, {});            // with its MTU
-    advertise(1, {}, 255, 9000); // Ethernet doesn't allow this one
+    advertise(1, {});            // the router's MTU is valid
+    advertise(1, {}, 255, 9000); // this MTU is too large for Ethernet
     EXPECT_TRUE(shows("ETH0 icmp vars dump", "link_mtu=1500\r\n"));
     introduce(eth0, "2001:db8::9", "2001:db8::1");
     run_for(3 * ticks_per_second);

@@ -1,5 +1,5 @@
-// The two IP stacks with their real layers, on Ethernet ports whose wires the test controls, in
-// running time.
+// The IPv4 and IPv6 stacks with the real TCP and UDP, on Ethernet ports whose wires the test
+// controls. Timers run.
 //
 //     ip_rig rig;
 //     rig.start_ip4();                  // 192.0.2.1/24 on ETH0
@@ -26,15 +26,15 @@ inline ip_addr addr_of(const char* text) {
     return str::to_ip(text).address;
 }
 
-// An Ethernet driver. "ETHn" has the address 02:00:00:00:00:(n + 1), or that of the port named
-// after it in the start line.
+// Plays an Ethernet driver. "ETHn" has the address 02:00:00:00:00:(n + 1), unless the start line
+// names another port whose address it shares.
 class wired_port final : public serial, public module_entity, ethernet_if {
 public:
     explicit wired_port(arguments args) : serial("PORT"), module_entity(args[0]) {
         mac_ = {2, 0, 0, 0, 0, static_cast<uint8_t>(args.back()[3] - '0' + 1)};
     }
 
-    std::function<void(const std::string& frame)> wire; // without one, frames wait for take()
+    std::function<void(const std::string& frame)> wire; // if not set, sent frames wait for take()
     std::set<mac_addr> groups;                          // multicast groups that it must receive
 
     const mac_addr& mac() const { return mac_; }
@@ -52,7 +52,7 @@ public:
         arrive(frame);
         serial_queue_run();
     }
-    void tell(const event& e) { // notifies all protocols
+    void notify(const event& e) { // notifies all protocols
         for (const access& protocol : accesses_)
             send(protocol.user, e.clone());
         serial_queue_run();
@@ -94,7 +94,7 @@ private:
 };
 inline module_of<wired_port> wired_port_kind("test_wired_port");
 
-// The user of a socket. At its end it closes the socket, by force if necessary.
+// The user of a socket. Its destructor closes the socket, and resets the connection if necessary.
 class socket_end : public event_recorder<> {
 public:
     socket_end(socket_provider& provider, socket_type type, uint32_t options = 0)
@@ -135,7 +135,8 @@ class ip_rig {
 public:
     ip_rig() : scripted_layers_(std::exchange(the_ip4_layers, {})) {}
     ~ip_rig() {
-        for (; !modules_.empty(); serial_queue_run()) // its sockets outlive their users
+        for (; !modules_.empty();
+             serial_queue_run()) // closes the sockets that their users have left
             modules_.pop_back();
         the_ip4_layers = scripted_layers_;
     }
@@ -163,7 +164,7 @@ public:
     event_recorder<>& snmp = start<recorder>("test_recording_log", "SNMP");
     event_recorder<> admin;
 
-    // "IP0" and "IP6", each with ETH0 up and ready.
+    // Start "IP0" and "IP6", each with ETH0 up and ready.
     void start_ip4(const std::string& eth0_options = "/addr 192.0.2.1 /mask 255.255.255.0",
                    const std::string& options = {}) {
         start("ip", "IP0", "0 LOG SNMP " + options);
@@ -177,7 +178,7 @@ public:
     }
     void attach(const char* stack, wired_port& port, const std::string& options) {
         line(lib_string("%s ethif %s %s", stack, port.instance_name(), options));
-        port.tell(ph_event_link_info{.link_up = true});
+        port.notify(ph_event_link_info{.link_up = true});
     }
     static socket_provider& ip4() { return *modman::find_interface<socket_provider>("IP0"); }
     static socket_provider& ip6() { return *modman::find_interface<socket_provider>("IP6"); }
@@ -187,17 +188,17 @@ public:
         serial_queue_run();
         return taken;
     }
-    void tell(const char* instance, event e) {
+    void send_to(const char* instance, event e) {
         admin.partner = modman::find_serial(instance);
         admin.send(std::move(e));
     }
 
-    // Returns the answer. The lines that it stores first are kept in `stored`, each with a line
-    // end.
+    // Sends a command to a module, and returns the answer. Configuration lines that the module
+    // stores before it answers are in `stored`, each with a line end.
     std::string command(const char* instance, const std::string& text) {
         admin.forget();
         stored.clear();
-        tell(instance, module_event_cmd{.data = packet(text)});
+        send_to(instance, module_event_cmd{.data = packet(text)});
         for (size_t i = 0; i < admin.events.size(); ++i) {
             if (const auto* result = admin.events[i].as<module_event_cmd_result>())
                 return result->data.str();

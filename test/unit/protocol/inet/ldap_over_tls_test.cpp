@@ -24,11 +24,11 @@ TEST(ldap_over_the_ip_stack, a_replicator_copies_follows_and_leaves_no_objects) 
         master.tell_module(ldap_event_server_map_dn{"pbx.example", "MASTER", "_PBX_", "secret"});
 
         for (const auto& [provider, port] : {std::pair{"IP6", 389}, {"IP6", 636}, {"TLS", 636}}) {
-            socket_end stranger(*modman::find_interface<socket_provider>(provider),
-                                socket_type::stream);
-            stranger.send(socket_event_connect{addr_of("2001:db8::1"), uint16_t(port)});
-            ASSERT_EQ(stranger.received(), "SOCKET_CONNECT_COMPLETE");
-            stranger.send(socket_event_send{packet("GET / HTTP/1.0\r\n\r\n")});
+            socket_end web_client(*modman::find_interface<socket_provider>(provider),
+                                  socket_type::stream);
+            web_client.send(socket_event_connect{addr_of("2001:db8::1"), uint16_t(port)});
+            ASSERT_EQ(web_client.received(), "SOCKET_CONNECT_COMPLETE");
+            web_client.send(socket_event_send{packet("GET / HTTP/1.0\r\n\r\n")});
             run_for(30 * ticks_per_second);
             EXPECT_TRUE(mem_client_count_is("ldap_session", 0)) << provider << port;
         }

@@ -17,18 +17,18 @@ std::string varied_bytes(size_t count, unsigned seed) {
     return bytes;
 }
 
-// Our end of the connection. It sends in pieces, as the socket has space.
+// Our end of the connection. It sends as much at a time as the socket accepts.
 class stream_user final : public serial {
 public:
     explicit stream_user(socket_provider& provider) : serial("USER"), provider_(provider) {}
 
     std::string to_send;
-    bool closes = false;        // after everything is sent
-    bool waits_for_fin = false; // before sending
+    bool closes = false;        // closes after it has sent everything
+    bool waits_for_fin = false; // sends only after the other side has closed
     bool reads = true;
     std::string received;
     bool got_fin = false;
-    std::optional<uint32_t> ended; // with this error
+    std::optional<uint32_t> ended; // the error, once the connection has ended
 
     void connect(const ip_addr& to, uint16_t port) {
         send(*(connection_ = new_socket()), socket_event_connect{to, port});
@@ -119,7 +119,8 @@ protected:
     }
 
     ip_rig rig;
-    unsigned trouble = 0; // percentage of lost frames; as many each are doubled, late or damaged
+    unsigned trouble = 0; // percentage of frames that are lost; as many are doubled, as many late,
+                          // and as many damaged
     bool drops_theirs = false;
 
 private:
@@ -135,7 +136,8 @@ private:
 
     std::minstd_rand chance_{16};
     uint32_t now_ = 0;
-    std::multimap<uint64_t, std::pair<bool, std::string>> under_way_; // by the tick of arrival
+    std::multimap<uint64_t, std::pair<bool, std::string>>
+        under_way_; // sorted by the tick of their arrival
 
 protected:
     other_stack other{[this](const std::string& frame) { carry(frame, true); }};

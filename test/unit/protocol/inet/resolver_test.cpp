@@ -11,7 +11,8 @@ using namespace tarv_os;
 
 namespace {
 
-// The answer for "a.example". The name is at offset 12, and "example" at 14.
+// A DNS answer for "a.example". Compressed names can refer to "a.example" at offset 12 and to
+// "example" at 14.
 std::string response_with(uint16_t type, const std::string& data_in_digits) {
     const std::string data = bytes(data_in_digits);
     return bytes("0001 8180 0001 0001 0000 0000 0161 076578616d706c65 00 0001 0001") +
@@ -26,7 +27,7 @@ protected:
         eth0.receive(arp_frame(arp_message::request, "192.0.2.9", "192.0.2.1"));
         eth0.take();
     }
-    // Answers the last query sent.
+    // Answers the query that was sent last.
     void respond(std::string response, const char* from = "192.0.2.9", uint16_t port = 53) {
         for (const std::string& query : eth0.take())
             id_ = query.substr(42, 2);
@@ -55,7 +56,7 @@ TEST(dns_message, records_in_responses) {
     const struct {
         uint16_t type;
         const char* data;
-        const char* shown; // "": the record is left out
+        const char* shown; // "" if the record is ignored
     } cases[] = {
         {1, "c0000209", "192.0.2.9"},
         {1, "c00002", ""},
@@ -90,7 +91,8 @@ TEST(dns_cache, follows_aliases_and_forgets_in_time) {
     const auto name = [](int number) { return lib_string("n%i.example", number); };
     for (int number = 0; number < 20; ++number)
         cache->add(dns_rr_make(name(number), 10, dns_dname{dns_type::cname, name(number + 1)}));
-    cache->add(dns_rr_make(name(19), 10, dns_a{addr_of("192.0.2.19")})); // hidden by its alias
+    // Ignored, because n19 is an alias.
+    cache->add(dns_rr_make(name(19), 10, dns_a{addr_of("192.0.2.19")}));
     cache->add(dns_rr_make(name(20), 5, dns_a{addr_of("192.0.2.20")}));
     cache->add(dns_rr_make("N20.EXAMPLE", 20, dns_a{addr_of("192.0.2.20")}));
     cache->add(dns_rr_make(name(20), 600000, dns_aaaa{addr_of("2001:db8::20")}));
@@ -117,7 +119,7 @@ TEST(nameprep, folds_case_and_drops_ignored_characters) {
 }
 
 TEST_F(dns_module, accepts_answers_only_from_the_server_that_it_asked) {
-    tell("DNS0", dns_event_gethostbyname{"a.example", 7});
+    send_to("DNS0", dns_event_gethostbyname{"a.example", 7});
     respond(response_with(1, "c0000242"), "192.0.2.8");
     respond(response_with(1, "c0000242"), "192.0.2.9", 54);
     respond(response_with(1, "c0000242"), "0.0.0.0", 0);
@@ -153,7 +155,7 @@ TEST_F(dns_module, obeys_commands_of_administrators) {
     EXPECT_EQ(command("DNS0", "form /op OK /userlevel 1"), "ok");
     EXPECT_EQ(stored, "");
     for (const bool is_admin : {false, true}) {
-        tell("DNS0", module_event_login{.admin = is_admin});
+        send_to("DNS0", module_event_login{.admin = is_admin});
         EXPECT_EQ(admin.last<module_event_login_result>().ok, is_admin);
     }
 

@@ -61,7 +61,7 @@ TEST(sip_over_the_ip_stack, finds_its_registrar_by_name_and_registers_over_ether
                                .gk_id = "pbx.example",
                                .alias = sip_aliases_of_user("anna"),
                                .user = &user});
-    // Answers what was sent to that port of 192.0.2.9.
+    // Sends a response to the last request that went to that port of 192.0.2.9.
     const auto answer = [&](uint16_t port, auto response_to) {
         run_for(ticks_per_second / 5);
         const std::vector<std::string> frames = rig.eth0.take();

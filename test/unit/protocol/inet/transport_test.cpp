@@ -1,4 +1,4 @@
-// Behaviour of the transport layers outside the normal course of a connection or datagram.
+// TCP and UDP in unusual situations.
 #include "common/os/log_events.h"
 #include "common/protocol/inet/ip4/ethernet/arp.h"
 #include "test/unit/protocol/inet/frames.h"
@@ -16,9 +16,9 @@ protected:
 
     explicit ip_transport(const char* options = "") {
         start_ip4("/addr 192.0.2.1", options);
-        meet_peer();
+        announce_peer();
     }
-    void meet_peer() {
+    void announce_peer() {
         eth0.receive(arp_frame(arp_message::request, "192.0.2.9", "192.0.2.1"));
         eth0.take();
     }
@@ -30,12 +30,12 @@ protected:
     void ack(uint32_t number, uint16_t window = 9000) {
         segment({.seq = {5001}, .ack_seq = {number}, .ack = true, .window = window});
     }
-    std::string segments() { // without their addresses
-        std::string told = sent_on(eth0);
+    std::string segments() { // what TCP has sent, without the addresses
+        std::string sent = sent_on(eth0);
         for (const std::string_view ends = "192.0.2.1>192.0.2.9 tcp ";
-             told.find(ends) != told.npos;)
-            told.erase(told.find(ends), ends.size());
-        return told;
+             sent.find(ends) != sent.npos;)
+            sent.erase(sent.find(ends), ends.size());
+        return sent;
     }
     void connect(socket_end& own, uint16_t window = 9000) {
         own.bind(80);
@@ -98,9 +98,10 @@ TEST_F(ip_transport, a_user_is_notified_of_data_kept_back_by_a_closed_window) {
             segments(),
             ". seq 1001 ack 5001 len 0, . seq 1000 ack 5001 len 0, . seq 1000 ack 5001 len 0");
         own.forget();
-        for (int minute = 0; minute < 20; ++minute) { // an answering peer may wait
+        // A peer that answers probes may keep its window closed.
+        for (int minute = 0; minute < 20; ++minute) {
             run_for(60 * ticks_per_second);
-            meet_peer();
+            announce_peer();
             segment({.seq = {5001}, .ack_seq = {1001}, .ack = true});
         }
         EXPECT_EQ(own.received(), "");
@@ -110,14 +111,14 @@ TEST_F(ip_transport, a_user_is_notified_of_data_kept_back_by_a_closed_window) {
         }
         run_for((closes ? 120 : 300) * ticks_per_second);
         EXPECT_EQ(own.last<socket_event_shutdown>().error, socket_event_shutdown::lost);
-        meet_peer();
+        announce_peer();
     }
 }
 
 TEST_F(ip_transport, a_busy_user_does_not_delay_probes) {
     socket_end own(ip4(), socket_type::stream);
     connect(own, 0);
-    size_t probes = 0; // only an old sequence number makes the peer answer
+    size_t probes = 0; // counts segments with an old sequence number, which a peer must answer
     for (int half_second = 0; half_second < 60; ++half_second) {
         own.send(socket_event_send{packet("x")});
         run_for(ticks_per_second / 2);
@@ -131,12 +132,12 @@ TEST_F(ip_transport, a_peer_may_reduce_its_window) {
     connect(own);
     own.send(socket_event_send{packet("under way")});
     for (int minute = 0; minute < 10; ++minute) {
-        meet_peer();
+        announce_peer();
         ack(1001, 0);
         run_for(60 * ticks_per_second);
     }
     EXPECT_EQ(own.received(), "SOCKET_SEND_RESULT");
-    meet_peer();
+    announce_peer();
     ack(1001);
     run_for(25);
     EXPECT_EQ(segments(), ". seq 1001 ack 5001 len 9");
@@ -180,7 +181,7 @@ TEST_F(ip_transport, tiny_segments_take_little_memory) {
 
 TEST_F(ip_transport, a_full_backlog_keeps_the_offered_request) {
     socket_end listener(ip4(), socket_type::stream), own(ip4(), socket_type::stream),
-        stranger(ip4(), socket_type::datagram);
+        udp_socket(ip4(), socket_type::datagram);
     listener.listen(80);
     for (uint16_t port = 1; port <= 101; ++port)
         segment({.src_port = port, .seq = {5000}, .syn = true});
@@ -189,7 +190,7 @@ TEST_F(ip_transport, a_full_backlog_keeps_the_offered_request) {
     EXPECT_EQ(own.its_socket().remote_port, 1);
     EXPECT_EQ(listener.last<socket_event_listen_result>().remote_port, 3);
     eth0.take();
-    for (socket_end* unfit : {&own, &stranger, &listener}) {
+    for (socket_end* unfit : {&own, &udp_socket, &listener}) {
         listener.send(socket_event_accept{&unfit->its_socket()});
         EXPECT_EQ(segments(), "R. seq 0 ack 5001 len 0");
     }

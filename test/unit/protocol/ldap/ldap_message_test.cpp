@@ -64,7 +64,7 @@ TEST(ldap_messages, malformed_messages_are_refused) {
              "308400100001",                     // above a megabyte
              "30050201ff4200",                   // a negative id
              "3003020101",                       // no operation
-             "30050201017e00",                   // an unknown one
+             "30050201017e00",                   // an unknown operation
              "300c020101600302010304000400",     // a bind without its name
              "300d0201016006020103040380000000", // a name longer than the bind
          }) {

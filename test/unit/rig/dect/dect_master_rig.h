@@ -4,7 +4,7 @@
 //     dect_master_rig rig("/mode ACTIVE");
 //     rig.add_handset("anna", "10", "000010000011");
 //     dect_test_radio kitchen = rig.add_radio("ZB11-01");
-//     kitchen.say(handset_location{.step = location_step::registration, .ipei = "000010000011"});
+//     kitchen.send(handset_location{.step = location_step::registration, .ipei = "000010000011"});
 //     EXPECT_EQ(rig.command("xml-calls"), "...");
 //
 // Each call returns after everything it caused has been handled.
@@ -31,7 +31,7 @@ public:
     // Also one that the master hasn't created yet. It has two under one name: "DECT+" is the
     // second, for broadcast calls.
     event_recorder<>& gatekeeper_of(const std::string& id);
-    fake_signaling& signaling_of(std::string_view name); // the newest; ends the run without one
+    fake_signaling& signaling_of(std::string_view name); // the newest; ends the program without one
     size_t count(std::string_view name) const;           // of the signalings of that name
 
     serial* create_gatekeeper(const char* id, serial& user, context_t context,
@@ -53,12 +53,12 @@ private:
 struct dect_test_radio {
     dect_stack* stack = nullptr;
     std::string gatekeeper;
-    context_t reference = 0; // 0: it was refused
-    uint16_t reason = 0;     // why
+    context_t reference = 0; // 0 if the registration was refused
+    uint16_t reason = 0;     // of the refusal
 
-    void say(dect_message message) const;
-    void say_text(std::string_view xml) const;
-    std::string heard() const; // the messages to it since the last call, a line each
+    void send(dect_message message) const;
+    void send_text(std::string_view xml) const;
+    std::string received() const; // the messages to it since the last call, a line each
     void leave() const;
 };
 

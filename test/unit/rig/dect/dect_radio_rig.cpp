@@ -14,17 +14,17 @@ void dect_test_master::go_down(uint16_t reason) const {
     serial_queue_run();
 }
 
-void dect_test_master::say(dect_message message) const {
+void dect_test_master::send(dect_message message) const {
     signaling.send_bound(
         ras_event_tarvelonics_data{.data = write_dect_message(std::move(message))});
     serial_queue_run();
 }
 
-std::string dect_test_master::heard() const {
+std::string dect_test_master::received() const {
     std::string all;
     for (event& e : signaling.events)
-        if (auto* told = e.as<ras_event_tarvelonics_data>(); told && told->data)
-            all += std::exchange(told->data, {}).str() + '\n';
+        if (auto* reported = e.as<ras_event_tarvelonics_data>(); reported && reported->data)
+            all += std::exchange(reported->data, {}).str() + '\n';
     return all;
 }
 
@@ -78,16 +78,16 @@ std::string dect_radio_rig::logged() {
     return all;
 }
 
-std::string dect_radio_rig::air_heard() {
+std::string dect_radio_rig::events_to_air() {
     trace_text all(100'000);
-    for (; air_told_ < air_->events.size(); ++air_told_) {
-        air_->events[air_told_].trace(all);
+    for (; air_seen_ < air_->events.size(); ++air_seen_) {
+        air_->events[air_seen_].trace(all);
         all.print("\n");
     }
     return all.str();
 }
 
-void dect_radio_rig::air_says(event e) {
+void dect_radio_rig::send_from_air(event e) {
     air_->send_bound(std::move(e));
     serial_queue_run();
 }
@@ -95,7 +95,7 @@ void dect_radio_rig::air_says(event e) {
 void dect_radio_rig::add_handset(handset_entry handset) {
     if (handset.subscription.empty())
         handset.subscription = octets("\1\2\3", 3);
-    master().say(users_message(
+    master().send(users_message(
         users_handsets{.command = users_command::add, .handsets = {std::move(handset)}}));
 }
 

@@ -6,7 +6,7 @@
 //     rig.add_handset({.ipei = "000010000011", .e164 = "11"});
 //     fake_call_ptr handset =
 //         rig.air().offer({.reference = rig.handset("000010000011").reference});
-//     EXPECT_EQ(rig.master().heard(), "...");
+//     EXPECT_EQ(rig.master().received(), "...");
 //
 // Each call returns after everything it caused has been handled.
 #pragma once
@@ -25,8 +25,8 @@ struct dect_test_master {
 
     void come_up(ras_event_registration_up e = {.addr = ip_addr::v4(192, 0, 2, 1)}) const;
     void go_down(uint16_t reason = 1) const;
-    void say(dect_message message) const;
-    std::string heard() const; // the messages from the radio since the last call, a line each
+    void send(dect_message message) const;
+    std::string received() const; // the messages from the radio since the last call, a line each
 };
 
 class dect_radio_rig {
@@ -47,14 +47,14 @@ public:
     // The newest one of that name: "DECTRADIO-SIG-MASTER", "DECTRADIO-DISCOVER" ...
     dect_test_master master(std::string_view name = "DECTRADIO-SIG-MASTER") const;
     fake_signaling& air() const { return *air_; }
-    std::string air_heard(); // the traces of the events to it since the last call, a line each
-    void air_says(event e);
+    std::string events_to_air(); // the traces of the events to it since the last call, a line each
+    void send_from_air(event e);
     dect_stack& stack() const { return *stack_; }
     command_service& commands() const { return *commands_; }
 
     // The newest master announces a handset, which is subscribed unless `handset` says otherwise.
     void add_handset(handset_entry handset);
-    dectlocalendpoint& handset(std::string_view ipei) const; // ends the run without it
+    dectlocalendpoint& handset(std::string_view ipei) const; // ends the program if it is missing
 
     // The radio as calls and legs see it.
     radio_context& radio() const { return radio_->context(); }
@@ -72,7 +72,7 @@ private:
     std::unique_ptr<modular> module_;
     std::unique_ptr<module_command_client> client_;
     std::string words_;
-    size_t air_told_ = 0;
+    size_t air_seen_ = 0;
     dectlocalusers* users_ = nullptr;
     dectradio* radio_ = nullptr;
 };

@@ -29,20 +29,20 @@ public:
     int messages = 0;
     text sys_config; // the last one
 
-    void take(const users_handsets& told) {
-        if (told.first || (told.command == users_command::overwrite && complete_))
+    void apply(const users_handsets& message) {
+        if (message.first || (message.command == users_command::overwrite && complete_))
             cursor_.clear();
         ++messages;
-        for (const handset_entry& handset : told.handsets) {
-            if (told.command == users_command::remove) {
+        for (const handset_entry& handset : message.handsets) {
+            if (message.command == users_command::remove) {
                 handsets.erase(handset.ipei);
                 continue;
             }
             handsets[handset.ipei] = handset;
-            if (told.command == users_command::overwrite)
+            if (message.command == users_command::overwrite)
                 forget_between(handset.ipei, std::exchange(cursor_, handset.ipei));
         }
-        if (told.command == users_command::overwrite && (complete_ = told.last))
+        if (message.command == users_command::overwrite && (complete_ = message.last))
             forget_between("", cursor_);
     }
 
@@ -59,15 +59,17 @@ private:
 
 class dect_master_double final : public dectusers_monitor, public location_provider {
 public:
-    std::string heard; // "loaded add(000010000001)"
+    std::string notifications; // "loaded add(000010000001)"
     std::map<context_t, radio_copy> radios;
     std::vector<context_t> located_at; // every handset
     std::string feature_form;          // of every handset
 
-    std::string news() { return std::exchange(heard, {}); }
+    std::string news() { return std::exchange(notifications, {}); }
 
 private:
-    void note(std::string_view what) { heard.append(heard.empty() ? "" : " ").append(what); }
+    void note(std::string_view what) {
+        notifications.append(notifications.empty() ? "" : " ").append(what);
+    }
 
     void admin_password_changed() override { note("password"); }
     void system_arguments_changed() override { note("settings"); }
@@ -92,8 +94,8 @@ private:
         if (!radios.contains(radio) || !read)
             return note("?");
         const auto* users = dect_message_as<users_message>(read);
-        if (const auto* told = users ? std::get_if<users_handsets>(users) : nullptr)
-            radios[radio].take(*told);
+        if (const auto* message = users ? std::get_if<users_handsets>(users) : nullptr)
+            radios[radio].apply(*message);
         else if (const auto* config = users ? std::get_if<users_sys_config>(users) : nullptr)
             radios[radio].sys_config = config->dect.str();
     }

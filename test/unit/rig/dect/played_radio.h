@@ -20,7 +20,7 @@ public:
 
     event_recorder<> listening{"LISTENER"}; // receives the calls offered by the master
     fake_signaling master;
-    master_settings told;
+    master_settings profile;
     int uses = 0;
 
     context_t reference() const override { return reference_; }
@@ -28,7 +28,7 @@ public:
         return const_cast<fake_signaling&>(master);
     }
     call* listen_call() const override { return listener_; }
-    const master_settings& settings() const override { return told; }
+    const master_settings& settings() const override { return profile; }
 
 private:
     void inc_usage() override { ++uses; }

@@ -16,7 +16,7 @@ namespace tarv_os {
 // Paths begin with "/" and are case-sensitive. An open file can't be deleted.
 class memory_files final : public file_provider, public module_entity {
 public:
-    static constexpr int64_t date = 1000000000; // of all files and folders
+    static constexpr int64_t date = 1000000000; // all files and folders have this date
 
     static std::unique_ptr<memory_files> start(const char* instance_name);
     explicit memory_files(arguments args);
@@ -25,12 +25,12 @@ public:
     std::map<std::string, std::string> files;
     std::set<std::string> folders{""}; // without a final "/"
     size_t largest_file = SIZE_MAX;    // a write beyond it fails for lack of space
-    uint32_t ticks_to_write = 0;       // each piece
+    uint32_t ticks_to_write = 0;       // how long writing one piece takes
     std::vector<std::string> asked;    // every path that was passed to it
     uint32_t order = 0;                // the order requested for the last folder; it isn't applied
 
     size_t handle_count() const { return handles_.size(); }
-    void eject(); // open files and folders close themselves
+    void eject(); // closes all open files and folders
 
     serial* get_serial() override { return this; }
     serial* create_file(serial& user, context_t context, const char* name, bool trace) override;

@@ -44,10 +44,10 @@ public:
     ~memory_host() override;
 
     const ip_addr& addr() const { return addr_; }
-    void drop(const serial* socket); // in any state, as when a process ends
+    void drop(const serial* socket); // closes it in any state, as when a process ends
     size_t socket_count() const { return sockets_.size(); }
 
-    bool tls = false;      // as the provider reports; nothing is encrypted
+    bool tls = false;      // whether it reports that it is a TLS provider; nothing is encrypted
     text certificate_name; // shown to the peers of its connections
     bool certificate_trusted = true;
     ip_addr mask; // of its local and private network; a /24 or /120
@@ -76,11 +76,11 @@ public:
 
     // Decides on each datagram, and may change it. By default all arrive.
     std::function<datagram_fate(memory_datagram&)> fate;
-    // Sees all data sent on connections.
+    // Called with all data that is sent on connections.
     std::function<void(const memory_datagram&)> watch_streams;
-    // Senders on a connection are no longer notified that their data has left.
+    // If set, senders on connections aren't told any more that their data has been sent.
     bool is_jammed = false;
-    // The most bytes that a receiver of partial data gets at once.
+    // Receivers that accept partial data get at most this many bytes at once.
     int largest_piece = INT32_MAX;
 
     // Delivers a datagram from any sender, bypassing `fate`.
@@ -125,14 +125,14 @@ public:
     void listen(uint16_t port);              // accepts a connection whenever it has none
     void write(std::string_view bytes);
     std::string read(); // everything received since the last call
-    void close();       // its own direction only
+    void close();       // closes only the direction from here to the other side
     void reset();
     bool connected() const { return connected_; } // until the other side closes or resets
 
 private:
     void serial_event(serial* sender, event& e) override;
     void open(serial_ptr<socket>& which, socket_type type);
-    void tell(event e);
+    void send_request(event e);
 
     memory_host& host_;
     serial_ptr<socket> socket_, listener_;

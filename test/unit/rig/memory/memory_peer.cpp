@@ -16,7 +16,7 @@ void memory_peer::open(serial_ptr<socket>& which, socket_type type) {
     which = host_.create_socket(type, socket_option::auto_recv, *this, 0, "PEER", false);
 }
 
-void memory_peer::tell(event e) {
+void memory_peer::send_request(event e) {
     if (socket_)
         send(*socket_, std::move(e));
     serial_queue_run();
@@ -24,11 +24,11 @@ void memory_peer::tell(event e) {
 
 void memory_peer::bind_datagrams(uint16_t port) {
     open(socket_, socket_type::datagram);
-    tell(socket_event_bind{.port = port});
+    send_request(socket_event_bind{.port = port});
 }
 
 void memory_peer::send_to(const memory_endpoint& to, std::string_view data) {
-    tell(socket_event_sendto{to.addr, to.port, packet(data)});
+    send_request(socket_event_sendto{to.addr, to.port, packet(data)});
 }
 
 std::vector<memory_datagram> memory_peer::take_datagrams() {
@@ -39,7 +39,7 @@ std::vector<memory_datagram> memory_peer::take_datagrams() {
 bool memory_peer::connect(const memory_endpoint& to) {
     connected_ = false;
     open(socket_, socket_type::stream);
-    tell(socket_event_connect{to.addr, to.port});
+    send_request(socket_event_connect{to.addr, to.port});
     return connected_;
 }
 
@@ -51,7 +51,7 @@ void memory_peer::listen(uint16_t port) {
 }
 
 void memory_peer::write(std::string_view bytes) {
-    tell(socket_event_send{packet(bytes)});
+    send_request(socket_event_send{packet(bytes)});
 }
 
 std::string memory_peer::read() {
@@ -60,10 +60,10 @@ std::string memory_peer::read() {
 }
 
 void memory_peer::close() {
-    tell(socket_event_shutdown{});
+    send_request(socket_event_shutdown{});
 }
 void memory_peer::reset() {
-    tell(socket_event_shutdown{.abort = true});
+    send_request(socket_event_shutdown{.abort = true});
 }
 
 void memory_peer::serial_event(serial* sender, event& e) {
@@ -72,7 +72,7 @@ void memory_peer::serial_event(serial* sender, event& e) {
             open(socket_, socket_type::stream);
         send(*listener_, socket_event_accept{.socket = connected_ ? nullptr : socket_.get()});
     } else if (sender != socket_.get()) {
-        return; // of an earlier connection
+        return; // belongs to an earlier connection
     } else if (e.is<socket_event_connect_complete, socket_event_accept_complete>()) {
         connected_ = true;
         send(*socket_, whatever_comes);

@@ -4,7 +4,7 @@ namespace tarv_os {
 
 memory_socket::~memory_socket() {
     refuse_callers();
-    if (!closed_here_) // else the other end may still read received data
+    if (!closed_here_) // if closed here, the other end may still read what it has received
         break_connection();
     leave_port();
 }
@@ -127,7 +127,7 @@ void memory_socket::on_accept(socket_event_accept& e) {
         caller->other_end_ = taker;
         const text& client = caller->host_.certificate_name;
         const bool client_ok = !client.empty() && caller->host_.certificate_trusted;
-        caller->tell_connected();
+        caller->report_connected();
         taker->send_bound(socket_event_accept_complete{
             .secure = client_ok, .remote_cert_name = client, .trusted = client_ok});
     } else {
@@ -138,7 +138,7 @@ void memory_socket::on_accept(socket_event_accept& e) {
     offer_next_caller();
 }
 
-void memory_socket::tell_connected() {
+void memory_socket::report_connected() {
     const memory_host& server = other_end_->host_;
     const bool is_ok = !server.certificate_name.empty() && server.certificate_trusted;
     send_bound(socket_event_connect_complete{
@@ -152,7 +152,7 @@ void memory_socket::refuse_callers() {
             caller->end();
 }
 
-// A caller that was already offered can still be accepted.
+// Even without a listener, a connection that was already offered can still be accepted.
 void memory_socket::on_listen_cancel(socket_event_listen_cancel&) {
     decltype(callers_) offered;
     if (!callers_.empty()) {

@@ -14,12 +14,13 @@ public:
     ~memory_socket() override;
 
     bool listens() const { return listening_; }
-    bool is_in_use() const { return !down_ && (connecting_ || other_end_); } // as TCP sees it
+    // True while the real TCP would assert that its user doesn't return it.
+    bool is_in_use() const { return !down_ && (connecting_ || other_end_); }
     bool takes(const memory_datagram& datagram) const;
     void receive(const memory_datagram& datagram);
     void lose_connection_with(const ip_addr& host);
 
-    text module; // its user; none for an object of the test
+    text module; // the module that uses it; empty if the test itself does
 
 private:
     void serial_event(serial* sender, event& e) override;
@@ -33,7 +34,7 @@ private:
     void on_sendto(socket_event_sendto& e);
     void on_sendfromto(socket_event_sendfromto& e);
     void on_recv(socket_event_recv& e);
-    void on_tls_upgrade(socket_event_tls_upgrade&) { tell_connected(); }
+    void on_tls_upgrade(socket_event_tls_upgrade&) { report_connected(); }
     void on_shutdown(socket_event_shutdown& e);
 
     bool is_stream() const { return type_ == socket_type::stream; }
@@ -41,7 +42,7 @@ private:
     void take_port(const ip_addr& addr, uint16_t port);
     void leave_port();
     void offer_next_caller();
-    void tell_connected(); // with the server's certificate
+    void report_connected(); // includes the server's certificate
     void refuse_callers();
     void deliver_datagrams();
     void deliver_bytes();
@@ -54,7 +55,7 @@ private:
     std::optional<decltype(memory_network::bound_)::iterator> port_;
     bool down_ = false;
 
-    std::deque<memory_datagram> datagrams_; // waiting for a credit
+    std::deque<memory_datagram> datagrams_; // wait until the user asks for more
     int credits_ = 0;
 
     bool listening_ = false;

@@ -14,7 +14,8 @@ public:
     memory_vars() : serial("VARS"), before_(std::exchange(the_vars, this)) {}
     ~memory_vars() override { the_vars = before_; }
 
-    std::string value(const char* module, const char* name, int index = -1); // "(none)" for none
+    // Returns "(none)" if there is no such variable.
+    std::string value(const char* module, const char* name, int index = -1);
 
     bool create(const char* module, const char* name, int index, byte_view value,
                 vars_type type = vars_type::plain) override;

@@ -6,7 +6,7 @@ static str::view variable_or_option(const config_text& variable, const text& opt
     return variable.in_force().empty() ? option : variable.in_force();
 }
 
-void ip_settings::take_options(arguments options) {
+void ip_settings::apply_options(arguments options) {
     config_.module = ip_module_options.parse(options);
     stack_.trace = config_.module.trace;
     parse(options);

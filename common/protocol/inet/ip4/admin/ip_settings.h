@@ -17,7 +17,7 @@ public:
         : config_context(&stack), stack_(stack), config_(config), output_(output),
           queries_(queries), layers_(layers), ppp_(ppp) {}
 
-    void take_options(arguments options);
+    void apply_options(arguments options);
 
 private:
     void dyn_config_changed() override;

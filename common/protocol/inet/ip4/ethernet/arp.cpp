@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// For each neighbour. Enough for the fragments of the longest datagram.
+// For one neighbour. Enough for the fragments of the longest datagram.
 constexpr size_t most_waiting_datagrams = 64;
 constexpr uint32_t arp_retry_ticks = 30;
 constexpr int most_arp_requests = 4;
@@ -16,7 +16,7 @@ constexpr uint32_t arp_changed_mac_seconds = 5;
 constexpr uint32_t stamps_per_second = 8000;
 constexpr uint32_t fresh_for_a_probe = 5 * stamps_per_second;
 
-// Ethernet and IPv4, and the lengths of their addresses.
+// The message's first fields: Ethernet, IPv4, and the lengths of their addresses.
 constexpr uint64_t arp_address_kinds = 0x0001'0800'06'04;
 
 bool arp_message::read(byte_reader& in) {

@@ -69,8 +69,8 @@ public:
 
     void receive(const packet& message);
     void send_ip(packet datagram, ip4_addr next_hop, uint8_t priority);
-    // The MAC of the host that uses the address, or zeros if several do. Null if unknown: sends a
-    // request.
+    // The MAC of the host that uses the address, or zeros if several hosts do. If the MAC is
+    // unknown, sends a request and returns null.
     std::optional<mac_addr> resolve_probe(ip4_addr address);
     void announce(ip4_addr address); // does nothing for 0
 
@@ -80,7 +80,7 @@ public:
 
     bool proxy = false;
     bool checks_mac = false;
-    // For an interface without an address, which serves another host.
+    // For an interface without an address of its own, in host mode.
     bool answers_any_address = false;
 
 private:
@@ -99,7 +99,7 @@ private:
     // Each entry is in one of these lists, depending on whether datagrams wait for its MAC. The
     // least recently used one comes first, and is dropped first.
     list<arp_entry> idle_, awaited_;
-    ip4_addr probed_; // while the interface has no address
+    ip4_addr probed_; // set by resolve_probe() while the interface has no address
 };
 
 } // namespace tarv_os

@@ -25,7 +25,7 @@ ethif::ethif(const serial& parent, net_prot& stack, int index, const char* name,
     : netif(netif_type::lan, index, name), serial(parent, "ETHIF", 0), stack_(stack),
       mtu_(mtu_of(config, netif::mtu())), nat_{config.nat_on, config.nat_addr, config.nat_mask},
       vlan_(port, config) {
-    take_switches(config);
+    apply_switches(config);
 }
 
 bool ethif::open(ethernet_if& port, const ethif_config& config) {
@@ -48,7 +48,7 @@ bool ethif::open(ethernet_if& port, const ethif_config& config) {
 
 // ---- State
 
-void ethif::take_switches(const ethif_config& config) {
+void ethif::apply_switches(const ethif_config& config) {
     trace = config.trace;
     arp_.proxy = config.proxy_arp;
     arp_.checks_mac = config.check_arp;
@@ -56,7 +56,7 @@ void ethif::take_switches(const ethif_config& config) {
 }
 
 bool ethif::reconfigure(const ethif_config& config) {
-    take_switches(config);
+    apply_switches(config);
     if (link_up_)
         stack_.if_state(index, *link_up_);
     return vlan_.matches(config) &&

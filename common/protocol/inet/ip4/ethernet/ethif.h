@@ -78,7 +78,7 @@ private:
     };
 
     bool open(ethernet_if& port, const ethif_config& config);
-    void take_switches(const ethif_config& config);
+    void apply_switches(const ethif_config& config);
 
     void serial_event(serial* sender, event& e) override;
     void serial_timeout(context_t) override;

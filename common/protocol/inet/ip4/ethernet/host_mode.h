@@ -20,7 +20,7 @@ public:
     host_mode(netif& interface, serial& events, net_prot& stack, ethernet_if& port,
               const ethif_config& config);
 
-    void start_dhcp(); // a tick later, when the other modules run
+    void start_dhcp(); // called one tick later, when the other modules run
     void on_lease(const dhcp_event_result& e);
     void on_address(const vars_notify& e);
     bool matches(const ethif_config& config) const;

@@ -80,11 +80,11 @@ void icmp6::send_redirect(const ip_addr& gateway, const ip6_header& about, packe
 void icmp6::icmp_in(const ip6_header& header, packet message) {
     uint8_t type = 0;
     message.look_head(&type, 1);
-    if (const int reason = take_message(header, std::move(message)))
+    if (const int reason = handle_message(header, std::move(message)))
         IP6_TRACE("ip6:icmp6 error (%i, %i)", type, reason);
 }
 
-int icmp6::take_message(const ip6_header& header, packet message) {
+int icmp6::handle_message(const ip6_header& header, packet message) {
     constexpr int listener_message_size = 24;
     if (message.length() < 4)
         return 1;
@@ -94,7 +94,7 @@ int icmp6::take_message(const ip6_header& header, packet message) {
     const bool whole = look_header(message, first);
     const uint8_t type = first.type;
     if (type >= icmp6_type::router_solicitation && type <= icmp6_type::redirect)
-        return take_discovery(header, type, message);
+        return handle_discovery(header, type, message);
 
     if (type >= icmp6_type::unreachable && type <= icmp6_type::parameter_problem) {
         if (!whole)
@@ -134,7 +134,7 @@ void icmp6::answer_echo(const ip6_header& header, const icmp_header& request, pa
 }
 
 // The checks of RFC 4861, sections 6.1, 7.1 and 8.1, with the failure numbers of each message type.
-int icmp6::take_discovery(const ip6_header& header, uint8_t type, const packet& bytes) {
+int icmp6::handle_discovery(const ip6_header& header, uint8_t type, const packet& bytes) {
     static constexpr struct {
         int hop_limit, code, length, options, addresses;
     } checks[] = {{690, 691, 692, 693, 695},

@@ -39,8 +39,8 @@ protected:
 
 private:
     // Both return 0, or the number that tells in traces why the message is rejected.
-    int take_message(const ip6_header& header, packet message);
-    int take_discovery(const ip6_header& header, uint8_t type, const packet& message);
+    int handle_message(const ip6_header& header, packet message);
+    int handle_discovery(const ip6_header& header, uint8_t type, const packet& message);
     void answer_echo(const ip6_header& header, const icmp_header& request, packet data);
     void on_neighbour_solicitation(const ip_addr& from, const nd_message& message, nd_clock& now);
     void on_neighbour_advertisement(const nd_message& message, nd_clock& now);

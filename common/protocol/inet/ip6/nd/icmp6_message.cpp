@@ -31,7 +31,7 @@ constexpr int option_unit = 8;
 constexpr int most_options = 13;
 
 // True if a message of the type is searched for the option.
-bool takes(uint8_t type, uint8_t option) {
+bool searches_for(uint8_t type, uint8_t option) {
     if (option == prefix_option)
         return type == icmp6_type::router_advertisement;
     return (type >= icmp6_type::neighbour_advertisement) == (option == target_mac_option);
@@ -100,10 +100,10 @@ int nd_message::read_options(byte_reader in) {
         byte_reader body(bytes);
         if (option == mtu_option)
             sound = body.skip(2) && body.u32(mtu.emplace());
-        else if (option == prefix_option && takes(type, option))
+        else if (option == prefix_option && searches_for(type, option))
             sound = read_prefix(body, prefixes.emplace_back());
         else if ((option == source_mac_option || option == target_mac_option) &&
-                 takes(type, option))
+                 searches_for(type, option))
             sound = units == 1 &&
                     body.copy((option == source_mac_option ? source_mac : target_mac).emplace());
         if (!sound)

@@ -157,7 +157,7 @@ void local_addresses::fill_slots() {
     }
 }
 
-bool local_addresses::take_prefix(const nd_prefix& advertised, nd_clock& now) {
+bool local_addresses::apply_prefix(const nd_prefix& advertised, nd_clock& now) {
     const nd_lifetimes lifetimes = advertised.lifetimes;
     if (ip6_laddr* known = find(ip6_with_interface_id(advertised.prefix, link_.mac()))) {
         if (!known->is_valid())

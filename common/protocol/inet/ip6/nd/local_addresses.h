@@ -48,7 +48,7 @@ public:
     void remove_all();
 
     // False if the rest of the prefix option must be ignored.
-    bool take_prefix(const nd_prefix& advertised, nd_clock& now);
+    bool apply_prefix(const nd_prefix& advertised, nd_clock& now);
     void on_duplicate(const ip_addr& address, const char* message); // for a tentative one
     void step(nd_clock& now);
 

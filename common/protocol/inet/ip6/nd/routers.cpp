@@ -98,16 +98,16 @@ void routers::on_advertisement(const ip_addr& from, const nd_message& message, n
                       message.router_lifetime);
     if (!message.router_lifetime)
         return;
-    take_parameters(message);
+    apply_parameters(message);
     for (const nd_prefix& prefix : message.prefixes)
-        take_prefix(prefix, now);
+        apply_prefix(prefix, now);
 }
 
 void routers::remember(const ip_addr& router, const nd_message& message, nd_clock& now) {
-    heard_.remove_if([&](const auto& entry) { return entry->address == router; });
-    if (heard_.size() == most_routers)
-        heard_.pop_back();
-    heard_.push_front(std::make_unique<ip6_re>(router, message, now.uptime()));
+    known_.remove_if([&](const auto& entry) { return entry->address == router; });
+    if (known_.size() == most_routers)
+        known_.pop_back();
+    known_.push_front(std::make_unique<ip6_re>(router, message, now.uptime()));
 }
 
 bool routers::keep_route(ip6_route route, uint32_t lifetime, nd_clock& now) {
@@ -130,7 +130,7 @@ bool routers::keep_route(ip6_route route, uint32_t lifetime, nd_clock& now) {
     return true;
 }
 
-void routers::take_parameters(const nd_message& message) {
+void routers::apply_parameters(const nd_message& message) {
     ip6_link_parameters& p = link_.parameters;
     if (message.mtu >= uint32_t{ip6_smallest_mtu} && message.mtu <= uint32_t{ip6_ethernet_mtu})
         p.link_mtu = *message.mtu;
@@ -142,18 +142,19 @@ void routers::take_parameters(const nd_message& message) {
         p.retrans_time_ms = message.retrans_ms;
 }
 
-void routers::take_prefix(const nd_prefix& advertised, nd_clock& now) {
+void routers::apply_prefix(const nd_prefix& advertised, nd_clock& now) {
     if (!advertised.length || advertised.length > 128 || ip6_is_link_local(advertised.prefix) ||
         ip_addr_is_multicast(advertised.prefix))
         return;
-    if ((!advertised.autonomous || addresses_.take_prefix(advertised, now)) && advertised.on_link)
+    if ((!advertised.autonomous || addresses_.apply_prefix(advertised, now)) && advertised.on_link)
         keep_route({advertised.prefix, advertised.length}, advertised.lifetimes.valid, now);
 }
 
 // ---- Lists
 
-static std::string router_flag_letters(const nd_message& said) {
-    return lib_string("%s%s", said.managed ? "M" : "", said.other_configuration ? "O" : "");
+static std::string router_flag_letters(const nd_message& advertisement) {
+    return lib_string("%s%s", advertisement.managed ? "M" : "",
+                      advertisement.other_configuration ? "O" : "");
 }
 
 static std::string prefix_flag_letters(const nd_prefix& prefix) {
@@ -162,16 +163,17 @@ static std::string prefix_flag_letters(const nd_prefix& prefix) {
 
 std::string routers::text(nd_clock& now) const {
     std::string lines;
-    for (const auto& router : heard_) {
-        const nd_message& said = router->said;
-        lines +=
-            lib_string("re recv=%s ago addr=%a hoplim=%i rl=%isec reach=%ims retrans=%ims mtu=%i "
-                       "prefs=%i flags=%s\r\n",
-                       nd_duration_text(now.uptime() - router->received), router->address,
-                       said.hop_limit, said.router_lifetime, said.reachable_ms, said.retrans_ms,
-                       said.mtu.value_or(0), said.prefixes.size(), router_flag_letters(said));
+    for (const auto& router : known_) {
+        const nd_message& advertisement = router->advertisement;
+        lines += lib_string(
+            "re recv=%s ago addr=%a hoplim=%i rl=%isec reach=%ims retrans=%ims mtu=%i "
+            "prefs=%i flags=%s\r\n",
+            nd_duration_text(now.uptime() - router->received), router->address,
+            advertisement.hop_limit, advertisement.router_lifetime, advertisement.reachable_ms,
+            advertisement.retrans_ms, advertisement.mtu.value_or(0), advertisement.prefixes.size(),
+            router_flag_letters(advertisement));
         int number = 0;
-        for (const nd_prefix& prefix : said.prefixes)
+        for (const nd_prefix& prefix : advertisement.prefixes)
             lines += lib_string("   =%i %a/%i valid=%isec pref=%isec flags=%s\r\n", number++,
                                 prefix.prefix, prefix.length, prefix.lifetimes.valid,
                                 prefix.lifetimes.preferred, prefix_flag_letters(prefix));
@@ -180,32 +182,33 @@ std::string routers::text(nd_clock& now) const {
 }
 
 // The first prefix is written to the router's own element.
-static void add_prefixes(xml_io& xml, xml_io::index router, const nd_message& said) {
-    for (const nd_prefix& prefix : said.prefixes) {
-        const bool first = &prefix == said.prefixes.data();
+static void add_prefixes(xml_io& xml, xml_io::index router, const nd_message& advertisement) {
+    for (const nd_prefix& prefix : advertisement.prefixes) {
+        const bool first = &prefix == advertisement.prefixes.data();
         const xml_io::index element = first ? router : xml.add_tag(router, "pi");
         xml.add_attrib_printf(element, first ? "pi-addr" : "addr", "%a/%i", prefix.prefix,
                               prefix.length);
         xml.add_attrib_unsigned(element, first ? "pi-vl" : "vl", prefix.lifetimes.valid);
         xml.add_attrib_unsigned(element, first ? "pi-pl" : "pl", prefix.lifetimes.preferred);
         xml.add_attrib(element, "flag",
-                       (first ? router_flag_letters(said) : "") + prefix_flag_letters(prefix));
+                       (first ? router_flag_letters(advertisement) : "") +
+                           prefix_flag_letters(prefix));
     }
 }
 
 void routers::add_xml(xml_io& xml, xml_io::index parent, nd_clock& now) const {
-    for (const auto& router : heard_) {
-        const nd_message& said = router->said;
+    for (const auto& router : known_) {
+        const nd_message& advertisement = router->advertisement;
         const xml_io::index element = xml.add_tag(parent, "re");
         xml.add_attrib_printf(element, "addr", "%a", router->address);
         xml.add_attrib_printf(element, "recv", "%s ago",
                               nd_duration_text(now.uptime() - router->received));
-        xml.add_attrib_unsigned(element, "hoplim", said.hop_limit);
-        xml.add_attrib_unsigned(element, "rl", said.router_lifetime);
-        xml.add_attrib_unsigned(element, "reach", said.reachable_ms);
-        xml.add_attrib_unsigned(element, "retrans", said.retrans_ms);
-        xml.add_attrib_unsigned(element, "mtu", said.mtu.value_or(0));
-        add_prefixes(xml, element, said);
+        xml.add_attrib_unsigned(element, "hoplim", advertisement.hop_limit);
+        xml.add_attrib_unsigned(element, "rl", advertisement.router_lifetime);
+        xml.add_attrib_unsigned(element, "reach", advertisement.reachable_ms);
+        xml.add_attrib_unsigned(element, "retrans", advertisement.retrans_ms);
+        xml.add_attrib_unsigned(element, "mtu", advertisement.mtu.value_or(0));
+        add_prefixes(xml, element, advertisement);
     }
 }
 

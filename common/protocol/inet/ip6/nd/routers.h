@@ -11,7 +11,7 @@ namespace tarv_os {
 struct ip6_re {
     MEM_CLASS(ip6_re, "ip6_re")
     ip_addr address;
-    nd_message said;
+    nd_message advertisement;
     uint32_t received = 0; // an uptime
 };
 
@@ -20,7 +20,7 @@ public:
     routers(nd_link& link, local_addresses& addresses, neighbour_cache& neighbours)
         : link_(link), addresses_(addresses), neighbours_(neighbours) {}
 
-    void link_local_is_ready(nd_clock& now) override; // or the link is up again
+    void link_local_is_ready(nd_clock& now) override; // also called when the link is up again
     void address_has_aged(nd_clock& now) override { start_soliciting(now); }
 
     void on_solicitation(const ip_addr& from, const nd_message& message, nd_clock& now);
@@ -37,16 +37,16 @@ private:
 
     void remember(const ip_addr& router, const nd_message& message, nd_clock& now);
     bool keep_route(ip6_route route, uint32_t lifetime, nd_clock& now); // true if it is new
-    void take_parameters(const nd_message& message);
-    void take_prefix(const nd_prefix& advertised, nd_clock& now);
+    void apply_parameters(const nd_message& message);
+    void apply_prefix(const nd_prefix& advertised, nd_clock& now);
 
     nd_link& link_;
     local_addresses& addresses_;
     neighbour_cache& neighbours_;
-    std::list<std::unique_ptr<ip6_re>> heard_; // the newest first
+    std::list<std::unique_ptr<ip6_re>> known_; // the newest first
 
     std::optional<uint64_t> last_solicitation_; // null while it isn't soliciting
-    uint32_t solicitations_ = 0;                // since it started
+    uint32_t solicitations_ = 0;                // sent since soliciting began
     uint64_t last_advertisement_ = 0;
 };
 

@@ -306,10 +306,10 @@ TEST(h450, reads_forms_that_only_other_peers_send) {
     EXPECT_FALSE(e.receive(apdu("00 0005 0001 0f"))); // a diversion without its argument
     EXPECT_FALSE(e.receive(apdu("00 0005 0001 7f")));
     EXPECT_FALSE(e.receive(apdu("00 0005 80 03 2b0601")));
-    EXPECT_TRUE(debug.said.empty());
+    EXPECT_TRUE(debug.blocks.empty());
     e.receive<fty_event_hold_notify>(bytes("600002 00 0000 0001 65 00 0000 0001 66"));
     EXPECT_FALSE(e.receive(apdu("10")));
-    EXPECT_EQ(debug.said, (std::vector<std::string>{"Warning: Apdus= 2", "H.450 decode error"}));
+    EXPECT_EQ(debug.blocks, (std::vector<std::string>{"Warning: Apdus= 2", "H.450 decode error"}));
     EXPECT_TRUE(mem_client_count_is("h450_op", 0));
 }
 

@@ -43,7 +43,7 @@ struct other_stack::parts {
     std::function<void(const std::string&)> wire;
     netif interface {};
     tcp_pcb* listener = nullptr;
-    tcp_pcb* connection = nullptr; // while we may use it
+    tcp_pcb* connection = nullptr; // null as soon as the library may free it
     udp_pcb* datagrams = nullptr;
     raw_pcb* pinger = nullptr;
     size_t unread = 0;

@@ -15,19 +15,20 @@ public:
     void receive(const std::string& frame);
     void tick(); // 20 ms
 
-    // One connection. It sends `to_send`, and then closes its half if `closes` is set.
+    // The library's end of one connection. It sends `to_send`, then closes its direction if
+    // `closes` is set.
     void listen(uint16_t port);
     void connect(const char* address, uint16_t port);
     std::string to_send;
     bool closes = false;
-    bool reads = true; // else its receive window fills up
+    bool reads = true; // if false, its receive window fills up
     std::string received;
     bool got_fin = false;
     bool failed = false;
 
     void echo_datagrams(uint16_t port);
     void ping(const char* address, const std::string& data);
-    std::string echoed; // the data of the reply
+    std::string echoed; // the data of the last echo reply
 
 private:
     struct parts;

@@ -30,7 +30,7 @@ TEST(sip_msrtc, a_batch_subscription_is_written_and_read) {
     debug_recorder debug;
     const msrtc_adrl_categorylist_xml cut(body.substr(0, body.size() - 1));
     EXPECT_TRUE(cut.decode_failed() && !cut.get_resource(0));
-    EXPECT_EQ(debug.said.at(0),
+    EXPECT_EQ(debug.blocks.at(0),
               "msrtc_adrl_categorylist_xml::msrtc_adrl_categorylist_xml() Decoding failed!");
 }
 
@@ -89,7 +89,7 @@ TEST(sip_msrtc, answers_are_printed) {
     for (const auto& c : cases) {
         debug_recorder debug;
         c.decode(packet(c.body));
-        EXPECT_EQ(debug.said, c.said);
+        EXPECT_EQ(debug.blocks, c.said);
     }
 }
 

@@ -49,7 +49,7 @@ TEST(sip_presence, reads_tuples_and_persons) {
     ASSERT_EQ(read.persons.size(), 1u);
     EXPECT_TRUE(read.persons[0].note == "R&D" && read.persons[0].user_input == "idle");
     EXPECT_EQ(read.display_name.view(), "Al");
-    EXPECT_EQ(debug.said,
+    EXPECT_EQ(debug.blocks,
               lines{"sip_presence::decode() entity=al@h contact=tel:1 activity=2 dnd=0"});
 
     EXPECT_FALSE(read.decode("<absence><tuple/></absence>"));
@@ -179,8 +179,8 @@ TEST(sip_presence, a_list_grows_until_complete_and_can_be_read_back) {
 
     for (int length = 0; length < body.length(); ++length) {
         sip_presence(false).decode_list(body.copy_head(length), "B0");
-        ASSERT_EQ(debug.said.back(), "sip_presence::decode_list() Missing boundary!") << length;
-        debug.said = {""};
+        ASSERT_EQ(debug.blocks.back(), "sip_presence::decode_list() Missing boundary!") << length;
+        debug.blocks = {""};
     }
 }
 
@@ -215,7 +215,7 @@ TEST(sip_presence, lists_with_unusual_parts) {
         debug_recorder debug;
         const packet body(good + "--B0" + c.part + good + "--B0--");
         EXPECT_EQ(sip_presence(true).decode_list(body, c.boundary).size(), c.events);
-        EXPECT_EQ(debug.said, c.said);
+        EXPECT_EQ(debug.blocks, c.said);
     }
 }
 

@@ -108,7 +108,7 @@ TEST(sip_remotecc, a_soft_key_is_written_and_read) {
     EXPECT_EQ(read.kind, remotecc_kind::softkey_event);
     EXPECT_TRUE(read.on);
     EXPECT_EQ(read.encode_softkeyevent(read.softkey), body);
-    EXPECT_EQ(debug.said,
+    EXPECT_EQ(debug.blocks,
               (std::vector<std::string>{
                   "DEBUG cisco_remotecc_request::decode_dialogs() callid=c localtag=l remotetag=r",
                   "DEBUG cisco_remotecc_request::decode_softkeyeventmsg() softkeyevent=Park "

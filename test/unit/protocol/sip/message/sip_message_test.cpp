@@ -34,7 +34,7 @@ protected:
             all.append(value).append("|");
         return all;
     }
-    std::string last_line() const { return debug.said.empty() ? "" : debug.said.back(); }
+    std::string last_line() const { return debug.blocks.empty() ? "" : debug.blocks.back(); }
 
     debug_recorder debug;
     SIPMessage message;
@@ -160,7 +160,7 @@ TEST_F(sip_message, hostile_messages) {
         {smallest_request + colons, true, ""},
     };
     for (const auto& c : cases) {
-        debug.said.clear();
+        debug.blocks.clear();
         ASSERT_EQ(decode(c.block + "\r\n"), c.decodes) << c.block;
         if (c.decodes) {
             EXPECT_EQ(encoded(message) == "refused", *c.line != 0);

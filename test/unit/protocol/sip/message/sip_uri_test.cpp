@@ -92,7 +92,7 @@ TEST(sip_uri, names_that_are_uris) {
     debug_recorder debug;
     EXPECT_EQ(sip_uri_from_ucs2(u"sip:Jö rg@h:1"), "sip:J%C3%B6%20rg@h:1");
     EXPECT_EQ(sip_uri_from_ucs2(u"sip:al@host", 8), "sip:al@h");
-    EXPECT_EQ(debug.said, std::vector<std::string>{"Buffer too small"});
+    EXPECT_EQ(debug.blocks, std::vector<std::string>{"Buffer too small"});
 }
 
 TEST(sip_address, uris_and_name_addrs) {

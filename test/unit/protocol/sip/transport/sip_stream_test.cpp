@@ -64,17 +64,17 @@ TEST_F(sip_framing, finds_the_same_messages_wherever_the_stream_is_split) {
         EXPECT_EQ(found, expected) << "cut at " << cut;
         EXPECT_EQ(stream.buffered(), 0u);
     }
-    EXPECT_EQ(debug.said, texts());
+    EXPECT_EQ(debug.blocks, texts());
 }
 
 TEST_F(sip_framing, refuses_a_header_that_is_too_large_and_continues_after_its_body) {
     const std::string largest = header_of(8190);
     const std::string too_large = header_of(8191, "A b\r\nl: 9\r\n") + "BYE y\r\n\r\n";
     for (const size_t piece_size : {1, 2000, 8196, 30000}) {
-        debug.said = {};
+        debug.blocks = {};
         EXPECT_EQ(feed(largest + too_large + good, piece_size),
                   (texts{"8190:" + largest, "refused 8191", "5:" + good}));
-        EXPECT_EQ(debug.said, texts{"Error: SIP message header too large: 8191 bytes"});
+        EXPECT_EQ(debug.blocks, texts{"Error: SIP message header too large: 8191 bytes"});
     }
 }
 
@@ -86,7 +86,7 @@ TEST_F(sip_framing, drops_a_header_that_never_ends) {
 TEST_F(sip_framing, skips_a_body_that_is_too_large_and_continues_after_it) {
     const std::string header = header_of(100, "A b\r\nl: 209000\r\n");
     EXPECT_EQ(feed(header + std::string(209000, 'b') + good, 2000), texts{"5:" + good});
-    EXPECT_EQ(debug.said,
+    EXPECT_EQ(debug.blocks,
               (texts{"SIP: Discarding: 2000 (206000,209104)",
                      "SIP: Discarding: 3104 (206000,209104)", "SIP: Discarded: 209104 bytes",
                      "SIP: Discarded: " + header.substr(0, 100) + "..."}));

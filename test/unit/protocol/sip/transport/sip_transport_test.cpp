@@ -67,7 +67,7 @@ packet chain_of(std::initializer_list<std::string> names) {
 }
 
 std::string described(const fake_socket& s) {
-    return lib_string("%s %x %s: %s", s.name(), s.options, s.local_cert_name.c_str(), s.callbacks);
+    return lib_string("%s %x %s: %s", s.name(), s.options, s.local_cert_name.c_str(), s.requests);
 }
 
 } // namespace
