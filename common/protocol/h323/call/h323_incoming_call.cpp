@@ -73,9 +73,9 @@ void h323_incoming_call::identify_caller(const received_message& setup) {
     h323_ras* gatekeeper = signaling().provider().gatekeeper();
     if (settings().type != voip_type::registrar || !gatekeeper)
         return;
-    const auto is_signed = [&](byte_view key) { return !setup.proof(key).empty(); };
+    const auto signature = [&](byte_view key) { return setup.proof(key); };
     if (auto caller = gatekeeper->calls().caller(signaling(), data().call_id, *connection().get(),
-                                                 is_signed)) {
+                                                 signature)) {
         data().endpoint = caller->reference;
         data().own_peer = caller->same_vendor;
         data().credentials = std::move(caller->credentials);

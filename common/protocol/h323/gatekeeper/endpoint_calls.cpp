@@ -34,17 +34,21 @@ std::optional<gk_peer> endpoint_calls::peer(const h323_signaling& signaling,
 }
 
 std::optional<gk_peer> endpoint_calls::caller(const h323_signaling& signaling, const guid& call_id,
-                                              h323_socket& connection, const is_signed& setup) {
+                                              h323_socket& connection,
+                                              const signature_check& setup) {
     const auto may_be = [&](context_t number, bool replayed) {
         const h323_ras_client* admitted = clients_.find(number);
         if (!admitted)
             return false;
         const octets& password = admitted->login().password;
         const ip_addr& from = connection.peer().ip;
+        const std::string proof = setup(password);
+        const bool copied =
+            !proof.empty() && setup_proofs_.record(proof, from) == replay_guard::shown::elsewhere;
         return admitted->identity.is_at(from) || from == connection.local_end().ip ||
-               (!replayed &&
+               (!replayed && !copied &&
                 (password.empty() || !is_same_vendor(admitted->request().vendor.maker) ||
-                 setup(password)));
+                 !proof.empty()));
     };
     h323_ras_client* client = clients_.first_through(connection.number());
     if (!client)

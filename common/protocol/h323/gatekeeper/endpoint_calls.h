@@ -2,6 +2,7 @@
 // endpoint by the reference of its registration.
 #pragma once
 
+#include "common/lib/crypto/replay_guard.h"
 #include "common/protocol/h323/gatekeeper/admission_ring.h"
 #include "common/protocol/h323/gatekeeper/client_table.h"
 
@@ -29,10 +30,11 @@ public:
     bool admit(const ras::call_names& call, const h323_ras_client& client, bool replayed);
     // Identifies the endpoint that sent a SETUP. If the endpoint has a password, a SETUP from
     // another host must be signed. Endpoints of other vendors needn't sign, and may call from a
-    // second address. After a replayed request, the SETUP must come from the endpoint's own host.
-    using is_signed = std::function<bool(byte_view key)>;
+    // second address. After a replayed request, or if the SETUP itself is a copy, it must come from
+    // the endpoint's own host.
+    using signature_check = std::function<std::string(byte_view key)>; // the signature, if valid
     std::optional<gk_peer> caller(const h323_signaling& signaling, const guid& call_id,
-                                  h323_socket& connection, const is_signed& setup);
+                                  h323_socket& connection, const signature_check& setup);
 
     std::optional<gk_peer> peer(const h323_signaling& signaling, context_t reference) const;
     void attach(const h323_signaling& signaling, context_t reference, h323_socket& connection);
@@ -45,6 +47,7 @@ private:
     h323& provider_;
     client_table& clients_;
     admission_ring admitted_;
+    replay_guard setup_proofs_;
 };
 
 } // namespace tarv_os

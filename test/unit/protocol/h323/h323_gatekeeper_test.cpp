@@ -1,6 +1,7 @@
 // The gatekeeper with endpoints played by the test, and with several users.
 #include "common/protocol/h323/h225/vendor_block.h"
 #include "common/protocol/h323/ras/vendor_channel.h"
+#include "common/protocol/h323/tpkt.h"
 #include "test/unit/protocol/h323/h323_stories.h"
 
 using namespace tarv_os;
@@ -414,6 +415,40 @@ TEST_F(h323_gatekeeper, an_endpoint_of_the_same_vendor_calls_from_its_host_or_si
     }
     for (h323_line& line : c.lines)
         line.close();
+}
+
+// A call may have several branches, each with its own admission request and SETUP.
+TEST_F(h323_gatekeeper, a_copied_setup_does_not_use_the_admission_of_the_next_branch) {
+    first.password = octets("secret");
+    ras::registration_request rrq = phone.rrq("anna");
+    rrq.vendor.maker = own_h221_identity;
+    phone.send(1, phone.grq("anna"));
+    phone.send(2, rrq, signed_by(u"anna"));
+    const auto setup_of = [&](uint16_t reference) {
+        const user_user element{.body = h225_body::setup, .version = 5, .call_id = {{7}}};
+        return tpkt_framed(q931_writer(q931_type::setup, {.value = reference})
+                               .add_user_user(user_user_encode(element, generic_layout::published,
+                                                               signed_by(u"anna")))
+                               .finish(octets("secret")))
+            .str();
+    };
+    memory_host& elsewhere = add_unknown_host();
+    const struct {
+        uint16_t branch;
+        memory_host& from;
+        uint16_t setup;
+        context_t caller;
+    } cases[] = {{10, a.tcp, 10, 1}, {11, elsewhere, 10, 0}, {12, elsewhere, 12, 1}};
+    std::list<memory_peer> callers;
+    for (const auto& [branch, from, setup, caller] : cases) {
+        phone.send(branch, ras::admission_request{{{u"00000001"}, branch, {}, {7}}},
+                   signed_by(u"anna"));
+        memory_peer& peer = callers.emplace_back(from);
+        ASSERT_TRUE(peer.connect({b.addr, 1720}));
+        peer.write(setup_of(setup));
+        EXPECT_EQ(office.offer().reference, caller) << branch;
+        EXPECT_EQ(office.listener.received(), "SIG_SETUP");
+    }
 }
 
 TEST_F(h323_gatekeeper, a_datagram_cannot_act_for_an_endpoint_on_a_connection) {
