@@ -95,7 +95,7 @@ void pbx_mobility_user::close_calls() {
     ending_ = true;
     leave_record();
     while (!calls_.empty())
-        calls_.begin()->second->close_for_good();
+        calls_.begin()->second->object_ends();
     cc_list_.notify(&pbx_mobility_cc::object_ends);
 }
 

@@ -182,6 +182,11 @@ void pbx_mobility_call::close_for_good() {
         line->hang_up();
 }
 
+void pbx_mobility_call::object_ends() {
+    close_for_good();
+    timers_.dialling.stop();
+}
+
 void pbx_mobility_call::user_ends(pbx_user&) {
     phone_.drop();
     close_for_good();

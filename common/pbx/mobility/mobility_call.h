@@ -52,7 +52,7 @@ public:
     // A mobile that is still connected keeps its party. Otherwise the party is joined with a held
     // one, or released, and the mobile is called again for the remaining parties.
     void close(const cause_ie& cause = {});
-    void close_for_good(); // like close(), but releases all other parties
+    void object_ends(); // like close(), but releases all other parties
 
     // ---- Events of its legs
 
@@ -67,6 +67,7 @@ public:
 private:
     void serial_event(serial* sender, event& e) override; // its own order to close
     void user_ends(pbx_user&) override;
+    void close_for_good();
     pbx_mobility_local& make_line();
     void join_directly();
     bool begin_closing();

@@ -52,8 +52,8 @@ pbx_mobility_local& mobility_control::open_line() {
 
 void mobility_control::switch_to(pbx_mobility_local& line) {
     pbx_mobility_local* former = lines_.active();
-    for (pbx_timer* timer : {&timers_.alive, &timers_.waiting_tone})
-        timer->stop_if_pending();
+    timers_.alive.stop_if_pending(); // it would cut off the new conversation
+    waiting_tone_plays_ = false;
     activate(line);
     if (former)
         hold(*former);
@@ -155,15 +155,17 @@ void mobility_control::call_waits() {
     lines_.party()->media().pause();
     phone_.play(pbx_tone::busy);
     timers_.waiting_tone.start(tone_length);
+    waiting_tone_plays_ = true;
 }
 
 void mobility_control::waiting_tone_ends() {
-    if (pbx_connector_api* party = lines_.party())
+    pbx_connector_api* party = lines_.party();
+    if (std::exchange(waiting_tone_plays_, false) && party)
         connect_media(*lines_.active(), *party);
 }
 
 void mobility_control::party_has_gone() {
-    timers_.waiting_tone.stop_if_pending();
+    waiting_tone_plays_ = false;
     phone_.play(pbx_tone::busy);
     if (!lines_.next())
         await_call();

@@ -78,6 +78,8 @@ private:
     mobility_timers& timers_;
     const line_maker new_line_;
     mobility_digits digits_;
+    // Scripts see no stop of the tone's timer, so it also expires after the tone was replaced.
+    bool waiting_tone_plays_ = false;
 };
 
 } // namespace tarv_os

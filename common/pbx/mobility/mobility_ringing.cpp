@@ -96,7 +96,11 @@ route_result pbx_mobility_call::call_mobile() {
     if (!parties.own.dn.empty())
         facilities.emplace_back(fty_event_name_identification{
             .name = parties.own.dn, .restricted = parties.own.number.is_restricted()});
-    return owner_.pbx().router().route(owner_, out, std::move(setup), std::move(facilities));
+    route_result result =
+        owner_.pbx().router().route(owner_, out, std::move(setup), std::move(facilities));
+    if (!result)
+        timers_.alive.stop();
+    return result;
 }
 
 void pbx_mobility_call::on_mobile_event(event& e) {
