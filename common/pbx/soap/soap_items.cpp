@@ -71,7 +71,7 @@ static void write_groups(soap_writer& item, uint32_t version, const pbx_user& us
                 .put_bool("active", group.active);
 }
 
-// The status of a special object. Registrations don't tell: many special objects have none.
+// The status of a special object, which may be available without any registration.
 static presence::status object_status(const pbx_user& object) {
     for (const fty_event_presence_notify& entry : object.presence().current())
         if (entry.contact == user_presence::phones)
