@@ -20,8 +20,9 @@ public:
     void shorten_busy_tone(); // for another call that waits
     void reset();             // call before another call for the handset
     void stop();
-    bool is_running() { return timer_.running(); }            // scripts see each of these queries
-    bool will_release_handset() const { return is_started_; } // the same, unseen by scripts
+    bool is_running() { return timer_.running(); } // scripts see each of these queries
+    // True while the timer runs. Scripts don't see this query.
+    bool will_release_handset() const { return is_started_; }
 
 private:
     bool active_disconnected(radio_master_leg& leg, const sig_event_disc& disc);
