@@ -3,16 +3,25 @@
 namespace tarv_os {
 
 call_clearing::call_clearing(radio_call_parts& parts)
-    : parts_(parts), timer_(parts.self, [this] { parts_.handset.to_air(sig_event_rel{}); }) {}
+    : parts_(parts), timer_(parts.self, [this] {
+          is_started_ = false;
+          parts_.handset.to_air(sig_event_rel{});
+      }) {}
 
 void call_clearing::release_in(uint32_t ticks) {
     delay_ = ticks;
+    is_started_ = true;
     timer_.start(ticks);
+}
+
+void call_clearing::stop() {
+    is_started_ = false;
+    timer_.stop();
 }
 
 void call_clearing::reset() {
     delay_ = 0;
-    timer_.stop();
+    stop();
 }
 
 void call_clearing::shorten_busy_tone() {

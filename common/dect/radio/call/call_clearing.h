@@ -19,8 +19,10 @@ public:
 
     void shorten_busy_tone(); // for another call that waits
     void reset();             // call before another call for the handset
-    void stop() { timer_.stop(); }
-    bool is_running() { return timer_.running(); }
+    void stop();
+    bool is_running() { return timer_.running(); } // scripts see each of these queries
+    // True while the timer runs. Scripts don't see this query.
+    bool will_release_handset() const { return is_started_; }
 
 private:
     bool active_disconnected(radio_master_leg& leg, const sig_event_disc& disc);
@@ -34,6 +36,7 @@ private:
 
     radio_call_parts& parts_;
     uint32_t delay_ = 0; // duration of the timer's last start
+    bool is_started_ = false;
     callback_timer timer_;
 };
 

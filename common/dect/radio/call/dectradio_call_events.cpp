@@ -67,7 +67,7 @@ void dectradio_call::on_disc(const sig_event_disc& disc) {
                                        : parts_->legs.any({leg_place::released});
     if (calls_go_on)
         parts_->handset.to_air(sig_event_disc{});
-    else if (!master_answers && !parts_->clearing.is_running())
+    else if (!master_answers && !parts_->clearing.will_release_handset())
         parts_->handset.to_air(sig_event_rel{});
 }
 
