@@ -116,14 +116,14 @@ private:
     }
     void arrives_at(dect_device& radio) {
         radio_ = &radio;
-        radio.air_says(sig_event_dect_req{.ipei = ipei});
-        radio.air_says(sig_event_dect_location_update{.ref = radio.reference(ipei),
-                                                      .dsp_cap = 4,
-                                                      .no_of_lines = 5,
-                                                      .char_per_line = 20,
-                                                      .cntl_codes = 2,
-                                                      .esc = 1});
-        radio.air_says(
+        radio.send_from_air(sig_event_dect_req{.ipei = ipei});
+        radio.send_from_air(sig_event_dect_location_update{.ref = radio.reference(ipei),
+                                                           .dsp_cap = 4,
+                                                           .no_of_lines = 5,
+                                                           .char_per_line = 20,
+                                                           .cntl_codes = 2,
+                                                           .esc = 1});
+        radio.send_from_air(
             sig_event_dect_location_complete{.ref = radio.reference(ipei), .char_coding = 1});
     }
     void begins() {
@@ -194,7 +194,7 @@ private:
     void walks() {
         dect_device& to = radio_ == &kitchen_ ? lobby_ : kitchen_;
         tell("anna walks to the other radio");
-        to.air_says(sig_event_dect_req{.ipei = ipei});
+        to.send_from_air(sig_event_dect_req{.ipei = ipei});
         const fake_call_ptr now = to.dial(ipei, "", event_list(fty_event_tarvelonics_handover{}));
         if (!now)
             wrong("the radio doesn't take the handset");

@@ -12,7 +12,7 @@ namespace {
 
 using dialog_key = std::array<std::string_view, 3>; // Call-ID, local tag, remote tag
 
-// An entry has 512 bytes for its id and three zero-terminated texts.
+// The key of a dialog. Each entry has 512 bytes for its id and three zero-terminated texts.
 dialog_key dialog_key_of(sip_dialog_name name) {
     size_t room = 512 - sizeof(call_identifier) - 3;
     dialog_key key{name.call_id, name.local_tag, name.remote_tag};
@@ -50,9 +50,10 @@ public:
     }
 
 private:
-    using age = uint64_t; // the older, the lower
+    using age = uint64_t; // lower values are older
 
-    // All keys that match the entry: its texts, where any of them may be empty, but not all.
+    // Returns all keys by which the entry can be found: any of its texts may be empty in the key,
+    // but not all.
     static std::array<dialog_key, 7> keys_of(const entry& known) {
         const std::string_view call = known.call_id, local = known.local_tag,
                                remote = known.remote_tag;
@@ -87,7 +88,7 @@ private:
 
     age added_ = 0;
     std::map<age, entry> entries_;
-    std::set<std::pair<dialog_key, age>> by_key_; // refers to the texts in entries_
+    std::set<std::pair<dialog_key, age>> by_key_; // the keys point to texts in entries_
     std::set<std::pair<call_identifier, age>> by_id_;
 };
 
@@ -101,7 +102,8 @@ dialog_id_table& the_dialog_ids() {
 call_identifier dialog_id_lookup(sip_dialog_name name) {
     const dialog_key key = dialog_key_of(name);
     if (key == dialog_key())
-        return kernel::create_guid(); // no later lookup could find an entry for it
+        // A nameless dialog could never be found again, so it isn't stored.
+        return kernel::create_guid();
     if (const auto* known = the_dialog_ids().find(key))
         return known->id;
     const call_identifier id = kernel::create_guid();

@@ -1,5 +1,5 @@
-// The device identifies a dialog by an id of 16 bytes. One table for the whole process maps SIP
-// dialogs to ids, so that a dialog keeps its id from one NOTIFY to the next.
+// Maps SIP dialogs to ids of 16 bytes, which the call layer uses. There is one table for the whole
+// process, so a dialog keeps its id from one NOTIFY to the next.
 #pragma once
 
 #include "common/voip/sig_event.h"
@@ -9,21 +9,24 @@
 
 namespace tarv_os {
 
-// A dialog as described by a NOTIFY. An empty text is unknown, and matches any.
+// A dialog as described in a NOTIFY. An empty text means "unknown", and matches every text.
 struct sip_dialog_name {
     std::string_view call_id;
     std::string_view local_tag;
     std::string_view remote_tag;
 };
 
-// Peers may not report the end of a dialog: beyond this number, the oldest one is forgotten.
+// Upper limit for the table. Peers may not report the end of a dialog, so the oldest entries are
+// removed.
 constexpr size_t max_dialog_ids = 10000;
 
-// The id of the oldest dialog that matches, else a new one. A name without any text matches none.
+// Returns the id of the oldest dialog that matches, or a new id. A name without any text gets a new
+// id.
 call_identifier dialog_id_lookup(sip_dialog_name name);
 void dialog_id_remove(const call_identifier& id);
 
-// The value of a Replaces or Target-Dialog header. If no dialog has the id: its digits.
+// Returns the value of a Replaces or Target-Dialog header. If no dialog has the id, returns the
+// digits of the id.
 enum class early_only : bool { no, yes };
 std::string dialog_id_reference(const call_identifier& id, early_only early);
 

@@ -1,5 +1,4 @@
-// The body "application/dialog-info+xml" (RFC 4235), with attributes by which our devices exchange
-// H.450 data of a call.
+// The body "application/dialog-info+xml" (RFC 4235), with our own attributes for H.450 data.
 #pragma once
 
 #include "common/lib/str.h"
@@ -11,20 +10,20 @@ namespace tarv_os {
 
 enum class dialog_info_state : uint32_t { trying, proceeding, early, confirmed, terminated, none };
 
-struct dialog_info_h450 { // negative: absent
+struct dialog_info_h450 { // negative numbers mean that the attribute is missing
     int32_t call_type = -1;
     int32_t call_state = -1;
     int32_t park_position = -1;
 };
 
-// The first dialog of a document. A terminated one keeps its id as long as this object lives.
+// The first dialog of a document. The id of a terminated dialog is valid as long as this object.
 struct dialog_info {
     dialog_info() = default;
     dialog_info(const dialog_info&) = delete;
     dialog_info& operator=(const dialog_info&) = delete;
     ~dialog_info();
 
-    bool decode(str::view body); // false without a dialog
+    bool decode(str::view body); // false if there is no dialog
 
     bool full = false;
     bool recipient = false;

@@ -7,13 +7,14 @@
 
 namespace tarv_os {
 
-// Owned by the control call that indicates it.
+// Belongs to the control call that reports it.
 struct sip_gpi_ctx {
     MEM_CLASS(sip_gpi_ctx, "sip_gpi_ctx")
 
-    explicit sip_gpi_ctx(const call_identifier& dialog_id); // takes the next sequence number
+    explicit sip_gpi_ctx(const call_identifier& dialog_id); // has a new sequence number
 
-    // The body of its NOTIFY, with the parties as URIs of the domain. Empty if it is too long.
+    // Creates the body of a NOTIFY. The parties become URIs of the given domain. Empty if it is too
+    // long.
     std::string encode_dialog_info(uint32_t version, const text& entity, str::view domain) const;
 
     const uint32_t sequence;

@@ -15,7 +15,7 @@ struct kpml_request {
     };
     static constexpr size_t max_regexes = 5; // further ones are ignored
 
-    void decode(const packet& body); // a body without a pattern gives the defaults
+    void decode(const packet& body); // keeps the defaults if the body has no pattern
 
     uint32_t inter_digit_timer = 4000; // milliseconds
     uint32_t critical_digit_timer = 1000;
@@ -26,7 +26,7 @@ struct kpml_request {
 
 constexpr uint32_t kpml_success = 200;
 
-// Digits and tag may be absent. The result is empty if it is too long.
+// Creates a response. Digits and tag may be empty. Returns an empty text if it is too long.
 std::string kpml_response_encode(uint32_t code, const text& digits, const text& tag);
 
 } // namespace tarv_os

@@ -4,7 +4,8 @@
 
 namespace tarv_os {
 
-// "2/8 (0/2)": new and old messages, and in parentheses the urgent ones among them.
+// Returns the number of new messages from a text such as "2/8 (0/2)". It lists new and old
+// messages, and in parentheses how many of them are urgent.
 static std::optional<uint32_t> new_message_count(std::string_view counts) {
     bool urgent = false;
     for (; !counts.empty(); counts.remove_prefix(1)) {

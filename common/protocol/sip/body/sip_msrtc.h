@@ -17,7 +17,7 @@ public:
     explicit msrtc_adrl_categorylist_xml(str::view body);
 
     bool decode_failed() const { return decode_failed_; }
-    text get_resource(size_t n) const; // counted from 0; none after the last
+    text get_resource(size_t n) const; // n starts at 0; empty after the last one
     text get_category(size_t n) const;
 
     void add_resource(text uri) { resources_.push_back(std::move(uri)); }
@@ -30,12 +30,12 @@ private:
     std::vector<text> categories_;
 };
 
-// Forwards calls for `uri` to the target after this number of seconds.
+// Creates a rule that forwards calls for `uri` to `target` after this number of seconds.
 packet msrtc_routing_publish(str::view uri, str::view target, uint32_t wait_seconds);
 packet msrtc_provisioning_group_list(const text& subnet = {});
 packet msrtc_roaming_self_list();
 
-// The server's answers are only shown in the debug output.
+// The answers of the server are only written to the debug output.
 namespace vnd_microsoft_roaming_self {
 void decode_response(const packet& body);
 }

@@ -8,7 +8,7 @@ namespace tarv_os {
 
 namespace {
 
-// Finds the parts of a document under the prefixes that its root declares.
+// Finds elements by the namespace prefixes that the root element declares.
 struct pidf_reader {
     explicit pidf_reader(xml_body_element root)
         : base(root.prefixes_of({pidf::base})), data_model(root.prefixes_of({pidf::data_model})),
@@ -35,7 +35,7 @@ sip_presence::tuple pidf_reader::read_tuple(xml_body_element element) const {
             .activity = dnd ? presence::dnd : presence_activity_from_name(activity.c_str())};
 }
 
-// "other" only adds to an activity that precedes it.
+// The activity "other" is ignored after another activity: it only adds to that one.
 void read_rpid_activity(xml_body_element element, sip_presence::person& person) {
     const std::string name(element.local_name());
     if (name == "note") {
@@ -135,7 +135,7 @@ static std::string_view behind_part_headers(std::string_view part) {
 
 std::vector<fty_event_presence_notify> sip_presence::decode_list(const packet& body,
                                                                  str::view boundary) const {
-    constexpr size_t max_part = 4095; // with the boundaries on both sides
+    constexpr size_t max_part = 4095; // includes the boundaries before and after the part
 
     std::vector<fty_event_presence_notify> events;
     const std::string whole = body.str();

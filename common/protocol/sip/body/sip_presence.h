@@ -24,13 +24,14 @@ public:
         text note;
         bool dnd = false;
     };
-    static constexpr size_t max_entries = 5; // tuples, and persons; further ones are ignored
+    static constexpr size_t max_entries = 5; // for tuples and for persons; further ones are ignored
 
     explicit sip_presence(bool trace) : trace_(trace) {}
 
-    // True for PIDF, and for the index of a resource list, whose contents are ignored.
+    // Reads a PIDF document. Also returns true for the index of a resource list, but ignores its
+    // contents.
     bool decode(str::view body);
-    // One event for each part of a multipart body that has a tuple.
+    // Returns one event for each part of a multipart body that contains a tuple.
     std::vector<fty_event_presence_notify> decode_list(const packet& body,
                                                        str::view boundary) const;
 
@@ -46,8 +47,8 @@ private:
     trace_switch trace_;
 };
 
-// The encoders accept entity and contacts with or without angle brackets. Of the facilities they
-// use only FTY_PRESENCE_NOTIFY.
+// These functions create presence bodies. Entity and contacts may have angle brackets. Facilities
+// other than FTY_PRESENCE_NOTIFY are ignored.
 
 struct presence_document {
     text entity;
@@ -59,15 +60,16 @@ struct presence_document {
 };
 std::string sip_presence_encode_simple(const presence_document& document);
 
-// A tuple and a person for each event.
+// Creates a tuple and a person for each event.
 std::string sip_presence_encode_full(const text& entity, std::span<const event> facilities,
                                      const text& display_name);
-// The short form for unified-communications clients: only the first event whose status is open.
+// Creates the short form for unified-communications clients: only the first event with the status
+// "open".
 std::string sip_presence_encode_status(const text& entity, std::span<const event> facilities,
                                        const text& display_name);
-// Appends a part for each event. Offline contacts are left out, unless all are offline. True if the
-// body is complete: the last event written announces no more. An event without a party is about
-// `resource`.
+// Adds a part to the body for each event. Offline contacts are omitted, unless all are offline.
+// Returns true if the body is complete, that is, if the last event says that no more will follow.
+// An event without a party describes `resource`.
 bool sip_presence_encode_list(packet& body, std::span<const event> facilities, str::view boundary,
                               const text& resource = {});
 

@@ -13,7 +13,7 @@ static std::vector<fty_event_presence_notify> notifies_among(std::span<const eve
     return notifies;
 }
 
-static const char* named_activity(uint32_t activity) { // also null for none
+static const char* named_activity(uint32_t activity) { // null if it has no name
     return activity == presence::none ? nullptr : presence_activity_name(activity);
 }
 
@@ -23,7 +23,7 @@ static xml_body_node declare_person_namespaces(xml_body_node root) {
         .attribute("xmlns:rpid", pidf::rpid);
 }
 
-// Returns the tuple's status element, to which extensions can be added.
+// Adds a tuple, and returns its status element, so that extensions can be added to that.
 static xml_body_node add_pidf_tuple(xml_body_node root, const char* id, const text& contact,
                                     uint32_t basic) {
     const xml_body_node tuple = root.add("tuple").attribute("id", id);
@@ -113,7 +113,7 @@ static void append_list_part(packet& body, std::string_view boundary, const char
                              type, document));
 }
 
-// The list names no resource, since each part has its own.
+// Creates the index of a resource list. It names no resource, because each part has its own index.
 static std::string empty_rlmi() {
     xml_body_writer list(xml_declaration::utf8, "list");
     list.root()
@@ -127,7 +127,7 @@ static bool is_offline(const fty_event_presence_notify& notify) {
     return notify.status == presence::closed && notify.activity == presence::none && !notify.note;
 }
 
-// Leaves out offline contacts, unless all are offline.
+// Offline contacts are omitted, unless all are offline.
 bool sip_presence_encode_list(packet& body, std::span<const event> facilities, str::view boundary,
                               const text& resource) {
     if (body.empty())

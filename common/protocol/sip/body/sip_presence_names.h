@@ -10,7 +10,7 @@ constexpr const char* draft_rpid = "urn:ietf:params:xml:ns:pidf:status:rpid";
 constexpr const char* rpid_status = "urn:ietf:params:xml:ns:pidf:status:rpid-status";
 constexpr const char* cipid = "urn:ietf:params:xml:ns:pidf:cipid";
 
-// RPID has no such activity, so it is sent as the text of "other".
+// RPID doesn't define this activity, so it is sent as the text of "other".
 constexpr const char* do_not_disturb = "do not disturb";
 
 } // namespace tarv_os::pidf

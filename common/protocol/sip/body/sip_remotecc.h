@@ -45,10 +45,10 @@ struct remotecc_softkey {
     uint32_t application_id = 0;
 };
 
-// A received request, or the dialogs of a request to send.
+// A received request. When sending, it only holds the dialogs that the request refers to.
 class cisco_remotecc_request {
 public:
-    void decode(str::view body); // the kind stays none if the request is unknown
+    void decode(str::view body); // leaves the kind at `none` if it is unknown
 
     void set_dialog(text call_id, text local_tag, text remote_tag);
     void set_consult_dialog(text call_id, text local_tag, text remote_tag);
@@ -59,7 +59,7 @@ public:
     remotecc_dialog join_dialog;
     remotecc_dialog consult_dialog;
 
-    // Values for each kind of request.
+    // Only the values of the received kind are set.
     struct {
         text tone_type;
         text direction;
@@ -92,7 +92,7 @@ public:
         bool to_voicemail = false;
     } forward_all;
     text dnd_option;
-    bool on = false; // the state of a soft key or of DND, the status of privacy or of HLog
+    bool on = false; // state of a soft key, of DND, of privacy or of HLog
 
 private:
     void decode_values(xml_body_element request);

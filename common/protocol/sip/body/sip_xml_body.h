@@ -5,12 +5,12 @@
 
 namespace tarv_os {
 
-// Size limit for bodies that are normally small.
+// Limit for bodies of other kinds than presence, in bytes.
 constexpr size_t sip_max_xml_body = 4095;
-// Bytes read from a document with the state of a dialog, a person or a registration.
+// Only this number of bytes is read from documents about dialogs, persons or registrations.
 constexpr size_t sip_max_state_document = 2047;
 
-// A URI as written in bodies: without angle brackets, at most 255 bytes. None stays none.
+// Returns a URI as written in bodies: without angle brackets, at most 255 bytes. None stays none.
 text sip_body_uri(document_text uri);
 
 } // namespace tarv_os

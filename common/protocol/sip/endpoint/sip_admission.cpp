@@ -10,7 +10,7 @@
 
 namespace tarv_os {
 
-// A 401 or 407 carries the endpoint's challenge.
+// Refuses the request. A 401 or 407 contains a challenge for the endpoint.
 static void turn_away(const sip_client& client, sip_server_transaction& tas, unsigned code,
                       const sip_digest_check& shown = {}) {
     const sip_own_challenge challenge{.realm = client.domain,
@@ -26,7 +26,7 @@ static void turn_away(const sip_client& client, sip_server_transaction& tas, uns
 bool sip_admission::admit(sip_server_transaction& tas, SIPMessage& request, const char* handler) {
     if (require_interface(tas, request, handler)) {
         if (!validate_calling_domain(tas, request))
-            return false; // it may be waiting for DNS
+            return false; // the request may be waiting for DNS
         const bool in_call = client_.calls.find(request);
         if (in_call && client_.registration.password().empty()
                 ? require_address_or_credentials(tas, request)
@@ -66,12 +66,13 @@ bool sip_admission::require_interface(sip_server_transaction& tas, SIPMessage& r
                      client_.level());
         turn_away(client_, tas, 403);
     } else {
-        turn_away(client_, tas, 407); // a gateway registered here can then authenticate itself
+        turn_away(client_, tas, 407); // a registered gateway can then prove its identity
     }
     return false;
 }
 
-// Otherwise a watcher could name the server in its Contact, and would get the server's calls.
+// A sender that only subscribes may put the server's address into its Contact. Without this check,
+// the server's calls would then be attributed to that sender.
 bool sip_admission::trusts_remote_address() const {
     const ip_addr& remote = client_.remote().addr;
     return !ip_addr_is_any(remote) && (!watcher_ || client_.registered() || watcher_ == remote);
@@ -127,12 +128,12 @@ bool sip_admission::require_address_or_credentials(sip_server_transaction& tas,
         return true;
     if (client_.registered() || !client_.registration.password().empty())
         return require_credentials(tas, request);
-    turn_away(client_, tas, 403); // the peer has no password to sign with
+    turn_away(client_, tas, 403); // this peer has no password, so a challenge would be useless
     return false;
 }
 
-// A provider may have many gateways. They can't sign, but prove by the tags of the dialog that they
-// take part in it (RFC 3261, section 12).
+// A provider may use many gateways, which have no password. They prove by the tags of the dialog
+// that they take part in the call (RFC 3261, section 12).
 bool sip_admission::is_of_peer(const ip_addr& source, const SIPMessage& request) const {
     const sip_call* call = client_.calls.find(request);
     const bool signs = client_.registered() || !client_.registration.password().empty();
@@ -144,7 +145,8 @@ static bool is_reached_at(const sip_client& client, const ip_addr& addr) {
     return addr == client.remote().addr || addr == client.registration.source().addr;
 }
 
-// A phone that moves during a call registers again, and a call may pass several proxies.
+// True if a request from this address may belong to the peer. The peer may have several addresses:
+// a phone registers again when it moves, and a call may pass several proxies.
 bool sip_admission::is_at_peer(const ip_addr& source, const sip_call* call) const {
     if (is_reached_at(client_, source) ||
         (call ? client_.calls.comes_from(*call, source) : ip_addr_is_any(client_.remote().addr)))
@@ -157,8 +159,9 @@ bool sip_admission::is_at_peer(const ip_addr& source, const sip_call* call) cons
         [&](const sip_client* binding) { return is_reached_at(*binding, source); });
 }
 
-// Otherwise the signature of an overheard call could be used to call any number (RFC 2617, section
-// 3.2.2.5). During a call, phones keep signing the first number.
+// True if the credentials were made for the called number. Otherwise somebody could replay the
+// credentials of a recorded call to call other numbers (RFC 2617, section 3.2.2.5). During a call,
+// phones keep signing the first number.
 static bool signs_target(const sip_client& client, std::string_view signed_uri,
                          const SIPMessage& request) {
     const std::string user = SIP_URI(signed_uri).user;
@@ -174,8 +177,8 @@ sip_digest_check sip_admission::check_auth(const SIPMessage& request, const ip_a
     case sip_auth_scheme::digest: {
         sip_digest_check check = sip_check_digest(
             client_, shown, request.header(sip_header::request_method), source, "check_auth");
-        // A proxy may have changed the number. The phone can then prove its presence by signing
-        // again.
+        // The number may also differ because a proxy has changed it. A phone that signs a new nonce
+        // is accepted.
         if (check.lets_act() && !check.own_nonce && !signs_target(client_, shown.uri, request))
             check.ask_for_own_nonce();
         return check;

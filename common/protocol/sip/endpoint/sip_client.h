@@ -1,5 +1,5 @@
-// A remote SIP endpoint. It handles all messages from and to its peer, so its functions are defined
-// in endpoint/, session/ and service/, as each section states.
+// A remote SIP endpoint. It handles all messages of its peer. Its functions are defined in
+// endpoint/, session/ and service/; comments name the file.
 #pragma once
 
 #include "common/lib/list.h"
@@ -20,9 +20,9 @@ namespace tarv_os {
 
 struct sip_dns_query_context;
 
-// An address of record with one way to reach it: a registered contact, or a passing peer, which
-// exists only while it has calls. Owns its subscriptions and the transactions with its peer. Its
-// port owns it.
+// One way to reach an address of record: a registered contact, or a peer that isn't registered and
+// only exists during its calls. The endpoint belongs to its port, and owns its subscriptions and
+// transactions.
 class sip_client final : public serial, public sip_transaction_user, public sip_dns_asker {
 public:
     MEM_CLASS(sip_client, "sip_client")
@@ -32,31 +32,33 @@ public:
     sip_client(sip_port& port, const sip_new_client& peer);
     ~sip_client() override;
 
-    static unsigned count(); // in the whole process, without ended ones
-    // Seconds to add to a refresh interval, to limit the load from many endpoints.
+    static unsigned count(); // for the whole process, without endpoints that have ended
+    // Additional seconds for refresh intervals. They grow with the number of endpoints, to limit
+    // the load.
     static uint32_t load_allowance();
 
     // ---- Lifetime: endpoint/sip_client.cpp
 
     void serial_timeout(context_t timer) override;
-    void update(); // the provider's trace switches have changed
+    void update(); // call this when trace switches have changed
     void dns_result(const dns_event_query_result& answer,
                     const sip_dns_query_context& query) override;
     bool awaits_dns() const override { return !ended_; }
 
-    // Ends it, with its calls and subscriptions. It stays in memory until the running handler has
-    // returned, so a caller needs to ask ended() only before giving it new work.
+    // Ends the endpoint with its calls and subscriptions. The object exists until the current
+    // handler has returned. If you continue to use it, check ended() first.
     void unregister();
-    void unregister_if_unused(); // if it is neither registered nor in a call
+    void unregister_if_unused(); // ends it if it is neither registered nor in a call
     bool ended() const { return ended_; }
     state_id state() const { return state_; }
     bool registered() const { return state_ == state_id::registered; }
 
     // Looks up the addresses of a host. The result goes to the handler of the waiting request.
-    // False: there will be none.
+    // Returns false if there will be no result.
     bool look_up(str::view host, sip_server_transaction& waiting, uint16_t port = 0);
-    void expire_soon(); // keeps a passing peer for a while after a request
-    sys_timer& expiry_timer() { return expiry_timer_; } // of its registration, or of a passing peer
+    void expire_soon(); // ends an unregistered endpoint later, unless it gets a call
+    // End of its registration, or of an unregistered endpoint.
+    sys_timer& expiry_timer() { return expiry_timer_; }
 
     // ---- Parts
 
@@ -65,14 +67,15 @@ public:
     // ---- Address: endpoint/sip_client.cpp
 
     sip_port& port() const { return static_cast<sip_port&>(*transport); }
-    // Port 0 is the default port. Takes the local address from the interface's registration if that
-    // has one, else from the IP stack.
+    // Sets the destination of requests. Port 0 stands for the default port. Also finds our local
+    // address towards the peer: from the interface's registration, if there is one, or from the IP
+    // stack.
     void set_addr_port(const sip_socket_addr& to, const text& name = {});
     const sip_socket_addr& remote() const { return remote_; }
     const sip_socket_addr& local() const { return local_; }
-    bool matches_addr(const sip_socket_addr& named) const; // port 0 matches any
+    bool matches_addr(const sip_socket_addr& named) const; // port 0 matches any port
     sip_destination destination() const;
-    sip_tac& new_request(); // to the destination, with the next CSeq number
+    sip_tac& new_request(); // creates a transaction with the next CSeq number
     void keep_connection(tsip_conn_ref to_peer) { connection_ = to_peer; }
 
     std::string get_user_agent() override;
@@ -80,20 +83,21 @@ public:
     uint16_t get_local_port() override { return local_.port; }
     tsip_conn_ref get_connection() override { return connection_; }
 
-    // Traces the start of a function that works for this endpoint.
+    // Traces the name of a function that handles something for this endpoint.
     void note_function(const char* function) const {
         note("sip_client::%s(%s.%u) ...", function, name(), level());
     }
 
-    trace_switch note; // with the provider's "/dbg-trace"
+    trace_switch note; // enabled by "/dbg-trace"
     sip_provider& provider;
     const text aor;
-    const text domain;          // of the AOR, and the realm of its challenges
-    const uint64_t rank;        // in the order of creation, as in the list of its port
-    const uint16_t source_port; // of the request that created it
+    const text domain;          // domain of the AOR; also the realm of challenges
+    const uint64_t rank;        // increases with each new endpoint
+    const uint16_t source_port; // source port of the request that created the endpoint
     const text remote_cert_name;
     const bool behind_nat;
-    const serial_ptr<sip_signaling>& sig_app = sig_app_; // the interface that serves it, once known
+    // Null until an interface has been assigned.
+    const serial_ptr<sip_signaling>& sig_app = sig_app_;
     sip_peer_traits peer;
 
     sip_client_calls calls{*this};
@@ -105,7 +109,8 @@ private:
     friend class sip_registration; // changes its state
     friend class sip_endpoints;    // adds it to its indexes
 
-    static constexpr context_t expiry_timer_id = 0; // all other contexts belong to subscriptions
+    // Must differ from the contexts of subscription timers.
+    static constexpr context_t expiry_timer_id = 0;
 
     // ---- Callbacks of its transactions. The comments name the files, without "sip_".
 

@@ -11,7 +11,7 @@ namespace tarv_os {
 // Links a call into the list of its endpoint.
 struct sip_bound_to_endpoint : list_element {};
 
-// The reason for the end of a call, as sent by one side to the other.
+// Reason for the end of a call, sent from one side to the other.
 struct sip_release {
     cause_ie cause;
     octets user_user;
@@ -19,7 +19,7 @@ struct sip_release {
     bool can_be_completed = false; // the peer supports call completion
 };
 
-// Its functions are defined in call/.
+// The functions are defined in call/.
 class sip_client_calls {
 public:
     using calls = list<sip_call, sip_bound_to_endpoint>;
@@ -29,24 +29,25 @@ public:
 
     void bind(sip_call& call);
     void bind_control(sip_call& call);
-    void adopt(sip_call& call); // an outgoing call of another endpoint
-    // The call layer gets SIG_REL. Then the endpoint ends if it is unused.
+    void adopt(sip_call& call); // takes an outgoing call from another endpoint
+    // Sends SIG_REL to the call layer. The endpoint then ends if it isn't used any more.
     void unbind(sip_call& call, const sip_release& why = {});
     void unbind_all();
-    void update(); // the endpoint's trace switches have changed
+    void update(); // call this when trace switches have changed
 
     bool empty() const { return incoming_.empty() && outgoing_.empty() && control_.empty(); }
     const calls& incoming() const { return incoming_; } // without control calls
-    const calls& outgoing() const { return outgoing_; } // likewise
-    sip_call* find(const SIPMessage& message) const;    // by its Call-ID alone
-    // Whether the call's peer is known to send from this address.
+    const calls& outgoing() const { return outgoing_; } // without control calls
+    sip_call* find(const SIPMessage& message) const;    // compares only the Call-ID
+    // True if the peer of the call is known to send from this address.
     static bool comes_from(const sip_call& call, const ip_addr& source);
-    // Whether the request has both tags of its dialog, not just the Call-ID.
+    // True if the request has both tags of the dialog, not only the Call-ID.
     static bool names_dialog(const sip_call& call, const SIPMessage& request);
-    // The other party of a call that was indicated to this endpoint as a member of a pickup group.
+    // Finds the other party of a call that was reported to this endpoint for pickup.
     std::optional<sig_party> find_pickup_party(const call_identifier& pickup_id) const;
 
-    // An INVITE that replaces another call waits for FTY_CT_IDENTIFY_RESULT.
+    // An INVITE that replaces another call. It waits until the call layer sends
+    // FTY_CT_IDENTIFY_RESULT.
     void keep_replacing(sip_tas_invite& invite) { replacing_ = &invite; }
     sip_tas_invite* replacing() const { return replacing_.get(); } // null if there is none
     sip_tas_invite* take_replacing() { return replacing_.take(); }

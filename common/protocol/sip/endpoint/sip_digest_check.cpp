@@ -29,7 +29,8 @@ static bool is_signed_with(const sip_password& password, const sip_credentials& 
     return same_secret(expected, shown.response);
 }
 
-// A nonce for one address ends with a mark of that address, so it is recognised even when stale.
+// A nonce that was made for one address ends with a digest of that address. So it can be recognised
+// even if it is outdated.
 static std::string half_of_digest(std::string_view text) {
     return lib_string("%H", digest_of<md5>(text)).substr(0, md5::size);
 }

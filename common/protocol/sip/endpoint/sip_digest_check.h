@@ -1,4 +1,4 @@
-// Checking the credentials that a peer sends (RFC 3261, section 22.4).
+// Checks the credentials of a peer (RFC 3261, section 22.4).
 #pragma once
 
 #include "common/protocol/sip/message/sip_headers_auth.h"
@@ -6,21 +6,21 @@
 
 namespace tarv_os {
 
-// Tells which parts of the credentials match the endpoint.
+// Shows which parts of the credentials are valid.
 //
-// All phones get the same nonce, so anybody could replay an overheard signature. If a signature
-// comes from a second address, that sender gets a nonce that is valid only for its own address. To
-// a phone this looks as if the last nonce were stale.
+// All phones get the same nonce, so a recorded signature could be sent again by others. Therefore a
+// signature is only accepted from the address that has sent it first. Another sender gets a nonce
+// that is valid only for its own address. To a phone, this looks as if the old nonce were outdated.
 struct sip_digest_check {
     bool realm = false, user = false, nonce = false, password = false;
-    bool own_nonce = false; // the sender must sign a nonce of its own
+    bool own_nonce = false; // the sender must sign a nonce made for its own address
 
-    // A REGISTER may be signed under any name, since only the password's owner can sign it.
+    // A REGISTER may have any user name, because only the owner of the password can sign it.
     bool lets_register() const { return realm && nonce && password; }
     bool lets_act() const { return lets_register() && user; }
-    // Without "stale", a phone would take its password for wrong. Whether the password is right
-    // shows only when the new nonce is signed: otherwise senders could test passwords with any
-    // nonce.
+    // True if the challenge must say "stale"; without that, a phone would consider its password
+    // wrong. The password isn't checked here: otherwise senders could use any nonce to test
+    // passwords.
     bool is_stale() const { return realm && !nonce; }
 
     void ask_for_own_nonce() {
@@ -29,11 +29,11 @@ struct sip_digest_check {
     }
 };
 
-// `operation` is only for the trace.
+// `operation` is only used in traces.
 sip_digest_check sip_check_digest(const sip_client& client, const sip_credentials& shown,
                                   str::view method, const ip_addr& source, const char* operation);
 
-// The nonce that a sender must sign next, after it has failed the check.
+// The nonce for the next challenge, after the check has failed.
 std::string sip_next_nonce(const sip_provider& provider, const sip_digest_check& failed,
                            const ip_addr& source);
 

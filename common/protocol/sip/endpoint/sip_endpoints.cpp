@@ -14,7 +14,7 @@ sip_endpoints::~sip_endpoints() = default;
 
 // ---- The keys of the indexes
 
-// The same key for texts that differ only in case.
+// Texts that differ only in letter case have the same key.
 static std::string caseless_key(std::string_view text) {
     constexpr char32_t beyond_ascii = 0x80;
     std::string key;
@@ -41,7 +41,7 @@ static std::string alias_key(const sip_socket_addr& at, const alias_entry& alias
     return address_key(at.addr, at.port) + lib_string("%u ", alias.type) + alias.value;
 }
 
-// Over TCP, each connection of a peer has another source port.
+// The source port is ignored over TCP, because each connection has another one.
 std::string sip_endpoints::sender_key(const sip_socket_addr& at, std::string_view aor) const {
     return address_key(at.addr, port_.reliable() ? 0 : at.port) + caseless_key(aor);
 }

@@ -63,7 +63,7 @@ sip_inbound_subscription::~sip_inbound_subscription() {
     by_call_id_.remove();
     subscriptions_of_passing_peers -= of_passing_peer_;
     sip_call* const control_call = leave();
-    // Must precede the release, which may delete a passing peer's endpoint and its transactions.
+    // Must come before release(), which may delete the endpoint and its transactions.
     if (subscribe_)
         terminate();
     release(control_call);
@@ -98,7 +98,7 @@ void sip_inbound_subscription::refresh(sip_tas& tas) {
 }
 
 void sip_inbound_subscription::grant(sip_tas& tas) {
-    constexpr uint32_t grace_seconds = 2; // for a refresh at the last moment
+    constexpr uint32_t grace_seconds = 2; // allows a refresh at the last moment
     tas.xmit_response(200, {.contact = dialog_.contact, .expires = expires_});
     expiry_timer_.start((expires_ + grace_seconds) * ticks_per_second);
 }

@@ -1,4 +1,4 @@
-// A subscription of a peer at this system.
+// A subscription that a peer has made at this system.
 #pragma once
 
 #include "common/protocol/sip/subscription/sip_subscription.h"
@@ -12,16 +12,16 @@ struct kpml_request;
 // endpoints, to limit the load from refreshes.
 uint32_t sip_subscription_min_interval(sip_event_package package);
 
-// Answers the request that a control call or a subscription represents, when that ends.
+// When a control call or subscription ends, answers the request that has created it.
 void sip_answer_with_cause(const sip_provider& provider, sip_tas& tas, uint8_t cause);
 
-// Owned by the endpoint that subscribed.
+// Belongs to the endpoint that has subscribed.
 class sip_inbound_subscription final : public sip_subscription {
 public:
     MEM_CLASS_DESCRIBED(sip_inbound_subscription, "sip_subscription", describe_inbound)
 
-    // Limit for all passing peers together: each subscription may last a week, and a single sender
-    // can create any number of passing peers.
+    // Limit for all unregistered peers together. Each subscription may last a week, and a single
+    // sender can use any number of addresses of record.
     static constexpr size_t max_of_passing_peers = 10000;
     static bool has_room(const sip_client& subscriber, size_t most);
 
@@ -37,18 +37,19 @@ public:
     sip_inbound_subscription* inbound() override { return this; }
     void terminate(const cause_ie& cause = {}) override;
 
-    void accept(); // the SUBSCRIBE that made it, unless that has been answered
-    sip_tas* take_unanswered() { return subscribe_.take(); } // that SUBSCRIBE, or null
+    void accept(); // answers the SUBSCRIBE with 200, if it is still unanswered
+    // Null if the SUBSCRIBE has been answered.
+    sip_tas* take_unanswered() { return subscribe_.take(); }
     void refresh(sip_tas& tas);
-    void notify(const SIP_Body& body);            // with the remaining seconds
-    void notify_terminated(const SIP_Body& body); // the last one
+    void notify(const SIP_Body& body);            // includes the remaining seconds
+    void notify_terminated(const SIP_Body& body); // ends the subscription for the peer
     uint32_t next_document_version() { return document_version_++; }
 
     // Digits dialled in a call (RFC 4730)
     void watch_digits(sip_call& dialling, const kpml_request& wanted);
-    void notify_digit(char digit); // 0: no digit
+    void notify_digit(char digit); // 0 if there is no digit
     bool is_digit_timer(context_t timer) const { return timer == number_ + 1; }
-    void digits_have_paused(); // the digit timer has expired
+    void digits_have_paused(); // call this when the digit timer has expired
 
     sip_client& client;
 
@@ -57,13 +58,13 @@ private:
     bool has_control_call() const override { return package != sip_event_package::kpml; }
     void grant(sip_tas& tas);
     void send_notify(const text& state, const SIP_Body& body);
-    void sign_notify(sip_tac& notify) const; // signed like its call; defined in call/
+    void sign_notify(sip_tac& notify) const; // with the credentials of its call; defined in call/
 
     text_index<sip_inbound_subscription>::entry by_call_id_;
     serial_ptr<sip_tas> subscribe_;
     const bool of_passing_peer_;
-    uint32_t document_version_ = 0; // of the next "dialog-info"
-    text digit_tag_;                // of the subscriber's digit pattern
+    uint32_t document_version_ = 0; // version of the next "dialog-info" document
+    text digit_tag_;                // tag of the digit pattern that the subscriber has sent
     uint32_t inter_digit_time_ = 0; // milliseconds
 };
 

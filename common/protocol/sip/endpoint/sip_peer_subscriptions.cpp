@@ -51,9 +51,9 @@ void sip_peer_subscriptions::on_timer(context_t timer) {
         remove(*subscription);
 }
 
-// An unanswered NOTIFY ends the subscription (RFC 6665, section 4.2.2), which could otherwise
-// remain for a week. Exempt are registered phones and the server of our registration: they come
-// back.
+// If a NOTIFY isn't answered, the subscription ends (RFC 6665, section 4.2.2). Otherwise it could
+// remain for a week. Registered phones and the server of our registration keep theirs, because they
+// will return.
 void sip_peer_subscriptions::unanswered(const SIPMessage& notify) {
     const sip_signaling* const interface = client_.sig_app;
     if (client_.registered() || !interface || !interface->config.registers())
@@ -64,7 +64,8 @@ void sip_peer_subscriptions::unanswered(const SIPMessage& notify) {
 }
 
 SIP_Body sip_registration_state_body(const sip_client& client, reginfo_state state) {
-    constexpr uint32_t only_registration = 345; // each document has just one
+    // The document lists only one registration, so any id will do.
+    constexpr uint32_t only_registration = 345;
     return SIP_Body::of(sip_content_type::reginfo,
                         reginfo_encode({.state = state,
                                         .id = only_registration,

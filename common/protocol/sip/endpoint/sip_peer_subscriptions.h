@@ -1,4 +1,4 @@
-// The subscriptions of one endpoint at this system.
+// Subscriptions that one peer has made at this system.
 #pragma once
 
 #include "common/lib/list.h"
@@ -11,7 +11,8 @@
 
 namespace tarv_os {
 
-// Owns the subscriptions. They end with the endpoint, whose timers they use.
+// Owns the subscriptions, which end with the endpoint. Events of their timers arrive at the
+// endpoint.
 class sip_peer_subscriptions {
 public:
     explicit sip_peer_subscriptions(sip_client& client) : client_(client) {}
@@ -19,14 +20,14 @@ public:
     sip_inbound_subscription& add(std::unique_ptr<sip_inbound_subscription> made);
     void remove(sip_inbound_subscription& ended);
     void clear();
-    // The newest first.
+    // Newest first.
     const owning_list<sip_inbound_subscription>& all() const { return subscriptions_; }
-    // The first one for the package. An empty Call-ID isn't compared.
+    // Finds the newest subscription for the package. An empty Call-ID matches all.
     sip_inbound_subscription* find(sip_event_package package, std::string_view call_id = {}) const;
 
     void on_timer(context_t timer);
     void unanswered(const SIPMessage& notify);
-    void notify_terminated(); // they end with the registration
+    void notify_terminated(); // call this when the registration ends
     void notify_waiting_messages(unsigned count);
 
 private:
@@ -35,7 +36,7 @@ private:
     owning_list<sip_inbound_subscription> subscriptions_;
 };
 
-// The NOTIFY body for the event package "reg".
+// Creates the body of a NOTIFY for the event package "reg".
 SIP_Body sip_registration_state_body(const sip_client& client, reginfo_state state);
 
 } // namespace tarv_os

@@ -12,7 +12,7 @@ static constexpr sip_option_tag_set remembered_option_tags = {
     sip_option_tag::answermode,
 };
 
-// A feature that was offered once is remembered, as later messages may not repeat it.
+// A feature stays set when it was offered once, because later messages may not repeat it.
 void sip_peer_traits::read_offered(const SIPMessage& message) {
     const SIP_Allow allow(message);
     allows_update_ |= allow.has_method(sip_method::update);
@@ -35,7 +35,8 @@ void sip_peer_traits::read_invite(const SIPMessage& invite) {
     const std::string_view user_agent = invite.header(sip_header::user_agent);
     same_vendor_ = str::contains(user_agent, own_vendor_in_product);
     rtc_client_ = str::contains(user_agent, "RTCC");
-    accepts_plain_media_ = SIP_Sig_Options(invite).present; // only our own stack says that
+    // Only devices with our own stack send this header.
+    accepts_plain_media_ = SIP_Sig_Options(invite).present;
     read_offered(invite);
     supported_ |= SIP_Require(invite).tags & remembered_option_tags;
 }

@@ -1,4 +1,4 @@
-// Features that a peer has shown.
+// Features that a peer supports.
 #pragma once
 
 #include "common/protocol/sip/message/sip_tables.h"
@@ -11,22 +11,24 @@ struct SIP_User_Agent;
 class sip_peer_traits {
 public:
     bool same_vendor() const { return same_vendor_; }
-    bool rtc_client() const { return rtc_client_; } // wants reliable provisional responses
-    bool multipoint_unit() const { return multipoint_unit_; } // called by number, not by Contact
+    bool rtc_client() const { return rtc_client_; } // needs reliable provisional responses
+    // Is called by number instead of its Contact.
+    bool multipoint_unit() const { return multipoint_unit_; }
     bool allows_update() const { return allows_update_; }
     bool allows_info() const { return allows_info_; }
     bool allows_prack() const { return allows_prack_; }
     bool accepts_qsig() const { return accepts_qsig_; }
-    bool accepts_plain_media() const { return accepts_plain_media_; } // though it offers only SRTP
-    bool accepts_typing() const { return accepts_typing_; }           // typing notifications
+    // Accepts unencrypted media although it offers only SRTP.
+    bool accepts_plain_media() const { return accepts_plain_media_; }
+    bool accepts_typing() const { return accepts_typing_; } // supports typing notifications
     bool supports(sip_option_tag tag) const { return supported_.has(tag); }
 
     void read_register(const SIPMessage& request);
     void read_product(const SIP_User_Agent& agent);
-    void read_invite(const SIPMessage& invite); // that opens a call
-    void read_connect(const SIPMessage& ok);    // the 2xx to an INVITE
+    void read_invite(const SIPMessage& invite); // for an INVITE that opens a call
+    void read_connect(const SIPMessage& ok);    // for a 2xx to an INVITE
 
-    // Learned from the answer to one request, or during one call.
+    // These features are learned later, from the answer to a request or during a call.
     void set_allows_update(bool allowed) { allows_update_ = allowed; }
     void set_allows_prack(bool allowed) { allows_prack_ = allowed; }
     void set_accepts_qsig(bool accepted) { accepts_qsig_ = accepted; }

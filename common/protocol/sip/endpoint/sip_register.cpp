@@ -15,7 +15,7 @@ namespace tarv_os {
 
 constexpr std::string_view every_contact = "*";
 
-// Senders whose last registration was refused for good.
+// Addresses from which the last registration was refused for good.
 static ip_blacklist& blocked_senders() {
     constexpr uint32_t seconds = 20;
     static ip_blacklist senders(seconds);
@@ -73,7 +73,8 @@ void sip_registration::recv_register(sip_tas& tas, const SIPMessage& request) {
 
 // ---- Checks
 
-// "sips" means TLS, even if the URI names TCP or no transport (RFC 3261, section 26.2.2).
+// The scheme "sips" means TLS, even if the URI names TCP or no transport (RFC 3261, section
+// 26.2.2).
 static bool is_reached_by(const sip_provider& provider, const SIP_URI& contact) {
     if (provider.is_tls() && contact.scheme == sip_scheme::sips)
         return true;
@@ -81,7 +82,7 @@ static bool is_reached_by(const sip_provider& provider, const SIP_URI& contact) 
                              provider.transport_name());
 }
 
-// False if the request has been answered.
+// Returns false if the request has been answered.
 bool sip_registration::check_request(sip_tas& tas, const SIPMessage& request) const {
     const auto answer = [&](unsigned code) {
         tas.xmit_register_response(code);
@@ -97,7 +98,7 @@ bool sip_registration::check_request(sip_tas& tas, const SIPMessage& request) co
         return answer(negotiates ? 494 : 420);
     }
     if (!request.has_header(sip_header::contact))
-        return answer(200); // a query gets no bindings
+        return answer(200); // the sender only asks for its bindings, and gets none
 
     const std::string contact = SIP_Contact(request).address;
     if (contact != every_contact && !is_reached_by(client_.provider, SIP_URI(contact))) {
@@ -117,15 +118,16 @@ bool sip_registration::check_request(sip_tas& tas, const SIPMessage& request) co
     return true;
 }
 
-// The phone repeats its registration from the same address. That is harmless, whoever sent it.
+// True if the phone only repeats its registration from the same address. This needs no credentials,
+// because it changes nothing.
 bool sip_registration::is_refresh(const sip_tas& tas, const SIP_Contact& contact,
                                   uint32_t interval) const {
     return client_.admission.comes_from_phone(tas) && interval >= interval_ &&
            contact_ == text(sip_get_uri_with_params(contact.address));
 }
 
-// Anybody can put a phone's Contact into a REGISTER, so each change must be signed again. False if
-// the request has been answered.
+// A change needs valid credentials, because anybody can put the phone's Contact into a REGISTER.
+// Returns false if the request has been answered.
 bool sip_registration::may_change(sip_tas& tas) const {
     const ip_addr& source = tas.source_addr();
     if (password_.empty() || source == sip_loopback_addr)
@@ -135,8 +137,8 @@ bool sip_registration::may_change(sip_tas& tas) const {
                          "REGISTER", source, "recv_register");
     if (shown.lets_register())
         return true;
-    // A phone gives up if it gets a nonce again that it has already answered, unless that is stale.
-    // After a wrong password it must give up: otherwise it would never stop.
+    // A phone gives up if it gets the same nonce again, unless the challenge says that the nonce is
+    // stale. After a wrong password it must give up, or it would never stop.
     tas.xmit_register_response(
         401, {.challenge = {.realm = client_.domain,
                             .nonce = sip_next_nonce(client_.provider, shown, source),
@@ -162,7 +164,7 @@ void sip_registration::set_binding(const sip_tas& tas, const SIP_Contact& contac
         client_.port().endpoints.update_indexes(client_);
 }
 
-// RFC 5627, and the form of its tenth draft.
+// According to RFC 5627, or to its tenth draft.
 void sip_registration::read_gruu(const SIPMessage& request, const SIP_Contact& contact) {
     constexpr size_t instance_limit = 255;
     const SIP_Supported supported(request);
@@ -201,7 +203,8 @@ void sip_registration::refresh(sip_tas& tas) {
     const sip_target_uri target = sip_parse_target_uri(contact_);
     if (client_.behind_nat) {
         client_.set_addr_port(source_of(tas));
-    } else if (moved_ && !has_calls() && target.addr == tas.source_addr()) { // the phone is back
+        // The phone is reachable at its old address again.
+    } else if (moved_ && !has_calls() && target.addr == tas.source_addr()) {
         moved_ = false;
         client_.set_addr_port({target.addr, target.port});
     }
@@ -223,7 +226,7 @@ void sip_registration::read_product(const SIP_User_Agent& agent) {
     client_.peer.read_product(agent);
 }
 
-// The phone knows only an address of this system, not a domain. May query the IP stack.
+// True if the phone uses an address of this system as domain. May ask the IP stack.
 static bool means_any_registrar(sip_provider& provider, std::string_view domain) {
     const ip_addr addr = str::to_ip(domain).address;
     return domain == sip_multicast_host || addr == sip_multicast_addr ||
@@ -237,7 +240,8 @@ void sip_registration::begin(sip_tas& tas) {
     pending_ = &tas;
     source_ = source_of(tas);
 
-    // Comes first: scripts expect its question also where a registrar accepts the domain.
+    // Must be called before the loop. Scripts expect the question to the IP stack even if a
+    // registrar accepts the domain.
     const bool any = means_any_registrar(client_.provider, client_.domain);
     const list<sip_registrar>& registrars = client_.port().registrars;
     for (sip_registrar& each : registrars) {
@@ -253,7 +257,8 @@ void sip_registration::begin(sip_tas& tas) {
 
 // ---- Answers. All but accept() end the endpoint.
 
-// Sent messages have at most 4 KB of headers, and this one repeats some of the request's.
+// The headers of a message may have at most 4 KB in total, and the response repeats some headers of
+// the request.
 static size_t room_for_bindings(const sip_tas& tas, const packet& aliases) {
     constexpr size_t all_headers = 4000, own_headers = 600, per_alias_byte = 3;
     const size_t taken = own_headers + tas.request()->used() + per_alias_byte * aliases.length();

@@ -1,4 +1,4 @@
-// The registrar for the peers of one domain.
+// The registrar for phones of one domain.
 #pragma once
 
 #include "common/lib/list.h"
@@ -12,9 +12,9 @@ namespace tarv_os {
 
 class sip_registration;
 
-// Passes RAS events between registering endpoints and its user, which decides on them. Its provider
-// owns it until it has been stopped. Its endpoints end with it. The list element links it to its
-// port.
+// Connects registering endpoints with the call layer, which decides about them by RAS events. The
+// registrar belongs to its provider until it has been stopped. Its endpoints end with it. The list
+// element links it into the list of its port.
 class sip_registrar final : public serial, public list_element {
 public:
     MEM_CLASS(sip_registrar, "sip_registrar")
@@ -23,15 +23,15 @@ public:
     ~sip_registrar() override;
 
     void serial_event(serial* sender, event& e) override;
-    void update(); // the provider's trace switches have changed
+    void update(); // call this when trace switches have changed
     bool accepts_domain(str::view domain) const;
 
-    // Returns the context by which answers of the user find the registration, until
-    // forget_discovery().
+    // Returns a context for the discovery request. The answer contains it, and so finds the
+    // registration. It is valid until forget_discovery().
     context_t queue_discovery(sip_registration& asking);
     void forget_discovery(context_t context) { discoveries_.erase(context); }
 
-    trace_switch note; // with the provider's "/dbg-trace"
+    trace_switch note; // enabled by "/dbg-trace"
     sip_provider& provider;
     text local_domain;
     const uint16_t local_port;

@@ -1,4 +1,4 @@
-// The call layer's decisions about a registration, and its end.
+// Handles the decisions of the call layer about a registration, and the end of a registration.
 #include "common/protocol/sip/endpoint/sip_registration.h"
 
 #include "common/protocol/sip/endpoint/sip_client.h"
@@ -71,7 +71,7 @@ void sip_registration::discovery_confirmed(const ras_event_discovery_confirm& co
     registrar_->send_bound(std::move(request));
 }
 
-// False if the REGISTER has been refused.
+// Returns false if the REGISTER has been refused.
 bool sip_registration::authenticate(const ras_event_discovery_confirm& confirm) {
     authenticated_ = false;
     if (password_.empty() || source_.addr == sip_loopback_addr)
@@ -142,7 +142,7 @@ void sip_registration::registration_confirmed(const ras_event_registration_confi
         assertion_failed("ras_event_registration_confirm::sig is NULL");
     handle_ = confirm.reference;
     client_.serve_at(client_.provider.find_signaling(confirm.sig));
-    if (!client_.sig_app || !pending_) // the interface or the request is gone
+    if (!client_.sig_app || !pending_) // the interface or the REGISTER no longer exists
         return refuse(503);
 
     client_.set_state(sip_client::state_id::registered);

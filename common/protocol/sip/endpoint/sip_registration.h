@@ -16,26 +16,31 @@ namespace tarv_os {
 struct SIP_Contact;
 struct SIP_User_Agent;
 
-// Part of every endpoint, but unused for a passing peer.
+// Every endpoint has this part, but only registered endpoints use all of it.
 class sip_registration {
 public:
     explicit sip_registration(sip_client& client);
 
-    context_t handle() const { return handle_; } // the call layer's reference; 0 if there is none
-    const text& contact() const { return contact_; } // empty until one has been registered
+    context_t handle() const { return handle_; } // reference of the call layer; 0 if not registered
+    const text& contact() const { return contact_; } // empty if nothing was ever registered
     const text& gruu() const { return gruu_; }
-    const packet& aliases() const { return aliases_; } // numbers and names, also of a passing peer
-    const text& product() const { return product_; }   // of its User-Agent
+    // Numbers and names; also set for unregistered endpoints.
+    const packet& aliases() const { return aliases_; }
+    const text& product() const { return product_; } // from the User-Agent header
     const text& version() const { return version_; }
-    const sip_registrar* registrar() const { return registrar_; } // that was asked, or has accepted
-    const sip_password& password() const { return password_; } // empty: nothing needs to be signed
+    // The registrar that is asked, or has accepted the endpoint.
+    const sip_registrar* registrar() const { return registrar_; }
+    // If empty, no credentials are needed.
+    const sip_password& password() const { return password_; }
     const sip_socket_addr& source() const { return source_; }
 
     void recv_register(sip_tas& tas, const SIPMessage& request);
-    void contact_resolved(const sip_socket_addr& found, const text& host); // unspecified: failed
+    // An unspecified address means that the lookup has failed.
+    void contact_resolved(const sip_socket_addr& found, const text& host);
     void expired();
-    void moved() { moved_ = true; } // the phone continues elsewhere, and will register again there
-    void end();                     // notifies the call layer
+    // The phone has moved during a call, and will register again from its new address.
+    void moved() { moved_ = true; }
+    void end(); // also notifies the call layer
 
     // ---- Answers of the call layer
 
@@ -53,7 +58,7 @@ private:
         ucs2_text name;
     };
 
-    // The request
+    // REGISTER requests
     bool check_request(sip_tas& tas, const SIPMessage& request) const;
     bool is_refresh(const sip_tas& tas, const SIP_Contact& contact, uint32_t interval) const;
     bool may_change(sip_tas& tas) const;
@@ -63,7 +68,7 @@ private:
     void refresh(sip_tas& tas);
     void begin(sip_tas& tas);
 
-    // The answers to it
+    // Responses to REGISTER
     void accept(sip_tas& tas, const packet& aliases, const octets& own_data = {});
     void refuse(unsigned code, const sip_register_response& response = {});
     void refuse_and_block(unsigned code, const text& warning = {});
@@ -75,7 +80,7 @@ private:
     uint32_t seconds_left() const;
     bool has_calls() const;
 
-    // The exchange with the call layer
+    // Events from and to the call layer
     void discover(sip_registrar& registrar, bool domain_matched = false);
     bool authenticate(const ras_event_discovery_confirm& confirm);
     ras_event_registration registration_request(const sip_socket_addr& from) const;
@@ -92,19 +97,19 @@ private:
     sip_client& client_;
     context_t handle_ = 0;
     text contact_, gruu_;
-    packet aliases_; // in the call layer's format
+    packet aliases_; // in the format of RAS events
     text product_, version_;
-    sip_registrar* registrar_ = nullptr; // ends its endpoints before it is deleted
-    context_t discovery_ = 0;            // at that registrar, while its user hasn't answered
-    serial_ptr<sip_tas> pending_;        // waits for the call layer, or for DNS
-    sip_socket_addr source_;             // of the REGISTER that began it
-    alternative alternative_;            // named by the first registrar that refused and named one
+    sip_registrar* registrar_ = nullptr; // it ends its endpoints before it is deleted
+    context_t discovery_ = 0;     // context at the registrar while the answer is due; otherwise 0
+    serial_ptr<sip_tas> pending_; // REGISTER that waits for the call layer or for DNS
+    sip_socket_addr source_;      // source of that REGISTER
+    alternative alternative_;     // given by the first registrar that has refused the endpoint
 
     sip_password password_;
     bool authenticated_ = false;
-    uint32_t interval_ = 0; // seconds, as granted last
+    uint32_t interval_ = 0; // last granted interval in seconds
     packet confirmed_aliases_;
-    bool moved_ = false; // during a call, and isn't back yet
+    bool moved_ = false; // the phone has moved during a call, and hasn't returned yet
     gruu_style gruu_style_ = gruu_style::none;
     text instance_;
 };

@@ -1,4 +1,4 @@
-// Addresses to be sent.
+// Creates addresses for headers that we send.
 #pragma once
 
 #include "common/lib/str.h"
@@ -9,7 +9,7 @@ namespace tarv_os {
 enum class sip_user_param : uint8_t { keep, drop };
 enum class sip_brackets : uint8_t { without, with };
 
-// Owns its texts, which are written unchanged. Empty ones are left out.
+// Owns its texts, and writes them unchanged. Empty parts are omitted.
 class sip_address {
 public:
     sip_address() = default;
@@ -21,7 +21,8 @@ public:
     // Uses the party's number, else its name. A restricted party has neither, and no display name.
     static sip_address from_party(str::view host, const sig_party& party,
                                   str::view display_name = {});
-    static sip_address from_party_block(str::view host, const sig_party& party); // '#' unescaped
+    // '#' is not escaped.
+    static sip_address from_party_block(str::view host, const sig_party& party);
     static sip_address from_number_and_name(str::view host, const party_number& number,
                                             std::u16string_view display_name,
                                             str::view phone_context = {});
@@ -29,8 +30,8 @@ public:
     std::string to_short_uri() const; // sip:user@host; empty without a host
     // sip:user@host:port;user=phone;transport=tcp
     std::string to_uri(sip_user_param param = sip_user_param::keep) const;
-    // The same in angle brackets, with display name and phone context. Without a user, the display
-    // name replaces it, or else "anonymous".
+    // Like to_uri(), but in angle brackets, with display name and phone context. If there is no
+    // user, the display name is used instead, or "anonymous".
     std::string to_name_addr(sip_user_param param = sip_user_param::keep) const;
     std::string to_tel_uri(sip_brackets brackets = sip_brackets::without) const;
 

@@ -128,7 +128,8 @@ constexpr int max_examined_body = 16383;
 constexpr size_t max_body_parts = 3;
 constexpr size_t max_part_delimiter = 99;
 
-// None without a Content-Type or an empty line. A fallback part for old peers has no type.
+// Returns none if there is no Content-Type or no empty line. Parts without a type are only text for
+// old peers.
 static std::optional<sip_body_part> read_body_part(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of("\r\n"), text.size()));
     std::optional<sip_content_type> type;

@@ -1,4 +1,4 @@
-// A body to be sent.
+// A message body to be sent.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// The parameters of a Content-Type; empty ones are not written.
+// Parameters of a Content-Type. Empty ones are omitted.
 struct sip_body_parameters {
     std::string version, charset, type, boundary, cmd;
 };
@@ -14,14 +14,14 @@ struct sip_body_parameters {
 // SIP_Body body(sip_content_type::pidf, {.charset = "UTF-8"}); body.append_text(document);
 class SIP_Body {
 public:
-    enum class text_kind : uint8_t { plain, html, xml }; // any other value: octets
+    enum class text_kind : uint8_t { plain, html, xml }; // all other values mean binary data
 
     SIP_Body() = default;
     explicit SIP_Body(sip_content_type type, sip_body_parameters parameters = {});
     static SIP_Body of(sip_content_type type, str::view content,
                        sip_body_parameters parameters = {});
     explicit SIP_Body(text_kind kind, sip_body_parameters parameters = {});
-    explicit SIP_Body(const packet& content); // of no type
+    explicit SIP_Body(const packet& content); // without a content type
     explicit SIP_Body(str::view content);
 
     // These return the number of bytes added.
@@ -34,8 +34,8 @@ public:
     }
 
     bool empty() const { return data.empty(); }
-    size_t count_lines(size_t limit = str::no_limit) const; // within the first `limit` bytes
-    std::string content_type_text() const;                  // with the parameters
+    size_t count_lines(size_t limit = str::no_limit) const; // looks at the first `limit` bytes
+    std::string content_type_text() const;                  // includes the parameters
 
     sip_content_type content_type = sip_content_type::none;
     sip_body_parameters parameters;

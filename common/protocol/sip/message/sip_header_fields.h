@@ -1,4 +1,4 @@
-// Helpers for header classes: read fields from a value, and build a value from fields.
+// Helpers for header classes: they read fields from a header value, or create the value.
 #pragma once
 
 #include "common/protocol/sip/message/sip_header_forms.h"
@@ -8,21 +8,22 @@ namespace tarv_os {
 // ---- Reading
 
 struct sip_field {
-    std::string_view prefix; // "tag=", in any case
+    std::string_view prefix; // such as "tag="; letter case is ignored
     std::string& value;
     sip_quotes quotes = sip_quotes::keep;
 };
 
-// Stores one parameter "name=value" in its field, if there is one.
+// Copies the value of the parameter to the field with the same name, if there is one.
 void sip_read_field(std::string_view parameter, std::initializer_list<sip_field> fields);
 
-// Stores the parameters of "head;name=value;..." in their fields, and returns the head. The last
-// parameter of a name counts.
+// Copies the parameters of "head;name=value;..." to their fields, and returns the head. If a name
+// occurs twice, the last value counts.
 std::string_view sip_read_fields(std::string_view text, std::initializer_list<sip_field> fields,
                                  std::string_view separators = ";");
-bool sip_has_flag(std::string_view text, std::string_view name); // a parameter without value
+// True if the text has this parameter without a value.
+bool sip_has_flag(std::string_view text, std::string_view name);
 
-// The first tokens, for a structured binding. Missing ones are empty.
+// Returns the first tokens, for a structured binding. Missing ones are empty.
 template <size_t Count>
 std::array<std::string_view, Count> sip_leading_tokens(std::string_view text,
                                                        std::string_view separators) {
@@ -35,17 +36,18 @@ std::array<std::string_view, Count> sip_leading_tokens(std::string_view text,
 std::vector<std::string> sip_token_list(std::string_view text, std::string_view separators,
                                         size_t most);
 
-// The first lines of a row as one list.
+// Joins the first lines of a header to one list.
 std::string sip_join_lines(const SIPMessage& message, sip_header row,
                            size_t limit = sip_header_limit,
                            size_t lines = sip_header_values::capacity);
 
 // ---- Building
 
-// Limits the total length of the texts in a header. Each text counts one extra character.
+// Limits the total length of all texts in a header. Each text counts one character more than it
+// has.
 class sip_text_budget {
 public:
-    std::string fit(str::view text); // cut to the remaining length
+    std::string fit(str::view text); // cuts the text to the remaining length
 
 private:
     size_t left_ = sip_header_limit;
@@ -60,7 +62,8 @@ public:
 
     sip_header_writer& add(str::view text);
     sip_header_writer& quoted(str::view prefix, str::view value);
-    sip_header_writer& item(str::view separator, str::view text); // no separator before the first
+    // Omits the separator before the first item.
+    sip_header_writer& item(str::view separator, str::view text);
 
     // These write nothing for an empty value.
     sip_header_writer& optional(str::view prefix, str::view value);
@@ -75,7 +78,7 @@ private:
 
 std::string sip_join_list(const std::vector<std::string>& list, std::string_view separator);
 
-// Adds angle brackets to the address, unless it has them.
+// Puts the address into angle brackets, if it has none.
 std::string sip_in_brackets(str::view address);
 
 } // namespace tarv_os

@@ -6,13 +6,13 @@
 
 namespace tarv_os {
 
-// The n-th value of the row, cut to the header limit; empty if there is none. Points into the
-// message.
+// Returns the n-th value of a header, cut to the length limit. Empty if there is none. The result
+// points into the message.
 inline std::string_view sip_read_header(const SIPMessage& message, sip_header row, size_t n = 0) {
     return message.header(row, n).substr(0, sip_header_limit);
 }
 
-// The base of a class whose objects all belong to the same row.
+// Base of header classes that belong to a single row.
 template <sip_header Row>
 struct sip_header_in : SIP_Generic_Parameter {
     static constexpr sip_header row = Row;
@@ -43,11 +43,11 @@ struct sip_text_header : sip_header_in<Row> {
     std::string text;
 };
 
-// Parameters that are found by name, ignoring case. The first one of a name counts.
+// Finds parameters by name, without regard to case. If a name occurs twice, the first value counts.
 struct sip_parameter_list {
     struct parameter {
         std::string name;
-        std::string value; // received: without its quotes; empty for a flag
+        std::string value; // without quotes; empty for a flag
     };
 
     bool has_param(str::view name) const;

@@ -12,7 +12,7 @@ struct auth_parameter {
     std::string& value;
 };
 
-// Unlike other parameters, these are separated by commas, and may have blanks around '='.
+// These parameters are separated by commas instead of semicolons, and blanks may surround '='.
 static void read_auth_parameters(std::string_view text,
                                  std::initializer_list<auth_parameter> wanted) {
     for (const std::string_view token : sip_tokens(text, ",")) {
@@ -105,7 +105,8 @@ sip_header sip_challenge::get_header_index() const {
                                                : sip_header::www_authenticate;
 }
 
-// Servers that support better algorithms than MD5 list them first (RFC 8760).
+// True if we support the algorithm of this challenge. Servers list better algorithms than MD5 first
+// (RFC 8760).
 static bool has_known_algorithm(std::string_view challenge) {
     std::string algorithm;
     read_auth_parameters(challenge, {{"algorithm", algorithm}});

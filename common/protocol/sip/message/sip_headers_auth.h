@@ -1,4 +1,5 @@
-// Challenges and credentials. These are never cut, since a part of a nonce is useless.
+// Challenges and credentials. Their values are never shortened, because a part of a nonce is
+// useless.
 #pragma once
 
 #include "common/protocol/sip/message/sip_header_forms.h"
@@ -33,12 +34,13 @@ struct sip_credentials {
     std::string realm;
     std::string nonce;
     std::string opaque;
-    std::string gssapi_data; // these three are only written, for NTLM and Kerberos
+    std::string gssapi_data; // for NTLM and Kerberos; these three are only written, never read
     std::string targetname;
     std::string version;
 };
 
-// Authorization or Proxy-Authorization. An unknown scheme is read as an empty Digest.
+// The header Authorization or Proxy-Authorization. If the scheme is unknown, it is read as a Digest
+// without values.
 struct SIP_Authorization : SIP_Generic_Parameter, sip_credentials {
     SIP_Authorization(const SIPMessage& request, sip_challenger asked_by);
     SIP_Authorization(sip_challenger asked_by, sip_credentials credentials);
@@ -49,18 +51,20 @@ struct SIP_Authorization : SIP_Generic_Parameter, sip_credentials {
     sip_auth_scheme scheme = sip_auth_scheme::digest;
 };
 
-// WWW-Authenticate or Proxy-Authenticate; each class reads the first line that has its scheme.
+// The header WWW-Authenticate or Proxy-Authenticate. Each derived class reads the first line with
+// its own scheme.
 struct sip_challenge : SIP_Generic_Parameter {
     sip_header get_header_index() const final;
 
     sip_challenger challenger = sip_challenger::server;
-    bool present = false; // the response offers this scheme
+    bool present = false; // true if the response offers this scheme
     std::string realm;
     std::string opaque;
 
 protected:
     explicit sip_challenge(sip_challenger asked_by) : challenger(asked_by) {}
-    // Reads the common fields, and returns the line's parameters, which point into the response.
+    // Reads the fields that all schemes have. Returns the remaining parameters, which point into
+    // the response.
     std::string_view read_challenge(const SIPMessage& response, std::string_view scheme);
 };
 
@@ -72,7 +76,8 @@ struct sip_digest_challenge_values {
 };
 
 struct SIP_Digest_Authenticate : sip_challenge {
-    explicit SIP_Digest_Authenticate(const SIPMessage& response) // the header that matches its code
+    // Reads the header that belongs to the response code.
+    explicit SIP_Digest_Authenticate(const SIPMessage& response)
         : SIP_Digest_Authenticate(response, sip_challenger_of(response.response_code())) {}
     SIP_Digest_Authenticate(const SIPMessage& response, sip_challenger asked_by);
     SIP_Digest_Authenticate(sip_challenger asked_by, const sip_digest_challenge_values& values);
@@ -97,8 +102,8 @@ struct SIP_NTLM_Authenticate : sip_challenge {
     uint32_t version = 0;
 };
 
-// Preference for each mechanism of RFC 3329, up to 1000; 0 if it isn't offered. The digits after
-// the point are read as a separate number: "0.5" is 5, "0.500" is 500.
+// Preference for each security mechanism of RFC 3329, from 0 (not offered) to 1000. The digits
+// after the decimal point are read as an integer: "0.5" gives 5, and "0.500" gives 500.
 struct sip_security_preferences {
     unsigned digest = 0;
     unsigned tls = 0;
@@ -107,7 +112,7 @@ struct sip_security_preferences {
 
     static sip_security_preferences read(std::string_view text);
     sip_security_preferences limited() const;
-    std::string write() const; // only digest
+    std::string write() const; // writes the preference for Digest only
 };
 
 template <sip_header Row>

@@ -31,7 +31,7 @@ struct SIP_Allow : sip_header_in<sip_header::allow> {
     explicit SIP_Allow(const SIPMessage& message);
     std::string encode() const override { return text; }
 
-    bool has_method(sip_method method) const; // its name in capitals, anywhere in the text
+    bool has_method(sip_method method) const; // searches the text for the name in capitals
 
     std::string text; // all lines, joined with ","
 };
@@ -46,8 +46,8 @@ struct SIP_Option_Tag_List : SIP_Generic_Parameter {
     bool has_tag(sip_option_tag tag) const { return tags.has(tag); }
 
     sip_header row = sip_header::supported;
-    sip_option_tag_set tags;          // of all lines
-    std::vector<sip_option_tag> list; // the first 16, in their order: only these are written
+    sip_option_tag_set tags;          // tags of all lines
+    std::vector<sip_option_tag> list; // the first 16 tags in their order; only these are written
 
 private:
     void add(sip_option_tag tag);
@@ -63,7 +63,7 @@ struct sip_option_tags_in : SIP_Option_Tag_List {
 using SIP_Supported = sip_option_tags_in<sip_header::supported>;
 using SIP_Require = sip_option_tags_in<sip_header::require>;
 
-// Either products or, when the value begins with '(', a comment.
+// Contains products, or a comment if the value begins with '('.
 struct SIP_User_Agent : sip_header_in<sip_header::user_agent> {
     struct product {
         std::string name;
@@ -75,7 +75,7 @@ struct SIP_User_Agent : sip_header_in<sip_header::user_agent> {
 
     bool contains(std::string_view word) const { return str::contains(text, word); }
 
-    std::string text;              // the unchanged value
+    std::string text;              // value as received
     std::vector<product> products; // the first ten
     std::string comment;
 };

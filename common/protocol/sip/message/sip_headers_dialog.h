@@ -23,10 +23,10 @@ struct SIP_Request_Method : sip_header_in<sip_header::request_method> {
     sip_method method = sip_method::none;
 };
 
-// Common part of From and To. Parameters other than these are lost.
+// Common part of From and To. All other parameters are ignored.
 struct sip_dialog_party {
-    std::string address; // with its display name: "Al" <sip:al@host;user=phone>
-    std::string user;    // the parameter "user" after the address, not the URI's user part
+    std::string address; // with display name: "Al" <sip:al@host;user=phone>
+    std::string user;    // parameter "user" of the header, not the user part of the URI
     std::string tag;
     std::string epid;
 
@@ -51,7 +51,8 @@ struct SIP_CSeq : sip_header_in<sip_header::cseq> {
     SIP_CSeq(uint32_t sequence, sip_method id) : number(sequence), method(id) {}
     std::string encode() const override;
 
-    std::string text; // as received, at most 63 characters; replaces the other fields when written
+    // As received, at most 63 characters; if present, written instead of the other fields.
+    std::string text;
     uint32_t number = 0;
     sip_method method = sip_method::none;
 };
@@ -62,7 +63,7 @@ struct SIP_RAck : sip_header_in<sip_header::rack> {
         : rseq(response_number), cseq(request_number), method(id) {}
     std::string encode() const override;
 
-    std::string text; // as in SIP_CSeq
+    std::string text; // as received; if present, written instead of the other fields
     uint32_t rseq = 0;
     uint32_t cseq = 0;
     sip_method method = sip_method::none;
@@ -104,7 +105,7 @@ struct SIP_Date : sip_header_in<sip_header::date> {
     explicit SIP_Date(const std::tm& date) : time(date), present(true) {}
     std::string encode() const override;
 
-    std::tm time{}; // weekday 7 and month 12 stand for unknown names
+    std::tm time{}; // unknown names give weekday 7 or month 12
     bool present = false;
 };
 

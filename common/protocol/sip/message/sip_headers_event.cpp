@@ -7,7 +7,8 @@ namespace tarv_os {
 // ---- Subscriptions
 
 SIP_Event::SIP_Event(const SIPMessage& message) {
-    // A Call-ID with an '@' is no token, so peers put it into quotes (RFC 4730, section 4.2).
+    // Peers put a Call-ID with an '@' into quotes, because it isn't a token (RFC 4730, section
+    // 4.2).
     const std::string_view name =
         sip_read_fields(sip_read_header(message, row), {{"id=", id},
                                                         {"purpose=", purpose},

@@ -8,12 +8,12 @@ namespace tarv_os {
 struct SIP_Event : sip_header_in<sip_header::event> {
     explicit SIP_Event(const SIPMessage& message);
     explicit SIP_Event(sip_event_package event_package, str::view event_id = {});
-    std::string encode() const override; // the package and the id
+    std::string encode() const override; // writes package and id
 
     sip_event_package package = sip_event_package::unknown;
     std::string id;
     std::string purpose;
-    std::string call_id; // without its quotes
+    std::string call_id; // without quotes
     std::string local_tag;
     std::string remote_tag;
 };
@@ -22,7 +22,7 @@ struct SIP_Allow_Events : sip_header_in<sip_header::allow_events> {
     explicit SIP_Allow_Events(const SIPMessage& message);
     std::string encode() const override { return text; }
 
-    // Anywhere in the text: "reg" is found in "registration" too.
+    // Searches the whole text, so "reg" is also found within "registration".
     bool contains(std::string_view name) const { return str::contains(text, name); }
     sip_event_package_set get_mask() const;
 
@@ -48,8 +48,8 @@ struct SIP_Refer_To : sip_header_in<sip_header::refer_to> {
     explicit SIP_Refer_To(str::view target, str::view replaced_dialog = {});
     std::string encode() const override;
 
-    std::string address;  // when received, with the URI's own "?Replaces=..."
-    std::string replaces; // only written: a Replaces value, not yet escaped
+    std::string address;  // in received headers, includes "?Replaces=..." of the URI
+    std::string replaces; // only written: value of a Replaces header, before escaping
 };
 
 struct SIP_Referred_By : sip_header_in<sip_header::referred_by> {
@@ -58,7 +58,7 @@ struct SIP_Referred_By : sip_header_in<sip_header::referred_by> {
     std::string encode() const override;
 
     std::string address;
-    std::string cid; // without its quotes
+    std::string cid; // without quotes
 };
 
 } // namespace tarv_os

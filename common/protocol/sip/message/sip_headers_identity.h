@@ -38,33 +38,32 @@ struct SIP_Diversion : sip_header_in<sip_header::diversion> {
 
 struct SIP_History_Info : sip_header_in<sip_header::history_info> {
     struct entry {
-        std::string address; // when received, with the URI's own "?Reason=..."
+        std::string address; // in received headers, includes "?Reason=..." of the URI
         std::string index;
-        // Only written. Same numbers as in facilities: 1 unconditional, 2 busy, 3 no reply; 0: not
-        // written.
+        // Only written. Numbered as in facilities: 1 unconditional, 2 busy, 3 no reply. 0 omits it.
         unsigned reason = 0;
     };
 
     explicit SIP_History_Info(const SIPMessage& message); // the first 2048 characters of all lines
     SIP_History_Info(str::view address, unsigned reason, str::view index);
-    std::string encode() const override; // the first entry
+    std::string encode() const override; // writes the first entry only
 
-    std::vector<entry> entries; // the first four, after one pass of sorting by index
+    std::vector<entry> entries; // the first four entries, approximately sorted by index
 };
 
 // One name or number of a registration, sent between devices of the same vendor.
 struct SIP_Private_Alias : sip_header_in<sip_header::p_alias> {
-    enum alias_form : uint32_t { number = 0, escaped_name = 1, name = 2 }; // names are UTF-8
+    enum alias_form : uint32_t { number = 0, escaped_name = 1, name = 2 }; // names are in UTF-8
 
     explicit SIP_Private_Alias(const SIPMessage& message, size_t n = 0);
     SIP_Private_Alias(alias_form form, str::view value);
     std::string encode() const override;
 
-    static packet get_alias_list(const SIPMessage& message); // none when it has no alias
+    static packet get_alias_list(const SIPMessage& message); // none if the message has no alias
     static std::vector<SIP_Private_Alias> from_alias_list(const packet& aliases);
 
-    alias_form type = number; // a peer may send any other
-    uint32_t length = 0;      // as the peer claims it
+    alias_form type = number; // peers may send other values, too
+    uint32_t length = 0;      // length given by the peer
     std::string text;
 };
 

@@ -11,7 +11,7 @@ using SIP_Max_Forwards = sip_number_header<sip_header::max_forwards>;
 struct SIP_Request_URI : sip_text_header<sip_header::request_uri, str::no_limit> {
     using sip_text_header::sip_text_header;
 
-    sip_scheme scheme() const; // by the first letters; sip if unknown
+    sip_scheme scheme() const; // taken from the first letters; "sip" if unknown
 };
 
 struct sip_via_values {
@@ -22,7 +22,7 @@ struct sip_via_values {
     bool alias = false;
 };
 
-// The fields are those of the first hop of the n-th line.
+// The fields describe the first entry of the n-th line.
 struct SIP_Via : sip_header_in<sip_header::via> {
     explicit SIP_Via(const SIPMessage& message, size_t n = 0);
     explicit SIP_Via(const sip_via_values& values); // asks for rport
@@ -30,10 +30,10 @@ struct SIP_Via : sip_header_in<sip_header::via> {
 
     uint16_t port_or(uint16_t otherwise) const;
 
-    std::string text;     // the line as received; replaces the other fields when written
+    std::string text;     // line as received; if present, written instead of the other fields
     std::string protocol; // "SIP/2.0/UDP"
     std::string transport;
-    std::string host; // an IPv6 address keeps its brackets
+    std::string host; // an IPv6 address is in brackets
     std::string port;
     std::string branch;
     ip_addr received;
@@ -41,30 +41,30 @@ struct SIP_Via : sip_header_in<sip_header::via> {
     bool alias = false;
 };
 
-// Only values that are given are written: SIP_Contact(address, {.expires = 120, .instance = uuid}).
+// Values that aren't given are omitted: SIP_Contact(address, {.expires = 120, .instance = uuid}).
 struct sip_contact_values {
     str::view tag;
     str::view transport;
     str::view methods;
     str::view q;
     uint32_t expires = 0;
-    str::view instance; // these three are put into quotes
+    str::view instance; // these three are written in quotes
     str::view fax;
     str::view model;
 };
 
 // One address with its first ten parameters.
 struct SIP_Contact : sip_header_in<sip_header::contact>, sip_parameter_list {
-    // The k-th address of the n-th line.
+    // Reads the k-th address of the n-th line.
     explicit SIP_Contact(const SIPMessage& message, size_t n = 0, size_t k = 0);
     explicit SIP_Contact(str::view contact_address, const sip_contact_values& values = {});
     static std::vector<SIP_Contact> all(const SIPMessage& message); // of all lines, in order
     std::string encode() const override;
 
     uint32_t get_expires(uint32_t otherwise) const;
-    unsigned get_q() const; // in thousandths; 0 if absent
+    unsigned get_q() const; // in thousandths; 0 if missing
 
-    std::string address; // with display name and brackets, if any; may be "*"
+    std::string address; // with display name and brackets, if present; may be "*"
 
 private:
     SIP_Contact() = default;

@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// Of several reasons the first of Q.850 counts, else the last.
+// If there are several reasons, the first one with protocol Q.850 counts, otherwise the last one.
 struct SIP_Reason : sip_header_in<sip_header::reason> {
     explicit SIP_Reason(const SIPMessage& message) : SIP_Reason(message.header(row)) {}
     explicit SIP_Reason(str::view text);
@@ -17,8 +17,8 @@ struct SIP_Reason : sip_header_in<sip_header::reason> {
 
     sip_reason_protocol protocol = sip_reason_protocol::sip;
     uint32_t cause = 0;
-    std::string accepted_by; // only read: "ms-acceptedby" without its quotes
-    std::string extra;       // only written: a whole parameter
+    std::string accepted_by; // only read: value of "ms-acceptedby", without quotes
+    std::string extra;       // only written: a complete parameter
 };
 
 struct SIP_Priority : sip_header_in<sip_header::priority> {
@@ -34,7 +34,7 @@ struct SIP_Alert_Info : sip_header_in<sip_header::alert_info> {
     std::string encode() const override;
 
     std::string uri;
-    std::string service; // the part of the URI after "urn:alert:service:", including a closing '>'
+    std::string service; // part of the URI after "urn:alert:service:"; may end with '>'
     std::string call_type;
     std::string info;
 };
@@ -43,7 +43,7 @@ struct SIP_Call_Info : sip_header_in<sip_header::call_info> {
     explicit SIP_Call_Info(const SIPMessage& message, size_t n = 0);
     std::string encode() const override;
 
-    std::vector<std::string> parts; // the first eight: the URI, then whole parameters
+    std::vector<std::string> parts; // the first eight: the URI, followed by complete parameters
 };
 
 struct SIP_Answer_Mode : sip_header_in<sip_header::answer_mode> {
@@ -62,7 +62,7 @@ struct SIP_User_To_User : sip_header_in<sip_header::user_to_user> {
     explicit SIP_User_To_User(byte_view data); // the first 249 bytes
     std::string encode() const override { return text; }
 
-    octets get_data(size_t limit = str::no_limit) const; // none without a value
+    octets get_data(size_t limit = str::no_limit) const; // none if the header has no value
 
     std::string text;
 };
@@ -72,7 +72,7 @@ struct SIP_Sig_Options : sip_header_in<sip_header::p_sig_options> {
     explicit SIP_Sig_Options(sip_sig_option option) : value(option), present(true) {}
     std::string encode() const override { return sip_sig_option_name(value); }
 
-    sip_sig_option value = sip_sig_option::sending_complete; // also if the header is absent
+    sip_sig_option value = sip_sig_option::sending_complete; // default for a missing header
     bool present = false;
 };
 

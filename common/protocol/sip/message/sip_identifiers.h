@@ -1,4 +1,4 @@
-// Random identifiers, and functions for passwords.
+// Creates random identifiers, and encrypts passwords.
 #pragma once
 
 #include "common/lib/bytes.h"
@@ -7,15 +7,16 @@
 
 namespace tarv_os {
 
-// 32 hexadecimal digits, '@' and the address.
+// Creates a Call-ID: 32 hexadecimal digits, '@' and the address.
 std::string sip_make_call_id(const ip_addr& local, const guid& id);
 std::string sip_make_call_id(const ip_addr& local); // asks the kernel for a GUID
 
-// The first sequence number for this random value. It is far from the highest one: after that the
-// numbers start again, and a peer would take the requests of a running dialog for old ones.
+// Returns the first sequence number for a random value. Numbers start again after the highest one,
+// and a peer would then ignore the requests of a running dialog as old. So the first number is
+// always far from the highest.
 uint32_t sip_first_sequence(uint32_t random);
-// For CSeq numbers and tags; never 0, and below 2^31. The first call of all asks the kernel for a
-// random value.
+// Returns the next number for CSeq headers and tags. It is never 0, and below 2^31. Only the first
+// call asks the kernel for a random value.
 uint32_t sip_next_sequence();
 
 // Returns a random index, weighted by RFC 2782; 0 if all weights are 0.
@@ -25,7 +26,7 @@ inline std::string sip_digest_response(const digest_credentials& credentials) {
     return digest_response(credentials);
 }
 
-// Encrypts a password to be kept in memory, and decrypts it.
+// Encrypts or decrypts a password that is kept in memory.
 std::string sip_rc4_crypt(byte_view key, byte_view input, size_t limit = str::no_limit);
 
 } // namespace tarv_os

@@ -203,7 +203,7 @@ bool SIPMessage::add_to_tag(uint32_t tag) {
     return true;
 }
 
-// The name is chosen by a user, and must not end its quotes early.
+// Escapes the name. A user may have chosen it, and it must not end its quotes.
 bool SIPMessage::set_to_display_name(str::view name) {
     if (!has_header(sip_header::to) || name.empty())
         return false;
@@ -218,7 +218,7 @@ static bool routes_or_frames(std::string_view name) {
     using enum sip_header;
     constexpr std::array reserved = {via,  from,  to,           call_id,
                                      cseq, route, record_route, content_length};
-    // Other stacks know compact names in both cases.
+    // other stacks accept one-letter names in both cases
     return std::ranges::count(reserved, sip_header_index(str::to_lower(name))) > 0;
 }
 

@@ -19,10 +19,10 @@ public:
     virtual ~SIP_Generic_Parameter() = default;
 };
 
-// The values of one row, in their order: for (std::string_view via : message.headers(row)).
+// The values of one header, in their order: for (std::string_view via : message.headers(row)).
 class sip_header_values {
 public:
-    static constexpr size_t capacity = 21; // further values of a row are ignored
+    static constexpr size_t capacity = 21; // further values are ignored
 
     void add(std::string_view value) { values_.at(size_++) = value; }
     size_t size() const { return size_; }
@@ -36,19 +36,19 @@ private:
     size_t size_ = 0;
 };
 
-// A whole body, or one part of a multipart body.
+// The whole body, or one part of a multipart body.
 struct sip_body_part {
     sip_content_type type = sip_content_type::none;
     std::string text;
-    std::string content_id; // of a part that has one
+    std::string content_id; // empty if the part has none
 };
 
 struct sip_message_options {
-    bool compact = false; // headers are sent under their one-letter names
-    bool trace = false;   // the text and the allocation counters go to the debug output
+    bool compact = false; // send one-letter header names
+    bool trace = false;   // write messages and memory counters to the debug output
 };
 
-// Totals of all existing messages.
+// Memory used by all existing messages.
 struct sip_message_allocations {
     unsigned messages = 0;
     unsigned alloc_size = 0; // the sum of their buffer sizes
@@ -66,7 +66,7 @@ public:
     enum class message_kind : uint8_t { request, response, unknown };
     static constexpr size_t max_size = 8192;
 
-    // With room for `length` characters; 0: the maximum.
+    // The buffer gets room for `length` characters; 0 stands for the maximum.
     explicit SIPMessage(size_t length = 0, sip_message_options options = {});
     SIPMessage(const SIPMessage&) = delete;
     SIPMessage& operator=(const SIPMessage&) = delete;
@@ -75,7 +75,7 @@ public:
     static const sip_message_allocations& allocations();
     size_t size() const { return buffer_.size(); }
     size_t used() const { return used_; }
-    // Frees unused memory. Moves the values, now and when the buffer grows again.
+    // Frees unused memory. Returned values become invalid, now and when the buffer grows again.
     void shrink_to_fit();
 
     // ---- Reading
@@ -86,44 +86,46 @@ public:
     std::string_view request_uri() const { return header(sip_header::request_uri); }
     unsigned response_code() const; // 0 for a request
     std::string_view call_id() const { return header(sip_header::call_id); }
-    size_t fingerprint() const { return fingerprint_; } // of all bytes as they were received
+    size_t fingerprint() const { return fingerprint_; } // computed from all received bytes
 
-    // A value is a whole line, commas included.
+    // These functions return whole lines, including commas.
     const char* get_header(sip_header row, size_t n = 0) const;  // null for none
     std::string_view header(sip_header row, size_t n = 0) const; // empty for none
     sip_header_values headers(sip_header row) const;
     size_t count_header(sip_header row) const;
-    bool has_header(sip_header row) const { return count_header(row) > 0; } // even an empty one
+    // Also true if it is empty.
+    bool has_header(sip_header row) const { return count_header(row) > 0; }
 
     // ---- Building. Without enough room nothing is added: false, and a debug line.
 
     void set_request_line(sip_method method, str::view uri);
-    // The code must be known to sip_reason_phrase, whose phrase replaces an empty reason.
+    // The code must be known to sip_reason_phrase(). An empty reason stands for its phrase.
     void set_status_line(unsigned code, str::view reason = {});
 
-    bool add_header(sip_header row, str::view value);    // an empty value too
-    bool add_header(sip_header row, const char* value) { // but not null
+    bool add_header(sip_header row, str::view value);    // also adds an empty value
+    bool add_header(sip_header row, const char* value) { // adds nothing for null
         return value && add_header(row, str::view(value));
     }
-    bool add_header(sip_header row, const std::same_as<text> auto& value) { // likewise
+    bool add_header(sip_header row, const std::same_as<text> auto& value) { // adds nothing for null
         return add_header(row, value.or_null());
     }
     bool add_parameter(const SIP_Generic_Parameter& parameter);
-    // Overwrites the row's first value if the new one isn't longer, else replaces the whole row.
+    // Overwrites the first value of the header if the new one fits. Otherwise replaces all its
+    // values.
     bool replace_header(sip_header row, str::view value);
     bool replace_parameter(const SIP_Generic_Parameter& parameter);
     void copy_header(const SIPMessage& source, sip_header row); // all its values
 
-    // Authorization or Proxy-Authorization. Sent before all other headers, and needs no room in the
-    // buffer.
+    // Sets Authorization or Proxy-Authorization. It is sent before all other headers, and stored
+    // outside of the buffer.
     void set_auth_header(sip_header row, str::view value);
-    // Whole lines, sent after all other headers. Use sip_raw_header_line for fields that a peer has
-    // chosen.
+    // Complete lines that are sent after all other headers. Use sip_raw_header_line() for fields
+    // from a peer.
     void set_raw_headers(str::view lines);
 
-    // These make a text that replaces the To header from then on. False if there is no To.
+    // These functions change the To header. They return false if there is none.
     bool add_to_tag(uint32_t tag);
-    bool set_to_display_name(str::view name); // false for an empty one
+    bool set_to_display_name(str::view name); // also returns false if the name is empty
 
     // ---- The body
 
@@ -136,28 +138,29 @@ public:
     const packet& get_body() const { return body_; }
     packet take_body();
 
-    // The body, or the part of a multipart body, that has this type; null for none. Valid until the
-    // body is changed. A body without Content-Type counts as SDP.
+    // Finds the body, or the part of a multipart body, with this type. Returns null if there is
+    // none. The result is valid until the body changes. A body without Content-Type counts as SDP.
     const sip_body_part* find_body_part(sip_content_type wanted) const;
-    const char* get_body_part(sip_content_type wanted) const; // its text
+    const char* get_body_part(sip_content_type wanted) const; // text of the part
 
     // ---- On the wire
 
     // False if there is no readable start line. The packet's sort key is the length of its header
     // block, without the line ends that close it. 0: the block ends at the first empty line.
     bool decode(packet received);
-    bool validate() const;     // a debug line names the first mandatory field that is missing
-    bool encode(packet& into); // false, and nothing written, when it is invalid or too long
+    bool validate() const; // writes the first missing header to the debug output
+    // Returns false, and writes nothing, if the message is invalid or too long.
+    bool encode(packet& into);
 
-    bool verified = false; // the domain of the caller has been checked
+    bool verified = false; // true when DNS has confirmed the caller's domain
 
 private:
     struct stored_value {
-        uint16_t offset = 0, length = 0; // in the buffer
-        uint16_t next = 0;               // the row's next one in values_
+        uint16_t offset = 0, length = 0; // position in the buffer
+        uint16_t next = 0;               // index of the next value of this header
     };
     struct row_values {
-        uint16_t first = 0, last = 0; // in values_
+        uint16_t first = 0, last = 0; // indexes of its first and last value
         uint8_t count = 0;
     };
 
@@ -177,7 +180,7 @@ private:
     sip_message_options options_;
     message_kind kind_ = message_kind::unknown;
     std::vector<char> buffer_;
-    size_t room_; // the size that the buffer was made for
+    size_t room_; // requested buffer size
     size_t used_ = 0, fingerprint_ = 0;
     std::array<row_values, sip_header_count> rows_{};
     std::vector<stored_value> values_;
@@ -188,15 +191,16 @@ private:
     std::string raw_headers_;
 
     packet body_;
-    mutable std::optional<std::vector<sip_body_part>> parts_; // made by the first lookup
+    mutable std::optional<std::vector<sip_body_part>> parts_; // created when first needed
 };
 
-// The Content-Length of a header block, start line included, exactly as the decoder reads it; 0
-// without one, and at most 0xffffffff.
+// Returns the Content-Length in a header block that begins with the start line. 0 if there is none;
+// at most 0xffffffff. The decoder reads the same value.
 uint32_t sip_content_length(std::string_view header_block);
 
-// Makes a line "name: value" with CR LF for set_raw_headers, from fields chosen by a peer. Empty
-// for headers that route or frame a request, which a peer must not set (RFC 3261, section 19.1.5).
+// Creates a complete line "name: value" from fields that a peer has chosen. Returns an empty text
+// for headers that route or frame a request, because peers must not set those (RFC 3261, section
+// 19.1.5).
 std::string sip_raw_header_line(str::view name, str::view value);
 
 } // namespace tarv_os

@@ -19,7 +19,7 @@ static void trace_message_text(const char* direction, std::string_view text, siz
 
 // ---- Decoding
 
-// The text of a header block, whose folded lines it joins in place. It ends at a zero byte.
+// Returns the text of a header block up to the first zero byte. Joins folded lines in place.
 static std::string_view unfolded(std::span<char> block) {
     const std::string_view text = up_to_zero({block.data(), block.size()});
     for (size_t at = 0; (at = text.find(sip_line_end, at)) != text.npos; at += 2) {
@@ -48,7 +48,8 @@ uint32_t sip_content_length(std::string_view header_block) {
     return 0;
 }
 
-// Length of the last header's line end and the empty line, at the start of the packet.
+// Length of the line end and the empty line after the last header, which are at the start of the
+// packet.
 static int length_of_block_end(const packet& rest) {
     int start = 0, length = 0;
     return rest.find_empty_line(start, length) && start == 0 ? length : 0;
@@ -75,8 +76,8 @@ bool SIPMessage::decode(packet received) {
         trace_message_text("Recv", buffer_.data(), used_);
 
     const bool readable = parse(block);
-    // A datagram without Content-Length ends with its body (RFC 3261, section 18.3). A Content-Type
-    // distinguishes a body from stray line ends.
+    // A datagram without Content-Length ends with its body (RFC 3261, section 18.3). Without a
+    // Content-Type, the rest may only be stray line ends.
     if (datagram && !has_stored(sip_header::content_length) && has_stored(sip_header::content_type))
         return readable;
     const uint32_t announced = sip_number_or_zero(header(sip_header::content_length));
@@ -85,7 +86,8 @@ bool SIPMessage::decode(packet received) {
     return readable;
 }
 
-// The character after the value has been read already, so a zero can replace it.
+// Refers to the value where it is in the buffer, and ends it with a zero byte. The character there
+// is no longer needed.
 void SIPMessage::link_in_place(sip_header row, std::string_view value) {
     const size_t offset = value.data() - buffer_.data();
     buffer_[offset + value.size()] = 0;
@@ -98,8 +100,8 @@ bool SIPMessage::parse(size_t length) {
     std::string_view lines = unfolded(std::span(buffer_).first(length));
     if (!parse_start_line(sip_next_line(lines).value_or("")))
         return false;
-    // A header with the name of a start line field is unknown. Otherwise it could replace a missing
-    // one.
+    // The start line is stored like headers. So a header must not have the name of one of its
+    // fields.
     while (const auto field = next_header_field(lines)) {
         const sip_header row = sip_header_index(field->name);
         link_in_place(row < sip_header::via ? sip_header::unknown : row, field->value);
@@ -168,8 +170,8 @@ std::string SIPMessage::header_text() const {
         const auto row = static_cast<sip_header>(i);
         for (size_t n = 0; n < count_header(row); ++n)
             write_line(row, header(row, n));
-        // Written even if the buffer has no room for it. Otherwise the body would be taken for the
-        // next message.
+        // Content-Length is sent even if the buffer is full. Otherwise a peer would take the body
+        // for the next message.
         if (row == sip_header::content_length && !has_header(row) && !body_.empty())
             write_line(row, std::to_string(body_.length()));
     }

@@ -13,15 +13,17 @@ constexpr size_t sip_number_size = 64;
 
 bool sip_is_number(str::view text); // not empty, and nothing but digits, '+', '*' and '#'
 
-// A leading '+' makes the number international. None when anything but digits, '*' and '#' follows.
+// A leading '+' makes the number international. Returns none if there are other characters than
+// digits, '*' and '#'.
 party_number sip_digits_to_q931(str::view text, size_t size = sip_number_size);
-// The same with any characters.
+// Like sip_digits_to_q931(), but accepts all characters.
 party_number sip_text_to_q931(str::view text, size_t size = sip_number_size);
-// With a presentation octet and any characters; none when it is empty and not restricted.
+// Adds a presentation octet, and accepts all characters. Returns none if the text is empty and not
+// restricted.
 party_number sip_digits_to_q931_presentation(str::view text, bool restricted,
                                              size_t size = sip_number_size);
 
-// The digits, after a '+' if the number is international.
+// Returns the digits, with '+' if the number is international.
 std::string sip_q931_to_text(const party_number& number, size_t limit = str::no_limit);
 
 // The n-th number or name of an alias list in UTF-8; none when the list is shorter.

@@ -177,8 +177,8 @@ static size_t row_of_compact_name(char letter) {
     return std::ranges::find_if(sip_header_names, same) - std::begin(sip_header_names);
 }
 
-// The hash only selects the row to compare, as other names can have the same one: "Soutd" and
-// "Route".
+// Different names can have the same hash, such as "Soutd" and "Route". So the name must be
+// compared, too.
 static size_t row_of_long_name(std::string_view name) {
     const size_t row =
         std::ranges::find(sip_header_hashes, sip_header_hash(name)) - sip_header_hashes.begin();
@@ -204,7 +204,7 @@ const char* sip_header_name(sip_header row, bool compact) {
 namespace {
 struct method_letters {
     const char* name;
-    size_t telling; // the first letter and the one at this index identify the method
+    size_t telling; // the first letter and the letter at this index identify the method
 };
 } // namespace
 

@@ -386,14 +386,15 @@ enum class sip_diversion_reason : uint8_t {
 sip_diversion_reason sip_diversion_reason_id(str::view text);
 const char* sip_diversion_reason_name(sip_diversion_reason reason);
 
-// To and from the reasons of facilities: 1 unconditional, 2 busy, 3 no reply, 0 any other.
+// Convert from and to the reasons in facilities: 1 unconditional, 2 busy, 3 no reply, 0 other.
 unsigned sip_diversion_to_redirect_reason(sip_diversion_reason reason);
 sip_diversion_reason sip_redirect_reason_to_diversion(unsigned reason);
 
 enum class sip_reason_protocol : uint8_t { sip, q850, redirection, preemption };
 
 const char* sip_reason_protocol_name(sip_reason_protocol protocol);
-// The text of a cause in a Reason header; none if the protocol's table doesn't have the cause.
+// Returns the text for a cause in a Reason header, or none if the protocol doesn't define the
+// cause.
 std::optional<std::string> sip_cause_text(sip_reason_protocol protocol, unsigned cause);
 
 enum class sip_priority : uint8_t { none, non_urgent, normal, urgent, emergency };

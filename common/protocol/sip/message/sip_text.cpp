@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// The text from this position on; empty if the position is after the end.
+// Returns the text from this position on, or an empty text if the position is after the end.
 static std::string_view text_from(std::string_view text, size_t position) {
     return text.substr(std::min(position, text.size()));
 }
@@ -21,7 +21,7 @@ static size_t closing_quote(std::string_view text, size_t opening) {
     return text.npos;
 }
 
-// "Anna" <sip:a@b>;c="d" begins and ends with a quote, too, but these aren't a pair.
+// The first and last character may be quotes that don't belong together: "Anna" <sip:a@b>;c="d"
 std::string_view sip_trim(str::view untrimmed, std::string_view characters, sip_quotes quotes) {
     const std::string_view text = str::trim(untrimmed, characters);
     const bool quoted = (text.starts_with('"') || text.starts_with('\'')) &&
@@ -29,7 +29,8 @@ std::string_view sip_trim(str::view untrimmed, std::string_view characters, sip_
     return quoted && quotes == sip_quotes::remove ? text.substr(1, text.size() - 2) : text;
 }
 
-// The position of the closing character, if one opens at this position; otherwise this position.
+// If this character opens quotes or brackets, returns the position of the closing one; otherwise
+// the same position.
 static size_t end_of_enclosed(std::string_view text, size_t at) {
     switch (text[at]) {
     case '"':
@@ -83,8 +84,8 @@ std::string_view sip_first_token(str::view text, std::string_view separators) {
     return sip_next_token(text, separators).value_or("");
 }
 
-// Searches in stretches. Otherwise a text with only CR or only LF would be searched to its end for
-// each line.
+// Searches in short steps. If a text only has CR or only LF, the search for the other one would
+// otherwise read the whole text for each line.
 static size_t find_line_end(std::string_view text) {
     constexpr size_t stretch = 128;
     for (size_t at = 0; at < text.size(); at += stretch) {
@@ -129,7 +130,7 @@ std::string sip_remove_backslashes(str::view text) {
     return plain;
 }
 
-// Never cuts after a backslash: it would escape the closing quote.
+// Never cuts after a backslash, because that would escape the closing quote.
 std::string sip_escape_quoted(str::view text, size_t limit) {
     std::string escaped;
     for (const char c : text) {

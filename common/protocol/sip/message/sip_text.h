@@ -1,5 +1,5 @@
-// Parsing of SIP texts. No function changes its input. Returned views point into it, and aren't
-// zero-terminated. Limits count characters.
+// Functions that read SIP texts. They never change their input. Returned views point into the
+// input, and aren't zero-terminated. Limits are in characters.
 #pragma once
 
 #include "common/lib/str.h"
@@ -48,7 +48,8 @@ private:
     std::optional<std::string_view> token_;
 };
 
-// Up to the next CR or LF; the cursor moves past one CR and one LF. None for an empty cursor.
+// Returns the text up to the next CR or LF, and skips one CR and one LF. None if the cursor is
+// empty.
 std::optional<std::string_view> sip_next_line(std::string_view& cursor);
 
 struct sip_pair {
@@ -66,13 +67,13 @@ inline uint32_t sip_number_or_zero(str::view text) {
 
 // ---- Escaping
 
-std::string sip_remove_backslashes(str::view text); // keeps the character after each backslash
+std::string sip_remove_backslashes(str::view text); // keeps the character after a backslash
 std::string sip_escape_quoted(str::view text, size_t limit = str::no_limit); // '\' and '"'
 
 // Escapes the user part of a URI, with %XX for characters that aren't allowed there.
 std::string sip_escape_user(str::view text, size_t limit = str::no_limit);
-std::string sip_unescape(str::view text); // %00 is dropped, a '%' without two digits stays
-// As in URLs: '+' also becomes a blank.
+std::string sip_unescape(str::view text); // drops %00, and keeps a '%' without two digits
+// Decodes like a URL, where '+' stands for a blank.
 std::u16string sip_unescape_to_ucs2(str::view text, size_t limit = str::no_limit);
 
 // ---- Parts of a From, To or Contact value. Quoted display names are never searched.

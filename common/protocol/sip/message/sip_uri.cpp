@@ -60,7 +60,8 @@ bool SIP_URI::read(std::string_view text) {
 
     const uri_halves at_headers(rest, '?');
     const uri_halves at_host(at_headers.before, '@');
-    if (is_sip() && !at_host.after.empty()) { // both may have some: sip:12;isub=3@host;lr
+    // Both sides may have parameters: sip:12;isub=3@host;lr.
+    if (is_sip() && !at_host.after.empty()) {
         read_user(read_parameters(at_host.before));
         read_host(read_parameters(at_host.after));
     } else {

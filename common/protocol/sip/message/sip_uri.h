@@ -11,7 +11,7 @@ namespace tarv_os {
 struct sip_number_options {
     size_t size = sip_number_size;
     size_t name_limit = 64;
-    bool anonymous = false; // gives a restricted number without digits, whatever the URI says
+    bool anonymous = false; // returns a restricted number without digits, whatever the URI contains
 };
 
 // A URI, or a display name and a URI in angle brackets. Only the first 511 characters count. Owns
@@ -23,12 +23,12 @@ public:
     bool parse(str::view text); // false if it contains no address
 
     bool is_sip() const { return scheme == sip_scheme::sip || scheme == sip_scheme::sips; }
-    bool is_phone() const;                                            // user=phone
+    bool is_phone() const; // true if the URI has "user=phone"
     std::string get_display_name(size_t limit = str::no_limit) const; // without backslashes
 
     // The user as a number when it is one, else as a name.
     sig_party get_number(sip_number_options options = {}) const;
-    sig_party get_party() const; // the same, but no number instead of one without digits
+    sig_party get_party() const; // like get_number(), but without the number if it has no digits
 
     ip_addr get_host_addr() const; // unspecified when the host is a name
     uint16_t get_port(uint16_t default_port) const;

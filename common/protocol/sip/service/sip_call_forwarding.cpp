@@ -11,7 +11,7 @@
 namespace tarv_os {
 
 static uint32_t next_service_cseq() {
-    constexpr uint32_t room_to_count = 0x3fffffff; // a CSeq number stays below 2^31
+    constexpr uint32_t room_to_count = 0x3fffffff; // CSeq numbers must stay below 2^31
     const auto draw = [] { return static_cast<uint32_t>(std::rand()); };
     static uint32_t last = draw() * draw() * draw() & room_to_count;
     return ++last;

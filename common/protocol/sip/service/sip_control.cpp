@@ -1,4 +1,5 @@
-// Events of the call layer for control calls, which represent a service instead of a conversation.
+// Control calls represent a service instead of a conversation. This file handles their events from
+// the call layer.
 #include "common/protocol/sip/body/sip_presence.h"
 #include "common/protocol/sip/call/sip_call_sending.h"
 #include "common/protocol/sip/call/sip_control_call.h"
@@ -21,7 +22,7 @@ public:
     service_starter(sip_client& client, sip_call& call)
         : client_(client), call_(call), sig_app_(call.sig_app) {}
 
-    // False: try the next facility.
+    // Returns false if the next facility must be tried.
     bool start(const event& facility) { return start_one_of(sip_control_services(), facility); }
 
 private:
@@ -105,11 +106,11 @@ private:
         return true;
     }
 
-    // A new call has no subscriber yet.
+    // These are for existing calls, because a new call has no subscriber.
     bool on(const fty_event_cp_group_indication_on&) { return false; }
     bool on(const fty_event_cp_group_indication_off&) { return false; }
-    bool on(const fty_event_cp_pick_req&) { return false; } // can't be requested by a call either
-    // Sent as an INVITE, these would only make the phone ring.
+    bool on(const fty_event_cp_pick_req&) { return false; }
+    // These aren't sent: as an INVITE, they would only make the phone ring.
     bool on(const fty_event_cc_request&) { return false; }
     bool on(const fty_event_cc_exec_possible&) { return false; }
 
@@ -159,7 +160,7 @@ void end_with_call(sip_subscription& subscription, sip_signaling& sig_app, const
     inbound->client.subscriptions.remove(*inbound);
 }
 
-// Until the call layer indicates a call, the watched party is idle.
+// Reports that the watched party has no call. This is true until the call layer reports one.
 void notify_no_dialog(sip_inbound_subscription& subscription) {
     subscription.notify(SIP_Body::of(
         sip_content_type::dialog_info,

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// These send a NOTIFY to the subscriber that the control call represents.
+// These functions send a NOTIFY to the subscriber of the control call.
 void sip_indicate_group_call(sip_call& call, const fty_event_cp_group_indication_on& on);
 void sip_indicate_group_call(sip_call& call, const fty_event_cp_group_indication_off& off);
 

@@ -9,7 +9,7 @@ namespace tarv_os {
 static constexpr std::array instant_message_types = {
     sip_content_type::text_plain, sip_content_type::text_html, sip_content_type::text_xml};
 
-// No value may start a new line.
+// Replaces line ends, so that a value can't start a new line.
 static std::string cpim_line(const char* name, std::string value) {
     std::ranges::replace_if(
         value, [](char c) { return c == '\r' || c == '\n'; }, ' ');

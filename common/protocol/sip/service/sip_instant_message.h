@@ -10,7 +10,7 @@ struct fty_event_tarvelonics_message;
 
 // A single message (RFC 3428). Its response ends the call.
 void sip_send_page_message(sip_call& call, const fty_event_tarvelonics_message& message);
-// A message within a session. Without text, it tells whether the user is typing.
+// Sends a message within a session. An empty text only reports whether the user is typing.
 void sip_send_session_message(sip_call& call, const fty_event_im_message& message);
 
 } // namespace tarv_os

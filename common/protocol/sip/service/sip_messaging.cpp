@@ -1,4 +1,5 @@
-// Received instant messages (RFC 3428): within a call, or each as a control call of its own.
+// Received instant messages (RFC 3428). Those within a call belong to that call, and each other one
+// becomes a control call.
 #include "common/lib/document/xml_body.h"
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/dialog/sip_identity.h"
@@ -12,9 +13,9 @@ namespace {
 // The contents of a MESSAGE.
 struct instant_message {
     SIP_Body::text_kind kind = SIP_Body::text_kind::plain;
-    text words; // none in a typing notification
+    text words; // empty if it only reports typing
     bool composing = false;
-    text from, to, subject, participants; // only a CPIM wrapper has these
+    text from, to, subject, participants; // only set by a CPIM wrapper
 };
 
 // The header block of "message/cpim" (RFC 3862) and the text after it. All views point into the
@@ -52,7 +53,7 @@ cpim_parts sip_read_im_headers(std::string_view body) {
     return parts;
 }
 
-// None if it isn't a text type.
+// Returns none if the content isn't a text.
 std::optional<instant_message> read_text(const SIP_Content_Type& content, std::string_view words) {
     constexpr size_t converted_limit = 512;
     instant_message message;

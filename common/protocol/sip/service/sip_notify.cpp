@@ -1,4 +1,4 @@
-// State that an endpoint sends without a subscription of ours: NOTIFY and PUBLISH.
+// NOTIFY and PUBLISH requests for which we have no subscription.
 #include "common/protocol/sip/body/sip_presence.h"
 #include "common/protocol/sip/body/sip_xml_body.h"
 #include "common/protocol/sip/call/sip_control_call.h"
@@ -45,7 +45,7 @@ static void on_transfer_progress(sip_call& call, const SIPMessage& notify,
     }
 }
 
-// False if nothing here handles it.
+// Returns false if the notification isn't supported.
 static bool handle_notification(sip_client& client, const SIPMessage& notify,
                                 const ip_addr& sender) {
     using enum sip_event_package;
@@ -63,7 +63,7 @@ static bool handle_notification(sip_client& client, const SIPMessage& notify,
         return false;
     if (package == talk || package == conference) {
         if (sip_bypasses_server(*client.sig_app, client.remote().addr))
-            return false; // a caller could listen to the room
+            return false; // a caller could switch on the phone's microphone
         call->report_facility(fty_event_tarvelonics_remote_control{
             .control = package == talk ? remote_control::connect : remote_control::three_party_on});
         return true;
@@ -121,18 +121,19 @@ void sip_client::recv_publish(sip_tas& tas, SIPMessage& request) {
          static_cast<unsigned>(type));
     if (admission.require_interface(tas, request, "recv_publish") &&
         admission.require_credentials(tas, request)) {
-        // Without a body, it refreshes or removes the last state (RFC 3903, section 4.1).
+        // Without a body, a PUBLISH refreshes or removes the last published state (RFC 3903,
+        // section 4.1).
         const bool has_state =
             request.has_header(sip_header::content_type) || !request.get_body().empty();
         if (has_state && type != sip_content_type::pidf && type != sip_content_type::cpim_pidf) {
             tas.xmit_response(488, {.contact = registration.contact()});
             return expire_soon();
         }
-        constexpr uint32_t usual = 3600; // RFC 3903, section 6: the sender leaves it to us
+        constexpr uint32_t usual = 3600; // RFC 3903, section 6, leaves the default to the receiver
         const uint32_t expires = SIP_Expires(request).value_or(usual);
         if (expires && has_state)
             offer_publication(*this, request);
-        // Publications aren't stored here, so one entity tag is enough for all.
+        // All publications get the same entity tag, because they aren't stored here.
         tas.xmit_response(200, {.expires = expires, .etag = "wy330xro"});
     }
     unregister_if_unused();

@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// None if the call layer doesn't know this kind of request.
+// Returns none if the call layer doesn't support this kind of request.
 static event facility_of(const cisco_remotecc_request& request, const sip_call* call) {
     using facility = fty_event_cisco_remotecc_request;
     using namespace remotecc_facility;
@@ -51,7 +51,7 @@ static event facility_of(const cisco_remotecc_request& request, const sip_call* 
     return {};
 }
 
-// Call managers may name the tags from the view of either side.
+// Searches twice, because some call managers exchange local and remote tag.
 static sip_call* call_named_by(const sip_signaling& sig_app, const remotecc_dialog& dialog) {
     const sip_dialog_key given{dialog.call_id, dialog.remote_tag, dialog.local_tag};
     for (const sip_dialog_key& key : {given, given.swapped()}) {

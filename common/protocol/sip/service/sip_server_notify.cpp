@@ -66,7 +66,7 @@ static sig_party party_of_identity(const text& identity) {
 
 static fty_event_cp_group_indication_on indication_of(const dialog_info& dialog, sig_party member) {
     constexpr int32_t alerting_call = 1, other_call = 32;
-    constexpr int32_t state_trying = 2, flag_inbound = 128; // the other states follow in order
+    constexpr int32_t state_trying = 2, flag_inbound = 128; // the values of the other states follow
     const int32_t type = dialog.state == dialog_info_state::early ? alerting_call : other_call;
     const int32_t state =
         state_trying + static_cast<int32_t>(dialog.state) + (dialog.recipient ? flag_inbound : 0);
@@ -111,7 +111,7 @@ static void recv_dialog_info(sip_signaling& sig_app, const sip_outbound_subscrip
 
 // ---- The NOTIFY
 
-// The REFER of a soft key has the number of its call as Call-ID.
+// The Call-ID of a soft-key REFER is the number of the call, so the response leads to the call.
 static void recv_remotecc_response(sip_signaling& sig_app, const SIPMessage& notify) {
     constexpr int longest = 8191;
     const packet& body = notify.get_body();
@@ -124,8 +124,8 @@ static void recv_remotecc_response(sip_signaling& sig_app, const SIPMessage& not
             fty_event_cisco_remotecc_response{.value = cisco_remotecc_response_code(body)});
 }
 
-// Delivers the body. The subscription may be null. A returned response code is final: the
-// subscription state in the NOTIFY is then ignored.
+// Passes the body to the call layer. The subscription may be null. If a response code is returned,
+// the subscription state in the NOTIFY must be ignored.
 static std::optional<unsigned> deliver_notification(sip_signaling& sig_app,
                                                     sip_outbound_subscription* subscription,
                                                     const SIPMessage& notify) {
@@ -175,7 +175,8 @@ static void follow_subscription_state(sip_signaling& sig_app,
         sig_app.subscriptions.remove(subscription);
     } else if (str::equal_nocase(state.reason, "noresource") ||
                str::equal_nocase(state.reason, "rejected")) {
-        sig_app.subscriptions.remove(subscription); // a new one would end, too (RFC 6665, 4.1.3)
+        // A new subscription would end, too (RFC 6665, 4.1.3).
+        sig_app.subscriptions.remove(subscription);
     } else {
         sig_app.note("sip_signaling::recv_notify(%s) Must re-subscribe now",
                      subscription.package_name());

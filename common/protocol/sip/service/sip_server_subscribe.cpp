@@ -12,7 +12,7 @@ static bool can_subscribe(sip_signaling& sig_app) {
     return sig_app.port() && !sig_app.lifecycle.stop_postponed();
 }
 
-// Links a subscription that outlived its call to a new call.
+// Uses an existing subscription, whose call has ended, for a new call.
 static void reuse_subscription(sip_outbound_subscription& subscription, sip_call& control_call) {
     subscription.link(control_call);
     if (!subscription.awaits_response())
@@ -70,7 +70,7 @@ bool sip_subscribe_for_messages(sip_call& control_call, const fty_event_mwi_inte
         if (known.package != sip_event_package::message_summary ||
             (known.resource().view() != resource && !same_parties))
             continue;
-        if (known.dialog().contact.view() != contact) { // its NOTIFYs no longer reach us
+        if (known.dialog().contact.view() != contact) { // its notifications go to our old address
             sig_app.subscriptions.remove(known);
             break;
         }

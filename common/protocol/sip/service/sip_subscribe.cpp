@@ -1,4 +1,4 @@
-// Subscriptions made by endpoints, and their first notifications.
+// Handles SUBSCRIBE requests of endpoints, and sends the first notification.
 #include "common/protocol/sip/body/sip_kpml.h"
 #include "common/protocol/sip/body/sip_message_summary.h"
 #include "common/protocol/sip/body/sip_msrtc.h"
@@ -15,7 +15,7 @@ namespace tarv_os {
 
 namespace {
 
-// Handles one SUBSCRIBE, after its sender has been accepted.
+// Handles one SUBSCRIBE whose sender has been accepted.
 class subscribe_handler {
 public:
     subscribe_handler(sip_client& client, sip_tas& tas, const SIPMessage& request)
@@ -51,8 +51,9 @@ private:
         void (subscribe_handler::*open)();
     };
 
-    // An interface that registers accepts subscriptions from anybody. Each one costs two calls here
-    // and more at the server, so unauthenticated senders get only a tenth of them.
+    // An interface that registers accepts subscriptions from anybody. Each one needs two calls
+    // here, and more at the server. So unauthenticated senders can only use a tenth of the total
+    // number.
     bool has_room() const {
         constexpr size_t all = sip_inbound_subscription::max_of_passing_peers;
         return sip_inbound_subscription::has_room(client_, all / 10) ||
@@ -130,8 +131,8 @@ private:
         subscription.notify_digit(call->dialling.overlap.take());
     }
 
-    // Otherwise anybody who knows a Call-ID would receive the digits of that call, including
-    // passwords.
+    // Only the peer of the call may watch its digits, because they may include passwords. Knowing
+    // the Call-ID isn't enough.
     bool is_at_peer_of(const sip_call& call) const {
         const sip_client* peer = call.client();
         return peer && (peer == &client_ || peer->admission.is_at_peer(tas_.source_addr(), &call));
@@ -158,7 +159,7 @@ private:
             std::make_unique<sip_inbound_subscription>(client_, tas_, request_, config));
     }
 
-    // The resource itself, with parameters that route refreshes to this system.
+    // Returns the URI of the resource, with parameters that make refreshes come to this system.
     std::string local_contact() const {
         const std::string_view uri = request_.request_uri();
         const char* const transport = client_.provider.transport_name();
@@ -204,7 +205,7 @@ private:
             debug::printf("DEBUG batchsub.get_categoryList_category=%s", category.c_str());
     }
 
-    // The SUBSCRIBE stays open until the call layer connects or releases the control call.
+    // The SUBSCRIBE is answered when the call layer connects or releases the control call.
     void ask_call_layer(sip_inbound_subscription& subscription, event facility) const {
         sip_control_offer offer = parties();
         offer.facilities.push_back(std::move(facility));
@@ -219,7 +220,7 @@ private:
                 .called = party_of(target_, federated)};
     }
 
-    // Whether the resource is in another domain than its subscriber.
+    // True if resource and subscriber are in different domains.
     bool is_federated() const {
         return !target_.user.empty() && !target_.host.empty() && !sig_app_.config.registers() &&
                !client_.domain.empty() && !str::equal_nocase(target_.host, client_.domain) &&

@@ -9,7 +9,7 @@ namespace tarv_os {
 
 void sip_recv_message_summary(sip_signaling& sig_app, sip_outbound_subscription& subscription,
                               const text& body);
-// For a NOTIFY without a subscription. `sender` is null if it is the server itself.
+// Handles a NOTIFY without a subscription. `sender` is null if it comes from the server itself.
 void sip_recv_message_summary(sip_signaling& sig_app, sip_client* sender, str::view body,
                               const SIPMessage& notify);
 

@@ -1,4 +1,4 @@
-// A peer and a call layer that act at random, or stop answering. The module must go on, keep no
+// Peer and call layer act at random, or stop answering. The module must continue to work, free all
 // objects, and never wait forever.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_user.h"
@@ -60,7 +60,7 @@ public:
     }
 
 private:
-    // All unanswered requests must be abandoned, so that a hold, for example, is still possible.
+    // Afterwards, no unanswered request may block others, such as a hold.
     void fall_silent() {
         rig_.pass(600 * ticks_per_second);
         for (const app_call& app : rig_.calls) {
@@ -111,7 +111,8 @@ private:
                                "Replaces: c2\r\n",
                                "Replaces: " + replaces + "\r\n",
                                "Record-Route: <sip:proxy.example>\r\n",
-                               "Record-Route: <sip:" + std::string(4000, 'x') + ">\r\n", // no room
+                               "Record-Route: <sip:" + std::string(4000, 'x') + ">\r\n", // too long
+
                                "WWW-Authenticate: Digest realm=\"r\",nonce=\"n\"\r\n",
                                "Event: kpml\r\n",
                                "Event: presence\r\nExpires: 60\r\n",
@@ -142,7 +143,8 @@ private:
         return made;
     }
 
-    // Sometimes changes a byte or cuts off the end. Not on a stream, which would lose its framing.
+    // Sometimes changes one byte or cuts off the end. Not used on a stream, where the following
+    // messages would be lost.
     std::string spoilt(std::string message) {
         if (rig_.provider().get_protocol() != voip_protocol::sip)
             return message;
@@ -152,7 +154,7 @@ private:
     }
 
     void peer_asks() {
-        if (one_in(8)) // nothing can be sent to port 0
+        if (one_in(8)) // a response to port 0 can't be sent
             rig_.peer = {.addr = {rig_.peer.addr.addr, pick<uint16_t>({5060, 5060, 5060, 0})},
                          .call_id = pick({"c1", "c2", "c3"}),
                          .other = pick({"<sip:200@10.0.0.1>", "<sip:100@10.0.0.9>"}),
@@ -246,7 +248,7 @@ private:
         call.send(one_of(choice).clone());
     }
     void app_administers() {
-        if (one_in(6)) // the user of the registrar stays silent
+        if (one_in(6)) // sometimes the registrar's user doesn't answer
             gatekeeper_.events.clear();
         rig_.net.servers_answer = !one_in(4);
         if (!one_in(4))
@@ -260,7 +262,8 @@ private:
     }
     void answer_registrar(admitted phone) {
         const bool yes = phone == admitted::yes && interface_;
-        // A plain refusal would block the peer in later tests.
+        // If a registration is refused, its sender is blocked for a while. So these tests use their
+        // own address.
         const ip_addr elsewhere = ip_addr::v4(10, 0, 0, 7);
         for (const event& e : std::exchange(gatekeeper_.events, {})) {
             if (const auto* asked = e.as<ras_event_discovery>())
@@ -274,8 +277,7 @@ private:
     }
     void time_passes() { rig_.pass(pick({1, 25, 110, 250, 1700})); }
 
-    // Acts as the call layer must: closes the channel when it is deactivated, and the call when it
-    // is released.
+    // Closes channels that were deactivated and calls that were released, as the call layer must.
     void close_what_has_ended() {
         for (const event& question : std::exchange(rig_.dns.events, {}))
             rig_.dns.send(dns_event_query_result{.context = question.as<dns_event_query>()->context,

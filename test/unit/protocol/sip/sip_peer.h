@@ -1,4 +1,4 @@
-// The other end of the wire, in plain text: a peer's messages, and the fields of those it receives.
+// Creates the messages of a SIP peer, and reads those that it receives. Both are plain text.
 #pragma once
 
 #include "common/lib/str.h"
@@ -23,14 +23,14 @@ struct sip_sent {
         const size_t begin = at + name.size() + 4;
         return data.substr(begin, data.find('\r', begin) - begin);
     }
-    std::string tag(const std::string& name) const { // of "From" or "To"
+    std::string tag(const std::string& name) const { // `name` is "From" or "To"
         return std::string(sip_get_tag(header(name)));
     }
     std::string body() const { return data.substr(data.find("\r\n\r\n") + 4); }
 };
 
-// Additional header lines, each ended by "\r\n", and a body, which is SDP unless the headers say
-// otherwise.
+// Additional header lines, which end with "\r
+// ", and a body. The body is SDP, unless the headers have a Content-Type.
 struct sip_extra {
     std::string headers, body;
 
@@ -50,7 +50,7 @@ inline std::string digest_challenge(const std::string& nonce, const std::string&
     return "WWW-Authenticate: Digest realm=\"r\", nonce=\"" + nonce + "\"" + more + "\r\n";
 }
 
-// An SDP for media at that address. ';' separates its lines.
+// Creates an SDP for media at this address. Separate its lines by ';'.
 inline std::string sdp_at(const char* addr, std::string lines, unsigned version = 1) {
     for (size_t at; (at = lines.find(';')) != lines.npos;)
         lines.replace(at, 1, "\r\n");
@@ -58,23 +58,24 @@ inline std::string sdp_at(const char* addr, std::string lines, unsigned version 
                       addr, addr, lines);
 }
 
-// G.711 A-law at the peer's address, and additional lines.
+// Creates an SDP with G.711 A-law at the peer's address. `more` contains additional lines.
 inline std::string sdp_of_peer(unsigned version = 1, const std::string& more = {},
                                unsigned port = 6000) {
     return sdp_at("10.0.0.9", lib_string("m=audio %u RTP/AVP 8", port), version) + more;
 }
 
-// One dialog as seen by the peer.
+// The peer's view of one dialog.
 struct sip_peer {
     sip_socket_addr addr{ip_addr::v4(10, 0, 0, 9), 5060};
     std::string call_id = "c1";
     std::string own = "<sip:100@10.0.0.9>;tag=p";
     std::string other = "<sip:200@10.0.0.1>";
     std::string target = "sip:200@10.0.0.1";
-    std::string contact = "<sip:100@10.0.0.9>"; // empty: none
+    std::string contact = "<sip:100@10.0.0.9>"; // empty for none
     unsigned cseq = 0;
 
-    // ACK and CANCEL use the CSeq number of the last request, all others the next one.
+    // An ACK or CANCEL has the same CSeq number as the last request. All other requests get the
+    // next number.
     std::string request(const std::string& method, const sip_extra& extra = {}) {
         cseq += method != "ACK" && method != "CANCEL";
         return lib_string("%s %s SIP/2.0\r\nVia: SIP/2.0/UDP %#a:%u;branch=z9hG4bK%u\r\n", method,
@@ -91,7 +92,7 @@ struct sip_peer {
                extra.rest_of_message();
     }
 
-    // Joins the dialog of this response or request from the stack.
+    // Continues in the dialog of a message that the stack has sent.
     void join(const sip_sent& message) {
         if (message.data.starts_with("SIP/")) {
             other = message.header("To");

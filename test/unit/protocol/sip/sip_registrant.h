@@ -1,4 +1,4 @@
-// An interface "anna@example.com" that registers at the rig's peer.
+// An interface that registers as "anna@example.com" at the peer of the rig.
 #pragma once
 
 #include "common/protocol/sip/interface/sip_reg.h"
@@ -24,7 +24,7 @@ public:
     sip_signaling* line = nullptr;
 
     void create() { line = static_cast<sip_signaling*>(&add_interface(config)); }
-    void start() { // until the first REGISTER is due
+    void start() { // ends just before the first REGISTER
         if (!line)
             create();
         pass(ticks_per_second + 1);
@@ -36,7 +36,7 @@ public:
         user.forget();
     }
 
-    // The server at that address answers the newest request that it has received.
+    // Answers the last request that the stack has sent to this server.
     void answer(unsigned code, const std::string& headers = {}, const ip_addr& server = primary,
                 const std::string& method = "REGISTER") {
         const sip_sent request = last_to(server, method);
@@ -58,7 +58,7 @@ public:
         fail(lib_string("no %s went to %a", method, server).c_str());
     }
 
-    unsigned seconds_of_silence(unsigned limit = 4000) { // until anything is sent
+    unsigned seconds_of_silence(unsigned limit = 4000) { // seconds until the next message
         unsigned seconds = 0;
         for (sent(); seconds < limit && sent().empty(); ++seconds)
             pass(ticks_per_second);
@@ -80,7 +80,8 @@ public:
         user.forget();
         return news;
     }
-    std::string down_info; // of the last RAS_REGISTRATION_DOWN in this news
+    // Info in the last RAS_REGISTRATION_DOWN that registration_news() has found.
+    std::string down_info;
 };
 
 } // namespace tarv_os

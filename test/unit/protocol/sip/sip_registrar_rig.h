@@ -1,4 +1,4 @@
-// The SIP module as the registrar of "pbx.example", with phones that register there.
+// The SIP module as registrar for phones in the domain "pbx.example".
 #pragma once
 
 #include "common/lib/crypto/digest_auth.h"
@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// A peer whose requests name a user of that domain.
+// Creates a peer that uses the address of record of this user.
 inline sip_peer phone_of(const std::string& user, const ip_addr& at = ip_addr::v4(10, 0, 0, 9)) {
     return {.addr = {at, 5060},
             .call_id = lib_string("%s@%a", user, at),
@@ -20,10 +20,10 @@ inline sip_peer phone_of(const std::string& user, const ip_addr& at = ip_addr::v
 
 struct phone_credentials {
     std::string method = "REGISTER", user = "100", password = "secret", realm = "pbx.example";
-    std::string nonce; // empty: that of the last challenge
+    std::string nonce; // empty for the nonce of the last challenge
     std::string header = "Authorization";
     std::string uri = "sip:x";
-    bool counted = true; // with qop
+    bool counted = true; // use qop and a nonce count
 };
 
 class sip_registrar_rig : public sip_rig {
@@ -36,9 +36,9 @@ public:
         peer = phone_of("100");
     }
 
-    event_recorder<> gatekeeper; // the registrar's user
+    event_recorder<> gatekeeper; // plays the call layer for the registrar
     signaling* sig = nullptr;
-    std::string nonce; // of the last challenge
+    std::string nonce; // nonce of the last challenge
 
     // ---- Answers of the call layer to its last request
 
@@ -63,7 +63,7 @@ public:
         const size_t begin = value.find("nonce=\"") + 7;
         nonce = value.substr(begin, value.find('"', begin) - begin);
     }
-    std::string signature(phone_credentials as = {}) const { // a header line
+    std::string signature(phone_credentials as = {}) const { // a complete header line
         const std::string& used = as.nonce.empty() ? nonce : as.nonce;
         const char *nc = as.counted ? "00000001" : "", *qop = as.counted ? "auth" : "";
         return lib_string("%s: Digest username=\"%s\",realm=\"%s\",nonce=\"%s\",uri=\"%s\","

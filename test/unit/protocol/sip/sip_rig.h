@@ -22,7 +22,7 @@
 
 namespace tarv_os {
 
-// The module's resolver.
+// Plays the DNS resolver of the module.
 class name_server : public event_recorder<dns_provider> {
 public:
     using event_recorder::event_recorder;
@@ -38,8 +38,8 @@ public:
         return queries;
     }
 
-    // Answers the newest query, or the newest for that name, with records, or with a result that
-    // has none.
+    // These functions answer the last query, or the last query for this name. The answer contains
+    // records, or only a result.
     void answer(const dns_data& record) { answer(last<dns_event_query>().name, {record}); }
     void answer(dns_result result) { answer(last<dns_event_query>().name, result); }
     void answer(const text& name, std::initializer_list<dns_data> records) {
@@ -61,7 +61,7 @@ private:
 
 inline module_of<recording_module<name_server>> recording_dns_kind("test_recording_dns");
 
-// A signaling_config holds its voip_type and options as numbers. The default type is a gateway.
+// Values for signaling_config, whose members are plain numbers. The default type is a gateway.
 constexpr auto as_registrar = static_cast<uint32_t>(sip_voip_type::registrar);
 constexpr auto as_endpoint = static_cast<uint32_t>(sip_voip_type::reg_endpoint);
 constexpr auto as_reg_gateway = static_cast<uint32_t>(sip_voip_type::reg_gateway);
@@ -74,7 +74,7 @@ constexpr uint64_t option_bits(Options... options) {
 
 class sip_rig {
 public:
-    // The module "SIP0" at 10.0.0.1, with these options in its start line.
+    // Starts the module "SIP0" at 10.0.0.1 with these options.
     explicit sip_rig(const std::string& options = {}, sip_protocol protocol = sip_protocol::udp) {
         net.tls = protocol == sip_protocol::tls;
         module_ = start_module<module_entity>("sip", "SIP0",
@@ -104,18 +104,18 @@ public:
     fake_network& net = *net_;
     event_recorder<>& log = *log_;
     name_server& dns = *dns_;
-    event_recorder<> admin; // communicates with the module
-    event_recorder<> user;  // user of the interface that was added last
+    event_recorder<> admin; // sends commands to the module
+    event_recorder<> user;  // plays the call layer for the last added interface
     app_call listener;      // listens for calls there
     sip_peer peer;
-    std::vector<sip_sent> messages; // all messages from the module that sent() has returned
+    std::vector<sip_sent> messages; // all messages that sent() has counted
 
     voip_provider& provider() const { return provider_in(*module_); }
     void pass(uint32_t ticks) { run_for(ticks); }
 
     // ---- The call layer
 
-    // Has a listener, and has started to start up.
+    // Creates an interface with a listener. The interface begins to start.
     signaling& add_interface(signaling_config config) {
         config.user = config.user ? config.user : &user;
         config.name = "SIG";
@@ -126,15 +126,16 @@ public:
         pass(1);
         return made;
     }
-    signaling& add_started(const signaling_config& config) { // ready for calls or to register
+    // Waits until it can handle calls or register.
+    signaling& add_started(const signaling_config& config) {
         signaling& made = add_interface(config);
         pass(ticks_per_second);
         return made;
     }
-    signaling& add_gateway(sip_option option = {}) { // to the peer
+    signaling& add_gateway(sip_option option = {}) { // with the peer at its other side
         return add_started({.addr = peer.addr.addr, .options = option_bits(option)});
     }
-    // Registers at the peer for an hour. Returns its Contact.
+    // Registers at the peer for one hour, and returns the Contact.
     std::string add_registered(signaling_config config) {
         config.addr = peer.addr.addr;
         add_started(config);
@@ -149,14 +150,14 @@ public:
         its_user.send(ras_event_start{});
     }
 
-    app_call& new_control_call() { // a call object on the interface that was added last
+    app_call& new_control_call() { // on the last added interface
         app_call& app = calls.emplace_back();
         app.interface = user.partner;
         app.partner =
             static_cast<signaling*>(user.partner.get())->create_call(app, 0, 0, "CALL", false);
         return app;
     }
-    app_call& new_call() { // the same with a channel
+    app_call& new_call() { // also creates a channel
         app_call& app = new_control_call();
         app.channel.partner = app.its_call()->create_channel(1, app.channel, 0, "CHANNEL", 0);
         return app;
@@ -178,21 +179,23 @@ public:
 
     // ---- The network
 
-    // From the peer: a datagram, or bytes on the newest connection, which the peer opens if there
-    // is none.
+    // Plays a message from the peer. On TCP and TLS it arrives on the newest connection, or on a
+    // new one if there is none.
     void receive(const std::string& message, uint16_t port = 0) {
         port = port ? port : sip_default_port(net.tls ? sip_protocol::tls : sip_protocol::udp);
         if (provider().get_protocol() == voip_protocol::sip)
             return net.datagram(peer.addr, message, {.port = port});
         if (!net.newest || !net.newest->remote_port)
             net.connect(peer.addr, port);
-        if (net.newest) // else no socket has the port
+        if (net.newest) // without a connection, the port isn't open
             net.newest->receive(message);
     }
-    void request(const std::string& method, const sip_extra& extra = {}) { // in the peer's dialog
+    // A request in the dialog of the peer.
+    void request(const std::string& method, const sip_extra& extra = {}) {
         receive(peer.request(method, extra));
     }
-    // The peer answers the newest request of that method, at the port that sent it.
+    // Answers the last request of this method. The response goes to the port that has sent the
+    // request.
     void respond(const std::string& method, unsigned code, const sip_extra& extra = {}) {
         const std::string response = peer.response(last(method), code, extra);
         receive(response, from_port_);
@@ -204,7 +207,7 @@ public:
             kinds += (kinds.empty() ? "" : " ") + messages[told_].kind();
         return kinds;
     }
-    sip_sent last(const std::string& kind) { // the newest "INVITE" or "200"
+    sip_sent last(const std::string& kind) { // `kind` is a method or a response code
         collect();
         for (auto at = messages.rbegin(); at != messages.rend(); ++at)
             if (at->kind() == kind)
@@ -229,7 +232,7 @@ public:
         return settled(app);
     }
 
-    void forget() { // everything recorded so far
+    void forget() { // forgets everything recorded so far
         collect();
         messages.clear();
         told_ = 0;

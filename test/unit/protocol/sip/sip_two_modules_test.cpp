@@ -1,4 +1,4 @@
-// Tests both halves of the stack together: one module is a phone of the other.
+// Two SIP modules talk to each other: one is a phone, the other its registrar.
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
 #include <gtest/gtest.h>
@@ -6,8 +6,8 @@
 namespace tarv_os {
 namespace {
 
-// The rig's module is the registrar. A second module registers there as "100" from the peer's
-// address.
+// The module of the rig is the registrar. The second module registers there as "100", from the
+// address of the peer.
 class phone_at_registrar : public sip_registrar_rig {
 public:
     explicit phone_at_registrar(const std::string& options) : sip_registrar_rig(options) {
@@ -25,13 +25,13 @@ public:
         ringer.partner = line->create_call(ringer, 0, 0, "LISTEN", false);
         ringer.send(sig_event_listen{});
     }
-    ~phone_at_registrar() { // the network must outlive its user
+    ~phone_at_registrar() { // the phone must be deleted before the network
         phone_.reset();
         serial_queue_run();
     }
 
-    // Carries datagrams until both sides are silent, and returns them: ">INVITE <100" from the
-    // phone's view.
+    // Transports datagrams until both sides have nothing more to send. Returns them as the phone
+    // sees them: ">INVITE <100".
     std::string exchange() {
         std::string carried;
         for (size_t before = SIZE_MAX; std::exchange(before, carried.size()) != carried.size();) {
@@ -40,7 +40,8 @@ public:
         }
         return carried.erase(0, 1);
     }
-    void work_at(signaling* interface) { user.partner = interface; } // for the next call object
+    // The next call object belongs to this interface.
+    void work_at(signaling* interface) { user.partner = interface; }
 
     signaling* line = nullptr;
     event_recorder<> line_user, ringer;
@@ -98,7 +99,7 @@ TEST(sip_two_modules, a_phone_registers_calls_is_called_and_unregisters) {
     rig.ringer.send(sig_event_accept{.cause = cause_ie::of(cause_user_busy)});
     EXPECT_EQ(rig.exchange(), ">486 <ACK");
 
-    for (int n = 0; n < 5; ++n) { // longer than the nonce is valid
+    for (int n = 0; n < 5; ++n) { // long enough for the nonce to expire
         rig.pass(88 * ticks_per_second);
         EXPECT_EQ(rig.exchange(), ">REGISTER <200");
     }

@@ -10,7 +10,7 @@ namespace {
 
 constexpr call_identifier some_id{0xab, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
 
-// The table of ids outlives a test, so each test uses its own names.
+// The table of ids is shared by all tests, so each test uses its own dialog names.
 class sip_dialog_info : public testing::Test {
 protected:
     static call_identifier notified(const char* attributes, const char* state = "early") {

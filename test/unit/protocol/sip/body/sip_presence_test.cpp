@@ -14,7 +14,7 @@ const std::string person_start = pidf_start +
                                  R"(xmlns:dm="urn:ietf:params:xml:ns:pidf:data-model" )"
                                  R"(xmlns:rpid="urn:ietf:params:xml:ns:pidf:rpid" )";
 
-// Uses other namespace prefixes than ours.
+// A document whose namespace prefixes differ from ours.
 std::string peer_document(const std::string& inside) {
     return "<presence xmlns='urn:ietf:params:xml:ns:pidf' entity='sips:al@h' "
            "xmlns:d='urn:ietf:params:xml:ns:pidf:data-model' "

@@ -50,7 +50,8 @@ TEST(sip_intruder, no_request_acts_for_a_phone_without_its_password) {
     EXPECT_FALSE(str::contains(rig.last("INVITE").data, "10.0.0.66"));
 }
 
-// From that address the phone must sign only requests that reach others.
+// The phone needs no credentials at its registered address, except for requests that reach other
+// users.
 TEST(sip_intruder, a_phone_is_trusted_at_the_address_where_it_registered) {
     const struct {
         const char* method;
@@ -59,7 +60,8 @@ TEST(sip_intruder, a_phone_is_trusted_at_the_address_where_it_registered) {
     } cases[] = {
         {"REGISTER", {}, "200"},
         {"REGISTER", {"Expires: 0\r\n"}, "200"},
-        {"REGISTER", {"Expires: 30\r\n"}, "401"}, // the binding would expire too early
+        // An interval of 30 seconds would shorten the registration.
+        {"REGISTER", {"Expires: 30\r\n"}, "401"},
         {"MESSAGE", {}, "200"},
         {"PUBLISH", typed("application/pidf+xml", "<presence/>", "Event: presence\r\n"), "200"},
         {"SUBSCRIBE", {"Event: presence\r\n"}, "401"},
@@ -167,14 +169,14 @@ TEST(sip_intruder, calls_accept_requests_only_from_their_peer) {
 
 TEST(sip_intruder, an_ack_from_another_sender_gets_no_audio) {
     sip_gateway_rig rig;
-    rig.request("INVITE"); // the answer comes in the ACK
+    rig.request("INVITE"); // an INVITE without SDP, so the answer comes in the ACK
     app_call& call = rig.accept();
     call.send(sig_event_conn{.media = app_media(channels_command::proposal)});
     rig.peer.join(rig.last("200"));
     call.received();
-    sip_peer stranger = rig.peer;
-    stranger.own = "<sip:100@10.0.0.9>;tag=1";
-    rig.net.datagram({elsewhere, 5999}, stranger.request("ACK", {"", sdp_of_peer()}),
+    sip_peer other_sender = rig.peer;
+    other_sender.own = "<sip:100@10.0.0.9>;tag=1";
+    rig.net.datagram({elsewhere, 5999}, other_sender.request("ACK", {"", sdp_of_peer()}),
                      {.port = 5060});
     EXPECT_EQ(call.received(), "");
     rig.request("ACK", {"", sdp_of_peer()});
@@ -206,7 +208,7 @@ TEST(sip_intruder, a_phone_cannot_act_in_the_calls_of_another) {
     EXPECT_EQ(own.received(), "SIG_FACILITY(FTY_CT_INITIATE)");
 }
 
-// The host that forwards the peer's requests may differ from the one that forwarded its INVITE.
+// Requests of the peer may arrive through another proxy than its INVITE did.
 TEST(sip_intruder, calls_accept_requests_from_the_hosts_named_in_their_dialog) {
     const struct {
         std::string headers, contact = "<sip:100@10.0.0.9>";
@@ -226,13 +228,13 @@ TEST(sip_intruder, calls_accept_requests_from_the_hosts_named_in_their_dialog) {
         sip_gateway_rig rig;
         rig.peer.contact = c.contact;
         rig.connect_incoming(c.headers);
-        rig.peer.own = "<sip:100@10.0.0.9>"; // old peers send no tags
+        rig.peer.own = "<sip:100@10.0.0.9>"; // old peers have no tags
         rig.net.datagram({elsewhere, 5999}, rig.peer.request("BYE"), {.port = 5060});
         EXPECT_EQ(rig.sent(), c.known ? "200" : "403");
     }
 }
 
-// The sender starts endless transactions, and answers nothing.
+// One sender starts transactions without end, and answers nothing.
 TEST(sip_intruder, a_flood_from_one_sender_leaves_room_for_the_calls_of_the_server) {
     const std::pair<const char*, sip_extra> cases[] = {
         {"INVITE", {"", sdp_of_peer()}},
@@ -266,7 +268,7 @@ TEST(sip_intruder, a_flood_from_one_sender_leaves_room_for_the_calls_of_the_serv
     }
 }
 
-// Providers have no password to sign with, but the tags of the dialog identify them.
+// Gateways of a provider have no password. They are identified by the tags of the dialog.
 TEST(sip_intruder, a_provider_may_send_from_all_its_gateways) {
     const struct {
         const char* method;
@@ -286,7 +288,7 @@ TEST(sip_intruder, a_provider_may_send_from_all_its_gateways) {
     }
 }
 
-// It may have a new address, and be unable to answer a challenge.
+// The phone may have a new address, and may not be able to answer a challenge.
 TEST(sip_intruder, a_phone_with_an_unproven_bye_is_asked_if_it_still_has_the_call) {
     const struct {
         unsigned answer;
@@ -295,7 +297,8 @@ TEST(sip_intruder, a_phone_with_an_unproven_bye_is_asked_if_it_still_has_the_cal
     } cases[] = {{200, false},
                  {481, true},
                  {488, false},
-                 {488, false, "Session-Expires: 90;refresher=uac\r\n"}}; // by the phone, not by us
+                 // The phone refreshes the session itself.
+                 {488, false, "Session-Expires: 90;refresher=uac\r\n"}};
     for (const auto& [answer, ends, headers] : cases) {
         SCOPED_TRACE(headers + std::to_string(answer));
         sip_registrar_rig rig;

@@ -236,7 +236,7 @@ TEST(sip_registrar, the_password_may_be_that_of_an_interface) {
 TEST(sip_registrar, other_requests_are_signed_with_a_name_of_the_phone) {
     sip_registrar_rig rig;
     rig.admit_with_password(7);
-    rig.peer.addr.port = 5070; // another port than the registered one
+    rig.peer.addr.port = 5070; // differs from the registered port
     const auto by = [&](const char* user, const char* header = "Authorization") {
         return rig.signature({.method = "MESSAGE", .user = user, .header = header});
     };
@@ -255,12 +255,12 @@ TEST(sip_registrar, other_requests_are_signed_with_a_name_of_the_phone) {
     }
 }
 
-// A wrong password is reported only for an issued nonce, so each guess costs an attempt.
+// A wrong password is reported only if the nonce is valid, so every guess needs a new challenge.
 TEST(sip_registrar, an_old_nonce_is_stale_but_a_wrong_password_is_wrong) {
     sip_registrar_rig rig;
     rig.admit_with_password(7);
     const std::string former = rig.nonce;
-    for (int refresh = 0; refresh < 3; ++refresh) { // the last time the nonce has expired
+    for (int refresh = 0; refresh < 3; ++refresh) { // before the last refresh, the nonce expires
         rig.pass(101 * ticks_per_second);
         rig.request("REGISTER", {rig.signature()});
     }
@@ -278,7 +278,8 @@ TEST(sip_registrar, an_old_nonce_is_stale_but_a_wrong_password_is_wrong) {
     EXPECT_FALSE(hears_stale("guess", rig.nonce));
 }
 
-// Otherwise a phone would either give up after each restart of the device, or sign endlessly.
+// Without this, a phone would either give up after a restart of the device, or send credentials
+// without end.
 TEST(sip_registrar, tells_a_phone_if_its_nonce_or_its_password_is_wrong) {
     sip_registrar_rig rig;
     const auto hears_stale = [&](const char* password, const std::string& nonce) {
@@ -292,7 +293,7 @@ TEST(sip_registrar, tells_a_phone_if_its_nonce_or_its_password_is_wrong) {
     rig.take_challenge(rig.last("401").header("WWW-Authenticate"));
     EXPECT_FALSE(hears_stale("guess", rig.nonce));
     rig.admit_with_password(7);
-    rig.request("REGISTER"); // nothing has changed
+    rig.request("REGISTER"); // the same registration again
     EXPECT_EQ(rig.sent(), "200");
     rig.peer.addr.port = 5070;
     EXPECT_TRUE(hears_stale("secret", "of before"));
@@ -388,7 +389,7 @@ TEST(sip_registrar, a_refused_discovery_goes_to_the_next_registrar) {
         rig.request("REGISTER");
         c.first.context = rig.gatekeeper.last<ras_event_discovery>().context;
         rig.gatekeeper.send(c.first);
-        rig.confirm_discovery(); // too late
+        rig.confirm_discovery(); // comes too late
         EXPECT_EQ(rig.sent() + rig.gatekeeper.received(), "RAS_DISCOVERY");
         c.second.context = other.last<ras_event_discovery>().context;
         other.send(c.second);
@@ -567,7 +568,8 @@ TEST(sip_registrar, over_tcp_a_phone_names_the_transport_and_keeps_its_connectio
     EXPECT_EQ(rig.gatekeeper.received(), "RAS_UNREGISTRATION");
 }
 
-// It may belong to a proxy, with a thousand phones that register again after a restart.
+// The connection may belong to a proxy for a thousand phones, which all register again after a
+// restart.
 TEST(sip_registrar, a_connection_with_phones_may_read_slowly) {
     sip_registrar_rig rig("", sip_protocol::tcp);
     rig.peer.contact = "<sip:100@10.0.0.9;transport=tcp>";
@@ -598,14 +600,14 @@ TEST(sip_registrar, over_tcp_a_phone_that_reconnects_during_a_call_is_reached) {
     EXPECT_EQ(rig.last("BYE").to, rig.peer.addr);
 }
 
-// Its Contact names the phone and this system, but no address.
+// The Contact contains a GRUU, which has no address of the phone.
 TEST(sip_registrar, a_phone_with_a_gruu_is_reached_at_its_last_address) {
     const ip_addr places[] = {ip_addr::v4(10, 0, 0, 9), ip_addr::v4(10, 0, 0, 10),
                               ip_addr::v4(10, 0, 0, 11)};
     for (const std::string domain : {"pbx.example", "10.0.0.1"}) {
         SCOPED_TRACE(domain);
         sip_registrar_rig rig;
-        for (context_t handle : {1, 2}) { // the phone has left the first address
+        for (context_t handle : {1, 2}) { // the phone moves from the first address to the second
             rig.peer = phone_of("100", places[handle - 1]);
             rig.peer.other = "<sip:100@" + domain + ">";
             rig.peer.own = rig.peer.other + ";tag=p";
@@ -650,7 +652,7 @@ TEST(sip_registrar, a_phone_that_changes_its_address_during_a_call_can_return) {
     rig.admit(8);
     rig.pass(70 * ticks_per_second); // the first registration ends after 122 seconds
     std::swap(rig.peer, before);
-    rig.request("REGISTER"); // it also still has its old address
+    rig.request("REGISTER"); // the phone can still be reached at its old address
     std::swap(rig.peer, before);
     app.send(sig_event_rel{});
     EXPECT_EQ(rig.last("BYE").to, rig.peer.addr);

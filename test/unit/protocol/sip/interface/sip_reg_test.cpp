@@ -25,7 +25,7 @@ TEST(sip_reg, refreshes_before_the_granted_time_ends) {
         {"", 3600, "Expires: 600\r\n", 480},
         {"", 0, "Expires: 100\r\n", 68},
         {"", 0, "", 88},
-        {"", 85899378, "", 4000}, // its ticks would wrap around to 4
+        {"", 85899378, "", 4000}, // converted to ticks, this overflows to 4
         {"/register-interval 300", 60, "", 300},
         {"/register-interval 3", 60, "", 10},
     };
@@ -202,7 +202,7 @@ std::string little_endian(uint32_t value, size_t bytes) {
     return out;
 }
 
-// For the target "D"; its target info begins at offset 58.
+// Creates a CHALLENGE for the target "D". The target info begins at offset 58.
 std::string ntlm_challenge_message(const std::string& info, uint32_t info_offset = 58,
                                    uint32_t name_offset = 56) {
     const auto place = [](size_t length, uint32_t offset) {
@@ -268,7 +268,8 @@ TEST(sip_reg, refuses_an_ntlm_challenge_with_wrong_offsets) {
         {ntlm_challenge_message(ntlm_info, 58, 0xffffffff), false},
         {ntlm_challenge_message("\4\0\xff\xff"s + "de"), false},
         {ntlm_challenge_message(ntlm_info + "\4"), false},
-        {ntlm_challenge_message(ntlm_info).substr(0, 51), true}, // treated as no challenge
+        // Too short, so it counts as no challenge.
+        {ntlm_challenge_message(ntlm_info).substr(0, 51), true},
     };
     for (const auto& [message, answered] : cases) {
         SCOPED_TRACE(base64_encode(message.substr(0, 70)));
@@ -431,11 +432,11 @@ TEST(sip_reg, does_not_trust_a_subscription_from_before_an_outage) {
     rig.start();
     rig.grant(120, "Allow-Events: reg\r\n");
     rig.answer(200, "Expires: 3600\r\n", rig.primary, "SUBSCRIBE");
-    const ip_addr own = std::exchange(rig.net.own_addr, {}); // the link is down
+    const ip_addr own = std::exchange(rig.net.own_addr, {}); // no network connection
     rig.pass(300 * ticks_per_second);
     rig.net.own_addr = own;
     rig.seconds_of_silence();
-    rig.answer(200); // the server has lost its state
+    rig.answer(200); // the server has forgotten the registration
     rig.pass(1);
     rig.sent();
     rig.grant(3600, "Allow-Events: reg\r\n");
@@ -443,7 +444,7 @@ TEST(sip_reg, does_not_trust_a_subscription_from_before_an_outage) {
 
     rig.answer(200, "Expires: 60\r\n", rig.primary, "SUBSCRIBE");
     const std::string call_id = rig.last("SUBSCRIBE").header("Call-ID");
-    rig.pass((28 + 32 + 60) * ticks_per_second); // an unanswered refresh
+    rig.pass((28 + 32 + 60) * ticks_per_second); // until an unanswered refresh has timed out
     EXPECT_NE(rig.last("SUBSCRIBE").header("Call-ID"), call_id);
 }
 

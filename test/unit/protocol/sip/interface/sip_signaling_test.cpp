@@ -12,7 +12,7 @@ constexpr ip_addr primary = sip_registrant::primary, secondary = sip_registrant:
 
 // ---- Failover
 
-// Both servers have granted the registration, the secondary for longer.
+// Registers at both servers. The secondary grants a longer time.
 void start_with_both(sip_registrant& rig) {
     rig.config.alt_gk = secondary;
     rig.start();
@@ -64,7 +64,7 @@ TEST(sip_signaling, confirms_an_unregister_once_in_any_state) {
     const step registered = [](sip_registrant& rig) { rig.start_registered(); };
     const struct {
         const char* name;
-        step before, after; // if there is an `after`, the confirm must wait for it
+        step before, after; // if `after` is set, the confirm must wait for that step
         const char* news;
     } cases[] = {
         {"starting", [](sip_registrant& rig) { rig.create(); }, nothing, ""},
@@ -223,7 +223,7 @@ void resolve(sip_registrant& rig, std::initializer_list<dns_data> servers) {
     rig.pass(1);
 }
 
-// DNS returns the addresses of a name in varying order.
+// DNS returns the addresses of a name in changing order.
 TEST(sip_signaling, keeps_working_servers_while_dns_names_them) {
     constexpr ip_addr third = ip_addr::v4(10, 0, 0, 7);
     const struct {
@@ -270,7 +270,7 @@ TEST(sip_signaling, registers_at_both_servers_again_when_dns_names_both) {
 }
 
 TEST(sip_signaling, keeps_its_choice_among_equal_servers) {
-    // In the order in which their addresses are returned.
+    // Listed in the order in which DNS returns their addresses.
     const std::pair<const char*, ip_addr> servers[] = {{"reserve.example.com", secondary},
                                                        {"a.example.com", primary},
                                                        {"b.example.com", ip_addr::v4(10, 0, 0, 7)}};

@@ -9,7 +9,8 @@ using namespace std::string_literals;
 
 namespace {
 
-// A received message with these header lines, each ended by "\n" or by the end of the text.
+// Creates a received message with these header lines. Each line ends with "
+// " or with the text.
 struct with_headers {
     explicit with_headers(std::string_view lines, const char* start = "INVITE sip:b@h SIP/2.0") {
         std::string wire = start + "\r\n"s;
@@ -134,7 +135,8 @@ TEST(sip_headers, are_read_and_written_again) {
         EXPECT_EQ(r.read_and_write(with_headers(r.lines)), r.written) << r.lines;
 }
 
-// A missing part must never be filled from other memory, nor create an additional line.
+// If a value is incomplete, the missing part must not come from other memory, and no additional
+// line may appear.
 TEST(sip_headers, survive_values_truncated_at_every_byte) {
     for (const reading& r : readings) {
         const std::string_view lines = r.lines;

@@ -34,7 +34,7 @@ protected:
             all.append(value).append("|");
         return all;
     }
-    std::string last_said() const { return debug.blocks.empty() ? "" : debug.blocks.back(); }
+    std::string last_line() const { return debug.blocks.empty() ? "" : debug.blocks.back(); }
 
     debug_recorder debug;
     SIPMessage message;
@@ -70,7 +70,7 @@ TEST_F(sip_message, a_compact_response_with_all_headers_needs_no_extra_memory) {
     for (const auto row : {sip_header::via, sip_header::from, sip_header::to, sip_header::cseq})
         response.copy_header(message, row);
     EXPECT_EQ(encoded(response), "refused");
-    EXPECT_EQ(last_said(), "SIP: Call-ID missing");
+    EXPECT_EQ(last_line(), "SIP: Call-ID missing");
 
     response.copy_header(message, sip_header::call_id);
     response.add_to_tag(7);
@@ -117,7 +117,7 @@ TEST_F(sip_message, without_a_length_a_body_ends_with_its_datagram) {
     packet wire(head + "\r\nHello");
     ASSERT_TRUE(message.decode(wire));
     EXPECT_EQ(message.get_body().str(), "Hello");
-    wire.set_sort_key(static_cast<int>(head.size())); // from a stream
+    wire.set_sort_key(static_cast<int>(head.size())); // as set by a stream
     ASSERT_TRUE(message.decode(wire));
     EXPECT_TRUE(message.get_body().empty());
 }
@@ -146,7 +146,7 @@ TEST_F(sip_message, hostile_messages) {
     const struct {
         std::string block;
         bool decodes;
-        const char* said; // after an attempt to forward it
+        const char* line; // after an attempt to forward it
     } cases[] = {
         {"\r\n", false, "ERROR: SIP message too large: 4 bytes"},
         {smallest_request + std::string(8192, 'x') + "\r\n", false,
@@ -163,9 +163,9 @@ TEST_F(sip_message, hostile_messages) {
         debug.blocks.clear();
         ASSERT_EQ(decode(c.block + "\r\n"), c.decodes) << c.block;
         if (c.decodes) {
-            EXPECT_EQ(encoded(message) == "refused", *c.said != 0);
+            EXPECT_EQ(encoded(message) == "refused", *c.line != 0);
         }
-        EXPECT_EQ(last_said(), c.said);
+        EXPECT_EQ(last_line(), c.line);
     }
     EXPECT_EQ(message.count_header(sip_header::unknown), 21u);
 
@@ -204,7 +204,7 @@ TEST_F(sip_message, the_buffer_has_the_configured_size) {
     EXPECT_FALSE(small.add_header(sip_header::via, text()));
     EXPECT_TRUE(small.add_header(sip_header::via, "1234"));
     EXPECT_FALSE(small.replace_header(sip_header::via, "12345"));
-    EXPECT_EQ(last_said(), "ERROR: SIP message buffer (10) exceeded! (5,6,0)");
+    EXPECT_EQ(last_line(), "ERROR: SIP message buffer (10) exceeded! (5,6,0)");
     EXPECT_EQ(small.header(sip_header::via), "1234");
     EXPECT_TRUE(small.add_header(sip_header::via, "1234"));
 }
@@ -234,14 +234,14 @@ TEST_F(sip_message, traces_show_950_characters) {
     std::string block = smallest_request + "Subject: ";
     block.resize(951, 's');
     SIPMessage traced(0, {.trace = true});
-    EXPECT_TRUE(last_said().starts_with("SIP allocations="));
+    EXPECT_TRUE(last_line().starts_with("SIP allocations="));
     ASSERT_TRUE(traced.decode(packet(block + "\r\n\r\n")));
-    EXPECT_EQ(last_said(), "SIP-Recv(950/952):\r\n" + block.substr(0, 950) + "...\r\n...");
+    EXPECT_EQ(last_line(), "SIP-Recv(950/952):\r\n" + block.substr(0, 950) + "...\r\n...");
     EXPECT_TRUE(traced.header(sip_header::subject).ends_with("ss"));
 
     traced.replace_header(sip_header::subject, "");
     const std::string sent = encoded(traced);
-    EXPECT_EQ(last_said(), lib_string("SIP-Send(%u/%u):\r\n%s", sent.size(), sent.size(), sent));
+    EXPECT_EQ(last_line(), lib_string("SIP-Send(%u/%u):\r\n%s", sent.size(), sent.size(), sent));
 }
 
 TEST_F(sip_message, adding_a_body_adds_its_headers) {

@@ -1,4 +1,4 @@
-// The endpoint or interface that a new request belongs to.
+// Tests which endpoint or interface gets a new request.
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/message/sip_headers.h"
@@ -17,7 +17,7 @@ constexpr ip_addr host(uint8_t n) {
 }
 const ip_addr whole_address = str::to_ip("ffff:ffff:ffff:ffff:ffff:ffff:ffff:ffff").address;
 
-// The differences from an INVITE by an unknown sender.
+// Describes how a request differs from an INVITE of an unknown sender.
 struct new_request {
     const char* method = "INVITE";
     sip_socket_addr from{host(66), 5060};
@@ -35,7 +35,7 @@ protected:
     sip_signaling& add(signaling_config config) {
         config.port = 5060;
         auto& made = static_cast<sip_signaling&>(add_started(config));
-        pass(1); // sends its first REGISTER
+        pass(1); // now it sends its first REGISTER
         return made;
     }
     sip_port& port() { return *static_cast<sip&>(provider()).ports().first(); }
@@ -91,55 +91,56 @@ TEST_F(sip_owners, are_found_by_dialog_contact_address_or_alias) {
          .alias = sip_aliases_of_user("bob")});
 
     const char *anna = "sip:anna@pbx", *caller = "sip:100@10.0.0.9";
-    const char* stranger = "new sip:eve@example.com";
+    const char* unknown_sender = "new sip:eve@example.com";
     const std::pair<new_request, const char*> cases[] = {
         // Unknown senders
-        {{}, stranger},
-        {{.method = "MESSAGE"}, stranger},
+        {{}, unknown_sender},
+        {{.method = "MESSAGE"}, unknown_sender},
         {{.method = "BYE"}, "nobody"},
         {{.multicast = true}, "nobody"},
-        {{.method = "REGISTER", .multicast = true}, stranger},
+        {{.method = "REGISTER", .multicast = true}, unknown_sender},
 
-        // A dialog, from any address, has priority over a Contact
+        // Requests in a dialog belong to its endpoint, whatever address they come from. This has
+        // priority over the Contact.
         {{.own = peer.own, .other = peer.other, .call_id = "c1", .contact = anna}, caller},
         {{.method = "CANCEL", .own = peer.own, .call_id = "c1"}, caller},
         {{.method = "BYE", .other = peer.other, .call_id = "c1"}, "nobody"},
 
-        // The Contact or GRUU of a registration
+        // Otherwise, a registration is found by its Contact or GRUU.
         {{.method = "BYE", .contact = "\"A\" <SIP:ÄNNA@10.0.0.20:5062;x?y=z>"}, anna},
         {{.contact = "<sip:anna@pbx;gr=urn:uuid:1>"}, anna},
         {{.contact = "<sip:änna@10.0.0.20:5062?y=z>"}, anna},
-        {{.contact = "<sip:änna@10.0.0.20>"}, stranger},
+        {{.contact = "<sip:änna@10.0.0.20>"}, unknown_sender},
 
-        // Address and From, but not of a registration
+        // An unregistered endpoint is found by address and From.
         {{.method = "INFO", .from = trunk, .own = "<SIP:100@10.0.0.9>;tag=x"}, caller},
         {{.method = "INFO", .from = {trunk.addr, 5070}, .own = peer.own}, "nobody"},
         {{.method = "BYE", .from = phone, .own = "<sip:anna@pbx>;tag=x"}, "nobody"},
 
-        // Address and alias, for an INVITE
+        // For an INVITE, a registration is also found by address and alias.
         {{.from = phone, .headers = "P-Asserted-Identity: <sip:4711@x>\r\n"}, anna},
         {{.from = phone, .headers = "P-Preferred-Identity: <sip:anna@x>\r\n"}, anna},
         {{.from = phone,
           .headers = "Proxy-Authorization: Digest username=\"eve\"\r\n"
                      "P-Asserted-Identity: <sip:4711@x>\r\n"},
-         stranger},
-        {{.headers = "P-Asserted-Identity: <sip:4711@x>\r\n"}, stranger},
+         unknown_sender},
+        {{.headers = "P-Asserted-Identity: <sip:4711@x>\r\n"}, unknown_sender},
 
-        // Likewise for requests that may lack a Contact, for which From is enough
+        // The same is true for methods that need no Contact. Here the user in From is enough.
         {{.method = "PUBLISH",
           .from = phone,
           .headers = "Proxy-Authorization: Digest username=\"4711\"\r\n"},
          anna},
         {{.method = "MESSAGE", .from = phone, .own = "<sip:anna@pbx>;tag=x"}, anna},
         {{.method = "OPTIONS", .from = phone, .own = "<sip:anna@pbx>;tag=x"}, anna},
-        {{.method = "MESSAGE", .from = phone}, stranger},
+        {{.method = "MESSAGE", .from = phone}, unknown_sender},
         {{.method = "MESSAGE", .own = "<sip:anna@pbx>;tag=x"}, "new sip:anna@pbx"},
 
         // Interfaces
         {{.method = "OPTIONS", .from = trunk}, "trunk"},
         {{.method = "OPTIONS"}, "nobody"},
         {{.method = "NOTIFY", .target = "sip:bob@10.0.0.1:5060;transport=UDP"}, "carrier"},
-        {{.method = "NOTIFY"}, stranger},
+        {{.method = "NOTIFY"}, unknown_sender},
     };
     for (const auto& [sent, owner] : cases)
         EXPECT_EQ(owner_of(sent), owner)
@@ -187,13 +188,13 @@ TEST_F(sip_owners, interfaces_accept_requests_by_sender_and_uri) {
         {{.addr = host(1), .voip_type = as_reg_gateway},
          ip_addr::v4(127, 0, 0, 1),
          "",
-         true}, // both are in this device
+         true}, // sender and server are both in this device
     };
     for (const auto& each : cases) {
         sip_signaling& sig_app = add(each.config);
         provider().set_local_domain(sig_app, "example.com");
         if (each.config.addr == net.own_addr)
-            respond("REGISTER", 200); // it needs a server first
+            respond("REGISTER", 200); // without a server, the interface accepts nothing
         const auto found = [&] {
             return port().find_sig_app({each.sender, 5060}, each.uri, each.method) == &sig_app;
         };
@@ -201,7 +202,7 @@ TEST_F(sip_owners, interfaces_accept_requests_by_sender_and_uri) {
 
         listener.send(sig_event_listen_cancel{});
         if (sig_app.config.voip_type == sip_voip_type::gateway) {
-            EXPECT_FALSE(found()); // it has no listener for calls
+            EXPECT_FALSE(found()); // nobody listens for calls
         }
         admin.send(serial_event_close{.closing = &sig_app});
     }

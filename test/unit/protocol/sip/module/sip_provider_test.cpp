@@ -136,16 +136,17 @@ TEST(sip_provider, maps_causes) {
         {"/q931-maps 00150193", 21, 603},
         {"/q931-maps 01e0001501930015", 21, 480},
         {"/q931-maps 01e00015 /cause-21-to-403", 21, 403},
-        {"/q931-maps 0193001", 1, 404},   // half a row
-        {"/q931-maps 00000000", 0, 603},  // an empty row
-        {"/q931-maps 01f30011", 17, 486}, // 499 is no known response
+        {"/q931-maps 0193001", 1, 404},   // incomplete row
+        {"/q931-maps 00000000", 0, 603},  // empty row
+        {"/q931-maps 01f30011", 17, 486}, // ignored: 499 isn't a known response code
         {"/q931-maps " + forty_rows + "01930015", 21, 603},
     };
     for (const auto& [options, cause, code] : cases)
         EXPECT_EQ(module_rig(options).module().map_q931_to_sip(cause), code) << options;
 
     module_rig rig("/sip-maps 00150193");
-    const auto second = std::make_unique<sip>(words_of("SIP1")); // doesn't change the maps
+    // Without maps, it doesn't change those of others.
+    const auto second = std::make_unique<sip>(words_of("SIP1"));
     EXPECT_EQ(sip_cause_of_code(403), 21);
     EXPECT_EQ(sip_cause_of_code(486), 17);
     EXPECT_EQ(sip_cause_of_code(402), 0);
@@ -168,9 +169,9 @@ TEST(sip_provider, a_form_stores_its_maps) {
 
     EXPECT_EQ(rig.command("form /userlevel 2"), "<info userlevel=\"2\" " + shown);
     rig.admin.forget();
-    for (const char* heard : {"", "", "", "MODULE_CMD_RESULT", ""}) {
+    for (const char* received : {"", "", "", "MODULE_CMD_RESULT", ""}) {
         rig.admin.send(module_event_config_result{});
-        EXPECT_EQ(rig.admin.received(), heard);
+        EXPECT_EQ(rig.admin.received(), received);
     }
     EXPECT_EQ(rig.admin.last<module_event_cmd_result>().data.str(),
               "<info userlevel=\"1\" " + shown);
@@ -272,7 +273,7 @@ TEST(sip_provider, lists_subscriptions_found_by_their_dialog) {
     rig.request("SUBSCRIBE", lamp);
     rig.accept().send(sig_event_conn{});
     rig.peer.join(rig.last("200"));
-    rig.peer.addr.port = 5070; // so that only the dialog identifies the sender
+    rig.peer.addr.port = 5070; // now only the dialog identifies the sender
     rig.request("SUBSCRIBE", lamp);
     rig.pass(2 * ticks_per_second);
 
@@ -385,7 +386,7 @@ TEST(sip_provider, blocked_nat_discovery_raises_one_alarm_and_tries_both_servers
     const sip_socket_addr first{ip_addr::v4(192, 0, 2, 1), 3478};
     const sip_socket_addr reserve{ip_addr::v4(192, 0, 2, 2), 3479};
     rig.module().nat().start(first, reserve);
-    rig.module().nat().start(reserve); // already running
+    rig.module().nat().start(reserve); // ignored, because a discovery is running
 
     std::vector<sip_socket_addr> asked;
     for (int second = 0; second < 60 && asked.size() < 3; ++second) {
@@ -405,6 +406,6 @@ TEST(sip_provider, blocked_nat_discovery_raises_one_alarm_and_tries_both_servers
     EXPECT_EQ(rig.log.received(), "LOG_ALARM_CLEAR");
     EXPECT_EQ(rig.command("nat-type"), "NAT type discovered: Full cone NAT\r\n");
     rig.net.take_sent();
-    rig.module().nat().start(reserve); // the type of NAT is known
+    rig.module().nat().start(reserve); // ignored, because the type is known
     EXPECT_TRUE(rig.net.take_sent().empty());
 }

@@ -39,10 +39,10 @@ protected:
 
 } // namespace
 
-// Among targets of weight 0, one with a weight is always chosen first.
+// If all other weights are 0, the target with a weight always comes first.
 TEST_F(sip_hosts, srv_targets_are_ordered_by_priority_and_weight) {
     const struct {
-        std::vector<dns_srv> records; // priority, weight, port, target
+        std::vector<dns_srv> records; // given as priority, weight, port and target
         const char* order;
     } cases[] = {
         {{}, ""},
@@ -67,7 +67,8 @@ TEST_F(sip_hosts, srv_answers_add_their_addresses_to_the_cache) {
     auto answer =
         srv_answer({{2, 0, 5062, "192.0.2.2"}, {1, 0, 5061, "a.example"}, {3, 0, 1, "c"}});
     answer.ar_rrs.add(dns_rr_make("A.example", 5, dns_a{server(1)}));
-    answer.answer_rrs.add(dns_rr_make("x", 5, dns_a{server(9)})); // records after it are ignored
+    // SRV records after this one are ignored.
+    answer.answer_rrs.add(dns_rr_make("x", 5, dns_a{server(9)}));
     answer.answer_rrs.add(dns_rr_make("x", 5, dns_srv{0, 0, 1, "late"}));
 
     const sip_srv_targets found = sip_srv_order(answer, "example.com");

@@ -1,4 +1,4 @@
-// Services used by the call layer: subscriptions at a server, publications, messages.
+// Tests services that the call layer requests: subscriptions, publications and messages.
 #include "common/media/sdp/sdp.h"
 #include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
 #include "common/protocol/sip/message/sip_text.h"
@@ -333,7 +333,7 @@ TEST_F(sip_registered_service, the_subscription_to_a_mailbox_outlives_its_call) 
     EXPECT_EQ(listener.received(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
     EXPECT_EQ(listener.last<fty_event_mwi_activate>().number, 3);
     listener.send(sig_event_accept{});
-    EXPECT_EQ(ask(mailbox()).received(), "SIG_CONN"); // the last summary is repeated
+    EXPECT_EQ(ask(mailbox()).received(), "SIG_CONN"); // and reports the last summary again
     EXPECT_EQ(listener.received(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
     EXPECT_EQ(sent(), "200");
 
@@ -381,7 +381,8 @@ TEST_F(sip_registered_service, only_the_server_may_notify_without_a_subscription
 
 TEST_F(sip_registered_service, any_sender_may_subscribe_but_gains_no_other_rights) {
     const sip_peer server = peer;
-    peer.addr.addr = ip_addr::v4(192, 0, 2, 66); // its From and Contact are those of the server
+    // Another host that uses the server's From and Contact.
+    peer.addr.addr = ip_addr::v4(192, 0, 2, 66);
     peer.call_id = "watching";
     request("SUBSCRIBE", {"Event: presence\r\n"});
     accept().send(sig_event_conn{});

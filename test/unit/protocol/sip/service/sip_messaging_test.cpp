@@ -70,16 +70,17 @@ TEST(sip_instant_message, without_a_text_is_answered_immediately) {
 TEST(sip_instant_message, within_a_call_is_a_facility_of_that_call) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
-    const auto told = [&](const sip_extra& message) {
+    const auto received = [&](const sip_extra& message) {
         rig.request("MESSAGE", message);
         const auto& m = app.last<fty_event_im_message>();
         return lib_string("%s %s/%s/%s/%s/%u", rig.sent(), m.sender, m.subject.view(),
                           m.participants.view(), m.message.view(), m.typing);
     };
-    EXPECT_EQ(told(typing), "200 100////1");
-    EXPECT_EQ(told(typed("message/cpim", "From: <sip:al@h>\r\nSubject:  s\r\nParticipants: p\r\n"
-                                         "\r\nhi")),
-              "200 al/s/p/hi/0");
+    EXPECT_EQ(received(typing), "200 100////1");
+    EXPECT_EQ(
+        received(typed("message/cpim", "From: <sip:al@h>\r\nSubject:  s\r\nParticipants: p\r\n"
+                                       "\r\nhi")),
+        "200 al/s/p/hi/0");
 }
 
 TEST(sip_instant_message, from_an_unknown_sender_is_refused_depending_on_the_port) {
@@ -105,7 +106,7 @@ TEST(sip_options, a_phone_queries_media_and_exchanges_data_with_the_call_layer) 
     const std::string accept = "Accept: application/sdp\r\n";
     const struct {
         sip_extra request;
-        std::string body, heard;
+        std::string body, received;
     } cases[] = {
         {{}, "", ""},
         {{accept}, "v=0\r\nm=audio 0 RTP/AVP 8 0\r\n", ""},
@@ -116,7 +117,7 @@ TEST(sip_options, a_phone_queries_media_and_exchanges_data_with_the_call_layer) 
         rig.request("OPTIONS", c.request);
         ASSERT_EQ(rig.sent(), "200");
         EXPECT_EQ(rig.last("200").body(), c.body);
-        ASSERT_EQ(rig.user.received(), c.heard);
+        ASSERT_EQ(rig.user.received(), c.received);
     }
     const auto& data = rig.user.last<ras_event_tarvelonics_data>();
     EXPECT_EQ(lib_string("%u %u %s", data.reference, data.cmd, data.data.str()), "7 12 up");
@@ -130,7 +131,8 @@ TEST(sip_options, a_phone_queries_media_and_exchanges_data_with_the_call_layer) 
               "tarvelonics/data;cmd=\"13\" down");
 
     rig.gatekeeper.received();
-    rig.gatekeeper.send(ras_event_non_standard_info{7, octets("?")}); // not available over SIP
+    // Ignored: SIP has no such message.
+    rig.gatekeeper.send(ras_event_non_standard_info{7, octets("?")});
     EXPECT_EQ(rig.gatekeeper.received(), "RAS_NON_STANDARD_INFO");
 }
 

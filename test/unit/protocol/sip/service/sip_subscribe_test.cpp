@@ -28,15 +28,14 @@ struct sip_subscribe : testing::Test, sip_gateway_rig {
         peer = {.call_id = peer.call_id + "x"};
         sent();
     }
-    std::string notified() { // the body of the one NOTIFY that was due
+    std::string notified() { // body of the expected NOTIFY
         EXPECT_EQ(sent(), "NOTIFY");
         respond("NOTIFY", 200);
         return last("NOTIFY").body();
     }
 };
 
-// Returns how many subscriptions the peer gets. The call layer leaves the first unanswered, and so
-// all others.
+// Returns the number of accepted subscriptions. The call layer doesn't answer any of them.
 size_t subscribe_without_end(sip_rig& rig) {
     for (size_t granted = 0; granted <= sip_inbound_subscription::max_of_passing_peers; ++granted) {
         rig.forget();
@@ -241,7 +240,7 @@ TEST_F(sip_subscribe, a_publication_reaches_the_call_layer_unless_it_expires_imm
         "<presence xmlns='urn:ietf:params:xml:ns:pidf'><tuple><status><basic>closed</basic>"
         "</status><contact>sip:100@home</contact></tuple></presence>";
     const struct {
-        const char *headers, *answer, *heard;
+        const char *headers, *answer, *received;
     } cases[] = {
         {"Content-Type: text/plain\r\nExpires: 60\r\n", "488", ""},
         {"Content-Type: application/pidf+xml\r\nExpires: 0\r\n", "200", ""},
@@ -251,10 +250,10 @@ TEST_F(sip_subscribe, a_publication_reaches_the_call_layer_unless_it_expires_imm
     };
     for (const auto& c : cases) {
         const std::string publication = peer.request("PUBLISH", {c.headers, document});
-        for (int time = 0; time < 2; ++time) { // a script may have the same once more
+        for (int time = 0; time < 2; ++time) { // scripts may send the same PUBLISH twice
             receive(publication);
             EXPECT_EQ(sent(), c.answer) << c.headers;
-            EXPECT_EQ(listener.received(), c.heard) << c.headers;
+            EXPECT_EQ(listener.received(), c.received) << c.headers;
             listener.send(sig_event_accept{});
         }
     }
@@ -282,7 +281,7 @@ TEST_F(sip_subscribe, notifies_through_the_proxies) { // RFC 3261, section 12.2.
 
 TEST_F(sip_subscribe, an_unsolicited_summary_switches_the_lamp) {
     const std::pair<const char*, int> cases[] = {
-        // 0 is off, -1 no change
+        // 0 switches the lamp off, and -1 leaves it unchanged.
         {"Messages-Waiting: yes\r\nVoice-Message: 2/8 (0/2)\r\n", 2},
         {"Messages-Waiting: yes", 1},
         {"Messages-Waiting: no\r\nVoice-Message: 2/8\r\n", 0},
@@ -310,7 +309,7 @@ TEST_F(sip_subscribe, a_notification_in_a_call_reaches_that_call) {
     const std::string fragment = "Event: refer\r\nContent-Type: message/sipfrag\r\n";
     const struct {
         std::string headers;
-        const char *body, *answer, *heard;
+        const char *body, *answer, *received;
         int error = 0;
     } cases[] = {
         {"Event: keep-alive\r\n", "", "200", ""},
@@ -329,7 +328,7 @@ TEST_F(sip_subscribe, a_notification_in_a_call_reaches_that_call) {
         SCOPED_TRACE(c.headers + c.body);
         request("NOTIFY", {c.headers, c.body});
         EXPECT_EQ(sent(), c.answer);
-        EXPECT_EQ(app.received(), c.heard);
+        EXPECT_EQ(app.received(), c.received);
         if (c.error) {
             EXPECT_EQ(app.last<fty_event_ct_initiate_result>().error, c.error);
         }
@@ -387,7 +386,7 @@ struct sip_phone_subscribe : testing::Test, sip_registrar_rig {};
 
 TEST_F(sip_phone_subscribe, no_other_sender_subscribes_or_publishes_for_a_phone) {
     admit_with_password(7);
-    peer.addr.port = 5070; // another port than the registered one
+    peer.addr.port = 5070; // differs from the registered port
     const std::pair<std::string, std::string> cases[] = {
         {"SUBSCRIBE", "Event: message-summary\r\n"},
         {"PUBLISH", "Expires: 60\r\nContent-Type: application/pidf+xml\r\n"}};
@@ -451,7 +450,7 @@ TEST_F(sip_phone_subscribe, a_call_reported_to_the_phone_is_picked_up_by_its_par
 }
 
 TEST_F(sip_phone_subscribe, subscriptions_are_limited_and_unknown_peers_take_none_from_a_phone) {
-    add_started({.port = 5060}); // open to all callers
+    add_started({.port = 5060}); // accepts calls from anybody
     const sip_peer phone = std::exchange(peer, phone_of("x", ip_addr::v4(192, 0, 2, 66)));
     EXPECT_EQ(subscribe_without_end(*this), sip_inbound_subscription::max_of_passing_peers);
     peer = phone;

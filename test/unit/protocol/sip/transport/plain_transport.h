@@ -1,4 +1,4 @@
-// A transport without interfaces and endpoints on it.
+// A transport that has no interfaces and endpoints.
 #pragma once
 
 #include "common/protocol/sip/transport/sip_transport.h"
@@ -7,7 +7,7 @@ namespace tarv_os {
 
 struct plain_transport final : sip_transport {
     using sip_transport::sip_transport;
-    sip_transaction_user* owner = nullptr; // the owner of all new requests
+    sip_transaction_user* owner = nullptr; // gets all new requests
 
     sip_transaction_user* find_owner(const sip_new_request&) override { return owner; }
     bool is_follow_up(const SIPMessage&) const override { return false; }

@@ -188,7 +188,7 @@ TEST_F(sip_builders, cancel_and_ack_follow_their_invite) {
                       ";tag=2"));
 }
 
-// The alias shows which Via belongs to the INVITE.
+// Only the Via of the INVITE has the parameter "alias", so the test can tell them apart.
 TEST(sip_builders_tls, only_the_ack_of_a_refusal_has_the_via_of_its_invite) {
     for (const unsigned code : {486, 200}) {
         sip_wire wire(sip_protocol::tls);

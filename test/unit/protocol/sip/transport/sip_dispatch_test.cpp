@@ -1,4 +1,4 @@
-// Where received messages go, and the transport's automatic answers.
+// Tests which transaction or owner gets a message, and the automatic answers of a transport.
 #include "common/protocol/sip/message/sip_text.h"
 #include "common/protocol/sip/transaction/sip_tac.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
@@ -11,7 +11,7 @@ namespace {
 
 struct message_fields {
     const char* method = "BYE";
-    const char* start = nullptr; // the start line; by default a request of that method
+    const char* start = nullptr; // null: the usual start line for the method
     std::string via = "10.0.0.9";
     std::string to = "<sip:b@h>";
     std::string call_id = "id";
@@ -57,7 +57,7 @@ struct callee final : sip_transaction_user {
     int requests = 0;
     std::string to_tag;
     serial_ptr<sip_tas_invite> ringing;
-    tsip_conn_ref connection; // none: the connection of the request
+    tsip_conn_ref connection; // empty: the connection of the request
 };
 
 } // namespace
@@ -225,25 +225,25 @@ TEST(sip_dispatch, during_an_overload_only_new_calls_wait) {
     user.requests = 0;
     EXPECT_EQ(offer("new", ""), 0);
     const sip_message_allocations& held = SIPMessage::allocations();
-    EXPECT_EQ(std::exchange(wire.told, {}),
+    EXPECT_EQ(std::exchange(wire.reports, {}),
               lib_string("alarm 70003 Overload SIP0 <overload allocations='2' alloc_size='%u' "
                          "alloc_size_max='%u' /> ",
                          held.alloc_size, held.alloc_size_max));
     wire.known_call = "known";
-    EXPECT_EQ(offer("known", ";tag=2"), 0); // even known calls have a limit
+    EXPECT_EQ(offer("known", ";tag=2"), 0); // even requests for existing calls have a limit
     wire.overload_limit = held.alloc_size - 1;
-    EXPECT_EQ(offer("new", ";tag=2"), 0); // any sender can invent a tag
+    EXPECT_EQ(offer("new", ";tag=2"), 0); // anybody can invent a tag
     EXPECT_EQ(offer("known", ";tag=2"), 1);
     wire.receive(message_with({}));
     EXPECT_EQ(std::exchange(user.requests, 0), 1); // a BYE frees memory
 
-    EXPECT_EQ(wire.told, "");
+    EXPECT_EQ(wire.reports, "");
     wire.overload_limit = held.alloc_size;
     EXPECT_EQ(offer("new", ""), 1);
-    EXPECT_EQ(wire.told, "clear 70003 SIP0 ");
+    EXPECT_EQ(wire.reports, "clear 70003 SIP0 ");
 }
 
-// TCP never delivers a message again, so a call whose BYE was dropped would stay up forever.
+// Over TCP, dropped requests aren't sent again. Without its BYE, a call would never end.
 TEST(sip_dispatch, during_an_overload_refuses_only_new_calls_over_tcp) {
     sip_wire wire(sip_protocol::tcp);
     callee user(wire);
@@ -256,7 +256,7 @@ TEST(sip_dispatch, during_an_overload_refuses_only_new_calls_over_tcp) {
                                  "SIP/2.0 200 OK > 10.0.0.9:5060\n");
 }
 
-// A hotline rings at all its phones, and each call keeps messages for half a minute.
+// All phones of a hotline ring, and the messages of each call are kept for half a minute.
 TEST(sip_dispatch, busy_phones_leave_memory_for_the_next_call) {
     sip_wire wire;
     callee user(wire);
@@ -319,7 +319,8 @@ TEST(sip_dispatch, hostile_input_leaves_no_objects_and_service_continues) {
             SCOPED_TRACE(bytes.substr(0, 200));
             wire.receive(bytes);
             if (protocol == sip_protocol::tcp)
-                wire.net.connect({sip_wire::peer.addr, 1234}); // the first connection stays unused
+                // This older connection must not be used.
+                wire.net.connect({sip_wire::peer.addr, 1234});
             wire.sent();
             wire.receive(good);
             EXPECT_EQ(wire.sent_lines().substr(0, 14), "SIP/2.0 200 OK");

@@ -1,4 +1,4 @@
-// Messages are dropped when they take too much memory, and none of them is missed.
+// When messages use too much memory, transactions are freed. Peers must not notice it.
 #include "common/protocol/sip/transaction/sip_message_memory.h"
 
 #include "test/unit/protocol/sip/sip_rig.h"
@@ -17,7 +17,7 @@ TEST(sip_message_memory, a_retransmission_is_answered_without_its_transaction) {
     const struct {
         const char* method;
         unsigned provisional, code;
-        const char *sent, *heard;
+        const char *sent, *callbacks;
     } cases[] = {
         {"MESSAGE", 0, 200, "200 200 ", "message "},
         {"OPTIONS", 0, 200, "200 200 ", "options options "},
@@ -46,11 +46,11 @@ TEST(sip_message_memory, a_retransmission_is_answered_without_its_transaction) {
         EXPECT_EQ(wire.transport().transactions().servers().count(), stays) << c.method << c.code;
         wire.receive(peer_request(c.method));
         EXPECT_EQ(kinds_of(wire.sent()), c.sent) << c.method << c.code;
-        EXPECT_EQ(owner.heard, c.heard) << c.method << c.code;
+        EXPECT_EQ(owner.callbacks, c.callbacks) << c.method << c.code;
     }
 }
 
-// A call must send the same messages even if all stored ones are trimmed to size before each step.
+// A call must send the same messages if unused buffer space has been freed before each step.
 TEST(sip_message_memory, messages_trimmed_to_size_can_grow_again) {
     const std::string tag(300, 't');
     std::vector<std::vector<std::string>> stories;
@@ -93,15 +93,15 @@ TEST(sip_message_memory, notifications_to_an_unreachable_phone_are_dropped) {
         light(lamp);
     wire.pass(ticks_per_second);
     sip_message_memory::reduce_to(0);
-    EXPECT_EQ(all.clients().count(), 100u); // the phone may merely have missed one or two
+    EXPECT_EQ(all.clients().count(), 100u); // the phone may only have missed one or two datagrams
     wire.pass(ticks_per_second);
     light(100);
     sip_message_memory::reduce_to(500);
     ASSERT_LE(all.clients().count(), 3u);
-    EXPECT_EQ(all.clients().first()->cseq(), 0u); // it reaches the phone when the phone returns
+    EXPECT_EQ(all.clients().first()->cseq(), 0u); // will reach the phone when it returns
 }
 
-// The call continues after the ACK. Services requested by the call layer wait for it.
+// The call needs this ACK, because services of the call layer wait for it.
 TEST(sip_message_memory, a_refused_change_of_a_call_is_kept_until_its_ack) {
     for (const uint32_t waits : {0u, 5 * ticks_per_second}) {
         sip_gateway_rig rig;

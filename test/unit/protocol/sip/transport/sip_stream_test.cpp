@@ -11,7 +11,8 @@ using texts = std::vector<std::string>;
 
 class sip_framing : public testing::Test {
 protected:
-    // Returns messages as "HEADER LENGTH:TEXT", and refused ones as "refused HEADER LENGTH".
+    // Returns each message as "HEADER LENGTH:TEXT", and each refused one as "refused HEADER
+    // LENGTH".
     texts feed(std::string_view bytes, size_t piece_size) {
         texts found;
         for (size_t at = 0; at < bytes.size(); at += piece_size) {
@@ -43,7 +44,7 @@ TEST_F(sip_framing, finds_the_same_messages_wherever_the_stream_is_split) {
         std::string before, header, rest;
     } messages[] = {
         {"\r\n\r\n", "A b\r\nContent-Length: 4", "\r\n\r\nbody"},
-        {"", "A b\r\nl:9", "\r\n\r\nC d\r\n\r\n\r\n"}, // the body isn't a message
+        {"", "A b\r\nl:9", "\r\n\r\nC d\r\n\r\n\r\n"}, // the body must not be read as a message
         {"\r\n", "A b\nContent-Length  :  2", "\n\nxy"},
         {"\n\r\n\r\n\r\n", "A b\r\nContent-Length:\r\n 3", "\r\n\r\nxyz"},
         {"", "A b\r\nContent-Length: 1\r\nContent-Length: 5", "\r\n\nx"},

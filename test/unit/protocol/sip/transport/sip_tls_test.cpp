@@ -71,13 +71,13 @@ TEST_F(sip_over_tls, only_a_server_with_the_right_name_gets_the_request) {
     };
     ask("other.example", impostor);
     EXPECT_EQ(impostor.received, "");
-    EXPECT_EQ(owner.heard, "silence ");
+    EXPECT_EQ(owner.callbacks, "silence ");
 
     owner.then = {};
     ask("test.example", server);
     EXPECT_TRUE(server.received.starts_with("OPTIONS ")) << server.received;
     talk(server, server.write(peer_response(200, "7 OPTIONS")));
-    EXPECT_EQ(owner.heard, "silence response ");
+    EXPECT_EQ(owner.callbacks, "silence response ");
 }
 
 } // namespace

@@ -1,4 +1,4 @@
-// Plays an owner of transactions on a wire, and a peer's messages for them.
+// An owner of transactions, and messages of its peer.
 #pragma once
 
 #include "common/protocol/sip/transaction/sip_tac.h"
@@ -10,7 +10,9 @@
 
 namespace tarv_os {
 
-// Converts lines written with '\n' alone.
+// Replaces "
+// " by "\r
+// ".
 inline std::string with_crlf(std::string_view lines) {
     std::string wire;
     for (const char c : lines)
@@ -33,17 +35,17 @@ struct transaction_owner final : sip_transaction_user {
                             .call_id = "c",
                             .route_set = {"<sip:p;lr>"}};
 
-    std::string heard;
-    std::function<void(sip_transaction&, SIPMessage&)> then; // runs in each callback
-    serial_ptr<sip_tas> tas;                                 // the newest ones
+    std::string callbacks;
+    std::function<void(sip_transaction&, SIPMessage&)> then; // called in every callback
+    serial_ptr<sip_tas> tas;                                 // the most recent transactions
     serial_ptr<sip_tas_invite> tas_invite;
 
     sip_tac& new_tac(uint32_t cseq = 7) { return sip_tac::create(*this, cseq, to_peer); }
     sip_tac_invite& new_invite() { return sip_tac_invite::create(*this, 7, to_peer); }
 
     void record(const char* what, sip_transaction& transaction, SIPMessage& message) {
-        heard += lib_string("%s ", what);
-        if (const auto reaction = then) // it may delete the owner
+        callbacks += lib_string("%s ", what);
+        if (const auto reaction = then) // the function may delete the owner
             reaction(transaction, message);
     }
     void record_request(const char* what, sip_tas& transaction, SIPMessage& request) {
@@ -68,7 +70,7 @@ struct transaction_owner final : sip_transaction_user {
         record(proceeding ? "late" : "silence", t, m);
     }
     void request_terminated(sip_method, uint32_t cseq, std::string_view call_id) override {
-        heard += lib_string("terminated %u %s ", cseq, call_id);
+        callbacks += lib_string("terminated %u %s ", cseq, call_id);
     }
 
     std::string get_user_agent() override { return "UA"; }
@@ -76,7 +78,7 @@ struct transaction_owner final : sip_transaction_user {
     uint16_t get_local_port() override { return 5060; }
 };
 
-// The To header has a tag, so the responses don't depend on earlier random tags.
+// The To header already has a tag. Otherwise the responses would have random tags.
 inline std::string peer_request(const char* method, std::string_view more = {},
                                 std::string_view via = "SIP/2.0/UDP 10.0.0.9;rport") {
     return with_crlf(lib_string("%s sip:a@h SIP/2.0\nVia: %s\nFrom: <sip:b@h>;tag=2\n"

@@ -1,4 +1,4 @@
-// When transactions send, what they report to their owners, and how they end.
+// Tests when transactions send messages, what they report to their owners, and when they end.
 #include "test/unit/protocol/sip/transport/sip_transaction_owner.h"
 
 using namespace tarv_os;
@@ -18,15 +18,15 @@ struct scene {
         return table.clients().count() + table.servers().count();
     }
 
-    // The method or code of each sent message, and the callbacks to the owner.
+    // Returns the method or code of each sent message, and the callbacks to the owner.
     std::string news() {
         std::string all;
         for (const std::string& message : wire.sent())
             all += sip_sent{message}.kind() + " ";
-        return owner ? all + std::exchange(owner->heard, {}) : all;
+        return owner ? all + std::exchange(owner->callbacks, {}) : all;
     }
 
-    // The news with the ticks at which they happen, until no transaction is left.
+    // Returns the same with the tick of each event, until all transactions have ended.
     std::string story() {
         std::string all;
         for (uint32_t tick = 0; tick < 7000; ++tick) {
@@ -118,12 +118,12 @@ TEST(sip_transactions, client_schedules) {
          "0: REGISTER response terminated 7 c end"},
         {"cancelled", udp, [](scene& s) { s.send_register().cancel(); },
          "0: REGISTER 1600: late end"},
-        {"nowhere to send it", udp,
+        {"without a destination", udp,
          [](scene& s) {
              EXPECT_FALSE(sip_tac::create(*s.owner, 7, {}).xmit_bye_request(s.owner->dialog));
          },
          "1600: silence end"},
-        {"one refusal of a multicast request", udp,
+        {"a multicast request ignores a refusal", udp,
          [](scene& s) {
              sip_tac::create(*s.owner, 7, {.addr = sip_multicast_addr, .port = 5060})
                  .xmit_register_request(s.owner->dialog, {});
@@ -149,19 +149,19 @@ TEST(sip_transactions, invite_client_schedules) {
         {"no answer", udp, [](scene& s) { s.send_invite(); },
          "0: INVITE 25: INVITE 75: INVITE 175: INVITE 250: silence end"},
         {"no answer", tcp, [](scene& s) { s.send_invite(); }, "0: INVITE 1600: silence end"},
-        {"it may ring for ever", udp,
+        {"a call may ring for any time", udp,
          [](scene& s) {
              s.send_invite();
              s.answer(180, "7 INVITE");
          },
          "0: INVITE ringing "},
-        {"but not a re-INVITE", udp,
+        {"a re-INVITE may not", udp,
          [](scene& s) {
              s.send_invite("<sip:b@h>;tag=2");
              s.answer(180, "7 INVITE");
          },
          "0: INVITE ringing 150: late end"},
-        {"nor one that was restarted", udp,
+        {"a restarted re-INVITE may not either", udp,
          [](scene& s) {
              sip_tac_invite& invite = s.send_invite("<sip:b@h>;tag=2");
              s.answer(491, "7 INVITE");
@@ -169,7 +169,7 @@ TEST(sip_transactions, invite_client_schedules) {
              s.answer(100, "8 INVITE");
          },
          "0: INVITE INVITE reject ringing 500: late end"},
-        {"a repeated 200 gets the ACK again", udp,
+        {"a retransmitted 200 gets the ACK again", udp,
          [](scene& s) {
              s.acknowledge_all();
              s.send_invite();
@@ -186,7 +186,7 @@ TEST(sip_transactions, invite_client_schedules) {
              EXPECT_EQ(s.open(), 0u);
          },
          "0: INVITE ACK connect end"},
-        {"any owner acknowledges a refusal", udp,
+        {"a refusal is acknowledged by default", udp,
          [](scene& s) {
              sip_transaction_user plain;
              plain.transport = &s.wire.transport();
@@ -195,7 +195,7 @@ TEST(sip_transactions, invite_client_schedules) {
              s.answer(486, "7 INVITE");
          },
          "0: INVITE ACK 1600: end"},
-        {"cancelled: the transport acknowledges", udp,
+        {"after a CANCEL, the transport acknowledges", udp,
          [](scene& s) {
              s.send_invite().cancel();
              s.answer(487, "7 INVITE");
@@ -206,7 +206,7 @@ TEST(sip_transactions, invite_client_schedules) {
 
 TEST(sip_transactions, server_schedules) {
     expect_schedules({
-        {"repeats get 100, nothing, and the final response", udp,
+        {"retransmissions get 100, nothing, and the final response", udp,
          [](scene& s) {
              sip_tas& tas = s.get("MESSAGE");
              s.get("MESSAGE");
@@ -216,37 +216,37 @@ TEST(sip_transactions, server_schedules) {
              s.get("MESSAGE");
          },
          "0: 100 200 200 message 1600: end"},
-        {"who asks again is answered anew", udp,
+        {"the same OPTIONS is handled twice", udp,
          [](scene& s) {
              s.get("OPTIONS").xmit_response(200);
              s.get("OPTIONS").xmit_response(200);
          },
          "0: 200 200 options options 1600: end"},
-        {"another Via is another request", tcp,
+        {"a request with another Via is a new one", tcp,
          [](scene& s) {
              s.get("OPTIONS").xmit_response(200);
              s.wire.receive(peer_request("OPTIONS", "", "SIP/2.0/TCP 10.0.0.9;branch=2"));
              s.owner->tas->xmit_reject(404);
          },
          "0: 200 404 options options end"},
-        {"a REGISTER isn't kept", udp,
+        {"the same REGISTER is handled twice", udp,
          [](scene& s) {
              s.get("REGISTER").xmit_register_response(200);
              s.get("REGISTER").xmit_register_response(200);
          },
          "0: 200 200 register register end"},
-        {"a multicast REGISTER isn't refused aloud", udp,
+        {"a multicast REGISTER gets no error response", udp,
          [](scene& s) {
              s.wire.net.datagram(sip_wire::peer, peer_request("REGISTER"),
                                  {sip_multicast_addr, 5060});
              EXPECT_TRUE(s.owner->tas->xmit_register_response(403));
          },
          "0: register end"},
-        {"not for an owner", udp, [](scene& s) { s.wire.receive(peer_request("SERVICE")); },
-         "0: 405 1600: end"},
+        {"an unsupported method doesn't reach the owner", udp,
+         [](scene& s) { s.wire.receive(peer_request("SERVICE")); }, "0: 405 1600: end"},
         {"destroyed", udp, [](scene& s) { s.get("MESSAGE").destroy(); }, "0: 500 message end"},
         {"discarded", udp, [](scene& s) { s.get("MESSAGE").discard(); }, "0: message end"},
-        {"no answer can be sent", udp,
+        {"the response is too long to be sent", udp,
          [](scene& s) {
              s.wire.receive(peer_request("OPTIONS", "", "SIP/2.0/UDP h;" + std::string(5000, 'x')));
              EXPECT_FALSE(s.owner->tas->xmit_response(200));
@@ -259,7 +259,7 @@ TEST(sip_transactions, invite_server_schedules) {
     expect_schedules({
         {"a slow owner", udp, [](scene& s) { s.get_invite(); }, "0: invite 10: 100 "},
         {"a slow owner", tcp, [](scene& s) { s.get_invite(); }, "0: invite "},
-        {"a repeat gets the last provisional; an early ACK nothing", udp,
+        {"a retransmission gets the last provisional response, an early ACK nothing", udp,
          [](scene& s) {
              s.get_invite().xmit_provisional(180);
              s.get_invite();
@@ -268,7 +268,7 @@ TEST(sip_transactions, invite_server_schedules) {
          "0: 180 180 invite "},
         {"no ACK", tcp, [](scene& s) { s.get_invite().xmit_reject(486); },
          "0: 486 invite 25: 486 75: 486 175: 486 375: 486 775: 486 1575: 486 1600: late end"},
-        {"two ACKs of any branch", udp,
+        {"only the first ACK counts, whatever its branch", udp,
          [](scene& s) {
              s.get_invite().xmit_response(200);
              s.wire.receive(peer_request("ACK", "", "SIP/2.0/UDP other"));
@@ -278,7 +278,7 @@ TEST(sip_transactions, invite_server_schedules) {
          },
          "0: 200 invite ack 250: end"},
         {"destroyed", udp, [](scene& s) { s.get_invite().destroy(); }, "0: 500 invite end"},
-        {"no answer can be sent", udp,
+        {"the response is too long to be sent", udp,
          [](scene& s) {
              s.wire.receive(peer_request("INVITE", "", "SIP/2.0/UDP h;" + std::string(5000, 'x')));
              EXPECT_FALSE(s.owner->tas_invite->xmit_reject(486));
@@ -306,7 +306,7 @@ TEST(sip_transactions, a_challenged_invite_is_sent_again) {
     EXPECT_TRUE(str::contains(again, "To: <sip:b@h;user=phone>\r\nCall-ID: c\r\nCSeq: 10 INVITE"));
     EXPECT_EQ(invite.restart_count(), 1u);
 
-    s.answer(407, "7 INVITE"); // no longer for this transaction
+    s.answer(407, "7 INVITE"); // doesn't match any transaction now
     EXPECT_EQ(s.story(), "0: ACK reject 50: INVITE 150: INVITE 350: INVITE 500: silence end");
 }
 
@@ -350,7 +350,7 @@ TEST(sip_transactions, owners_may_end_any_object_within_a_callback) {
 
 TEST(sip_transactions, a_deleted_owner) {
     expect_schedules({
-        {"leaves nothing unanswered behind, and silence", udp,
+        {"its open requests are answered", udp,
          [](scene& s) {
              s.get("MESSAGE");
              s.get_invite();
@@ -359,14 +359,14 @@ TEST(sip_transactions, a_deleted_owner) {
              s.wire.transport().forget_user(*s.owner);
          },
          "0: INVITE message invite end"},
-        {"hears no more of what goes on", udp,
+        {"gets no more callbacks", udp,
          [](scene& s) {
              s.send_register();
              s.get_invite().xmit_reject(486);
              s.wire.transport().forget_user(*s.owner);
          },
          "0: REGISTER 486 invite 1600: end"},
-        {"still lets the running handler answer", udp,
+        {"a running handler can still answer", udp,
          [](scene& s) {
              s.owner->then = [&](sip_transaction& tas, SIPMessage&) {
                  s.owner.reset();
@@ -375,7 +375,7 @@ TEST(sip_transactions, a_deleted_owner) {
              s.wire.receive(peer_request("MESSAGE"));
          },
          "0: 200 1600: end"},
-        {"takes no other's transaction along", tcp,
+        {"transactions of other owners stay", tcp,
          [](scene& s) {
              s.send_invite();
              transaction_owner(s.wire).new_tac();

@@ -1,4 +1,4 @@
-// Sockets, connections, certificate names, the NAT mapping and the end of a transport.
+// Tests sockets, connections, certificate names, the NAT mapping, and the deletion of a transport.
 #include "common/protocol/sip/transaction/sip_tac.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
 #include "common/protocol/sip/transport/tsip_connections.h"
@@ -33,7 +33,7 @@ struct asker final : sip_transaction_user {
     }
 
     uint32_t cseq = 0;
-    tsip_conn_ref connection; // of the last response
+    tsip_conn_ref connection; // connection of the last response
     serial_ptr<sip_tas> open;
     std::string errors;
     std::function<void()> on_timeout;
@@ -51,7 +51,7 @@ std::vector<fake_socket*> sockets_used(sip_wire& wire) {
     return used;
 }
 
-// Opens a connection that has carried a response.
+// Opens a connection on which a response has been sent.
 fake_socket* opened_by(asker& user, sip_wire& wire) {
     user.ask();
     fake_socket* opened = sockets_used(wire).at(0);
@@ -186,7 +186,7 @@ TEST(sip_connection, carries_the_response_back_or_a_new_one_does) {
     accepted->close();
     EXPECT_FALSE(accepted);
     EXPECT_TRUE(mem_client_count_is("tsip_conn", 0));
-    wire.net.connect({far_end.addr, 1235}); // may be allocated where the other one was
+    wire.net.connect({far_end.addr, 1235}); // may get the memory of the closed connection
     user.open->xmit_response(200);
     EXPECT_EQ(wire.sent_lines(), "SIP/2.0 200 OK > 10.0.0.9:5060\n");
 }
@@ -229,7 +229,7 @@ TEST(sip_connection, opened_by_us_is_closed_when_idle) {
     EXPECT_TRUE(accepted);
 }
 
-// Any host can open a connection, which must not fill the memory.
+// Anybody can open a connection, so unauthenticated ones must not fill the memory.
 TEST(sip_connection, from_an_unauthenticated_peer_has_limits_of_time_and_memory) {
     const std::string start = "OPTIONS sip:b@h SIP/2.0\r\nContent-Length: 180000\r\n\r\n";
     const struct {
@@ -307,9 +307,9 @@ TEST(sip_connection, a_permanent_one_is_reopened_until_it_is_released) {
     first->receive("OPTIONS half a message");
     first->reset();
     user.ask();
-    EXPECT_EQ(wire.sent_lines() + wire.told, "");
+    EXPECT_EQ(wire.sent_lines() + wire.reports, "");
     wire.pass(250);
-    EXPECT_EQ(wire.sent_lines() + wire.told, "OPTIONS sip:b@h SIP/2.0 > 10.0.0.9:5060\nlost ");
+    EXPECT_EQ(wire.sent_lines() + wire.reports, "OPTIONS sip:b@h SIP/2.0 > 10.0.0.9:5060\nlost ");
     wire.receive(options_request);
     ASSERT_TRUE(user.open);
     EXPECT_EQ(user.open->request()->request_uri(), "sip:b@h");
@@ -318,7 +318,7 @@ TEST(sip_connection, a_permanent_one_is_reopened_until_it_is_released) {
     wire.transport().connections().close(user.connection);
     wire.pass(250);
     EXPECT_TRUE(mem_client_count_is("tsip_conn", 0));
-    EXPECT_EQ(wire.told, "lost lost "); // other users may have used it too
+    EXPECT_EQ(wire.reports, "lost lost "); // both registrations have used this connection
 }
 
 TEST(sip_connection, all_can_be_closed_and_no_more_are_accepted) {
@@ -413,9 +413,9 @@ TEST(sip_nat_mapping, asks_each_server_three_times_and_refreshes_the_result) {
     const auto answer = [](char port) {
         return "\1\1\0\14"s + "sixteen bytes..." + "\0\1\0\10\0\1\0"s + port + "\xcb\0\x71\5"s;
     };
-    wire.receive(answer(1), {first.addr, 3478}); // too late
+    wire.receive(answer(1), {first.addr, 3478}); // comes too late
     wire.receive(answer(2), second);
-    wire.receive(answer(3), second); // there was no such request
+    wire.receive(answer(3), second); // answers no request
     EXPECT_EQ(transport.nat.mapped(), (sip_socket_addr{ip_addr::v4(203, 0, 113, 5), 2}));
     EXPECT_FALSE(transport.nat.failed());
     EXPECT_EQ(requests_until(1451), "7450:3478 ");
@@ -436,13 +436,13 @@ TEST(sip_transport, is_deleted_when_unused_and_its_sockets_have_closed) {
         wire.receive(options_request);
         ASSERT_TRUE(user.open);
         wire.transport().try_delete();
-        EXPECT_EQ(wire.sent_lines() + wire.told, "");
+        EXPECT_EQ(wire.sent_lines() + wire.reports, "");
 
         wire.used = false;
         wire.transport().try_delete();
-        EXPECT_EQ(wire.told, "retired ");
+        EXPECT_EQ(wire.reports, "retired ");
         EXPECT_EQ(wire.sent_lines(), "") << "no 500";
-        EXPECT_EQ(wire.told, "retired dropped ");
+        EXPECT_EQ(wire.reports, "retired dropped ");
         EXPECT_TRUE(wire.transport_gone());
         EXPECT_FALSE(user.open);
         EXPECT_EQ(wire.net.socket_count(), 0u);

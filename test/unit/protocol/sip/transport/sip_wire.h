@@ -1,4 +1,4 @@
-// A SIP transport with a stack around it and a fake network below it, in running time.
+// A single SIP transport with a fake stack above it and a fake network below it.
 #pragma once
 
 #include "common/os/log_events.h"
@@ -11,8 +11,8 @@
 
 namespace tarv_os {
 
-// The transport listens at 10.0.0.1:5060. Declare owners of transactions after it, or before it if
-// they must outlive it.
+// The transport has the address 10.0.0.1:5060. Declare the owners of transactions after this
+// object, unless they must outlive it.
 class sip_wire final : public sip_stack {
 public:
     static constexpr sip_socket_addr peer{ip_addr::v4(10, 0, 0, 9), 5060};
@@ -34,18 +34,20 @@ public:
     running_time time;
     fake_network net{"NET"};
     sip_transport_settings settings;
-    std::map<std::string, std::string, std::less<>> aliases, domains; // of hosts, of proxies
+    // By host name, and by proxy name.
+    std::map<std::string, std::string, std::less<>> aliases, domains;
 
-    sip_transaction_user* owner = nullptr; // of all new requests
+    sip_transaction_user* owner = nullptr; // owner of all new requests
     bool used = true;
-    std::string known_call; // the Call-ID of an active call
-    std::string told;       // reports to the stack, the log and the users of the transport
+    std::string known_call; // Call-ID of an active call
+    // Events that were reported to the stack, the log and the users of the transport.
+    std::string reports;
 
     sip_transport& transport() const { return *transport_; }
     bool transport_gone() const { return !transport_; }
 
-    // From the peer: a datagram, or on TCP and TLS bytes on the newest connection, which the peer
-    // opens if there is none.
+    // Plays a message from the peer. On TCP and TLS it arrives on the newest connection, or on a
+    // new one if there is none.
     void receive(std::string_view bytes, const sip_socket_addr& from = peer) {
         const uint16_t own_port = transport_->local_port();
         if (!transport_->reliable())
@@ -61,7 +63,7 @@ public:
             texts.push_back(std::move(message.data));
         return texts;
     }
-    std::string sent_lines() { // the first lines with the destinations, each ended by '\n'
+    std::string sent_lines() { // first line and destination of each message
         std::string lines;
         for (const auto& [to, from_port, data, socket] : net.take_sent())
             lines += lib_string("%s > %a:%u\n", sip_sent{data}.line(), to.addr, to.port);
@@ -85,14 +87,14 @@ public:
         return found == aliases.end() ? "" : found->second;
     }
     bool is_local_addr(const ip_addr& addr) override { return addr == net.own_addr; }
-    void retire_transport(sip_transport&) override { told += "retired "; }
+    void retire_transport(sip_transport&) override { reports += "retired "; }
     void delete_transport(sip_transport&) override { transport_.reset(); }
 
     struct request_seen {
         sip_socket_addr reply;
         bool behind_nat = false;
         text cert_name;
-    } last_request; // for which an owner was searched
+    } last_request; // last request for which the transport has searched an owner
 
 private:
     struct port final : sip_transport {
@@ -107,9 +109,9 @@ private:
             return request.call_id() == wire.known_call;
         }
         bool in_use() const override { return wire.used; }
-        void drop_endpoints() override { wire.told += "dropped "; }
-        void update_users() override { wire.told += "updated "; }
-        void connection_lost(tsip_conn_ref) override { wire.told += "lost "; }
+        void drop_endpoints() override { wire.reports += "dropped "; }
+        void update_users() override { wire.reports += "updated "; }
+        void connection_lost(tsip_conn_ref) override { wire.reports += "lost "; }
         std::optional<proxy_domain> domain_of_proxy(std::string_view name) const override {
             const auto found = wire.domains.find(name);
             if (found == wire.domains.end())
@@ -121,19 +123,19 @@ private:
     };
 
     struct log final : serial {
-        explicit log(std::string& told) : serial("LOG"), told(told) {}
+        explicit log(std::string& reports) : serial("LOG"), reports(reports) {}
         void serial_event(serial*, event& e) override {
             if (auto* alarm = e.as<log_event_alarm>())
-                told += lib_string("alarm %x %s %s %s ", alarm->code, alarm->message, alarm->source,
-                                   alarm->details.str());
+                reports += lib_string("alarm %x %s %s %s ", alarm->code, alarm->message,
+                                      alarm->source, alarm->details.str());
             else if (auto* clear = e.as<log_event_clear_alarm>())
-                told += lib_string("clear %x %s ", clear->code, clear->source);
+                reports += lib_string("clear %x %s ", clear->code, clear->source);
         }
-        std::string& told;
+        std::string& reports;
     };
 
     serial serial_{"SIP"};
-    log log_{told};
+    log log_{reports};
     std::unique_ptr<port> transport_;
 };
 
