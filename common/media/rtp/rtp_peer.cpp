@@ -33,7 +33,8 @@ static bool is_unnamed(const media_port& source) { // a connected socket, which 
 }
 
 bool rtp_peer::is_current_source(const media_port& source) const {
-    return is_unnamed(source) || multicast_ || (current_source_ && current_source_->at == source);
+    const source_id& current = current_source_ ? *current_source_ : candidate_;
+    return is_unnamed(source) || multicast_ || current.at == source;
 }
 
 bool rtp_peer::admits_rtp(const media_port& source, uint32_t source_ssrc, proof shown) {

@@ -27,6 +27,7 @@ public:
     enum class proof : uint8_t { none, keys };
     bool admits_rtp(const media_port& source, uint32_t ssrc, proof shown);
     bool admits_fax(const media_port& source);
+    // The candidate counts as the current source until a source is accepted as the peer.
     bool is_current_source(const media_port& source) const;
     bool is_expected(const media_port& source) const; // only compares; doesn't change the peer
     void on_rtcp(); // called for RTCP, which even a muted peer sends
@@ -66,8 +67,8 @@ private:
     ip_addr known_address_;                   // last address of the real peer
     bool seen_at_signalled_address_ = false;  // the peer has sent from the signalled address
     bool symmetric_ = false;                  // the peer has sent from the signalled port, too
-    source_id candidate_;
-    uint8_t count_ = 0; // packets from candidate_ since the last packet of the peer
+    source_id candidate_; // replaces the current source if it sends some more packets
+    uint8_t count_ = 0;   // packets from candidate_ since the last packet of the peer
     std::optional<uint32_t> silent_since_; // time stamp since which only other sources send RTP
     // Time stamp since which the peer sends neither RTP nor RTCP.
     std::optional<uint32_t> no_report_since_;

@@ -179,7 +179,7 @@ void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup) 
         return refuse_unrouted(call);
     if (!at_once)
         acknowledge_setup(call);
-    // Otherwise this would stop the timer, which scripts would see.
+    // With an outgoing leg, this would only stop the timer, which scripts would see.
     if (!call.outgoing.has_call() && !call.outgoing.hook)
         await_digits(call);
 }
@@ -277,12 +277,12 @@ void on_info(relay_connector& from, sig_event_info& info) {
 // ---- The timers
 
 void on_deadline(relay_entity& call, const p_timer& timer) {
-    if (&timer != call.attempt.redirect_deadline.get()) {
-        if (awaits_join(call))
-            join_locally(call);
-    } else if (!call.progress.is(relay_call_state::connected)) {
-        call.attempt.redirect_deadline.reset();
-        call.outgoing.send(sig_event_rel{});
+    if (&timer == call.attempt.redirect_deadline.get()) {
+        call.attempt.redirect_deadline.reset(); // a later refusal mustn't release the call again
+        if (!call.progress.is(relay_call_state::connected))
+            call.outgoing.send(sig_event_rel{});
+    } else if (awaits_join(call)) {
+        join_locally(call);
     }
 }
 

@@ -355,6 +355,22 @@ TEST(rtp_channel, accepts_copied_packets_only_from_the_port_of_the_peer) {
     EXPECT_EQ(rig.bob->take_audio().size(), 100u); // a script may play the same packets again
 }
 
+TEST(rtp_channel, finds_an_encrypting_peer_behind_a_nat_by_copies_of_one_packet) {
+    two_channels rig;
+    rig.nat = true;
+    media_config to_bob = rig.anna->config_to(*rig.bob), to_anna = rig.bob->config_to(*rig.anna);
+    to_bob.own_key = to_anna.peer_key = key_of('k');
+    to_bob.peer_key = to_anna.own_key = key_of('k');
+    rig.anna->bearer().media_config(to_bob);
+    rig.bob->bearer().media_config(to_anna);
+    rig.anna->send_audio(".");
+    const memory_datagram sent = rig.wire.back();
+    for (int i = 0; i < 5; ++i)
+        rig.net.deliver(sent);
+    serial_queue_run();
+    EXPECT_EQ(rig.bob->take_audio(), "...."); // two are dropped until the address is trusted
+}
+
 TEST(rtp_channel, raises_one_alarm) {
     const struct {
         void (*act)(two_channels&);
