@@ -65,7 +65,7 @@ int main(int argc, char** argv) {
     for (int i = 1; i < argc && !scripts.empty(); ++i)
         if (!arguments[i].starts_with('-') && arguments[i - 1] != "-out" &&
             std::ranges::find(scripts, argv[i]) == scripts.end())
-            fprintf(stderr, "Only the scripts behind the first -in are run: not %s\n", argv[i]);
+            fprintf(stderr, "Only the scripts after the first -in are run, not %s\n", argv[i]);
     if (would_overwrite_script(report, scripts)) {
         puts("Error: file open failed");
         fprintf(stderr, "%s: the report would take the place of this script\n", report);

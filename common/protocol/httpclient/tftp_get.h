@@ -1,5 +1,5 @@
-// Reads or writes a file by TFTP (RFC 1350). Reports status 200, 501 if the server doesn't answer,
-// or 503 if it refuses.
+// Reads or writes a file by TFTP (RFC 1350). Reports status 200, 503 if the server refuses, or 501
+// if it doesn't answer. If only the answer to the last block written is missing, no status follows.
 #pragma once
 
 #include "common/os/timer.h"
