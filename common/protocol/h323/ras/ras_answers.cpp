@@ -167,8 +167,7 @@ void ras_endpoint::on_rrj(const ras::registration_reject& rrj) {
 
 // ---- Requests
 
-// False for a retransmission, or a replay by an eavesdropper. Both are answered again, but have no
-// effect.
+// False for a retransmission, or a replay by an eavesdropper. Both are answered again.
 bool ras_endpoint::is_new_message(const ras_message& request) const {
     const byte_view key = owner_.key().view();
     return key.empty() ||
