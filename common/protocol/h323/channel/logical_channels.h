@@ -43,7 +43,7 @@ public:
     const media_selection& apply(); // marks the selection as running
     void change_coder(uint16_t coder) { selected_.audio.coder = coder; }
     void forget_selection() { selected_ = {}; }
-    // Completes our own capabilities.
+    // Applies the settings to our capabilities, and adds our addresses, keys and ICE data.
     void complete_capabilities(peer_place peer = peer_place::remote);
 
     // ---- Channels opened or closed by others
