@@ -243,8 +243,9 @@ private:
 // functions below.
 event read_event(const script_element& element);
 
-// A copy of the sent event with the element's values, or none if the element names another class,
-// and the first field that differs, or null.
+// The result of comparing a sent event with the element that a script expects. `expected` is the
+// event with the element's values, or none if the element names another class of events.
+// `difference` is the first field that differs, or null.
 struct checked_event {
     event expected;
     const char* difference = nullptr;

@@ -36,8 +36,8 @@ struct script_place {
 // replaced by slashes.
 std::string script_path(const std::string& name);
 
-// Returns the steps of one file in order. It holds one stretch of the file, and a second one while
-// it moves on, so a script of any length runs in the same memory.
+// Returns the steps of a script file in order. Keeps only a part of the file in memory, so a script
+// can have any length.
 class script_file {
 public:
     explicit script_file(const std::string& name); // ends the run when it can't be opened

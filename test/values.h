@@ -38,8 +38,8 @@ void test_read_attr_flags16(uint16_t& out, const script_element& element, const 
 uint32_t test_read_flags(const char* list); // 0 for null
 uint64_t test_read_flags64(const char* list);
 
-// A living serial: a script variable that holds one, or the name of a test object that has one.
-// Null for anything else.
+// Finds the object that `value` names: "$" and a script variable, or a test object. Returns null if
+// there is none, or if it was deleted.
 serial* test_read_serial(const char* value);
 
 // The limit of the attributes "len" and "padding", which repeat or pad data.

@@ -39,9 +39,9 @@ public:
     // The child to which a new radio is redirected: one with the fewest below it. Null if there are
     // no children.
     enum class loopback : uint8_t { counts, left_out };
-    broadcast_child* first_least_loaded(loopback addresses); // the first one with the fewest
-    // The last one with the fewest. A child at a loopback address is chosen only if it has fewer
-    // than all others.
+    broadcast_child* first_least_loaded(loopback addresses); // first child with the lowest load
+    // The last child with the lowest load. A child at a loopback address is chosen only if it has a
+    // lower load than all others.
     broadcast_child* last_least_loaded();
 
     // Attributes of the document "bc-regs". `name` and `in_calls` are only for a radio's test

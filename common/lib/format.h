@@ -35,7 +35,7 @@ size_t lib_snprintf(char* out, size_t size, format_for<Values...> format, const 
     return lib_vsnprintf(out, size, format.text, pack_values(values...));
 }
 
-// The same, returned as a text of any length.
+// Returns the formatted text, which may have any length.
 std::string lib_vstring(const char* format, format_values values);
 
 template <class... Values>

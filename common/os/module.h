@@ -25,7 +25,7 @@ public:
     virtual uint8_t query(uint8_t value, module_entity&) { return value; }
 
     const char* name() const { return name_; }
-    static module* find(const char* name); // the last one registered
+    static module* find(const char* name); // the last registered module of that name
     static module* first() { return newest_; }
     module* next() const { return next_; }
 

@@ -27,7 +27,7 @@ private:
     bool on_ = false;
 };
 
-// The same for lines that begin with a label, such as "ICE.7: ", and may have any length.
+// A trace whose lines begin with a label, such as "ICE.7: ", and may have any length.
 class labelled_trace {
 public:
     template <class... Values>

@@ -75,7 +75,7 @@ public:
     virtual const pbx_settings& settings() const = 0;
     virtual pbx_links& links() = 0; // the modules that it works with
     virtual pbx_secrets& secrets() = 0;
-    virtual bool is_started() const = 0; // it runs, and the users have been read
+    virtual bool is_started() const = 0; // the PBX runs and has read its users
     virtual dyn_instances& instances() = 0;
     // Runs a command of the module, such as "xml-info", for an administrator. If the result is
     // empty, the requester gets the answer later.

@@ -106,7 +106,7 @@ struct leg_start {
 class pbx_connector_info : public observer {
 public:
     virtual void connector_added(pbx_connector_api& leg, const leg_start& start) = 0;
-    virtual void connector_deleted(pbx_connector_api&) {} // its intercepts end after this
+    virtual void connector_deleted(pbx_connector_api&) {} // the leg's intercepts end after this
 
 protected:
     ~pbx_connector_info() = default;
@@ -117,7 +117,8 @@ protected:
 class pbx_group_connector_info : public observer {
 public:
     virtual void group_connector_added(pbx_connector_api& leg, const leg_start& start) = 0;
-    virtual void group_connector_deleted(pbx_connector_api&) {} // it has ended or gone out of view
+    // The leg has ended, or the observer may no longer see it.
+    virtual void group_connector_deleted(pbx_connector_api&) {}
 
 protected:
     ~pbx_group_connector_info() = default;

@@ -31,7 +31,7 @@ public:
     virtual void info_xml(xml_io&, xml_io::index /*pseudo*/) const {}
     // Adds the stored part of what info_xml gives to listings.
     virtual void stored_lists_xml(xml_io&, xml_io::index /*pseudo*/) const {}
-    virtual void release() {} // its user is about to be removed
+    virtual void release() {} // the object's user is about to be removed
 
     // Whether every number that begins with the object's own number reaches it, as with a gateway.
     virtual bool is_gateway() const { return false; }
@@ -49,7 +49,8 @@ public:
         return false;
     }
 
-    virtual bool refuses_subscriptions() const { return false; } // they don't go to its devices
+    // True if subscriptions must not reach the object's devices.
+    virtual bool refuses_subscriptions() const { return false; }
     virtual bool may_watch_any_group() const { return false; }
     virtual void filter_presence(std::vector<fty_event_presence_notify>&) const {}
     virtual void gui_command(pbx_gui_info& /*from*/, std::string_view /*command*/) {}

@@ -9,7 +9,7 @@ namespace tarv_os {
 struct sig_event_dect_add {
     static constexpr event_type type{0x524, "SIG_DECT_ADD"};
     context_t ref = 0;     // the sender's reference of the handset
-    bounded_text<16> ipei; // its identity
+    bounded_text<16> ipei; // identity of the handset
     bool anonymous = false;
     bounded_text<48> display;
     bounded_text<16> pin;

@@ -12,8 +12,8 @@
 
 namespace tarv_os {
 
-// Returns the step that answers the call. If it is missing, the error shows one with ret="1",
-// because some modules repeat the call when the result is 0.
+// Returns the script's step for this kernel call. If the script has none, the error suggests a step
+// with ret="1", because some modules repeat the call when the result is 0.
 static script_element required_answer(const char* call) {
     const script_element step = the_kernel().optional_call(call);
     if (!step)

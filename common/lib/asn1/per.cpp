@@ -125,7 +125,7 @@ void asn1_context_per::read_sequence(const asn1_sequence& type, packet_asn1_in& 
     if (!accept(type, add_slot(type.index(), extended), in))
         return;
     const indentation inside(indent_);
-    uint64_t present = 0; // bit by position
+    uint64_t present = 0; // bit n: component n is present
     for (const asn1* c = type.first(); c != type.first_addition(); c = c->next())
         present |= uint64_t{!c->is_optional() || in.get_bit()} << c->position();
     for (const asn1* c = type.first(); c != type.first_addition() && !in.failed(); c = c->next()) {

@@ -86,7 +86,7 @@ public:
     node_type type(index node) const { return nodes_[node].type; }
     const char* text(index node) const { return nodes_[node].text; } // null for a packet
     size_t text_length(index node) const { return nodes_[node].length; }
-    bool is_cdata(index node) const { return nodes_[node].cdata; } // its '&' begins no entity
+    bool is_cdata(index node) const { return nodes_[node].cdata; } // '&' begins no entity in CDATA
     index get_first(index parent) const;                           // of any type
     index get_first(node_type type, index parent) const;
     index get_next(index parent, index after) const;

@@ -39,7 +39,7 @@ private:
 
     // ---- States and roles (ice_agent.cpp)
     const candidate_section& own() const { return parameters_.fax ? t38_ : audio_; }
-    std::string own_sections() const; // for the trace
+    std::string own_sections() const; // our candidates, as text for the trace
     void timeout();
     void end_gathering();
     void switch_role();

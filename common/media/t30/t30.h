@@ -142,7 +142,8 @@ private:
     bool on_transmit_facsimile(const t30_event& e);
     bool send_training();
     bool send_carrier(const t30_event& e, fax_field sig_end, const state& next);
-    uint32_t queue_lines(bool ran_dry); // these two return the duration in milliseconds
+    // Functions that queue data for sending. They return its duration in milliseconds.
+    uint32_t queue_lines(bool ran_dry);
     uint32_t queue_frames();
     bool complete_document();
 
@@ -156,7 +157,8 @@ private:
     bool on_receive_tcf(const t30_event& e);
     bool on_receive_facsimile(const t30_event& e);
     bool on_no_command();
-    g3_receiver& page_receiver(); // these two are created when first needed
+    // Receivers of pages and blocks, created when first needed.
+    g3_receiver& page_receiver();
     ecm_receiver& block_receiver();
     void end_received_document();
 

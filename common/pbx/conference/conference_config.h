@@ -49,7 +49,8 @@ struct conference_mcu_device {
 struct conference_room_plan {
     struct reservation {
         guid id{};
-        int64_t start = 0; // both are inclusive
+        // The reservation includes its start and its end.
+        int64_t start = 0;
         int64_t end = 0;
     };
 

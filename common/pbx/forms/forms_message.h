@@ -30,7 +30,7 @@ public:
 
 // An event from the display: the method "forms_event".
 packet forms_event_message(const text& object, const forms_event_record& e);
-// Reads the fields that events of this type have.
+// Reads the fields of `e` from the message. The type of `e` determines which fields it has.
 void read_forms_event_fields(const soap_reader& message, forms_event_record& e);
 
 } // namespace tarv_os

@@ -18,7 +18,8 @@ public:
     pbx_connector_api& end() const;
     pbx_connector_api* partner() const; // the end with which it exchanges media
 
-    // Both leave their former partners. A former partner that only played a tone is released.
+    // Connects the media of two legs. Both leave their former partners. A former partner that only
+    // played a tone is released.
     void join(pbx_connector_api& other);
     void join_unpause(pbx_connector_api& other); // join(), and renegotiates their media
     void unjoin();

@@ -59,7 +59,7 @@ enum : uint16_t {
 };
 }
 
-// Notifies the leg's intercepts of each change.
+// The call state of a PBX leg. Each change is reported to the intercepts of the leg.
 class leg_state {
 public:
     leg_state(intercept_chain& intercepts, leg_owner& owner)

@@ -45,8 +45,8 @@ struct leg_marks {
     bool announces = false;               // calls by an announcement key; see endpoint_facilities.h
     bool is_intercom = false;             // calls by a key that asks the called phone to answer
     bool api_disconnect = false;          // an application wants its disconnect events
-    bool no_name = false;                 // its party's name is withheld
-    bool calling_number_given = false;    // it calls with another number than its user's
+    bool no_name = false;                 // the name of the leg's party is withheld
+    bool calling_number_given = false;    // the leg calls with another number than its user's
     bool holds_by_pbx = false;            // holds through an application or a mobile; hears nobody
     bool plays_tone = false;              // a source of tones; ends when nobody listens any more
     bool is_conference = false;           // a conference never hangs up, and all would hear music

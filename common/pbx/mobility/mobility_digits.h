@@ -25,7 +25,8 @@ public:
         ~listener() = default;
     };
 
-    // `max_scramble_key` is 0 for a mobile that may not scramble.
+    // `max_scramble_key` is the highest key with which the mobile may scramble the digits that it
+    // sends. 0: it may not scramble them.
     mobility_digits(listener& to, std::string r_key, uint8_t max_scramble_key)
         : to_(to), r_key_(std::move(r_key)), key_(max_scramble_key) {}
 

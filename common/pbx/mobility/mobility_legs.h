@@ -34,7 +34,7 @@ public:
 
     pbx_mobility_local(pbx_mobility_call& call, pbx_user& of, std::string device);
 
-    // Both add this leg to the owner's calls.
+    // begin() and begin_for() add this leg to the owner's calls.
     void begin(direction way, const call_identifier& conference);
     void begin_for(pbx_connector_api& caller, const sig_event_setup& setup);
     void await_answer(uint32_t ticks);     // 0: without a limit

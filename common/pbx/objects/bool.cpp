@@ -84,7 +84,7 @@ private:
         return false;
     }
 
-    // The caller's next party is the announcement. Keys for later parties pass.
+    // The caller's next peer is the announcement. Keys pressed with any later peer are passed on.
     void new_state(uint16_t, const char*, bool) override {
         if (!announcement_ && peer_id() != former_peer_)
             announcement_ = peer_id();
@@ -178,7 +178,7 @@ private:
         if (shown && shown->marks().indication == name.indication)
             return shown->state().repeat();
 
-        pbx_user& object = user_; // the end of the old leg may delete this, and end the new leg
+        pbx_user& object = user_; // still needed after shown->end(), which may delete `this`
         auto& next = object.pbx().legs().make<pbx_bool_api_conn>(object.pbx());
         state_leg_id_ = next.id();
         if (shown)

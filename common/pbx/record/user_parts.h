@@ -134,8 +134,8 @@ struct contact_record {
     std::string num;
     std::string dsp;
     external ext = external::no;
-    bool presence = false; // whether the user wants to see it
-    bool dialog = false;   // the same for the contact's calls
+    bool presence = false; // the user wants to see the contact's presence
+    bool dialog = false;   // the user wants to see the contact's calls
 
     bool layout(record_io& io);
     bool operator==(const contact_record&) const = default;

@@ -91,7 +91,7 @@ struct user_record {
     static user_record read(const ldap_entry& entry);
     static constexpr char element_name[] = "user";
     bool layout(record_io& io); // the attributes of <user>, the first value of `pbx`
-    void read_child(xml_body_element element, std::string_view source); // another value of `pbx`
+    void read_child(xml_body_element element, std::string_view source); // later values of `pbx`
     // Modifications for an add-or-replace of the entry from which `before` was read; null if there
     // is none. They don't include cn, guid and repsrc.
     ldap_mods write(const user_record* before) const;

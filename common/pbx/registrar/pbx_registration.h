@@ -17,7 +17,7 @@ struct registered_endpoint {
     std::string hw;   // hardware id of the user's device; empty if none
     std::string product;
     std::string version;
-    std::string phys;      // its location
+    std::string phys;      // location of the endpoint
     std::string parameter; // XML document of a slave PBX
     uint32_t flags = 0;
     bool authenticated = false;
@@ -27,7 +27,7 @@ struct registered_endpoint {
 };
 
 enum class registration_origin : uint8_t {
-    endpoint, // it has registered at one of the PBX's interfaces
+    endpoint, // the endpoint has registered at an interface of the PBX
     line,     // a device without a protocol: registrar::register_sig
     outgoing, // the PBX has registered there, or has its own signaling for it
 };

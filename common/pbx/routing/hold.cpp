@@ -131,7 +131,8 @@ static route_result call_music(pbx_connector_api& caller) {
     return pbx.router().route(*music, caller, std::move(setup));
 }
 
-// Whether the leg leads to a conference, here or at another PBX. All members would hear the music.
+// Returns true if the leg leads to a conference, here or at another PBX. A conference gets no music
+// on hold, because all its members would hear it.
 static bool is_conference(const pbx_connector_api& leg) {
     const pbx_user* user = leg.user();
     if (leg.marks().is_conference || !user || !leg.pbx().peers().is_pbx(*user))

@@ -26,7 +26,9 @@ struct trunk_config : trunk_numbering {
     bool no_subscribe = false;
 
     std::string out_cgpn;
-    std::string num_name; // `num_prefix` and digits reach the object named `num_name` and digits
+    // Example: if `num_prefix` is "9" and `num_name` is "desk", dialling 9123 calls the object
+    // named "desk123".
+    std::string num_name;
     std::string num_prefix;
     std::string no_resp_time; // not used; stored for the editor
 

@@ -12,8 +12,9 @@ class user_calls {
 public:
     explicit user_calls(pbx_user& user) : user_(user) {}
 
-    // Both notify the user's own observers, then those who watch the user. If one of them ends a
-    // leg that is being added, the others aren't notified of it.
+    // add_leg() and remove_leg() notify the user's own observers, then those who watch the user. If
+    // an observer ends a leg that is being added, the remaining observers aren't notified of the
+    // leg.
     void add_leg(pbx_connector_api& leg, const leg_start& start);
     void remove_leg(pbx_connector_api& leg);
 

@@ -22,7 +22,7 @@ public:
     uint64_t id() const { return id_; }
     pbx_user& user() const { return user_; }
     const fork_record& record() const { return record_; }
-    bool is_on() const;                 // it isn't off, and its condition holds
+    bool is_on() const;                 // the fork isn't switched off, and its condition holds
     pbx_mobility_api* mobility() const; // null when it names none, or no object has that name
 
     void set_off(bool off); // and stores the user's record

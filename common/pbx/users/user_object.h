@@ -1,4 +1,5 @@
-// The logic attached to a user: that of a special object, and the group indication.
+// Objects that a user has because of its record: the logic of a special object (pbx_pseudo_user),
+// and the display of a group's calls (pbx_gi).
 #pragma once
 
 #include "common/pbx/pbx_pseudo.h"

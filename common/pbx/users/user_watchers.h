@@ -52,7 +52,8 @@ public:
 
     void add(pbx_watcher& watcher);
     void remove(pbx_watcher& watcher);
-    void watcher_changed(const pbx_watcher& watcher); // its name or groups have changed
+    // Call when the watcher's name or groups have changed.
+    void watcher_changed(const pbx_watcher& watcher);
     void add_own(pbx_own_monitor& monitor) { own_.add(monitor); }
 
     void update(const user_record& before);

@@ -29,7 +29,7 @@ public:
     void end();
     // Sets the groups of the user on whose behalf the monitor watches.
     void set_groups(std::vector<std::string> groups);
-    void members_wanted_changed(); // its observer's wants_calls() has a new result
+    void members_wanted_changed(); // call when the observer's wants_calls() has a new result
 
     pbx_user* target_user() const { return bound_.user; } // null for a group, or one elsewhere
 

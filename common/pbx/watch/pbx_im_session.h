@@ -15,7 +15,7 @@ public:
 
     const endpoint_addr& remote() const { return parties().remote; }
 
-    void add_ep(pbx_im_session_ep& ep); // the first one sends an alert to the other side
+    void add_ep(pbx_im_session_ep& ep); // the first endpoint sends an alert to the other side
     void accept(pbx_im_session_ep& ep); // all others are removed
     void send(const pbx_im_session_ep& from, fty_event_im_message message);
     // The session ends with its last endpoint. remove_ep() notifies the endpoint, leave() doesn't.

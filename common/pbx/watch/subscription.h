@@ -25,7 +25,7 @@ private:
     monitor_handle monitor_;
 };
 
-// Both are for a leg whose setup has passed. The target is the leg's remote party.
+// Functions for a leg whose setup has passed. They subscribe to the leg's remote party.
 void subscribe_to_presence(pbx_connector_api& leg);
 void subscribe_to_dialogs(pbx_connector_api& leg);
 

@@ -61,7 +61,7 @@ private:
 
     std::deque<dummysig_call*> offers_; // not answered yet; null for a call that was withdrawn
     std::unique_ptr<dummysig_call> call_;
-    serial_ref channel_; // the first one created
+    serial_ref channel_; // the first channel created
     uint32_t controls_pending_ = 0;
     channel_state channel_state_ = channel_state::idle;
     bool releasing_ = false;

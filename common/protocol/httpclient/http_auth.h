@@ -22,7 +22,7 @@ public:
     void begin_request();
     void probe_passed(); // the PUT itself follows, without credentials
     void succeeded();
-    // Both return the reason for a failure, or null.
+    // challenged() and read_challenges() return the reason for a failure, or null.
     const char* challenged(const http_request_text& request, bool can_repeat);
     const char* read_challenges(const std::vector<std::string>& challenges);
 

@@ -19,7 +19,7 @@ struct http_request_text {
                       bool through_proxy);
 
     bool is_streamed() const { return mode == body_mode::rest || mode == body_mode::chunked; }
-    // Both lack the empty line at the end.
+    // header() and probe() return header lines without the empty line at the end.
     std::string header() const;
     std::string probe() const; // a PUT without its body, to learn whether it needs a password
 

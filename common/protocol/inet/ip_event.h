@@ -76,7 +76,7 @@ struct icmp_socket_event_send {
 
 struct icmp_socket_event_packet {
     static constexpr event_type type{0x721, "ICMP_SOCKET_PACKET"};
-    bool routed = false; // it was being forwarded to another host
+    bool routed = false; // the packet was being forwarded to another host
     ip_addr src_addr;
     ip_addr dst_addr;
     uint8_t ttl = 0;

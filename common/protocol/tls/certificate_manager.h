@@ -12,7 +12,7 @@ using certificate_chain = packet_list;
 struct certificate_info {
     text common_name;
     packet dns_names;    // a chain with one name in each packet
-    packet ip_addresses; // the same
+    packet ip_addresses; // a chain with one address in each packet
     rsa_public_key key;
 };
 

@@ -16,7 +16,7 @@ public:
     // server's extension to its hello.
     bool accept_client(const tls_client_hello& hello, tls_extensions& server_hello);
     bool accept_server(const tls_extensions& server_hello);
-    bool peer_is_secure() const { return secure_; } // it supports this protection
+    bool peer_is_secure() const { return secure_; } // the peer supports secure renegotiation
 
     void finished(tls_role sender, const tls_verify_data& message);
 

@@ -19,7 +19,7 @@ public:
     void serial_event(serial* sender, event& e) override;
     bool is_closed() const { return state_ == state::closed; } // and may be deleted
     void drop() { records_->fail(tls_close_reason::connection); }
-    void abandon(); // its user is gone: it closes automatically, and then asks to be deleted
+    void abandon(); // the user is gone: the socket closes automatically, then asks to be deleted
 
     // ---- For its record layer
 

@@ -37,7 +37,8 @@ struct received_facility {
 
 // Returns the facilities to pass to the other leg.
 packet_list receive_fty(relay_connector& from, event& carrier, packet_list facilities);
-void pass_facilities(relay_connector& from, event& carrier); // the same for all in the event
+// Passes all facilities of the event to the other leg.
+void pass_facilities(relay_connector& from, event& carrier);
 
 // Moves the last FTY_DIVERTING_LEG2 from the setup to the call. The outgoing setup gets it with its
 // number mapped.

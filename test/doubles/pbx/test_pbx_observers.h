@@ -9,8 +9,8 @@
 
 namespace tarv_os {
 
-// Each creates an object for the user, named by "info" or "ep" in the command. It lives until the
-// script deletes it or its leg ends.
+// These functions create an observer with the name that the command gives in "info" or "ep". The
+// observer lives until the script deletes it or its leg ends.
 void test_create_dialog_monitor(pbx_user& user, const script_element& command);
 void test_create_presence_monitor(pbx_user& user, const script_element& command);
 void test_create_im_session(pbx_user& user, const script_element& command);

@@ -166,7 +166,7 @@ public:
     static constexpr char password[] = "system secret";
     pbx_api& pbx() const { return *modular_to_api(pbx_.get()); }
 
-    // Adds a user with a place for a handset, or with that handset.
+    // Adds a user with the DECT handset `ipei`. If `ipei` is empty, the user has no handset yet.
     void put_handset(const std::string& name, const std::string& number, const std::string& ipei) {
         put_entry(name,
                   {{"h323", name},

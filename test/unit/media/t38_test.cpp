@@ -56,7 +56,8 @@ TEST(t38, repeats_a_short_message_until_the_next_one_carries_it) {
 
 TEST(t38, delivers_in_order_and_marks_messages_after_a_gap) {
     const struct {
-        std::vector<int> numbers; // negative numbers: with a copy of the previous message
+        // Sequence numbers. A datagram with a negative one also repeats the previous message.
+        std::vector<int> numbers;
         const char *at_once, *later;
     } cases[] = {
         {{0, 2, 1, 1, 0}, "200:0 200:1 200:2 ", ""},

@@ -1,4 +1,4 @@
-// The known answers of the NTLMv2 response are in the script of "test_ntlm".
+// Tests of NTLM messages. The script of "test_ntlm" compares the NTLMv2 response with known values.
 #include "common/protocol/ntlm/ntlm.h"
 #include "test/unit/hex.h"
 

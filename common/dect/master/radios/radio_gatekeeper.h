@@ -24,7 +24,7 @@ public:
     void update_unconfigured(bool wanted, bool changed);
 
     bool running() const { return gatekeeper_.get(); }
-    signaling* stack() const { return signaling_; } // null before it runs
+    signaling* stack() const { return signaling_; } // null until the gatekeeper is created
     void verify_all();                              // makes all radios register again
     void verify(const dectmaster_reg& radio);       // does nothing if the radio isn't registered
 

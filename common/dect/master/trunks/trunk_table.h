@@ -51,7 +51,7 @@ public:
     // ---- Running trunks; lookups return null if there is none
 
     const std::deque<running_trunk>& all() const { return trunks_; }
-    // The next active trunk; after the last comes the first.
+    // Returns the active trunk that follows `after`. The first trunk follows the last.
     const running_trunk* next_up(const signaling* after) const;
     const running_trunk* next_in_use(); // returns the active trunks in turn
     const running_trunk* at(const signaling* stack) const;

@@ -19,7 +19,7 @@ public:
     bool open(int kind, const char* name); // false if unavailable
     void attach_to(const forwarder_channel& master);
     void send(event e); // does nothing if the channel isn't usable
-    void disconnect();  // it answers with PH-DEACTIVATE; then call close()
+    void disconnect();  // the channel answers with PH-DEACTIVATE; then call close()
     void close();
 
     bool exists() const { return channel_; }

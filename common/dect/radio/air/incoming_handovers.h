@@ -53,7 +53,7 @@ private:
 
     handover_context context_;
     std::vector<std::unique_ptr<dectradio_handover_in>> legs_;    // oldest first
-    std::vector<std::unique_ptr<dectradio_handover_in>> closing_; // their calls have ended
+    std::vector<std::unique_ptr<dectradio_handover_in>> closing_; // legs whose calls have ended
     dectradio_handover_in* new_leg_ = nullptr; // the new radio, which waits for an answer
     bool handset_asked_ = false;               // the handset was asked over its air call
 };

@@ -21,7 +21,8 @@ public:
     struct handset {
         std::string ipei;
         displaying_handset display;
-        bool dials_anonymously = false; // it has no user, and dials the master's id first
+        // The handset has no user, so the caller dials a master's id first.
+        bool dials_anonymously = false;
     };
     // The handset's own calls go to `registration`.
     dectradio_call(radio_context& radio, dectradio_reg_if& registration, handset who);

@@ -21,8 +21,8 @@ public:
     // Adds or moves a leg as the newest of its place.
     radio_master_leg& add(std::unique_ptr<radio_master_leg> leg, leg_place place);
     void move(const radio_master_leg& leg, leg_place to);
-    // The first two put a leg into the place of `other`, as the next newer one; the third makes it
-    // the oldest of a place.
+    // add_beside() and move_beside() put a leg into the place of `other`, as the next newer one.
+    // move_behind_all() makes a leg the oldest of a place.
     radio_master_leg& add_beside(std::unique_ptr<radio_master_leg> leg,
                                  const radio_master_leg& other);
     void move_beside(const radio_master_leg& leg, const radio_master_leg& other);

@@ -72,7 +72,8 @@ private:
     void handle(const users_handsets& received, context_t registration);
     void handle(const users_sys_config& received, context_t registration);
     void handle(const users_text& received, context_t registration);
-    void handle(const users_subscription&, context_t) {} // these two are for masters
+    // Only masters handle subscriptions and requests.
+    void handle(const users_subscription&, context_t) {}
     void handle(const users_request&, context_t) {}
 
     config_bool trace_{this, "trace"};

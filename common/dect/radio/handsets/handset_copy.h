@@ -1,8 +1,8 @@
 // A radio's copy of its masters' handsets, in the order of their IPEIs.
 //
-// The air side uses a handset until it has confirmed the deletion. So a deleted record stays, and
-// can be found, as long as an observer holds it. If the master sends the handset again, it counts
-// as new.
+// The air side still uses a deleted handset until it confirms the deletion. So the record of a
+// deleted handset stays, and can be found, as long as an observer holds it. If the master sends the
+// handset again, the handset counts as new.
 #pragma once
 
 #include "common/dect/protocol/users_message.h"

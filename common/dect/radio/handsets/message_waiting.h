@@ -32,7 +32,7 @@ public:
 
     // Notifies the air side if the features contain a state.
     void notify(const dectlocalendpoint& handset);
-    // The same after a delay, so that the handset has settled.
+    // Notifies the air side after a delay, so that the handset has settled.
     void notify_soon(const dectlocalendpoint& handset);
 
 private:

@@ -5,7 +5,7 @@
 //         void on_master_signal(event e, std::vector<event> facilities) override;
 //     };
 //
-// It must be the first base class of the leg.
+// dectradio_reg_call must be the first base class of the leg.
 #pragma once
 
 #include "common/dect/call_report.h"

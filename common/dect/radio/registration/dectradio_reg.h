@@ -82,7 +82,8 @@ private:
     const config::origin from_;
     const dect_registration_target at_;
     const uint16_t port_;
-    handset_announcer announcer_{*this, parts_, number_}; // its timer precedes the signaling
+    // Declared before link_, so that its timer is created before the signaling.
+    handset_announcer announcer_{*this, parts_, number_};
     master_link link_;
     master_profile profile_;
     bool users_complete_ = false;                        // the master has sent all handsets

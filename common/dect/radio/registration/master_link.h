@@ -28,7 +28,7 @@ public:
 
     void came_up(const ras_event_registration_up& e); // sends the waiting messages
     void went_down(uint16_t reason);                  // drops the waiting messages
-    void send(packet message);                        // now, or after came_up()
+    void send(packet message); // sent at once if registered, otherwise after came_up()
     void send(dect_message message) { send(write_dect_message(std::move(message))); }
 
     void send_event(event e); // RAS_START and the like

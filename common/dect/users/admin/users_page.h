@@ -46,7 +46,7 @@ void write_protocol(const users_context& database, users_page& page);
 // Writes the part before a single user.
 void begin_user_page(const users_context& database, users_page& page);
 
-// Appends a handset without user, and a line end.
+// Appends the XML element of a handset that has no user, followed by a line end.
 void write_handset_xml(const users_context& database, dectendpoint& handset, packet& into);
 
 bool is_subscribing_offered(const users_context& database, const users_page_request& request);

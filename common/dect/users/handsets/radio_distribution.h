@@ -18,7 +18,7 @@ struct radio_agent {
     MEM_CLASS(radio_agent, "dectradio_agent")
 
     bool wants_settings = false; // receives the settings without a request
-    bool synchronising = false;  // it has asked for all handsets and hasn't got them yet
+    bool synchronising = false;  // the radio has asked for all handsets and hasn't got them yet
     bool first_sent = false;     // the first part of the list was sent
     std::string cursor;          // last IPEI sent; the list begins with the highest
 };

@@ -1,4 +1,4 @@
-// The display of a special object, as a client shows it.
+// Connects a client with the display (GUI) that a special object offers.
 #pragma once
 
 #include "common/pbx/watch/monitors.h"

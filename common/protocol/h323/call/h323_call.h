@@ -63,8 +63,8 @@ struct call_input {
     std::optional<received_message> message; // if the event is a received message
 };
 
-// Its signaling owns it. When the call has ended and the call layer has closed its call object, it
-// asks the module to delete it.
+// Owned by its signaling. When the call has ended and the call layer has closed its call object,
+// the call asks the module to delete it.
 class h323_call : public serial, public list_element {
 public:
     // Incoming if the flag of the reference is set.

@@ -11,8 +11,8 @@
 
 namespace tarv_os {
 
-// Its signaling owns it, and it owns its channels. SIG_REL waits until the call layer has closed
-// the current channel.
+// The call layer's end of an H.323 call. Owned by its signaling, and owns its channels. SIG_REL
+// waits until the call layer has closed the current channel.
 class h323_call_user final : public call, public list_element, private channel_owner {
 public:
     MEM_CLASS_DESCRIBED(h323_call_user, "h323_call_user", describe)

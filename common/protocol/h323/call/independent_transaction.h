@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// It has neither a call user nor media. Its signaling receives the answer.
+// A transaction without media or a call user. The signaling that owns it receives the answer.
 class independent_transaction final : public h323_call {
 public:
     MEM_CLASS_DESCRIBED(independent_transaction, "h323_call", describe)

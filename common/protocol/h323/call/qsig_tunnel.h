@@ -9,7 +9,8 @@ namespace tarv_os {
 // Facility elements move into it. `own` is the reference of the tunnelling call.
 packet qsig_mirror(call_contents& contents, const call_data& call, q931_reference own);
 
-// The first tunnelled message, if any. The first one of a call sets `qsig_reference`.
+// Returns the first tunnelled message of the element, if any. The first message of a call sets
+// `qsig_reference`.
 std::optional<q931_message> qsig_unwrap(const user_user& element, call_data& call);
 
 } // namespace tarv_os

@@ -78,7 +78,8 @@ public:
 
     // To the call layer.
     virtual void deliver(event e) = 0;
-    virtual void media_alarm(uint32_t code, const char* message) = 0; // these two release the call
+    // Media errors that release the call.
+    virtual void media_alarm(uint32_t code, const char* message) = 0;
     virtual void media_config_failed() = 0;
     void alarm_incompatible() { media_alarm(0x60006, "Media incompatible"); }
 

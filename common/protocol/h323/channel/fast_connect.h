@@ -85,7 +85,7 @@ private:
     channels peer_; // the peer's last proposal or answer
     packet_list peer_elements_;
     bool peer_proposes_ = false;        // peer_ is a proposal
-    bool proposal_pending_ = false;     // the same, and we haven't answered it
+    bool proposal_pending_ = false;     // peer_ is a proposal that we haven't answered
     bool own_proposal_pending_ = false; // proposed in a FACILITY, and not answered
     bool setup_received_ = false;
     bool setup_unanswered_ = false;

@@ -42,7 +42,7 @@ public:
     void close_late(const channel_numbers& opened);
     void adopt_late_capabilities(const packet& descriptor);
 
-    bool has_efc() const { return has_efc_; } // both sides support it
+    bool has_efc() const { return has_efc_; } // both sides support extended fast connect
     void set_efc(bool on_both_sides) { has_efc_ = on_both_sides; }
 
     const capability_exchange& capabilities() const { return capabilities_; }

@@ -39,8 +39,8 @@ public:
     void h245_init(); // ends the wait without a descriptor
     ip_addr query_local_addr(const ip_addr& destination);
     void h245_end_session(); // h245_ended() follows
-    void h245_close();       // its user gets PH-DEACTIVATE when the channel has closed
-    void cancel_close();     // its call user places a new call
+    void h245_close();       // the channel's user gets PH-DEACTIVATE when it has closed
+    void cancel_close();     // the call user needs the channel for a new call
 
     // ---- Media for the messages of a voice call. Tunnelled H.245 for such a message is passed to
     // h245_tunnel_send() during these calls.

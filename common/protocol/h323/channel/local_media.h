@@ -13,8 +13,8 @@ struct fast_start_rules;
 // Where the media of a call run.
 enum class media_mode : uint8_t {
     none,
-    local,   // they end or are relayed in this device
-    remote,  // they run to the peer of the other leg
+    local,   // the media end or are relayed in this device
+    remote,  // the media run to the peer of the other leg
     transit, // the other leg is H.323, too: elements and messages pass through
     pause,
     start, // being resumed

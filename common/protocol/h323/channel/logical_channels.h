@@ -43,7 +43,8 @@ public:
     const media_selection& apply(); // marks the selection as running
     void change_coder(uint16_t coder) { selected_.audio.coder = coder; }
     void forget_selection() { selected_ = {}; }
-    // Completes our own capabilities.
+    // Applies the settings to our capabilities, and adds our addresses, keys and ICE data.
+    // Capabilities of the other leg's peer stay as they are.
     void complete_capabilities(peer_place peer = peer_place::remote);
 
     // ---- Channels opened or closed by others
@@ -72,7 +73,7 @@ public:
     bool was_rejected_early() const;
 
     bool recv_olc_ack(const h245_open_ack& ack); // true: now open
-    // These two return true if our channel must be opened again.
+    // recv_olc_reject() and recv_clc_ack() return true if our channel must be opened again.
     bool recv_olc_reject(uint16_t number);
     bool recv_clc_ack(uint16_t number);
     void recv_request_channel_close(uint16_t number);

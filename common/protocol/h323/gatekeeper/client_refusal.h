@@ -7,7 +7,8 @@
 namespace tarv_os {
 
 struct client_refusal {
-    void add_alternate(const ip_addr& address, const ucs2_text& id); // the first one counts
+    // Only the first alternate counts.
+    void add_alternate(const ip_addr& address, const ucs2_text& id);
     void add(const ras_event_registration_reject& refused);
 
     ras::registration_reject message() const;

@@ -27,8 +27,8 @@ public:
 
     h323_ras_client* find(context_t number) const;
     h323_ras_client* find(const transport_address& address, bool over_connection) const;
-    // These two find only registered clients. `whose` is the owner or the signaling to which the
-    // reference belongs.
+    // Lookups by endpoint identifier or by reference find only registered clients. `whose` is the
+    // owner or the signaling to which the reference belongs.
     h323_ras_client* find(std::u16string_view identifier) const;
     h323_ras_client* find(const serial& whose, context_t reference) const;
     h323_ras_client* first_through(context_t connection) const;

@@ -16,7 +16,7 @@
 
 namespace tarv_os {
 
-// Its module creates it when the first user starts, and owns it.
+// Owned by the H.323 module, which creates it when the first user starts.
 class h323_ras final : public serial {
 public:
     MEM_CLASS(h323_ras, "h323_ras")

@@ -50,8 +50,9 @@ struct user_user {
     std::optional<call_identifier> conference_id;
     endpoint_description endpoint; // of the sender
     h225_party source;
-    h225_party destination;              // in an answer: the alerting or connected party
-    std::optional<uint8_t> presentation; // these two as in octet 3a of a number
+    h225_party destination; // in an answer: the alerting or connected party
+    // Presentation and screening are coded as in octet 3a of a number.
+    std::optional<uint8_t> presentation;
     std::optional<uint8_t> screening;
     std::optional<uint8_t> reason;
 

@@ -28,8 +28,8 @@ struct message {
 struct operation {
     enum class invoke_id : uint8_t {
         zero,    // 0: a notification has no answer
-        next,    // the next number, but the answer is ignored
-        awaited, // the next number, and the answer becomes an event
+        next,    // the next invoke id; the answer is ignored
+        awaited, // the next invoke id; the answer becomes an event
     };
     int code; // as in Code
     invoke_id id;
@@ -97,7 +97,7 @@ message as(const asn1* type = nullptr,
     return made;
 }
 
-// The same for a `map` that serves several types, and so is given the type.
+// A message whose `map` serves several ASN.1 types, and so is also given the type.
 template <class E, std::derived_from<asn1> Type, class Map>
 message as(const Type& type, Map map) {
     return as<E>(&type, [&type, map](fields& f, E& e) { map(f, type, e); });

@@ -55,8 +55,8 @@ public:
 
     const h323_options& options() const { return options_; }
     static uint8_t h225_version() { return h225_version_; }
-    socket_provider* sockets(h323_transport which) const; // these two may be null
-    cmdx* commands() const { return commands_; }
+    socket_provider* sockets(h323_transport which) const; // may be null
+    cmdx* commands() const { return commands_; }          // may be null
     void log(const h323_log_entry& entry);
 
     h323_signaling* find_signaling(serial* candidate) const; // null unless it is one of ours

@@ -17,8 +17,9 @@ namespace tarv_os {
 struct h323_owned_signaling : list_element {};
 struct h323_started_signaling : list_element {};
 
-// Its module owns it. Before closing it, the call layer sends RAS_UNREGISTER and cancels its
-// listeners. It is deleted when its calls, connections and sockets have ended.
+// Owned by its module. Before the call layer closes a signaling, it sends RAS_UNREGISTER and
+// cancels its listeners. The signaling is deleted when its calls, connections and sockets have
+// ended.
 class h323_signaling final : public signaling,
                              public h323_owned_signaling,
                              public h323_started_signaling {

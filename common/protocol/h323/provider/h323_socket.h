@@ -54,7 +54,8 @@ public:
     bool is_shutting_down() const { return shutdown_sent_; }
     socket_provider* provider() const { return provider_; }
     const transport_address& peer() const { return peer_; } // the called or calling address
-    transport_address local_end() const; // these two are the socket's actual addresses
+    // The actual addresses of the socket's two ends.
+    transport_address local_end() const;
     transport_address remote_end() const;
     const text& certified_name() const { return certified_name_; } // from a trusted certificate
     void set_trace(bool on);

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Received data go to the user of the signaling.
+// Passes received vendor data to the call layer that uses the signaling.
 class endpoint_vendor_data final : private vendor_channel::carrier {
 public:
     endpoint_vendor_data(h323_signaling& owner, ras_link& link, p_timer& timer)

@@ -24,7 +24,7 @@ public:
     bool is_open() const { return static_cast<bool>(message_); }
     uint16_t number() const { return number_; } // still valid after drop()
 
-    // Its timer also measures the pauses between requests.
+    // The timer of the request also measures the pauses between requests.
     void start_timer(uint32_t ticks);
     void stop_timer();
     void timer_expired() { timer_runs_ = false; }

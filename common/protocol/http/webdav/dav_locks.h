@@ -34,7 +34,7 @@ public:
 
     // Replaces a lock of the same owner. Null if another owner's lock is in the way.
     const webdav_lock* add(const dav_path& path, webdav_lock lock, client from);
-    // Both apply to the lock whose token is in the header.
+    // refresh() and unlock() apply to the lock whose token is in the header.
     const webdav_lock* refresh(const dav_path& path, std::string_view header, uint32_t timeout);
     void unlock(const dav_path& path, std::string_view header);
     // Deletes the locks of a resource, and of all that a folder has held (RFC 4918, 9.6 and 9.9).

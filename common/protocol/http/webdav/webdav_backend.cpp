@@ -28,7 +28,7 @@ webdav_backend::webdav_backend(webdav_share& share, bool traced)
         sort_order_ = str::to_unsigned(order->str());
 }
 
-// Handles only remain here if the last web server ends.
+// A file or directory is still open here only if the last web server ends.
 webdav_backend::~webdav_backend() {
     file.return_to_provider();
     directory.return_to_provider();

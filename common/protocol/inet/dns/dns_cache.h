@@ -16,8 +16,8 @@ struct dns_entry {
     dns_bucket& bucket;
     packet record;
     std::string value; // distinguishes records of the same name and type
-    // Its expiry, as a time stamp that doesn't wrap. Static entries follow all others, in the order
-    // in which they were added.
+    // The expiry of the record, as a time stamp that doesn't wrap. Static entries follow all
+    // others, in the order in which they were added.
     std::multimap<uint64_t, dns_entry*>::iterator end;
 };
 

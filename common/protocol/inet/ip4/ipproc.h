@@ -97,7 +97,7 @@ private:
     ip4_icmp icmp_{interfaces_, routes_, output_, counters_};
     ip4_groups groups_{interfaces_, output_};
     ip4_net_sockets net_sockets_{*this, interfaces_};
-    // Its sockets leave their groups at the end, so groups_ must outlive it.
+    // The sockets of the layers leave their groups at the end, so groups_ must outlive layers_.
     ip_layers layers_{the_ip4_layers, *this, *this};
 
     ip4_mib mib_;

@@ -22,8 +22,8 @@ class ppp_factory {
 public:
     virtual ~ppp_factory() = default;
 
-    // Null on failure. `config` is valid for the lifetime of the stack, and is updated by new
-    // lines.
+    // Returns null on failure. `config` is valid for the lifetime of the stack. A new configuration
+    // line for the link changes its values.
     virtual std::unique_ptr<ppp_link> create(int index, const char* name, net_prot& stack,
                                              const pppif_config& config) = 0;
     virtual void configure(arguments stack_options) = 0;

@@ -78,7 +78,7 @@ public:
 
     bool is_control() const { return is_control_; }
     decltype(sig_event_setup::bc) bearer_capability() const;
-    sip_client* client() const { return client_; }          // null when it is not bound
+    sip_client* client() const { return client_; }          // null while the call has no endpoint
     sip_call_user* call_user() const { return call_user_; } // null until a listener has accepted it
     sip_channel* channel() const;                           // null without one
     // Reports to the call or takes its digits; null if there is none.

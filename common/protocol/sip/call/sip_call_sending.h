@@ -19,7 +19,7 @@ void sip_send_digit(sip_call& call, char digit);                      // operati
 void sip_send_disconnect(sip_call& call, const sig_event_disc& disc); // release
 void sip_send_release(sip_call& call, const sip_release& why = {});   // release
 
-// The same for a control call: service/sip_control.cpp.
+// Functions for control calls, defined in service/sip_control.cpp.
 void sip_send_to_service(sip_call& call, const event& e, const std::vector<event>& facilities);
 void sip_end_service(sip_call& call, const cause_ie& why);
 

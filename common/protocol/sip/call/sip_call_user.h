@@ -34,7 +34,7 @@ public:
     void serial_event(serial* sender, event& e) override;
 
     sip_call* linked_call() const { return call_; }
-    sip_channel* channel() const { return channel_; } // the last one made, or null
+    sip_channel* channel() const { return channel_; } // the last channel made, or null
     // SIG_REL waits for the channel to close.
     bool release_postponed() const { return static_cast<bool>(held_release_); }
 

@@ -37,8 +37,8 @@ struct sip_control_offer {
 // Makes a control call, binds it to the endpoint and sends its SIG_SETUP. The answer comes later,
 // as an event.
 sip_call& offer_control_call(sip_client& client, sip_signaling& sig_app, sip_control_offer offer);
-// The same for a request of the server at which the interface registers. The call gets an endpoint
-// of its own, which ends with the call.
+// Makes a control call for a request of the server at which the interface registers. The call gets
+// an endpoint of its own, which ends with the call.
 void offer_control_call(sip_signaling& sig_app, sip_control_offer offer);
 
 // Sends SIG_CONN, with the facility if there is one, if the call is still waiting for it.

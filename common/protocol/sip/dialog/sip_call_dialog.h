@@ -21,7 +21,7 @@ public:
 
     const text& call_id() const { return dialog_.call_id; }
     const text& local_uri() const { return dialog_.from; } // with its tag
-    const text& remote_uri() const { return dialog_.to; }  // likewise
+    const text& remote_uri() const { return dialog_.to; }  // with its tag
     const text& target() const { return dialog_.request_uri; }
     const text& contact() const { return dialog_.contact; } // our own
     const sip_route_set& routes() const { return dialog_.route_set; }

@@ -30,7 +30,7 @@ public:
     sip_gpi_ctx& indicate(const call_identifier& dialog_id); // a known or a new one
     void stop_indicating(const call_identifier& dialog_id);
     const sip_gpi_ctx* find_indicated(const call_identifier& dialog_id) const; // null if none
-    const sip_gpi_ctx* first_indicated() const;                                // likewise
+    const sip_gpi_ctx* first_indicated() const;                                // null if none
 
     // ---- Presence of a list of users. Returns the whole list with the last user, else none.
     packet add_presences(std::span<const event> presences, const char* boundary,

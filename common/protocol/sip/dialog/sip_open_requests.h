@@ -15,7 +15,7 @@ enum class sip_purpose : uint8_t {
     media,        // an UPDATE with an offer
     refresh,      // one that keeps the session alive
     dtmf,         // an INFO with a digit
-    announcement, // an INFO that asks the peer to keep listening after the end
+    announcement, // an INFO with a QSIG DISCONNECT: the peer still hears an announcement
     publication,
     message,
     forwarding, // a SERVICE

@@ -112,33 +112,33 @@ private:
     // Must differ from the contexts of subscription timers.
     static constexpr context_t expiry_timer_id = 0;
 
-    // ---- Callbacks of its transactions. The comments name the files, without "sip_".
+    // ---- Callbacks of its transactions. Each is defined in the file named beside it.
 
-    void recv_register(sip_tas& tas, SIPMessage& request) override; // endpoint/register
+    void recv_register(sip_tas& tas, SIPMessage& request) override; // sip_register.cpp
 
-    void recv_invite(sip_tas_invite& tas, SIPMessage& invite) override;          // session/invite
-    bool accepts_ack(const sip_tas_invite& tas, const SIPMessage& ack) override; // session/incoming
-    void recv_ack(sip_tas_invite& tas, SIPMessage& ack) override;                // session/incoming
-    void recv_prack(sip_tas& tas, SIPMessage& request) override;                 // session/incoming
-    void recv_cancel(sip_tas& tas, SIPMessage& request) override;                // session/incoming
-    void recv_bye(sip_tas& tas, SIPMessage& request) override;                   // session/incoming
-    void recv_update(sip_tas& tas, SIPMessage& request) override; // session/modification
-    void recv_refer(sip_tas& tas, SIPMessage& request) override;  // session/refer
-    void recv_info(sip_tas& tas, SIPMessage& request) override;   // session/info
+    void recv_invite(sip_tas_invite& tas, SIPMessage& invite) override;          // sip_invite.cpp
+    bool accepts_ack(const sip_tas_invite& tas, const SIPMessage& ack) override; // sip_incoming.cpp
+    void recv_ack(sip_tas_invite& tas, SIPMessage& ack) override;                // sip_incoming.cpp
+    void recv_prack(sip_tas& tas, SIPMessage& request) override;                 // sip_incoming.cpp
+    void recv_cancel(sip_tas& tas, SIPMessage& request) override;                // sip_incoming.cpp
+    void recv_bye(sip_tas& tas, SIPMessage& request) override;                   // sip_incoming.cpp
+    void recv_update(sip_tas& tas, SIPMessage& request) override; // sip_modification.cpp
+    void recv_refer(sip_tas& tas, SIPMessage& request) override;  // sip_refer.cpp
+    void recv_info(sip_tas& tas, SIPMessage& request) override;   // sip_info.cpp
 
-    void recv_provisional(sip_tac_invite& tac, SIPMessage& response) override; // session/outgoing
-    void recv_connect(sip_tac_invite& tac, SIPMessage& response) override;     // session/outgoing
-    void recv_reject(sip_tac_invite& tac, SIPMessage& response) override;      // session/rejection
+    void recv_provisional(sip_tac_invite& tac, SIPMessage& response) override; // sip_outgoing.cpp
+    void recv_connect(sip_tac_invite& tac, SIPMessage& response) override;     // sip_outgoing.cpp
+    void recv_reject(sip_tac_invite& tac, SIPMessage& response) override;      // sip_rejection.cpp
     void recv_timeout(sip_transaction& transaction, SIPMessage& request,
-                      bool proceeding) override;                     // session/rejection
-    void recv_response(sip_tac& tac, SIPMessage& response) override; // session/final_response
+                      bool proceeding) override;                     // sip_rejection.cpp
+    void recv_response(sip_tac& tac, SIPMessage& response) override; // sip_final_response.cpp
 
-    void recv_options(sip_tas& tas, SIPMessage& request) override;   // endpoint/client
-    void recv_message(sip_tas& tas, SIPMessage& request) override;   // service/messaging
-    void recv_subscribe(sip_tas& tas, SIPMessage& request) override; // service/subscribe
-    void recv_notify(sip_tas& tas, SIPMessage& request) override;    // service/notify
-    void recv_publish(sip_tas& tas, SIPMessage& request) override;   // service/notify
-    void recv_cisco_remotecc(sip_tas& tas, SIPMessage& request);     // service/remote_control
+    void recv_options(sip_tas& tas, SIPMessage& request) override;   // sip_client.cpp
+    void recv_message(sip_tas& tas, SIPMessage& request) override;   // sip_messaging.cpp
+    void recv_subscribe(sip_tas& tas, SIPMessage& request) override; // sip_subscribe.cpp
+    void recv_notify(sip_tas& tas, SIPMessage& request) override;    // sip_notify.cpp
+    void recv_publish(sip_tas& tas, SIPMessage& request) override;   // sip_notify.cpp
+    void recv_cisco_remotecc(sip_tas& tas, SIPMessage& request);     // sip_remote_control.cpp
 
     // ---- endpoint/sip_client.cpp
 

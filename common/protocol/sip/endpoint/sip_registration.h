@@ -102,7 +102,7 @@ private:
     sip_registrar* registrar_ = nullptr; // it ends its endpoints before it is deleted
     context_t discovery_ = 0;     // context at the registrar while the answer is due; otherwise 0
     serial_ptr<sip_tas> pending_; // REGISTER that waits for the call layer or for DNS
-    sip_socket_addr source_;      // source of that REGISTER
+    sip_socket_addr source_;      // source address of the last REGISTER
     alternative alternative_;     // given by the first registrar that has refused the endpoint
 
     sip_password password_;

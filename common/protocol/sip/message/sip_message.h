@@ -132,8 +132,8 @@ public:
     // Both also add Content-Type and Content-Length. An empty body adds nothing, and returns false.
     bool set_body(const SIP_Body& body);
     bool set_body_text(str::view body, str::view content_type = {}); // default: SDP
-    size_t append_body_data(byte_view bytes);                        // the new length of the body
-    size_t append_body_packet(const packet& bytes);                  // the bytes added
+    size_t append_body_data(byte_view bytes);       // returns the new length of the body
+    size_t append_body_packet(const packet& bytes); // returns the number of added bytes
 
     const packet& get_body() const { return body_; }
     packet take_body();

@@ -19,7 +19,7 @@ public:
     bool has_srtp() const; // also with a cipher suite that is unknown here
     bool is_srtp_stream(uint16_t number) const;
 
-    // Both number the streams and leave the role unchanged.
+    // set_offer() and set_answer() number the streams, and leave the role unchanged.
     void set_offer(const channels& offer, str::view sdp = {}, bool srtp_alternatives = false);
     void set_answer(const channels& answer, str::view sdp = {});
 
@@ -34,7 +34,7 @@ public:
     void dump() const;
 
     channels record;
-    uint64_t id = 0, version = 0; // both are in the origin line of the SDP
+    uint64_t id = 0, version = 0; // from the origin line of the SDP
     text sdp;                     // the SDP text of the record; may be empty
     bool srtp_alternatives = false;
     uint32_t srtp_streams = 0;    // bit n: stream n has SRTP; may be 0 if all have it

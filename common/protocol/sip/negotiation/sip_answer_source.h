@@ -1,5 +1,5 @@
-// An offer of the peer is answered by the channel, if the media end or are relayed here, or by the
-// call layer.
+// Obtains the answer to an SDP offer of the peer. The channel gives it if the media end or are
+// relayed in this device, otherwise the call layer.
 #pragma once
 
 #include "common/protocol/sip/sip_forward.h"

@@ -51,7 +51,7 @@ public:
 
     const channels_descriptor& peer() const { return descriptions_.peer; }
     const channels_descriptor& app() const { return descriptions_.app; }
-    bool peer_insists_on_srtp() const; // it offers audio, but only with SRTP
+    bool peer_insists_on_srtp() const; // the peer offers audio, but only with SRTP
 
     void renew_offer_direction(); // the next offer repeats the last one with another direction
 

@@ -38,8 +38,8 @@ uint32_t sip_call_sdp::srtp_streams() const {
     const bool twice = std::any_of(first, coders.end(), [&](const coder_entry& entry) {
         return is_audio(entry) && entry.number != first->number;
     });
-    // For a single stream, the key tells whether it has SRTP, unless only the endpoints know the
-    // key.
+    // The key in the record shows whether a single stream has SRTP. The record has no key if only
+    // the endpoints know it.
     if (!twice && (descriptions_.app.record.key.suite || !descriptions_.app.answers() ||
                    !descriptions_.streams.have_only_srtp()))
         return 0;

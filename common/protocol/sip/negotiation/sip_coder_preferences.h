@@ -6,7 +6,7 @@
 namespace tarv_os {
 
 struct sip_preference_context {
-    const channels& network;   // its dynamic payload types are used
+    const channels& network;   // gives the dynamic payload types
     uint16_t active_coder = 0; // goes first in place of the preferred one
     bool local_fax = false;
     bool red = false; // add redundant audio (RFC 2198) if the network has it

@@ -59,7 +59,7 @@ private:
         bool encrypted = false;
         uint8_t error = 0;
         payload_types of_network, of_app;
-        std::optional<struct media_config> config; // the last one given to the engine
+        std::optional<struct media_config> config; // last configuration given to the media engine
     };
 
     void allocate_ports(sip_call& call, const channels& record, const ip_addr& addr,

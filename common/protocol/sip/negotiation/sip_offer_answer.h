@@ -59,7 +59,7 @@ enum class sip_exchange_event : uint8_t {
     exchange_ends,
 };
 
-// The same states without the side: "media_state" in traces.
+// The states of offer and answer, whichever side offers: "media_state" in traces.
 enum class sip_media_state : uint8_t {
     idle,
     await_offer,

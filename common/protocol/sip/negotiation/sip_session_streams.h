@@ -15,7 +15,8 @@ namespace tarv_os {
 // otherwise, so all SDP that we send is adapted to the peer's last description.
 class sip_session_streams {
 public:
-    // The directions in the description that opens a call don't count.
+    // Tells whether our SDP follows the peer's directions, such as "sendonly". Directions in the
+    // description that opens a call are ignored.
     enum class directions : bool { ignored, followed };
     void note(str::view peers_description, const sdp::session& session, const channels& record,
               directions count);

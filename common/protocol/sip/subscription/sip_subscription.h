@@ -62,7 +62,7 @@ protected:
     bool microsoft_peer_ = false;
     const context_t number_; // always even; the digit timer has the next number
     uint32_t expires_;       // seconds
-    // Both timers exist for every subscription, because scripts may name them.
+    // Every subscription has a digit timer and an expiry timer, because scripts may name them.
     p_timer digit_timer_;
     sys_timer expiry_timer_; // end of an inbound subscription, or next SUBSCRIBE of an outbound one
 

@@ -23,7 +23,7 @@ public:
 
     void write_handshake_message(tls_message type, const packet& message);
     void write_change_cipher_spec();              // what follows is protected with the new keys
-    queue& flight() { return flight_; }           // its datagrams
+    queue& flight() { return flight_; }           // datagrams of the flight
     uint32_t timeout() const { return timeout_; } // ticks until retransmission
     bool repeat(uint32_t times);                  // counts a retransmission; false after `times`
     void clear_flight();                          // the peer has answered

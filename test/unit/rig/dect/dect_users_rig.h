@@ -27,7 +27,7 @@ class radio_copy {
 public:
     handset_entries handsets;
     int messages = 0;
-    text sys_config; // the last one
+    text sys_config; // last system configuration received
 
     void apply(const users_handsets& message) {
         if (message.first || (message.command == users_command::overwrite && complete_))

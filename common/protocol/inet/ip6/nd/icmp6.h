@@ -38,7 +38,8 @@ protected:
     local_addresses addresses{*this, held_, routers_};
 
 private:
-    // Both return 0, or the number that tells in traces why the message is rejected.
+    // handle_message() and handle_discovery() return 0, or the number that tells in traces why the
+    // message is rejected.
     int handle_message(const ip6_header& header, packet message);
     int handle_discovery(const ip6_header& header, uint8_t type, const packet& message);
     void answer_echo(const ip6_header& header, const icmp_header& request, packet data);

@@ -37,7 +37,8 @@ protected:
                                                            .t38_port = uint16_t(port + 2),
                                                            .audio = ice});
         serial_queue_run();
-        app.channel.send(channel_event_media_reject{}); // the channel isn't lent
+        // The call layer doesn't take over the media channel.
+        app.channel.send(channel_event_media_reject{});
     }
     // The settings that the media engine received since the last call.
     std::string engine() {

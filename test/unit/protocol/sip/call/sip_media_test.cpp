@@ -160,7 +160,8 @@ TEST(sip_media, a_new_port_of_a_held_party_is_reported_to_the_other_side) {
     }
 }
 
-// The new party gets the SDP of a phone that still holds the last party.
+// A phone has its previous party on hold when it is connected to a new party. The new party then
+// receives SDP with "a=sendonly", and must be notified when the phone ends the hold.
 TEST(sip_media, new_party_is_notified_when_the_holder_retrieves) {
     static const auto of_holder = [](channels_command command) {
         return sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=sendonly"), command);

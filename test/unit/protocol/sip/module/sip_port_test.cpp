@@ -106,7 +106,7 @@ TEST_F(sip_owners, are_found_by_dialog_contact_address_or_alias) {
         {{.method = "CANCEL", .own = peer.own, .call_id = "c1"}, caller},
         {{.method = "BYE", .other = peer.other, .call_id = "c1"}, "nobody"},
 
-        // Otherwise, a registration is found by its Contact or GRUU.
+        // A request outside a dialog belongs to the registration that its Contact or GRUU names.
         {{.method = "BYE", .contact = "\"A\" <SIP:ÄNNA@10.0.0.20:5062;x?y=z>"}, anna},
         {{.contact = "<sip:anna@pbx;gr=urn:uuid:1>"}, anna},
         {{.contact = "<sip:änna@10.0.0.20:5062?y=z>"}, anna},
