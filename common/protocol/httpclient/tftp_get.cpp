@@ -140,8 +140,7 @@ void tftp_get::on_ack(uint16_t number) {
         waits_for_user_ = true;
         return sent();
     }
-    if (arrived) // an empty block follows even a short one
-        send_block();
+    send_block(); // after the last block, this is an empty one
     if (arrived < tftp_block_size) {
         awaited_ = awaited::nothing;
         status(true, 200, 0);

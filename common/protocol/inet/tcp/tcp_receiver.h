@@ -23,9 +23,7 @@ public:
     bool accept(tcp_segment& segment); // accepts data and FIN; true if they must be acknowledged
     void discard();
 
-    void request(const socket_event_recv& wanted) {
-        request_ = wanted;
-    } // replaces the previous request
+    void request(const socket_event_recv& wanted) { request_ = wanted; } // replaces an earlier one
     std::optional<socket_event_recv_result> answer_request();
 
     // Returns the window for an outgoing segment. On an established connection, it is 0 if there is

@@ -374,6 +374,7 @@ TEST_F(http_client, ends_a_tftp_upload_when_its_last_block_has_arrived) {
             EXPECT_EQ(user.received(), "");
         }
         ack(full_blocks + 1);
+        EXPECT_EQ(tftp_server.take_datagrams().at(0).data.length(), 4); // as after any last block
         EXPECT_EQ(user.received(), "200:");
     }
 }
