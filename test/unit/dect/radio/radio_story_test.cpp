@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-static const std::string annas_handset = "000010000011";
+static const std::string annas_ipei = "000010000011";
 
 // The master's device and the device of the PBX.
 struct real_dect_system : dect_master_rig {
@@ -64,10 +64,10 @@ struct real_dect_radio {
 
 TEST(dect_radio_story, a_handset_of_the_directory_calls_and_is_called) {
     real_dect_system rig;
-    rig.add_handset("anna", "10", annas_handset);
+    rig.add_handset("anna", "10", annas_ipei);
     real_dect_radio radio(rig, "/master 192.0.2.1 /no-tls");
-    radio.send(sig_event_dect_req{.ipei = annas_handset});
-    dectlocalendpoint* const anna = radio.users->find_handset(annas_handset);
+    radio.send(sig_event_dect_req{.ipei = annas_ipei});
+    dectlocalendpoint* const anna = radio.users->find_handset(annas_ipei);
     ASSERT_TRUE(anna);
 
     // Anna switches the handset on.
