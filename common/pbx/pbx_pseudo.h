@@ -43,7 +43,8 @@ public:
                                       cause_ie& /*cause*/) {
         return std::nullopt;
     }
-    virtual void adapt_connected_number(party_number&) const {} // as sent by one of its devices
+    // Adapts the connected number that a device of the object has sent.
+    virtual void adapt_connected_number(party_number&) const {}
     // Whether a diverted call may be handed back to the line that brought it; adapts the numbers.
     virtual bool reroutes(party_number& /*called*/, party_number& /*diverting*/) const {
         return false;

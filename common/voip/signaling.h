@@ -73,7 +73,7 @@ struct signaling_tuning {
     // These are reported to the gatekeeper.
     bool allow_tls = false;             // can use TLS for call signalling
     bool enciphered_data = false;       // can encrypt vendor data
-    std::optional<uint32_t> user_flags; // those of RAS_REGISTRATION
+    std::optional<uint32_t> user_flags; // the flags in RAS_REGISTRATION
 };
 
 // A running protocol stack. Modules find it as an interface of the stack's instance.

@@ -56,7 +56,7 @@ struct user_record {
     std::optional<stored_password> password;
     admin_level admin = admin_level::none;
     std::string admin_node; // if set, the rights are limited to this node
-    std::string admin_pbx;  // and to this PBX
+    std::string admin_pbx;  // if set, the rights are limited to this PBX
     bool critical = false;
     bool no_dev = false; // no devices are derived from hw-id and H.323 name
     bool yields = false; // other objects with the same number or name keep it

@@ -25,7 +25,8 @@ public:
     uint16_t add_contact(uint16_t profile, contact_record contact);
     void update_contact(uint16_t profile, contact_record contact);
     void remove_contact(uint16_t profile, uint16_t contact);
-    void contact_command(const packet& xml); // one of these changes, from a phone
+    // Applies a change of profiles or contacts that a phone has sent.
+    void contact_command(const packet& xml);
 
     void add_info(pbx_user_profile_info& info) { observers_.add(info); }
     void notify_differences(const std::vector<profile_record>& before) const;

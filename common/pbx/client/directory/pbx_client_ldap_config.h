@@ -52,7 +52,7 @@ struct pbx_client_ldap_config {
                            std::string_view pbx_name);
 
     std::string filter(const directory_query& query) const;         // empty if nothing can match
-    std::vector<std::string> attributes() const;                    // those to request
+    std::vector<std::string> attributes() const;                    // attributes to request
     pbx_client_directory_entry read(const ldap_entry& entry) const; // empty key: no name
 
     const directory_kind kind;

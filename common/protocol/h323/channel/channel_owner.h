@@ -22,7 +22,7 @@ struct h323_key_protection {
 struct h323_peer_media {
     void update(const h323_media_message& received); // the channel calls this once it exists
 
-    call_media offer; // of its SETUP, until the channel reads it
+    call_media offer; // offer in the peer's SETUP, until the channel reads it
     bool connected = false;
     bool efc = false;
     bool tunneling = false;

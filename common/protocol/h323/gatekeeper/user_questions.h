@@ -16,7 +16,7 @@ public:
         kind of;
         const h323_gk_user* to;
         h323_ras_client* about; // kept until the answer, even if released
-        uint16_t number;        // of its request
+        uint16_t number;        // number of the client's request
         client_refusal refusal; // by users asked before
     };
 
@@ -30,7 +30,7 @@ public:
 private:
     context_t last_handle_ = 0;
     std::unordered_map<context_t, question> open_;
-    std::array<int, 2> count_{};         // of each kind
+    std::array<int, 2> count_{};         // open questions of each kind
     std::multiset<const void*> parties_; // user and client of each question
 };
 

@@ -86,7 +86,8 @@ public:
     bool has_its_ack() const { return state_ == state_id::confirmed && !request_; }
     // A peer that has received a provisional response no longer retransmits its INVITE.
     bool has_sent_provisional() const { return has_sent_provisional_; }
-    bool was_answered_three_times() const; // and got no ACK
+    // True if the final response was sent three times without an ACK.
+    bool was_answered_three_times() const;
 
     // True if the INVITE came with a To tag. The owner can't tell, because it gets every INVITE
     // with our tag.

@@ -139,7 +139,7 @@ public:
     SSL* ssl() { return ssl_.get(); } // for special needs of single tests
 
     std::string received; // application data
-    std::string error;    // the last one
+    std::string error;    // last error
 
 private:
     // The copy remains valid: the sessions of a closed peer can't be resumed.

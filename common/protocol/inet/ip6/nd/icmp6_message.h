@@ -66,7 +66,7 @@ struct nd_message {
     bool overrides = false;
 
     ip_addr target;
-    ip_addr destination; // that is redirected
+    ip_addr destination; // in a redirect: the destination that gets a new next hop
 
     // Options
     std::optional<mac_addr> source_mac;
