@@ -21,7 +21,7 @@ struct media_transport {
     candidate_section t38;
 };
 
-// What a media channel needs from the object that uses it.
+// The interface through which a media channel reaches the object that uses it.
 class media_user {
 public:
     explicit media_user(serial& owner) : owner_(owner) {}

@@ -24,7 +24,7 @@ namespace tarv_os {
 class config_context;
 struct vars_notify;
 
-// What a submitted form changes in the stored command line of a module.
+// The changes that a submitted form makes to the stored command line of a module.
 struct config_lines {
     std::string rem; // "rem SIP0 /port /trace": the options to remove
     std::string add; // "add SIP0 /port 5061": the options to add

@@ -60,7 +60,7 @@ public:
 // A type of special objects: a static object that registers itself.
 class pbx_pseudo_handler {
 public:
-    // What the administration's editor offers for objects of this type.
+    // Properties of a type that decide what the administration's editor offers.
     struct traits {
         bool endpoint = true;
         bool sends_number = false;

@@ -19,7 +19,7 @@ namespace tarv_os {
 
 class xml_body_element;
 
-// What an administrator may change. Each level after `full` may do less than the one before.
+// The rights of an administrator. Each level after `full` allows less than the one before.
 enum class admin_level : uint8_t { none, full, all_objects, non_critical, cf_grp, view };
 const char* admin_level_name(admin_level level); // null if none
 admin_level admin_level_from_name(std::string_view name);

@@ -39,7 +39,7 @@ public:
 
     // Call after a handover to that radio.
     void refresh(dectmaster_ep& endpoint, dectmaster_reg& radio);
-    // Sends "lc" to all radios of the handset.
+    // Asks all radios of the handset to release it (message "lc").
     void cancel(const std::string& ipei, const char* error = nullptr);
     void radio_gone(context_t handle);
     void forget(const std::string& ipei);

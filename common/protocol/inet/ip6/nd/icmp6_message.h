@@ -27,7 +27,7 @@ enum : uint8_t {
 constexpr uint8_t icmp6_hop_limit = 255; // proves that no router has forwarded the message
 
 bool has_icmp6_checksum(const ip6_header& header, const packet& message);
-// Adds header and checksum.
+// Sends `body` after an ICMPv6 header with a checksum.
 bool send_icmp6(ip6_api& stack, ip_envelope envelope, const icmp_header& header, packet body,
                 uint8_t marks);
 
