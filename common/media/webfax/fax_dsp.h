@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// One channel carries the call's audio, the other is a modem connected to it. Owns both until they
-// are deactivated.
+// One channel carries the call's audio, the other is a modem connected to it. fax_dsp owns both
+// until they are deactivated.
 class fax_dsp {
 public:
     explicit fax_dsp(serial& channel) : channel_(channel) {}

@@ -8,7 +8,8 @@
 
 namespace tarv_os {
 
-// One for each of the module's socket providers, in the order in which listeners are opened.
+// One transport for each of the module's socket providers, in the order in which listeners are
+// opened.
 enum class h323_transport : uint8_t { tcp, tcp6, tls, tls6 };
 constexpr std::array h323_transports{h323_transport::tcp, h323_transport::tcp6, h323_transport::tls,
                                      h323_transport::tls6};

@@ -129,7 +129,8 @@ public:
 
     // ---- The body
 
-    // Both also add Content-Type and Content-Length. An empty body adds nothing, and returns false.
+    // set_body() and set_body_text() also add Content-Type and Content-Length. For an empty body
+    // they add nothing, and return false.
     bool set_body(const SIP_Body& body);
     bool set_body_text(str::view body, str::view content_type = {}); // default: SDP
     size_t append_body_data(byte_view bytes);       // returns the new length of the body
