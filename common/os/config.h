@@ -235,7 +235,7 @@ public:
                        dynamic_key) {
         static_assert(!std::is_enum_v<E> || N == enum_size<E>(), "a word for each value");
     }
-    // For words that are set later, by offer().
+    // Creates an option whose words are set later, by offer().
     config_choice(config_context* context, const char* name, E value = {})
         : config_words(context, name, {}, static_cast<uint32_t>(value), nullptr) {}
     E value() const { return static_cast<E>(config_words::value()); }

@@ -72,7 +72,7 @@ public:
     pbx_pseudo_handler(const char* type, const char* text, traits common);
     pbx_pseudo_handler(const pbx_pseudo_handler&) = delete;
 
-    // Null if it refuses the configuration.
+    // Returns null if the type refuses the configuration.
     virtual std::unique_ptr<pbx_pseudo_user> create(pbx_api& pbx, pbx_user& user, const xml_io& xml,
                                                     xml_io::index pseudo) const = 0;
     // The `pseudo` element for the editor's options, whose values are URL-encoded. `error` gets

@@ -128,7 +128,7 @@ class facility_entity : public serial {
 public:
     using serial::serial;
 
-    // Whether it can decode packets with that sort key.
+    // Tells whether this entity can decode packets with that sort key.
     virtual bool accepts(int32_t) { return true; }
     virtual packet encode(const event& facility) = 0; // none if it can't be encoded
     virtual event decode(const packet& p) = 0;        // none if the packet isn't a facility

@@ -66,7 +66,7 @@ private:
         bool name_taken = false;                     // another entry has got the name meanwhile
     };
     struct pending_write {
-        std::string key; // of the entry in busy_
+        std::string key; // key of the entry in busy_
         std::string cn;
         std::function<void(uint32_t)> answered;
         std::function<void(bool)> applied;

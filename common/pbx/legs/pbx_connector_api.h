@@ -47,7 +47,7 @@ struct leg_marks {
     bool api_disconnect = false;          // an application wants its disconnect events
     bool no_name = false;                 // the name of the leg's party is withheld
     bool calling_number_given = false;    // the leg calls with another number than its user's
-    bool holds_by_pbx = false;            // holds by an application or a mobile; hears no party
+    bool holds_by_pbx = false;            // holds via an application or a mobile; hears no party
     bool plays_tone = false;              // a source of tones; ends when no leg listens any more
     bool is_conference = false;           // a conference never hangs up, and all would hear music
     int32_t line_index = -1;              // a trunk's line, or a park position

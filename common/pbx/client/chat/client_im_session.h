@@ -12,7 +12,7 @@ namespace tarv_os {
 class pbx_client_chats;
 class pbx_client_request;
 
-// Ends when the last party leaves.
+// A client's chat, which ends when the last party leaves.
 class pbx_client_im_session final : public retirable, private chat_meetings::listener {
 public:
     MEM_CLASS(pbx_client_im_session, "pbx_client_im_session")

@@ -20,7 +20,7 @@ public:
     void leave(); // the connection stays open
     void end();   // also closes a connection that serves only this call
 
-    // For outgoing calls.
+    // Functions for outgoing calls.
     void use(const call_route& route);
     void redirect(const transport_address& to); // ignored once there is a connection
     bool connect_out(); // false if there is a connection already, or none can be made

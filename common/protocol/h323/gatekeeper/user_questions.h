@@ -17,7 +17,7 @@ public:
         const h323_gk_user* to;
         h323_ras_client* about; // kept until the answer, even if released
         uint16_t number;        // number of the client's request
-        client_refusal refusal; // by users asked before
+        client_refusal refusal; // refusals of users asked before
     };
 
     context_t add(question asked); // returns its handle

@@ -93,7 +93,7 @@ public:
     std::string_view header(sip_header row, size_t n = 0) const; // empty for none
     sip_header_values headers(sip_header row) const;
     size_t count_header(sip_header row) const;
-    // Also true if it is empty.
+    // Also true for an empty header.
     bool has_header(sip_header row) const { return count_header(row) > 0; }
 
     // ---- Building. Without enough room nothing is added: false, and a debug line.

@@ -77,7 +77,7 @@ public:
                                   uint16_t reply_port);
 
     bool xmit_provisional(unsigned code, const sip_provisional_response& response = {});
-    // For 100 and 2xx only.
+    // Sends a response with code 100 or 2xx.
     bool xmit_response(unsigned code, str::view contact = {}, const sip_call_options& options = {});
     bool xmit_redirect(unsigned code, str::view contact);
     bool xmit_reject(unsigned code, const sip_invite_reject& reject = {});
