@@ -41,7 +41,7 @@ public:
     // Finds an address also with "@" and the System Name appended.
     pbx_user* find_user_by_email(std::string_view address) const;
     pbx_user* find_user_by_device(std::string_view hw) const;
-    pbx_user* find_domain(std::string_view domain) const; // the slave PBX that registered with it
+    pbx_user* find_domain(std::string_view domain) const; // slave PBX registered with this domain
     pbx_user* find(built_in which) const;
 
     // In name order, which ignores case except between names that are otherwise equal.

@@ -26,7 +26,7 @@ public:
     bool connect_out(); // false if there is a connection already, or none can be made
 
     h323_socket* get() const { return socket_; }          // null if there is none
-    bool outlasts_call() const;                           // false if there is none
+    bool outlasts_call() const;                           // false if there is no connection
     socket_provider* sockets() const { return sockets_; } // also after the connection has closed
     ip_addr own_address() const;                          // to be signalled to the peer
 

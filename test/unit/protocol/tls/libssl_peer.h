@@ -149,7 +149,7 @@ private:
 
     openssl_ptr<SSL_CTX, SSL_CTX_free> context_;
     openssl_ptr<SSL, SSL_free> ssl_;
-    BIO* in_ = nullptr; // both belong to ssl_
+    BIO* in_ = nullptr; // owned by ssl_
     BIO* out_ = nullptr;
 };
 
