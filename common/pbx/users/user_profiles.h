@@ -18,7 +18,7 @@ public:
     const contact_record* find(uint16_t profile, uint16_t contact) const;
     bool contacts_full() const;
 
-    uint16_t add_profile(std::string name); // returns its id
+    uint16_t add_profile(std::string name); // returns the profile's id
     void rename_profile(uint16_t profile, std::string name);
     void remove_profile(uint16_t profile);
     // A contact needs a name or a number. Returns the id chosen for it, or 0 if it is rejected.

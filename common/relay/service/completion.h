@@ -26,8 +26,8 @@ public:
 
     void add_offer(const relay_connector& caller, uint8_t linkage_id);
     relay_cc* claim_offer(const relay_connector& caller); // null if there is none
-    relay_cc* find(context_t number) const;
-    relay_cc* find(const guid& id) const;
+    relay_cc* find(context_t number) const;               // null if there is none
+    relay_cc* find(const guid& id) const;                 // null if there is none
     void accepted(relay_cc& request);
     void remove(context_t number);
 

@@ -20,7 +20,7 @@ public:
         client_refusal refusal; // refusals of users asked before
     };
 
-    context_t add(question asked); // returns its handle
+    context_t add(question asked); // returns the question's handle
     std::optional<question> take(kind of, const h323_gk_user& by, context_t handle);
 
     bool are_too_many(kind of) const;

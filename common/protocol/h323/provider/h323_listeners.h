@@ -29,7 +29,7 @@ public:
     void open(h323_transport which, socket_provider* provider, const char* name,
               const ip_addr& addr, uint16_t port, bool trace);
     bool cancel(h323_transport which);       // false if it is closed; else on_cancelled() follows
-    bool on_cancelled(const serial* sender); // false if the sender isn't one of these
+    bool on_cancelled(const serial* sender); // false if the sender isn't one of these listeners
 
     // The listener that sent a SOCKET_LISTEN_RESULT; none if it is being cancelled.
     std::optional<h323_transport> find(const serial* sender) const;

@@ -114,7 +114,7 @@ public:
     // values.
     bool replace_header(sip_header row, str::view value);
     bool replace_parameter(const SIP_Generic_Parameter& parameter);
-    void copy_header(const SIPMessage& source, sip_header row); // all its values
+    void copy_header(const SIPMessage& source, sip_header row); // all values of the header
 
     // Sets Authorization or Proxy-Authorization. It is sent before all other headers, and stored
     // outside of the buffer.

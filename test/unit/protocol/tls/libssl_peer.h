@@ -149,8 +149,8 @@ private:
 
     openssl_ptr<SSL_CTX, SSL_CTX_free> context_;
     openssl_ptr<SSL, SSL_free> ssl_;
-    BIO* in_ = nullptr; // owned by ssl_
-    BIO* out_ = nullptr;
+    BIO* in_ = nullptr;  // owned by ssl_
+    BIO* out_ = nullptr; // owned by ssl_
 };
 
 } // namespace tarv_os
