@@ -23,8 +23,8 @@ public:
     void disconnect();
     void release(const serial* which);
 
-    // Some modems exchange whole T.38 datagrams. These convert messages for them, and leave
-    // messages for others unchanged.
+    // Some modems exchange whole T.38 datagrams. These functions convert messages for such modems,
+    // and leave messages for others unchanged.
     fax_message to_modem(fax_message message);
     fax_messages from_modem(fax_message message) const;
 

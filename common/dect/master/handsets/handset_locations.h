@@ -26,7 +26,7 @@ public:
 
     // ---- Messages from a radio, which gets the answers
 
-    // The radio has sent "lu", "lr" or "lp".
+    // The radio has reported where a handset is (messages "lu", "lr" and "lp").
     void reported(dectmaster_reg& radio, const handset_location& where);
     void given_up(dectmaster_reg& radio, const std::string& ipei);
     void cancel_confirmed(dectmaster_reg& radio, const std::string& ipei);
