@@ -117,7 +117,7 @@ public:
         if (source_)
             source_->child(element);
     }
-    const char* difference() const { return difference_; } // the first one, or null
+    const char* difference() const { return difference_; } // first field that differs, or null
 
 private:
     template <class T>

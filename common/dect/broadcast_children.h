@@ -14,7 +14,7 @@ struct broadcast_child {
         : reference(reference), name(name), addr(addr) {}
     virtual ~broadcast_child() = default;
 
-    const context_t reference; // of its registration
+    const context_t reference; // reference of the child's registration
     const std::string name;
     const ip_addr addr;
     uint32_t count = 0; // number of radios below this one, plus radios redirected to it
@@ -28,7 +28,7 @@ public:
 
     broadcast_child& add(std::unique_ptr<broadcast_child> child);
     void remove(context_t reference);
-    broadcast_child* find(context_t reference); // or null
+    broadcast_child* find(context_t reference); // null if there is none
 
     bool full() const { return children_.size() >= capacity; }
     bool empty() const { return children_.empty(); }

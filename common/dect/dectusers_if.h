@@ -42,7 +42,7 @@ class dect_handsets {
 public:
     virtual const dectendpoint* find(std::string_view ipei) const = 0;
     virtual const dectendpoint* find_cki(std::string_view cki) const = 0;
-    // By the number of the handset's user.
+    // Finds the handset whose user has this number.
     virtual const dectendpoint* find_number(const party_number& number) const = 0;
     // The next handset in the order of IPEIs; for an empty IPEI the first one.
     virtual const dectendpoint* next(std::string_view ipei) const = 0;
@@ -135,7 +135,7 @@ public:
     virtual const dect_roles& roles() const = 0;
     virtual void set_roles(const dect_roles& of_master) = 0;
     virtual void set_protocol(text name) = 0; // protocol towards the PBX, such as "H323"
-    // Null when the master has gone.
+    // `master` is null when the master has gone.
     virtual void set_location_provider(location_provider* master) = 0;
     virtual void set_options(const database_options& of_master) = 0;
     virtual void radio_started() = 0;

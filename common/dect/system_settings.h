@@ -43,7 +43,8 @@ struct system_settings {
     static system_settings read_xml(xml_body_element dect, uint8_t keying = srtp_keying::sdes_dtls);
     xml_body_node write_xml(xml_body_node parent) const; // returns the new element
 
-    // Both return the number in oem[2], or 0. language_of_texts() also reads it as hexadecimal.
+    // default_language() and language_of_texts() return the number in oem[2], or 0. The latter also
+    // reads it as hexadecimal.
     int default_language() const; // for handsets that don't report theirs
     int language_of_texts() const;
     bool uses_srtp() const { return coder.keying != srtp_keying::no_srtp; }

@@ -1,4 +1,4 @@
-// What the features of a user know about the user.
+// The data about a user that feature codes need.
 #pragma once
 
 #include "common/feature_codes/dtmffty_call.h"

@@ -13,7 +13,7 @@ namespace tarv_os {
 
 using arguments = std::span<const char* const>;
 
-// What keeps a word together across blanks: nothing, quotation marks, or also a bracket or brace at
+// Ways to keep a word with blanks together: none, quotation marks, or also a bracket or brace at
 // the word's start up to the matching one. All of these stay in the word.
 enum class word_rule : uint8_t { blanks, quotes, quotes_and_groups };
 

@@ -83,8 +83,9 @@ private:
 template <class Observer>
 class observer_list : public observer_list_base {
 public:
-    void add(Observer& added) { observer_list_base::add(added); }           // leaves its old list
-    void remove(Observer& removed) { observer_list_base::remove(removed); } // if it is in this one
+    void add(Observer& added) { observer_list_base::add(added); } // leaves its old list
+    // Does nothing if the observer isn't in this list.
+    void remove(Observer& removed) { observer_list_base::remove(removed); }
     Observer* first() const { return static_cast<Observer*>(observer_list_base::first()); }
     // The observer may already be destroyed. Searches from the newest.
     bool holds(const Observer* candidate) const { return observer_list_base::holds(candidate); }

@@ -9,7 +9,7 @@
 namespace tarv_os {
 
 // A view of part of a data block, to which it holds one reference. The space before and after it
-// may be written only while nobody else references the block.
+// may be written only while the block has no other reference.
 struct packet::buffer {
     MEM_CLASS(buffer, "buffer")
 

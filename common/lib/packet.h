@@ -154,8 +154,8 @@ public:
     void put_sorted(packet p); // by sort key, after equal keys; the queue must be sorted
     iterator insert(iterator before, packet p) { return packets_.insert(before, std::move(p)); }
 
-    packet get();      // the first; none when empty
-    packet get_tail(); // the last
+    packet get();      // first packet; none if there is none
+    packet get_tail(); // last packet
     packet get_all();  // as one chain
     packet remove(iterator at);
     void clear() { packets_.clear(); }

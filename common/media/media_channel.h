@@ -21,7 +21,7 @@ struct media_transport {
     candidate_section t38;
 };
 
-// What a media channel needs from the object that uses it.
+// The interface through which a media channel reaches the object that uses it.
 class media_user {
 public:
     explicit media_user(serial& owner) : owner_(owner) {}
@@ -122,7 +122,7 @@ struct media_services {
     bool dtls_disabled = false;
 };
 
-// Creates RTP channels. A new channel reports to nobody until its user sets `reports_to`.
+// Creates RTP channels. A new channel reports nothing until its user sets `reports_to`.
 using rtp_channel_factory = media_channel* (*)(media_user&, const rtp_channel_config&,
                                                const media_services&);
 media_channel* make_rtp_channel(media_user&, const rtp_channel_config&, const media_services&);

@@ -70,7 +70,7 @@ private:
     void end_close();
 
     forwarding_bearer peer_; // the object that has borrowed our channel, or lent us its own
-    media_channel* current_ = nullptr; // null while our own is lent
+    media_channel* current_ = nullptr; // null while another object uses our channel
     media_channel* owned_ = nullptr;
     media_channel* waiting_ = nullptr; // new channel, used when the old one has closed
     bool offered_ = false;             // CHANNEL_MEDIA_INITIALIZED was sent and not yet answered

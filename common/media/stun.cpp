@@ -37,8 +37,8 @@ size_t padded(size_t length) {
 
 // ---- Signatures and checksums
 
-// They cover the message before their own attribute. The length in the header then counts that
-// attribute, but nothing after it.
+// Signatures and checksums cover the message before their own attribute. The length in the header
+// then counts that attribute, but nothing after it.
 
 std::vector<uint8_t> with_length(byte_view front, size_t behind) {
     std::vector<uint8_t> message(front.begin(), front.end());

@@ -74,8 +74,8 @@ stun_request stun_parse_request(const packet& message, const stun_credentials& c
                                 stun_flavour flavour = stun_flavour::standard);
 
 // Returns none if the message isn't a success response to that transaction. If there is a password,
-// a signature must match it. A response without a signature is accepted: nobody else can guess the
-// transaction id.
+// a signature must match it. A response without a signature is accepted, because only the server
+// knows the transaction id.
 std::optional<stun_mapping> stun_parse_success(const packet& message,
                                                const stun_transaction& transaction,
                                                const text& password = {},

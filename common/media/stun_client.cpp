@@ -68,7 +68,7 @@ static stun_change change_asked_by(stun_test test) {
     return stun_change::nothing;
 }
 
-// One discovery.
+// One discovery of the NAT and the public address.
 class stun_query {
 public:
     MEM_CLASS(stun_query, "stun_query")

@@ -24,7 +24,7 @@ namespace tarv_os {
 class config_context;
 struct vars_notify;
 
-// What a submitted form changes in the stored command line of a module.
+// The changes that a submitted form makes to the stored command line of a module.
 struct config_lines {
     std::string rem; // "rem SIP0 /port /trace": the options to remove
     std::string add; // "add SIP0 /port 5061": the options to add
@@ -235,7 +235,7 @@ public:
                        dynamic_key) {
         static_assert(!std::is_enum_v<E> || N == enum_size<E>(), "a word for each value");
     }
-    // For words that are set later, by offer().
+    // Creates an option whose words are set later, by offer().
     config_choice(config_context* context, const char* name, E value = {})
         : config_words(context, name, {}, static_cast<uint32_t>(value), nullptr) {}
     E value() const { return static_cast<E>(config_words::value()); }

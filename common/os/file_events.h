@@ -131,7 +131,7 @@ struct file_event_readdir {
 
 struct file_event_readdir_result {
     static constexpr event_type type{0x260e, "FILE_READDIR_RESULT"};
-    text name; // of the next entry; none after the last
+    text name; // name of the next entry; none after the last entry
     bool directory = false;
     uint32_t size = 0;
     int64_t created = 0;

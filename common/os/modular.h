@@ -65,7 +65,7 @@ struct modular_login {
     text redirect; // set this to send the client to another address
 };
 
-// What clients can ask of a module and of its sub-objects alike.
+// Requests that clients can send to a module and to its sub-objects alike.
 class modular_target {
 public:
     virtual modular_account lookup(const char* user, bool create_session, uint8_t level);

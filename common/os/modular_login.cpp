@@ -53,7 +53,7 @@ static bool admits(const module_event_login_digest& e, const modular_account& ac
 
 template <class Login>
 void modular::log_in(const Login& e, serial& client) {
-    if (!serial_is_alive(&client)) // nobody would ever end the session
+    if (!serial_is_alive(&client)) // a deleted client can't end its session
         return;
     modular_target* target = e.module.empty() ? nullptr : find_entity(e.module);
     if (!target)

@@ -11,7 +11,7 @@
 
 namespace tarv_os {
 
-// Keeps its object alive; may be null.
+// A reference that keeps an object of the table alive. May be null.
 template <class T>
 using named_ref = std::shared_ptr<T>;
 

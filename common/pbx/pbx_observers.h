@@ -159,8 +159,8 @@ class pbx_dialog_info {
 public:
     virtual void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) = 0;
     virtual void set_flags(uint32_t /*rights*/) {}
-    // Whether it wants notifications of a group's calls. After a change:
-    // pbx_monitor::members_wanted_changed.
+    // Whether the observer wants notifications of a group's calls. After a change, call
+    // pbx_monitor::members_wanted_changed().
     virtual bool wants_calls() const { return true; }
     // Gets all legs: the observer itself must show only what the rights allow.
     virtual void dialog_added(pbx_connector_api& leg, bool to_endpoint) = 0;

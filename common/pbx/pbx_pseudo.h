@@ -43,7 +43,8 @@ public:
                                       cause_ie& /*cause*/) {
         return std::nullopt;
     }
-    virtual void adapt_connected_number(party_number&) const {} // as sent by one of its devices
+    // Adapts the connected number that a device of the object has sent.
+    virtual void adapt_connected_number(party_number&) const {}
     // Whether a diverted call may be handed back to the line that brought it; adapts the numbers.
     virtual bool reroutes(party_number& /*called*/, party_number& /*diverting*/) const {
         return false;
@@ -59,7 +60,7 @@ public:
 // A type of special objects: a static object that registers itself.
 class pbx_pseudo_handler {
 public:
-    // What the administration's editor offers for objects of this type.
+    // Properties of a type that decide what the administration's editor offers.
     struct traits {
         bool endpoint = true;
         bool sends_number = false;
@@ -71,7 +72,7 @@ public:
     pbx_pseudo_handler(const char* type, const char* text, traits common);
     pbx_pseudo_handler(const pbx_pseudo_handler&) = delete;
 
-    // Null if it refuses the configuration.
+    // Returns null if the type refuses the configuration.
     virtual std::unique_ptr<pbx_pseudo_user> create(pbx_api& pbx, pbx_user& user, const xml_io& xml,
                                                     xml_io::index pseudo) const = 0;
     // The `pseudo` element for the editor's options, whose values are URL-encoded. `error` gets

@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// What a dialled number can be turned into.
+// Forms into which a dialled number can be converted.
 enum class number_form : uint8_t {
     international, // +49711555
     pattern,       // +49*7*1*1*5*5*5, to search directories whatever separators they use

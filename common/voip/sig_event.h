@@ -16,7 +16,7 @@ class call;
 
 using call_identifier = std::array<uint8_t, 16>;
 
-// What the sender of a channels packet asks of the receiver.
+// The request that a channels packet makes to its receiver.
 enum class channels_command : uint32_t { none, select, proposal, request, close };
 const char* channel_command_name(channels_command command);
 

@@ -73,7 +73,7 @@ struct signaling_tuning {
     // These are reported to the gatekeeper.
     bool allow_tls = false;             // can use TLS for call signalling
     bool enciphered_data = false;       // can encrypt vendor data
-    std::optional<uint32_t> user_flags; // those of RAS_REGISTRATION
+    std::optional<uint32_t> user_flags; // the flags in RAS_REGISTRATION
 };
 
 // A running protocol stack. Modules find it as an interface of the stack's instance.
@@ -128,7 +128,7 @@ class facility_entity : public serial {
 public:
     using serial::serial;
 
-    // Whether it can decode packets with that sort key.
+    // Tells whether this entity can decode packets with that sort key.
     virtual bool accepts(int32_t) { return true; }
     virtual packet encode(const event& facility) = 0; // none if it can't be encoded
     virtual event decode(const packet& p) = 0;        // none if the packet isn't a facility

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Scripts check only that it is returned. Any other call fails the run.
+// A media channel of which scripts check only that it is returned. Any other call fails the run.
 class test_media_channel final : public media_channel, public test_object {
 public:
     explicit test_media_channel(const char* name) : test_object(name) {}

@@ -13,7 +13,7 @@ struct handset_entry {
     bool subscribing = false;
     std::string cki;   // the index of its cipher key; empty: no early encryption
     octets cipher_key; // at most 16 bytes
-    text e164;         // the number of its user
+    text e164;         // number of the handset's user
     text fc;           // the state of its features
     bool anonymous = false;
     uint64_t time_stamp = 0; // of an anonymous subscription, in seconds since 1970

@@ -41,7 +41,7 @@ enum class users_command : uint8_t {
 
 struct users_handsets {
     users_command command{};
-    bool first = false; // of the parts of a full list
+    bool first = false; // this is the first part of a full list
     bool last = false;
     std::vector<handset_entry> handsets;
 

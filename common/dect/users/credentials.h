@@ -40,7 +40,8 @@ public:
     void on_variable(const vars_notify& e);
 
 private:
-    struct sealed { // as the directory holds them
+    // Password and key as the directory holds them.
+    struct sealed {
         block password;
         block key;
     };

@@ -33,7 +33,7 @@ public:
 
     void read_again(std::string_view cn); // as if that entry had changed
 
-    // False without a connection: `then` isn't called.
+    // Returns false if there is no connection. In that case, `then` isn't called.
     bool write(ldap_event_tarv_add_replace request, std::string cn = {}, ended then = {});
     bool remove(const dectuser& user, ended then);
     // Removes that value of "pbx" from an entry.

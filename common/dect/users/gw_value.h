@@ -17,9 +17,9 @@ struct gw_value {
 
     text name; // name of the DECT system
     text ipei;
-    text subs; // in hexadecimal, as is ciph
+    text subs; // in hexadecimal
     text cki;
-    text ciph;
+    text ciph; // in hexadecimal
     text ac;
     text dsp;
     text fc;

@@ -28,9 +28,10 @@ public:
     // Writes a handset to its user's entry. Does nothing for a handset without user.
     void save_handset(const dectendpoint& handset, gw_value::order order,
                       directory_link::ended then);
-    // The same for one changed attribute of the element "gw".
+    // Writes one changed attribute of the element "gw" to the entry of the handset's user.
     void save_attribute(const dectendpoint& handset, const char* name);
-    // The same for a new subscription, which takes effect when the entry is read again.
+    // Writes a new subscription to the entry of the handset's user. The subscription takes effect
+    // when the entry is read again.
     void save_subscription(const dectendpoint& handset, const users_subscription& agreed);
     // The entry keeps the settings of the handset, but no longer names it.
     void release_handset(const dectendpoint& handset, directory_link::ended then);

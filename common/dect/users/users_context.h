@@ -36,8 +36,9 @@ enum class users_variable : context_t { key = 1, password, directory_status, loc
 // State reported by the master and the radio of this device.
 struct device_state {
     location_provider* master = nullptr; // null: there is none
-    dect_roles roles;                    // of the master, as are the next two
-    text protocol;                       // towards the PBX
+    // Roles, protocol towards the PBX, and id of the master.
+    dect_roles roles;
+    text protocol;
     text master_id;
     bool radio = false;
 };

@@ -17,7 +17,7 @@ public:
     void read(const asn1& type, packet_asn1_in& in);    // `in` fails if the message is malformed
     void write(const asn1& type, packet_asn1_out& out); // writes nothing after an overflow
 
-    // With enough space to read or write a message of about that many octets.
+    // Creates a context with enough space for a message of about that many octets.
     static asn1_context_per for_message(int octets, bool trace = false) {
         return {2 * octets + 128, 8 * octets + 1024, trace};
     }

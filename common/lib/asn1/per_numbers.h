@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// One octet below 128, else two with 14 bits. Longer ones come in fragments, which our messages
-// don't have.
+// A length takes one octet below 128, else two with 14 bits. Longer values come in fragments, which
+// our messages don't have.
 int per_get_length(packet_asn1_in& in);
 void per_put_length(packet_asn1_out& out, int position, uint32_t length); // before its octets
 

@@ -42,8 +42,8 @@ private:
 class aes_cbc_key {
 public:
     aes_cbc_key(byte_view key, direction way);
-    // In place. `iv` becomes the last block of the ciphertext, with which the next message
-    // continues.
+    // Encrypts or decrypts in place. `iv` becomes the last block of the ciphertext, with which the
+    // next message continues.
     void crypt(std::span<uint8_t> whole_blocks, aes_block& iv) const;
 
 private:

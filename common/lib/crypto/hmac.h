@@ -56,7 +56,8 @@ inline std::array<uint8_t, 20> hmac_sha1(byte_view message, byte_view key) {
     return hmac_key<sha1>(key).mac(message);
 }
 
-// Takes the same time wherever they differ, so that nobody can guess a secret byte by byte.
+// Compares two secrets. Takes the same time wherever they differ, so that a sender can't guess a
+// secret byte by byte.
 bool same_secret(byte_view a, byte_view b);
 
 std::vector<uint8_t> pbkdf2_hmac_sha1(std::string_view password, std::string_view salt,

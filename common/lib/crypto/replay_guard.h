@@ -35,8 +35,8 @@ public:
         return shown::first;
     }
 
-    // When full, the next proof removes the oldest, which could then be replayed. So whoever issues
-    // challenges must issue a new one before that, and call clear().
+    // When full, the next proof removes the oldest, which could then be replayed. So an object that
+    // issues challenges must issue a new one before that, and call clear().
     bool is_full() const { return order_.size() >= capacity; }
     void clear() {
         order_.clear();

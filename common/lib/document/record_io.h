@@ -109,7 +109,7 @@ public:
         return true;
     }
 
-    // Not written if it is none.
+    // An optional text, which isn't written if it is none.
     bool given(const char* name, text& value);
     template <class Value>
     bool given(const char* name, std::optional<Value>& value) {

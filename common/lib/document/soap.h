@@ -36,7 +36,7 @@ public:
     // These always find the first child of that name, even in an array.
     bool get_bool(const char* name) const;    // only "true" is true
     int32_t get_int(const char* name) const;  // as in C: 10, 0x1f, 010
-    uint32_t get_hex(const char* name) const; // 1f
+    uint32_t get_hex(const char* name) const; // hexadecimal, such as 1f
 
     uint32_t get_vx_version() const; // 800 when the first child with such a name is "vx800"
 

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// What the reader expects next.
+// The part of a document that the reader expects next.
 enum class xml_io::state : uint8_t {
     start,     // the first '<', maybe after a byte order mark
     markup,    // what follows a '<'

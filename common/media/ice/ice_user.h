@@ -1,4 +1,4 @@
-// What the parts of an ICE agent need from their channel.
+// Services that a channel provides to the parts of its ICE agent.
 #pragma once
 
 #include "common/media/media_channel.h"

@@ -119,7 +119,7 @@ bool rtp_channel::bind(serial& binder) {
     return true;
 }
 
-// If the owner ends before its channel returns, nobody else would close the channel.
+// If the owner ends before its channel returns, no other object would close the channel.
 void rtp_channel::media_unbind(serial& owner) {
     reports_to = nullptr;
     returning_to_ = &owner;

@@ -1,4 +1,4 @@
-// What the senders and receivers of RTP and RTCP need from their channel.
+// Services that a channel provides to the senders and receivers of its RTP and RTCP.
 #pragma once
 
 #include "common/lib/packet.h"

@@ -1,4 +1,4 @@
-// What two fax terminals can do (DIS), and what they agree on (DCS).
+// The capabilities of two fax terminals (DIS), and the mode on which they agree (DCS).
 #pragma once
 
 #include "common/media/fax/fax_document.h"

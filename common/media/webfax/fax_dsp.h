@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// One channel carries the call's audio, the other is a modem connected to it. Owns both until they
-// are deactivated.
+// One channel carries the call's audio, the other is a modem connected to it. fax_dsp owns both
+// until they are deactivated.
 class fax_dsp {
 public:
     explicit fax_dsp(serial& channel) : channel_(channel) {}
@@ -23,8 +23,8 @@ public:
     void disconnect();
     void release(const serial* which);
 
-    // Some modems exchange whole T.38 datagrams. These convert messages for them, and leave
-    // messages for others unchanged.
+    // Some modems exchange whole T.38 datagrams. These functions convert messages for such modems,
+    // and leave messages for others unchanged.
     fax_message to_modem(fax_message message);
     fax_messages from_modem(fax_message message) const;
 

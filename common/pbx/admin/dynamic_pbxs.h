@@ -16,7 +16,7 @@ void trace_dynamic_pbxs(pbx_api& parent); // makes them trace if the parent does
 // Returns null, or an error text.
 const char* add_dynamic_pbx(pbx_api& parent, std::string_view id, std::string_view system_name);
 void delete_dynamic_pbx(pbx_api& parent, std::string_view id); // with all its stored data
-void xml_dynamic_pbxs(packet& out, pbx_api& parent);           // one <dyn> each
+void xml_dynamic_pbxs(packet& out, pbx_api& parent);           // one element <dyn> for each PBX
 
 // Applies a configuration line to the stored options of `own`, which is such a PBX. `admin` is its
 // administration.

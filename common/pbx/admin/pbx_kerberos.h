@@ -8,7 +8,7 @@ namespace tarv_os {
 
 class pbx_api;
 
-// What users of a trusted realm may do at this PBX.
+// The rights of users of a trusted realm at this PBX.
 struct kerberos_trust {
     uint32_t auth = 0;
     uint32_t admin = 0;

@@ -50,7 +50,7 @@ private:
 
     pbx_conference_user_call_if& caller_;
     question asked_{.plays = 0};
-    std::string last_prompt_; // its URL
+    std::string last_prompt_; // URL of the last prompt
     uint32_t played_ = 0;
 };
 

@@ -48,7 +48,7 @@ public:
     // The record on which the next change builds: while writes are under way, the one written last.
     const user_record& latest(const pbx_user& user) const;
     const user_record* latest(std::string_view cn) const; // null if no entry has or gets the name
-    bool is_being_deleted(const std::string& cn) const;   // then a change would create it again
+    bool is_being_deleted(const std::string& cn) const;   // any change would create the entry again
     const pending_ids& pending() const { return pending_ids_; }
     const admin_record& latest_admin() const;
     const admin_record& admin() const { return admin_; } // as last read
@@ -66,7 +66,7 @@ private:
         bool name_taken = false;                     // another entry has got the name meanwhile
     };
     struct pending_write {
-        std::string key; // of the entry in busy_
+        std::string key; // key of the entry in busy_
         std::string cn;
         std::function<void(uint32_t)> answered;
         std::function<void(bool)> applied;

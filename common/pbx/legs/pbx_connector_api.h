@@ -47,8 +47,8 @@ struct leg_marks {
     bool api_disconnect = false;          // an application wants its disconnect events
     bool no_name = false;                 // the name of the leg's party is withheld
     bool calling_number_given = false;    // the leg calls with another number than its user's
-    bool holds_by_pbx = false;            // holds through an application or a mobile; hears nobody
-    bool plays_tone = false;              // a source of tones; ends when nobody listens any more
+    bool holds_by_pbx = false;            // holds via an application or a mobile; hears no party
+    bool plays_tone = false;              // a source of tones; ends when no leg listens any more
     bool is_conference = false;           // a conference never hangs up, and all would hear music
     int32_t line_index = -1;              // a trunk's line, or a park position
     uint8_t indication = 0;               // the type of call that group indications show
@@ -124,7 +124,7 @@ public:
     virtual bool is_media_end() const { return false; } // takes part in the media negotiation
     virtual void channel_xmit(event) {}                 // an event from its media partner's channel
     virtual void media_peer_xmit(event e);              // a command for the source of its tone
-    virtual void receive_dtmf(char digit); // as if from its endpoint; bypasses the intercepts
+    virtual void receive_dtmf(char digit); // as if sent by the endpoint; bypasses the intercepts
     virtual const sig_event_media_info* media_info() const { return nullptr; }
 
     // ---- Requests of an application for the party at the endpoint (routing/hold.cpp)

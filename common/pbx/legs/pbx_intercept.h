@@ -33,7 +33,7 @@ public:
     // Another party of the call: for "ct", the user who transferred it.
     virtual void add_party(const char* /*type*/, const endpoint_addr&) {}
 
-    // The leg's call has reached nobody. True if the intercept sent it elsewhere.
+    // The leg's call has reached no party. True if the intercept sent the call elsewhere.
     virtual bool divert_request(divert_reason) { return false; }
 
     // The last notification, after the leg's observers have got theirs. leg() is already null.

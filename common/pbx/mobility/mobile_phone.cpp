@@ -21,7 +21,7 @@ public:
     pbx_mobility_out(pbx_api& pbx, receiver notify)
         : pbx_connector_api(pbx), notify_(std::move(notify)) {}
 
-    void dismiss(const cause_ie& cause) { // ends it and its linked legs; notifies nobody
+    void dismiss(const cause_ie& cause) { // ends this leg and its linked legs without notifications
         attached_ = false;
         release_peers(*this, {.cause = cause});
         end();

@@ -25,7 +25,7 @@ public:
 
     struct facts {
         mobile_ringing_time ringing; // when the mobile is called for this line
-        octets user_user;            // of the setup that it answers
+        octets user_user;            // user-user data of the setup that the leg answers
         uint8_t hops = 64;
         bool routed = false; // has its party, and can't dial another
         // If this is the last line, its end also ends the mobile's call.

@@ -172,7 +172,7 @@ void pbx_gi_call::new_state(uint16_t, const char*, bool repeat) {
         owner_.indicate_on(*this);
 }
 
-// Both return true if the phones must be notified of the state.
+// follow_party() and follow_line() return true if the phones must be notified of the state.
 bool pbx_gi_call::follow_party(uint16_t state) {
     if (state >= gi_state(call_state::complete) && state <= gi_state(call_state::connected))
         return !std::exchange(announced_, true);

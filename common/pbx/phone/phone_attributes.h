@@ -102,7 +102,7 @@ private:
     }
 };
 
-// In the order of writing.
+// The attributes of a record, in the order in which they are written.
 template <class Record>
 using phone_attr_table = std::span<const phone_attr_desc<std::type_identity_t<Record>>>;
 

@@ -72,7 +72,7 @@ struct phone_key_settings {
     phone_switch prepare, announce, dtmf, ctl, cfu, hide, hide_rb, conn, ci, no_pick, pr, di,
         active, disable, pbx, redir, ext, global, act, trunk, push, pop, self, toggle, dial;
     uint16_t beep = 0;
-    uint8_t id = 0; // of a registration
+    uint8_t id = 0; // id of a registration
     phone_lamp led = phone_lamp::off;
     phone_protocol prot = phone_protocol::h323;
 };

@@ -34,7 +34,7 @@ enum class phone_protocol : uint8_t { h323, th323, sh323, sip, tsip, sips };
 
 struct phone_user_config;
 
-// What to write besides the values that differ from their defaults.
+// Selects values to write besides those that differ from their defaults.
 struct phone_write_options {
     bool passwords = false;   // in clear, not masked
     bool all_entries = false; // of sig, ring and div, including empty ones

@@ -61,7 +61,7 @@ struct pbx_object_update {
     std::optional<bool> hide;
     std::optional<bool> no_dev;
     std::optional<std::string> config;
-    std::optional<std::string> pseudo; // XML, as are `others` and `phone`
+    std::optional<std::string> pseudo; // XML; `others` and `phone` are XML, too
 
     list<membership_record> groups;
     list<diversion_record> diversions;

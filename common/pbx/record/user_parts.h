@@ -152,7 +152,7 @@ struct profile_record {
     bool operator==(const profile_record&) const = default;
 };
 
-// What a watcher may see of a user.
+// The facts about a user that a watcher may see.
 namespace pbx_right {
 enum : uint32_t { activity = 1, dialog = 2, ids = 4, online = 8, on_the_phone = 0x10, note = 0x20 };
 }

@@ -19,7 +19,7 @@ namespace tarv_os {
 
 class xml_body_element;
 
-// What an administrator may change. Each level after `full` may do less than the one before.
+// The rights of an administrator. Each level after `full` allows less than the one before.
 enum class admin_level : uint8_t { none, full, all_objects, non_critical, cf_grp, view };
 const char* admin_level_name(admin_level level); // null if none
 admin_level admin_level_from_name(std::string_view name);
@@ -56,7 +56,7 @@ struct user_record {
     std::optional<stored_password> password;
     admin_level admin = admin_level::none;
     std::string admin_node; // if set, the rights are limited to this node
-    std::string admin_pbx;  // and to this PBX
+    std::string admin_pbx;  // if set, the rights are limited to this PBX
     bool critical = false;
     bool no_dev = false; // no devices are derived from hw-id and H.323 name
     bool yields = false; // other objects with the same number or name keep it

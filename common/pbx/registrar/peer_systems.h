@@ -48,7 +48,7 @@ public:
     void secrets_changed(); // updates directory server, replicator and standby
 
     void start();
-    void stop();          // the registration at the master
+    void stop();          // ends the registration at the master
     bool stopped() const; // registration and replicator have ended
     void stop_standby();
 

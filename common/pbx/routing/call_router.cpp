@@ -70,8 +70,8 @@ route_result call_router::call_registration(pbx_connector_api& leg, const pbx_re
         place_leg(pbx_, &leg, leg_target::of(to), {std::move(setup), std::move(facilities)}));
 }
 
-// The offer of an application's call to a phone has no port, since nobody will receive its media.
-// Port 0 would reject the stream (RFC 3264).
+// The offer of an application's call to a phone has no port, since no device will receive its
+// media. Port 0 would reject the stream (RFC 3264).
 static void fill_in_discard_port(packet& offer) {
     constexpr uint16_t discard_port = 9;
     channels record = channels::decode(offer);

@@ -22,8 +22,8 @@ struct pbx_settings {
 
     bool has_domain = false; // names are also known with "@" and the System Name
     text master_gk_id;
-    uint32_t cfnr = 0; // in ticks, like `incomplete`
-    uint32_t incomplete = 0;
+    uint32_t cfnr = 0;           // in ticks
+    uint32_t incomplete = 0;     // in ticks
     uint32_t default_rights = 0; // of users in the same group
     bool reg_unknown = false;
     bool reg_unknown_admin = false;

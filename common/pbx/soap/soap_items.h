@@ -42,8 +42,8 @@ packet pbx_soap_user_item(uint32_t version, const pbx_soap_user_report& report);
 
 struct pbx_soap_call_report {
     const pbx_connector_api* leg = nullptr;
-    int32_t user = 0; // handle; so is `call`
-    int32_t call = 0;
+    int32_t user = 0; // handle of the user
+    int32_t call = 0; // handle of the call
     bool active = true;
     const char* message = "";
     std::vector<pbx_soap_info> infos;

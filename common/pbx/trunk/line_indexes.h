@@ -10,7 +10,7 @@ class line_indexes {
 public:
     static constexpr int32_t any = -1;
 
-    int32_t take(int32_t wanted) { // that one if it is free, else the lowest free one
+    int32_t take(int32_t wanted) { // returns `wanted` if it is free, else the lowest free index
         if (wanted >= 0 && (wanted < end_ ? free_.erase(wanted) : ahead_.insert(wanted).second))
             return wanted;
         if (!free_.empty())

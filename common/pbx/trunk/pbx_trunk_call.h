@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Owned by the leg, and removed from it when the trunk ends.
+// One call of a trunk. Owned by the leg, and removed from it when the trunk ends.
 class pbx_trunk_call final : public pbx_intercept {
 public:
     MEM_CLASS(pbx_trunk_call, "pbx_trunk_call")

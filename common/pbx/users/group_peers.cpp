@@ -25,7 +25,7 @@ group_peers::peer_set group_peers::peers(direction which) const {
         const auto own = group->members().find(number_);
         if (own == group->members().end() || (watched && !own->second.active))
             continue;
-        // Each group is sorted by itself, so its members are merged with those of earlier groups.
+        // Each group is sorted separately, so its members are merged with those of earlier groups.
         const auto others = static_cast<std::ptrdiff_t>(found.size());
         for (const auto& [number, member] : watched ? group->members() : group->active_members())
             if (number != number_ &&

@@ -13,7 +13,7 @@ struct pbx_destination {
     enum class outcome : uint8_t { unknown, incomplete, found }; // incomplete: more digits may help
 
     outcome result = outcome::unknown;
-    pbx_user* object = nullptr; // when found
+    pbx_user* object = nullptr; // null if no object was found
     std::string rest;           // digits after the object's number; only gateways take any
     bool by_domain = false;     // the object is the PBX that serves the name's domain
 

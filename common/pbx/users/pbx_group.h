@@ -45,7 +45,7 @@ public:
                active_.has_among_oldest(watcher, other);
     }
 
-    void enter(uint64_t number, const member& who); // or changes the member
+    void enter(uint64_t number, const member& who); // adds or changes the member
     void leave(uint64_t number);
     void add_info(pbx_group_info& info) { observers_.add(info); }
 

@@ -25,7 +25,7 @@ public:
     bool is_on() const;                 // the fork isn't switched off, and its condition holds
     pbx_mobility_api* mobility() const; // null when it names none, or no object has that name
 
-    void set_off(bool off); // and stores the user's record
+    void set_off(bool off); // also stores the user's record
     // The number that the next call from its mobile will reach.
     void set_callthru(party_number number) { callthru_ = std::move(number); }
     party_number take_callthru() { return std::exchange(callthru_, {}); }

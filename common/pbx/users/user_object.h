@@ -20,7 +20,7 @@ class user_object {
 public:
     explicit user_object(pbx_user& user) : user_(user) {}
 
-    // Both null for a plain user, and for an unknown type.
+    // pseudo() and handler() are null for a plain user, and for an unknown type.
     pbx_pseudo_user* pseudo() const { return pseudo_.get(); }
     const pbx_pseudo_handler* handler() const { return pseudo_ ? handler_ : nullptr; }
 

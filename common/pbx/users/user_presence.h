@@ -11,7 +11,7 @@ class pbx_user;
 
 class pbx_presence_watcher : public observer {
 public:
-    virtual void presence_changed(pbx_user& user) = 0; // or may have changed
+    virtual void presence_changed(pbx_user& user) = 0; // may also come without a change
 
 protected:
     ~pbx_presence_watcher() = default;

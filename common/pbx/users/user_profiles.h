@@ -18,14 +18,15 @@ public:
     const contact_record* find(uint16_t profile, uint16_t contact) const;
     bool contacts_full() const;
 
-    uint16_t add_profile(std::string name); // returns its id
+    uint16_t add_profile(std::string name); // returns the profile's id
     void rename_profile(uint16_t profile, std::string name);
     void remove_profile(uint16_t profile);
     // A contact needs a name or a number. Returns the id chosen for it, or 0 if it is rejected.
     uint16_t add_contact(uint16_t profile, contact_record contact);
     void update_contact(uint16_t profile, contact_record contact);
     void remove_contact(uint16_t profile, uint16_t contact);
-    void contact_command(const packet& xml); // one of these changes, from a phone
+    // Applies a change of profiles or contacts that a phone has sent.
+    void contact_command(const packet& xml);
 
     void add_info(pbx_user_profile_info& info) { observers_.add(info); }
     void notify_differences(const std::vector<profile_record>& before) const;

@@ -27,7 +27,7 @@ public:
     struct unique_key {
         index where{};
         std::string text;
-        const pbx_location* node = nullptr; // of a number
+        const pbx_location* node = nullptr; // node to which a number belongs
     };
     using key_list = std::vector<unique_key>;
 
@@ -41,14 +41,14 @@ public:
     // Finds an address also with "@" and the System Name appended.
     pbx_user* find_user_by_email(std::string_view address) const;
     pbx_user* find_user_by_device(std::string_view hw) const;
-    pbx_user* find_domain(std::string_view domain) const; // the slave PBX that registered with it
+    pbx_user* find_domain(std::string_view domain) const; // slave PBX registered with this domain
     pbx_user* find(built_in which) const;
 
     // In name order, which ignores case except between names that are otherwise equal.
-    pbx_user* next_user_by_cn(std::string_view cn) const;     // after that name
-    // That name, in upper or lower case, or the next.
+    pbx_user* next_user_by_cn(std::string_view cn) const;     // first user after that name
+    // The user with that name, in upper or lower case, or the next user.
     pbx_user* first_user_from(std::string_view cn) const;
-    pbx_user* next_user_by_h323(std::string_view name) const; // from that name on
+    pbx_user* next_user_by_h323(std::string_view name) const; // first user from that name on
     auto all() const {                                        // valid until a user changes
         return by_cn_ |
                std::views::transform([](auto& named) -> pbx_user& { return *named.second; });

@@ -46,7 +46,7 @@ public:
     // None if nothing applies to the watcher, who is then "unallowed" and has no rights.
     std::optional<uint32_t> evaluate(const watcher_identity& watcher) const;
     bool may_see_calls(const pbx_user& watcher) const;
-    std::vector<watcher_identity> unallowed() const; // those that have a name, without duplicates
+    std::vector<watcher_identity> unallowed() const; // named watchers, without duplicates
     // Sets the rights of a user or a group. None removes the entry.
     void set_allow(const std::string& name, bool group, std::optional<uint32_t> rights);
 

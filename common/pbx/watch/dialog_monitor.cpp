@@ -133,7 +133,7 @@ private:
 
     pbx_dialog_info& info_;
     std::map<const pbx_user*, watched> watched_;
-    std::map<uint32_t, pbx_connector_api*> shown_; // by their ids
+    std::map<uint32_t, pbx_connector_api*> shown_; // legs by their ids
     std::map<call_identifier, remote_dialog*> remote_;
 };
 

@@ -23,7 +23,7 @@ static void publish_presence(pbx_connector_api& leg, const fty_event_presence_pu
     leg.release(cause_ie::of(cause_normal));
 }
 
-// A gateway answers subscriptions to the numbers behind it.
+// A gateway answers subscriptions to the numbers that it serves.
 static bool is_for_gateway(const pbx_connector_api& leg, const sig_event_setup& setup) {
     const pbx_destination found =
         leg.pbx().numbers().find(leg.user()->node(), setup.cdpn, setup.dest_email);

@@ -24,8 +24,8 @@ static const std::optional<call_identifier>* request_id_in(const event& facility
     return resume ? &resume->call_id : nullptr;
 }
 
-// One request. It notifies the phone on the call that made the request or, if the phone has ended
-// that call, on a new one.
+// One request for call completion. It notifies the phone on the call that made the request or, if
+// the phone has ended that call, on a new one.
 class pbx_cc_monitor final : public retirable, pbx_cc_info {
 public:
     MEM_CLASS(pbx_cc_monitor, "pbx_cc_monitor")

@@ -20,7 +20,8 @@ struct dummysig_endpoint final : btree_node {
     bounded_text<48> display;
     bounded_text<16> pin;
     bounded_octets<64> subscription;
-    uint8_t seq = 0; // this and the next three are from the last DECT_MWI event
+    // The following four values come from the last DECT_MWI event.
+    uint8_t seq = 0;
     uint8_t ack = 0;
     uint8_t num = 0;
     party_number mail_box;

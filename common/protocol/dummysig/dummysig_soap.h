@@ -66,7 +66,7 @@ private:
     bool has_events() const override;
     void write_events(soap_writer& out) override;
 
-    std::array<queue, 3> items_; // by item_kind
+    std::array<queue, 3> items_; // one queue for each item_kind
     owning_list<dummysig_soap_call> calls_;
 };
 

@@ -62,7 +62,7 @@ public:
         return name ? find(std::string_view(name)) : nullptr;
     }
     static std::string_view dropped(); // last name taken over by a newer file; empty for none
-    static packet list();              // human-readable, of all files
+    static packet list();              // readable list of all files
 
     const char* const name;
     const httpfile_type type;

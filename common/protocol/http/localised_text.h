@@ -25,7 +25,8 @@ public:
     // Null for an unknown id.
     static const char* lookup(std::string_view id, const char* language);
 
-    // The text in the first language if it isn't translated. For the language "_id", the id itself.
+    // Returns the text in this language, or in the first language if it isn't translated. For the
+    // language "_id", returns the id itself.
     virtual const char* get(const char* language) const;
     std::string line() const; // "id;en;de;...;"
 

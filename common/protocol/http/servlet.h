@@ -95,7 +95,7 @@ protected:
 
 class servlet_kind {
 public:
-    // For every method if none is given.
+    // Serves every method if none is given.
     servlet_kind(httpfile_type type, std::initializer_list<http_method> methods);
     servlet_kind(const servlet_kind&) = delete;
     virtual ~servlet_kind() = default;

@@ -9,7 +9,8 @@ namespace tarv_os {
 constexpr uint32_t tftp_idle_ticks = 500;
 constexpr size_t tftp_session_limit = 1000;
 
-// One transfer. It acts as the context of a servlet, and splits the servlet's output into blocks.
+// One TFTP transfer. It acts as the context of a servlet, and splits the servlet's output into
+// blocks.
 class tftp_request final : public servlet_context, public serial, public list_element {
 public:
     MEM_CLASS(tftp_request, "tftp_request")

@@ -36,7 +36,7 @@ struct http_target {
     std::string path; // begins with "/", and includes the query
 };
 
-std::string http_escape_path(std::string_view path); // as the request line has it
+std::string http_escape_path(std::string_view path); // escapes a path for the request line
 std::string http_escape_url(std::string_view url);   // escapes only the path in a URL
 
 } // namespace tarv_os

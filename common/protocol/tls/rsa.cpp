@@ -14,7 +14,7 @@ namespace tarv_os {
 
 namespace {
 
-// Its memory is wiped when it is destroyed.
+// A number whose memory is wiped when it is destroyed.
 class big_number {
 public:
     big_number() { mbedtls_mpi_init(&value_); }

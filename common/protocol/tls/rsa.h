@@ -57,7 +57,7 @@ packet rsa_encrypt_packet(const packet& message, const rsa_public_key& key);
 // an attacker whether a forged block had valid padding.
 packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key);
 
-// Signs the bytes themselves, such as the two digests of TLS 1.0.
+// Signs the message without hashing it. TLS 1.0 signs two joined digests in this way.
 packet rsa_sign(const packet& message, const rsa_private_key& key);
 bool rsa_verify(const packet& message, const packet& signature, const rsa_public_key& key);
 

@@ -38,7 +38,7 @@ public:
     void fail(tls_close_reason reason);
 
 private:
-    // What the peer must send next.
+    // The message that the peer must send next.
     enum class awaited : uint8_t {
         nothing, // new, or after a failure
         hello,

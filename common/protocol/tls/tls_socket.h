@@ -17,7 +17,7 @@ public:
     ~tls_socket() override;
 
     void serial_event(serial* sender, event& e) override;
-    bool is_closed() const { return state_ == state::closed; } // and may be deleted
+    bool is_closed() const { return state_ == state::closed; } // a closed socket may be deleted
     void drop() { records_->fail(tls_close_reason::connection); }
     void abandon(); // the user is gone: the socket closes automatically, then asks to be deleted
 

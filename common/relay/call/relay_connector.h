@@ -67,7 +67,7 @@ struct leg_connection {
     std::unique_ptr<facility_entity> facilities; // exists before the call
 };
 
-// One of the two sides of a call. A transfer exchanges the contents of two sides.
+// One of the two sides of a relayed call. A transfer exchanges the contents of two sides.
 class relay_connector : public leg_properties {
 public:
     explicit relay_connector(relay_entity& entity) : entity(entity) {}

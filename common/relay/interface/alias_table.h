@@ -41,9 +41,9 @@ public:
     gk_alias& add(const interface_alias& alias);
     const std::vector<std::unique_ptr<gk_alias>>& all() const { return aliases_; }
 
-    gk_alias* by_number(std::string_view digits) const; // null if there is none, like the others
-    gk_alias* by_name(std::u16string_view name) const;
-    gk_alias* find(const alias_entry& entry) const;
+    gk_alias* by_number(std::string_view digits) const; // null if there is none
+    gk_alias* by_name(std::u16string_view name) const;  // null if there is none
+    gk_alias* find(const alias_entry& entry) const;     // null if there is none
 
     struct called_alias {
         gk_alias* alias = nullptr;

@@ -9,7 +9,7 @@ namespace tarv_os {
 
 struct vars_record;
 
-// What the interfaces need from the relay, which handles the calls.
+// Services that the relay, which handles the calls, provides to the interfaces.
 class interface_user {
 public:
     virtual serial& call_serial() = 0; // receives the incoming calls

@@ -14,8 +14,8 @@ public:
     MEM_CLASS(relay_moh_relay, "relay_moh_relay")
 
     explicit relay_moh_relay(relay_entity& call);
-    bool open_as_master(); // false if a channel is unavailable, like the next
-    bool open_as_slave(relay_moh_relay& master);
+    bool open_as_master();                       // false if a channel is unavailable
+    bool open_as_slave(relay_moh_relay& master); // false if a channel is unavailable
     void close();
 
     serial* channel_for(const relay_connector& leg) const;

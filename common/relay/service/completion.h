@@ -25,9 +25,9 @@ public:
     explicit completion_table(serial& relay) : relay_(relay), timer_(relay, timer_context) {}
 
     void add_offer(const relay_connector& caller, uint8_t linkage_id);
-    relay_cc* claim_offer(const relay_connector& caller); // null if there is none, like below
-    relay_cc* find(context_t number) const;
-    relay_cc* find(const guid& id) const;
+    relay_cc* claim_offer(const relay_connector& caller); // null if there is none
+    relay_cc* find(context_t number) const;               // null if there is none
+    relay_cc* find(const guid& id) const;                 // null if there is none
     void accepted(relay_cc& request);
     void remove(context_t number);
 

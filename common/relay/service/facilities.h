@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// What to do with one facility.
+// The way to handle one facility.
 struct facility_action {
     enum class kind : uint8_t {
         unknown, // passed unchanged, but dropped if the call translates facilities

@@ -64,7 +64,7 @@ public:
     }
 
     std::string to_send; // one character per frame
-    std::string played;  // likewise; "." for a missing frame
+    std::string played;  // one character per frame; "." for a missing frame
     packet descriptor;
     std::optional<coder_config> init;
     bool closed = false;

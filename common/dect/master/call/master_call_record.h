@@ -18,7 +18,7 @@ public:
 
     void attempt();         // only calls with media count
     void delivered();       // a radio has reached the handset; counts once
-    void taken_elsewhere(); // by another phone of the user
+    void taken_elsewhere(); // another phone of the user has taken the call
     bool is_delivered() const { return delivered_; }
 
     void start_duration(); // call when the call begins, rings and is answered

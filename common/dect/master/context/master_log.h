@@ -44,8 +44,8 @@ private:
     uint32_t mask_ = 1;
 };
 
-// An alarm, reported once when it is raised and once when it is cleared. Both do nothing without a
-// log module.
+// An alarm, reported once when it is raised and once when it is cleared. Without a log module,
+// nothing is reported.
 class master_alarm {
 public:
     explicit master_alarm(uint32_t code) : code_(code) {}

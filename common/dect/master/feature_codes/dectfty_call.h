@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// Ends when it has lost both sides.
+// A call that ends when it has lost both its sides.
 class dectfty_call final : public dtmffty_call,
                            public dectmaster_call_if,
                            public dectmaster_radio_call_if,

@@ -26,7 +26,7 @@ public:
 
     // ---- Messages from a radio, which gets the answers
 
-    // The radio has sent "lu", "lr" or "lp".
+    // The radio has reported where a handset is (messages "lu", "lr" and "lp").
     void reported(dectmaster_reg& radio, const handset_location& where);
     void given_up(dectmaster_reg& radio, const std::string& ipei);
     void cancel_confirmed(dectmaster_reg& radio, const std::string& ipei);
@@ -39,7 +39,7 @@ public:
 
     // Call after a handover to that radio.
     void refresh(dectmaster_ep& endpoint, dectmaster_reg& radio);
-    // Sends "lc" to all radios of the handset.
+    // Asks all radios of the handset to release it (message "lc").
     void cancel(const std::string& ipei, const char* error = nullptr);
     void radio_gone(context_t handle);
     void forget(const std::string& ipei);

@@ -14,7 +14,7 @@ namespace tarv_os {
 
 struct master_context;
 
-// The other mirror's registration here.
+// The registration of the other mirror at this master.
 struct dectmaster_mirror_registration {
     MEM_CLASS(dectmaster_mirror_registration, "dectmaster_mirror_registration")
 

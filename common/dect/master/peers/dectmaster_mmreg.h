@@ -23,7 +23,7 @@ public:
     dectmaster_mmreg(master_context& master, std::string password);
 
     void start();      // does nothing if there is a registration
-    void unregister(); // until it is started again
+    void unregister(); // ends the registration until the next start
     void close();
 
     bool is_up() const { return state_ == state::registered || state_ == state::refused; }

@@ -11,7 +11,7 @@ namespace tarv_os {
 struct master_context;
 class dectmaster_bc;
 
-// The master's link to that gatekeeper, which may not exist.
+// The master's link to the gatekeeper for broadcast calls, which may not exist.
 class broadcast_gatekeeper {
 public:
     explicit broadcast_gatekeeper(master_context& master);

@@ -17,7 +17,7 @@ struct trunk_line {
     uint16_t gk_port = 0;
     bool primary = false;
     std::string description;
-    uint16_t number = 0; // key of its stored password
+    uint16_t number = 0; // key of the trunk's stored password
     std::string password;
     const running_trunk* trunk = nullptr; // the trunk that runs this line, if there is one
 };

@@ -46,7 +46,8 @@ public:
     void set_password(uint16_t number, std::string password); // then call apply_configuration()
     // False if the change needs a restart.
     bool apply_configuration();
-    void update_keys(); // after a change of the system's password, which has priority over theirs
+    // Call after a change of the system's password, which has priority over the trunks' passwords.
+    void update_keys();
 
     // ---- Running trunks; lookups return null if there is none
 

@@ -42,7 +42,7 @@ public:
     bool result_pending() const { return result_pending_; }
     // False if no result was pending.
     bool take_result() { return std::exchange(result_pending_, false); }
-    void handset_arrived() { completed_ = true; } // the handset is at that radio now
+    void handset_arrived() { completed_ = true; } // the handset has reached the new radio
     bool is_completed() const { return completed_; }
 
     void write_xml(xml_body_node dect) const; // the element "ho"

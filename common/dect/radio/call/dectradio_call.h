@@ -21,7 +21,7 @@ public:
     struct handset {
         std::string ipei;
         displaying_handset display;
-        // The handset has no user, so the caller dials a master's id first.
+        // The handset has no user. The caller may have to dial a master's id first.
         bool dials_anonymously = false;
     };
     // The handset's own calls go to `registration`.

@@ -8,7 +8,7 @@ namespace tarv_os {
 struct radio_call_parts;
 class radio_master_leg;
 
-// Exists as long as there is a leg to the unit.
+// Exists as long as there is a leg to the conference unit.
 class handset_conference {
 public:
     explicit handset_conference(radio_call_parts& parts) : parts_(parts) {}

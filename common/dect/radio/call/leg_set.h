@@ -12,7 +12,7 @@ enum class leg_place : uint8_t {
     waiting,     // signalled to the handset as call waiting
     postponed,   // until the call can be signalled to the handset
     transferred, // no longer the handset's
-    released     // until the master has confirmed it
+    released     // released, but not yet confirmed by the master
 };
 
 // Owns the legs.
@@ -37,7 +37,7 @@ public:
     radio_master_leg* conference() const { return newest(leg_place::conference); }
     radio_master_leg* media_leg() const { return conference() ? conference() : active(); }
 
-    // Null if there is none.
+    // Returns null if no leg is in that place.
     radio_master_leg* oldest(leg_place place) const;
     radio_master_leg* newest(leg_place place) const;
     radio_master_leg* before_newest(leg_place place) const;

@@ -70,7 +70,7 @@ private:
     observer_list<local_users_monitor>& monitors_;
     const trace_switch& trace_;
     std::map<std::string, std::unique_ptr<dectlocalendpoint>, std::less<>> handsets_;
-    std::map<std::string, dectlocalendpoint*, std::less<>> by_cki_; // of equals only the first
+    std::map<std::string, dectlocalendpoint*, std::less<>> by_cki_; // only the first with each CKI
     std::map<context_t, dectlocalendpoint*> by_reference_;
     context_t last_reference_ = 0;
 

@@ -75,7 +75,7 @@ private:
 class radio_masters {
 public:
     virtual dectradio_reg_if* primary() const = 0; // null without a configured master
-    virtual dectradio_reg_if* find(context_t reference) const = 0; // or null
+    virtual dectradio_reg_if* find(context_t reference) const = 0; // null if none
 
     // Sends to the master of that registration, now or when it is up. Drops the message if the
     // registration is unknown.

@@ -48,7 +48,7 @@ private:
     const bool to_all_;
     call_handle handle_;
     std::unique_ptr<facility_entity> entity_;
-    std::vector<std::unique_ptr<dectradio_bc_reg_call>> children_; // those that haven't released
+    std::vector<std::unique_ptr<dectradio_bc_reg_call>> children_; // calls not released yet
 
     leg_state leg_state_ = leg_state::open;
     bool selected_; // from the start if no radio competes with the leg

@@ -21,7 +21,7 @@ public:
     ~leg_conference();
 
     bool is_on() const { return on_; }
-    // Null when the leg to the unit has ended.
+    // Null when the leg to the conference unit has ended.
     const dectradio_confcall* unit_leg() const { return unit_.get(); }
 
     void open(const party_number& unit);

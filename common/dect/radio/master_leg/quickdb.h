@@ -37,7 +37,7 @@ private:
     serial_ptr<ldapapi> directory_;
     serial_ptr<ldap_conn> connection_;
     bool bound_ = false;
-    std::vector<ldap_event_search> waiting_; // until it is bound
+    std::vector<ldap_event_search> waiting_; // searches to send once the connection is bound
 };
 
 class quickdb {

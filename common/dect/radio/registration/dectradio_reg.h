@@ -45,7 +45,7 @@ public:
     bool is_at(const ip_addr& addr, const ip_addr& alternate) const; // has one of these addresses
     const ip_addr& configured_address() const { return at_.addr; }
     uint16_t port() const { return port_; }
-    // False at a standby that hasn't taken over.
+    // False at a standby master that hasn't taken over.
     bool usable() const { return link_.up() || settings().mirror; }
     const master_profile& profile() const { return profile_; }
     void apply(const radio_info& received); // settings from the master

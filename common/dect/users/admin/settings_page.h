@@ -26,7 +26,7 @@ private:
 
     users_context& database_;
     config_context& options_;
-    text error_; // of the last form
+    text error_; // error in the last form
     bool needs_reset_ = false;
 };
 

@@ -35,7 +35,8 @@ public:
     users_page(const char* element, dect_rights rights);
 
     xml_body_node top() { return {document_, 0}; }
-    void add(packet elements) { document_.add_packet(0, std::move(elements)); } // as they are
+    // Adds encoded elements unchanged.
+    void add(packet elements) { document_.add_packet(0, std::move(elements)); }
     packet finish() { return document_.encode(); }
 
 private:

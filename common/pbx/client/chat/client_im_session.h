@@ -12,7 +12,7 @@ namespace tarv_os {
 class pbx_client_chats;
 class pbx_client_request;
 
-// Ends when the last party leaves.
+// A client's chat, which ends when the last party leaves.
 class pbx_client_im_session final : public retirable, private chat_meetings::listener {
 public:
     MEM_CLASS(pbx_client_im_session, "pbx_client_im_session")
@@ -57,7 +57,7 @@ private:
     void each(Visit visit, const party* except = nullptr) const;
     void send_to_all(const fty_event_im_message& message, const party* except = nullptr) const;
     void send_chat_state(party& joined) const;
-    bool has_participants_for(const party& than) const; // whether other parties are connected
+    bool has_participants_for(const party& than) const; // true if other parties are connected
     void send_participants(party& to) const;
 
     void follow_state();

@@ -26,7 +26,7 @@ struct directory_query {
     };
     field by = field::names;
     std::string text;
-    std::vector<std::string> other_forms; // of a number
+    std::vector<std::string> other_forms; // other forms of a number
 };
 
 struct pbx_client_directory_entry {
@@ -52,7 +52,7 @@ struct pbx_client_ldap_config {
                            std::string_view pbx_name);
 
     std::string filter(const directory_query& query) const;         // empty if nothing can match
-    std::vector<std::string> attributes() const;                    // those to request
+    std::vector<std::string> attributes() const;                    // attributes to request
     pbx_client_directory_entry read(const ldap_entry& entry) const; // empty key: no name
 
     const directory_kind kind;
@@ -60,7 +60,7 @@ struct pbx_client_ldap_config {
     ip_addr addr;
     uint16_t port;
     bool tls;
-    std::string dn; // to bind as
+    std::string dn; // name for the LDAP bind
     std::string password;
     std::string base;
     uint16_t scope;

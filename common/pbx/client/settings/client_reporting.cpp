@@ -15,7 +15,7 @@ namespace tarv_os {
 
 namespace {
 
-// Both must equal those of the reporting application.
+// Label and realm must equal those of the reporting application.
 constexpr const char* call_list_label = "call-list";
 constexpr const char* reporting_realm = "reporting";
 

@@ -37,9 +37,9 @@ private:
     void report_change(std::string& last, xml_body_writer& update, bool has_content) const;
 
     pbx_client_session& session_;
-    std::string forwarding_; // last update sent, as is mobility_
-    std::string mobility_;
-    std::string unallowed_; // name in the last update
+    std::string forwarding_; // last update sent
+    std::string mobility_;   // last update sent
+    std::string unallowed_;  // name in the last update
 };
 
 } // namespace tarv_os

@@ -20,13 +20,13 @@ public:
     void leave(); // the connection stays open
     void end();   // also closes a connection that serves only this call
 
-    // For outgoing calls.
+    // Functions for outgoing calls.
     void use(const call_route& route);
     void redirect(const transport_address& to); // ignored once there is a connection
     bool connect_out(); // false if there is a connection already, or none can be made
 
     h323_socket* get() const { return socket_; }          // null if there is none
-    bool outlasts_call() const;                           // false if there is none
+    bool outlasts_call() const;                           // false if there is no connection
     socket_provider* sockets() const { return sockets_; } // also after the connection has closed
     ip_addr own_address() const;                          // to be signalled to the peer
 

@@ -8,8 +8,8 @@
 
 namespace tarv_os {
 
-// Part of its call. All listeners get the same offer. The first one to accept names the call user
-// that gets the call.
+// Part of an H.323 call. All listeners get the same offer. The first one to accept names the call
+// user that gets the call.
 class call_recipient {
 public:
     explicit call_recipient(h323_call& call) : call_(call) {}

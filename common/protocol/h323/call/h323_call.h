@@ -77,7 +77,7 @@ public:
     q931_reference reference() const { return reference_; }
     bool is_incoming() const { return reference_.flag; }
     bool has_ended() const { return ended_; }
-    bool has_option(uint32_t option) const; // of its user; false if it has none
+    bool has_option(uint32_t option) const; // tells whether the call user has the option
     void delete_if_unused();
     // Call when its user has been closed; releases a call that is still up.
     void release_without_user();

@@ -71,7 +71,7 @@ private:
 
     serial_ptr<h323_call> call_;
     std::optional<sig_event_rel> held_release_;
-    h323_channel* channel_ = nullptr; // the newest
+    h323_channel* channel_ = nullptr; // newest channel
     std::vector<std::unique_ptr<h323_channel>> channels_;
 };
 

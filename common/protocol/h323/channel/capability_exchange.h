@@ -29,9 +29,10 @@ public:
     const packet& stored() const { return encoded_; } // empty until the first arrives
     void read(bool fax_allowed); // parses the stored set, unless it has been parsed
     void drop_peer_coders() { peer_ = channels{}; }
-    const channels* peer() const { return peer_ ? &*peer_ : nullptr; } // in its order of preference
+    // The peer's capabilities, in the peer's order of preference.
+    const channels* peer() const { return peer_ ? &*peer_ : nullptr; }
 
-    uint16_t peer_fax() const { return peer_fax_; } // its T.38 codec, or 0
+    uint16_t peer_fax() const { return peer_fax_; } // the peer's T.38 codec, or 0
     bool peer_has_v3_fax() const { return v3_fax_; }
     bool peer_accepts_dtmf() const { return peer_accepts_dtmf_; }
 

@@ -22,7 +22,7 @@ struct h323_key_protection {
 struct h323_peer_media {
     void update(const h323_media_message& received); // the channel calls this once it exists
 
-    call_media offer; // of its SETUP, until the channel reads it
+    call_media offer; // offer in the peer's SETUP, until the channel reads it
     bool connected = false;
     bool efc = false;
     bool tunneling = false;
@@ -76,19 +76,20 @@ public:
     virtual text stun_server() = 0;
     virtual bool check_local_addr(const ip_addr& addr) = 0;
 
-    // To the call layer.
+    // Functions that report to the call layer.
     virtual void deliver(event e) = 0;
     // Media errors that release the call.
     virtual void media_alarm(uint32_t code, const char* message) = 0;
     virtual void media_config_failed() = 0;
     void alarm_incompatible() { media_alarm(0x60006, "Media incompatible"); }
 
-    // To the call's state machine.
+    // Functions that report to the state machine of the call.
     virtual void channel_initialized(bool failed) = 0;
     virtual void mark_channel_initialized() = 0; // the call then waits for channel_initialized()
     virtual void h245_ended() = 0;
 
-    // To the peer. Both may be called while the call is building another message.
+    // Functions that send to the peer. The call may be building another message when they are
+    // called.
     virtual void h245_tunnel_send(packet_list messages) = 0;
     virtual void efc_send(h323_media_message message) = 0; // in a FACILITY of its own
 

@@ -90,7 +90,7 @@ private:
     bool setup_received_ = false;
     bool setup_unanswered_ = false;
     bool refused_ = false;       // we have refused fast start
-    bool efc_announced_ = false; // by our SETUP
+    bool efc_announced_ = false; // our SETUP announced extended fast connect
 };
 
 } // namespace tarv_os

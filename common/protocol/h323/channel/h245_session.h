@@ -58,7 +58,7 @@ public:
         peer_pauses,
     };
     outcome receive(packet encoded);
-    void transit_filter(packet messages); // of the other leg's peer
+    void transit_filter(packet messages); // messages of the other leg's peer
 
     // ---- Pauses
 

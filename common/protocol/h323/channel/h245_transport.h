@@ -22,7 +22,7 @@ struct h245_tag {
         open_reject,
     };
     kind_id kind = other;
-    uint16_t number = 0; // of the channel, or the set's sequence number
+    uint16_t number = 0; // number of the channel or of the capability set
 
     static h245_tag of(const h245_message& message);
     static h245_tag on(const packet& encoded);

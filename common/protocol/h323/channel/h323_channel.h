@@ -116,7 +116,7 @@ private:
     void unpause_done(channel_event_unpause_done& e);
     void adopt_descriptor(const packet& descriptor);
     bool follow_other_leg(const call_media& user); // false if there are no new media
-    bool follow_answer(const call_media& user);    // false in the same case
+    bool follow_answer(const call_media& user);    // false if there are no new media
     bool has_other_legs_media() const;
     bool is_where_it_was(const channels& descriptor) const;
     bool keeps_channels_for(const channels& offer) const;

@@ -63,7 +63,7 @@ public:
 
     void open_own(const capability_exchange::match& common, uint32_t peer_id);
     void play_music(uint16_t coder);
-    void close_own(); // if it is in use
+    void close_own(); // closes our channel if it is in use
     void close_all();
     void close_first(const channel_numbers& stale);   // as soon as the session is up
     void yield_to_master();                           // changes our channel to the master's codec

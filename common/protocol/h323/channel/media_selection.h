@@ -23,7 +23,7 @@ struct media_stream {
 };
 
 struct media_selection {
-    media_stream audio; // or fax
+    media_stream audio; // audio or fax
     media_stream video;
     media_stream collab;
     transport_address multicast;

@@ -33,7 +33,7 @@ public:
     h323_ras_client* find(const serial& whose, context_t reference) const;
     h323_ras_client* first_through(context_t connection) const;
 
-    std::vector<context_t> numbers() const; // of all, the oldest first
+    std::vector<context_t> numbers() const; // numbers of all clients, the oldest first
 
 private:
     struct entry {

@@ -16,7 +16,7 @@ struct client_request {
     bool has(uint32_t feature) const { return features & feature; }
 
     ucs2_text gatekeeper_id; // requested by the endpoint
-    packet aliases;          // and prefixes
+    packet aliases;          // aliases and prefixes
     transport_address call_address;
     uint8_t version = 0;
     bool gateway = false;

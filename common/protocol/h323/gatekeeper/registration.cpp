@@ -54,8 +54,8 @@ static bool certifies_first_name(const text& certified, const packet& aliases) {
 
 // ---- Discovery
 
-// Enough for endpoints that are about to register. The number is limited since anybody can send a
-// discovery, under any name.
+// Enough for endpoints that are about to register. The number is limited because unregistered
+// senders can send discoveries, under any name.
 constexpr size_t most_discoveries = 2000;
 
 void h323_ras::on(const ras::gatekeeper_request& grq, const received& in) {

@@ -16,11 +16,11 @@ public:
         kind of;
         const h323_gk_user* to;
         h323_ras_client* about; // kept until the answer, even if released
-        uint16_t number;        // of its request
-        client_refusal refusal; // by users asked before
+        uint16_t number;        // number of the client's request
+        client_refusal refusal; // refusals of users asked before
     };
 
-    context_t add(question asked); // returns its handle
+    context_t add(question asked); // returns the question's handle
     std::optional<question> take(kind of, const h323_gk_user& by, context_t handle);
 
     bool are_too_many(kind of) const;
@@ -30,7 +30,7 @@ public:
 private:
     context_t last_handle_ = 0;
     std::unordered_map<context_t, question> open_;
-    std::array<int, 2> count_{};         // of each kind
+    std::array<int, 2> count_{};         // open questions of each kind
     std::multiset<const void*> parties_; // user and client of each question
 };
 

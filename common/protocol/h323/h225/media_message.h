@@ -17,7 +17,7 @@ enum : uint8_t {
 };
 }
 
-// For both directions. Zero or empty means absent.
+// The media elements of a sent or received message. Zero or empty means absent.
 struct h323_media_message {
     packet_list fast_start;
     bool fast_connect_refused = false;

@@ -75,7 +75,7 @@ struct user_user {
 
 struct encoded_user_user {
     packet octets;          // empty if the element can't be written
-    int hash_position = -1; // of its token, whose hash covers the whole Q.931 message
+    int hash_position = -1; // position of the token's hash, which covers the whole Q.931 message
 };
 encoded_user_user user_user_encode(const user_user& element, generic_layout layout,
                                    const h235_credentials& credentials = {}, bool trace = false);

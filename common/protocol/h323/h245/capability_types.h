@@ -58,7 +58,7 @@ struct DataProtocolCapability : choice_or_non_standard {
     asn1_null udp{this, "udp"};
 };
 
-// Its two lists of parameters aren't declared, so they are not read.
+// The two lists of parameters of a GenericCapability aren't declared, so they are not read.
 struct GenericCapability : asn1_sequence {
     using asn1_sequence::asn1_sequence;
     CapabilityIdentifier capabilityIdentifier{this, "capabilityIdentifier"};

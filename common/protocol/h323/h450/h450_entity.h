@@ -22,7 +22,7 @@ struct operation_use;
 // The sort keys of facility packets that hold an APDU.
 constexpr int32_t h450_standard_key = 1;
 constexpr int32_t h450_vendor_key = 2;    // an operation known only to devices of the same vendor
-int32_t h450_kind_of(const packet& apdu); // one of the two
+int32_t h450_kind_of(const packet& apdu); // returns one of these two keys
 
 // An invoke that waits for its answer.
 struct h450_op {

@@ -169,7 +169,8 @@ struct H450MixedExtension : asn1_choice {
 };
 using SeqOfH450MixedExtension = asn1_list<H450MixedExtension>;
 
-// The same list for hold, waiting and completion. Their traces show another name for its elements.
+// The list of extensions for hold, waiting and completion. Traces show another name for its
+// elements.
 struct ExtensionArgs : SeqOfH450MixedExtension {
     ExtensionArgs(asn1_place place, const char* name)
         : SeqOfH450MixedExtension(place, name, "destinationAddress") {}

@@ -9,7 +9,8 @@
 
 namespace tarv_os {
 
-// Owns them until the call layer closes them. Each one is a listener, is active, or is neither yet.
+// Owns the call users of a signaling until the call layer closes them. A call user is a listener,
+// is active, or is neither yet.
 class h323_call_users {
 public:
     explicit h323_call_users(h323_signaling& owner);

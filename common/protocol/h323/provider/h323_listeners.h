@@ -8,7 +8,8 @@
 
 namespace tarv_os {
 
-// One for each of the module's socket providers, in the order in which listeners are opened.
+// One transport for each of the module's socket providers, in the order in which listeners are
+// opened.
 enum class h323_transport : uint8_t { tcp, tcp6, tls, tls6 };
 constexpr std::array h323_transports{h323_transport::tcp, h323_transport::tcp6, h323_transport::tls,
                                      h323_transport::tls6};
@@ -28,7 +29,7 @@ public:
     void open(h323_transport which, socket_provider* provider, const char* name,
               const ip_addr& addr, uint16_t port, bool trace);
     bool cancel(h323_transport which);       // false if it is closed; else on_cancelled() follows
-    bool on_cancelled(const serial* sender); // false if the sender isn't one of these
+    bool on_cancelled(const serial* sender); // false if the sender isn't one of these listeners
 
     // The listener that sent a SOCKET_LISTEN_RESULT; none if it is being cancelled.
     std::optional<h323_transport> find(const serial* sender) const;

@@ -46,7 +46,7 @@ struct h323_settings {
     uint16_t registration_delay = 0; // in request periods
     text product;                    // none: the device's own
 
-    // These three are also learned from the gatekeeper.
+    // The following three values are also learned from the gatekeeper.
     bool own_peer; // the peer is a device of the same vendor
     connection_policy policy;
     uint32_t fix = 1;

@@ -12,7 +12,7 @@ class ras_admission {
 public:
     explicit ras_admission(ras_link& link) : link_(link) {}
 
-    uint16_t request(h323_call& call, const ras_body& body); // returns its number
+    uint16_t request(h323_call& call, const ras_body& body); // returns the number of the request
     void repeat(uint16_t number);
     void drop(uint16_t number, const h323_call& call);
 

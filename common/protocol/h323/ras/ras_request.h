@@ -28,7 +28,7 @@ public:
     void start_timer(uint32_t ticks);
     void stop_timer();
     void timer_expired() { timer_runs_ = false; }
-    // Without asking the timer, which scripts would see.
+    // Remembers whether the timer runs, because scripts would see a query to the timer.
     bool timer_runs() const { return timer_runs_; }
 
 private:

@@ -54,8 +54,8 @@ std::unique_ptr<dav_method> make_dav_put(webdav_backend& backend);
 std::unique_ptr<dav_method> make_dav_head(webdav_backend& backend);
 std::unique_ptr<dav_method> make_dav_delete(webdav_backend& backend);
 std::unique_ptr<dav_method> make_dav_mkcol(webdav_backend& backend);
-std::unique_ptr<dav_method> make_dav_copy(webdav_backend& backend);     // and MOVE
-std::unique_ptr<dav_method> make_dav_propfind(webdav_backend& backend); // and PROPPATCH
+std::unique_ptr<dav_method> make_dav_copy(webdav_backend& backend);     // also for MOVE
+std::unique_ptr<dav_method> make_dav_propfind(webdav_backend& backend); // also for PROPPATCH
 std::unique_ptr<dav_method> make_dav_lock(webdav_backend& backend);
 std::unique_ptr<dav_method> make_dav_unlock(webdav_backend& backend);
 std::unique_ptr<dav_method> make_dav_method(webdav_backend& backend); // null for a POST

@@ -26,7 +26,7 @@ public:
     ~webdav_share();
 
     dav_locks locks;
-    // By path key. Files add and remove themselves.
+    // Open files by path key. Files add and remove themselves.
     using open_files = std::multimap<std::u32string, dav_file*>;
     open_files files;
     owning_list<webdav_backend> backends;

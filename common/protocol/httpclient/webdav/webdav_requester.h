@@ -30,7 +30,7 @@ protected:
     void propfind(std::string_view url, int depth); // its responses go to put_entry
     void send_data(packet data);
     bool running() const { return running_; }
-    url_context context() const { return context_; } // of the last request
+    url_context context() const { return context_; } // context of the last request
     unsigned method() const;                         // number of its method, for traces
     void abandon();                                  // ignores further events of the request
     void disconnect();

@@ -65,7 +65,7 @@ public:
     void flush(); // once a second
 
 private:
-    // False: no change, or it can't be reported.
+    // Returns false if the alarm hasn't changed or can't be reported.
     bool change(int if_num, ip_alarm type, bool raised);
     std::string source(int if_num) const;
     void send_alarm(int if_num, ip_alarm code, const char* text, uint32_t number, packet details);

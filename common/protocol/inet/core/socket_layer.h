@@ -16,7 +16,7 @@ public:
     void close_socket(const serial* closing) final;
     packet list_sockets() const final;
 
-    // For its sockets:
+    // Functions for the sockets of this layer:
     ip_socket* find_own(const serial* socket) const; // null if it isn't one of them
     socket_table& table_for(const ip_socket& socket);
     void resign_catch_all(const ip_socket& socket); // ignores other sockets

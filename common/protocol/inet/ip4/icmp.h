@@ -31,7 +31,7 @@ private:
 
     ip4_icmp& icmp_;
     const uint16_t identifier_;
-    uint16_t sequence_; // of its last request
+    uint16_t sequence_; // sequence number of the last echo request
 };
 
 // Owns its sockets.

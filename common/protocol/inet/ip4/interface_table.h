@@ -8,7 +8,7 @@ namespace tarv_os {
 class ethif;
 class ppp_link;
 
-// Null for other interfaces.
+// These functions return null for an interface of another type.
 ethif* as_lan(netif* interface);
 ppp_link* as_link(netif* interface);
 

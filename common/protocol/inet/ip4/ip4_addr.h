@@ -13,7 +13,8 @@ struct ip4_addr {
         return {uint32_t{b[0]} << 24 | b[1] << 16 | b[2] << 8 | b[3]};
     }
     static ip4_addr of(const ip_addr& mapped) { return of(std::span(mapped.bytes).last<4>()); }
-    static ip4_addr parse(str::view dotted) { return of(str::to_ipv4(dotted).address); } // or 0
+    // Returns 0 if the text isn't an address.
+    static ip4_addr parse(str::view dotted) { return of(str::to_ipv4(dotted).address); }
 
     std::array<uint8_t, 4> bytes() const { return network_order(value); } // for "%A"
     ip_addr mapped() const { return ip_addr::v4(bytes().data()); }

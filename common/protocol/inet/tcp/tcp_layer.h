@@ -48,7 +48,7 @@ public:
         return mib_.lookup(request);
     }
 
-    // For its sockets:
+    // Functions for the sockets of this layer:
     const tcp_settings& settings() const { return settings_; }
     tcp_mib& mib() { return mib_; }
     uint16_t choose_port(const tcp_socket& socket); // 0 when none is free

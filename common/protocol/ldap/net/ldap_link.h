@@ -9,7 +9,7 @@ namespace tarv_os {
 // Shuts down its socket when it is deleted.
 class ldap_link {
 public:
-    // Both callbacks may close the link, but must not destroy it.
+    // The callbacks may close the link, but must not destroy it.
     class user {
     public:
         virtual void on_message(ldap_message& message) = 0;

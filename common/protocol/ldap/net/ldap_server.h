@@ -29,7 +29,8 @@ public:
     void map(const serial* sender, const ldap_event_server_map_dn& e);
 
     // ---- For its sessions
-    const ldap_mapping* admit(std::string_view dn, std::string_view password) const; // or null
+    // Returns null if the login is refused.
+    const ldap_mapping* admit(std::string_view dn, std::string_view password) const;
     naming_context& context_of(const ldap_mapping& mapping) const;
 
 private:

@@ -128,7 +128,7 @@ void sip_call::set_call_id(const text& id) {
 }
 
 void sip_call::file_by_id() {
-    constexpr unsigned lists = 3; // of each endpoint: outgoing, incoming, control
+    constexpr unsigned lists = 3; // lists of each endpoint: outgoing, incoming and control calls
     if (!client_ || dialog.call_id().empty())
         return by_id_.remove();
     const unsigned list = is_control_ ? 2 : (outgoing ? 0 : 1);

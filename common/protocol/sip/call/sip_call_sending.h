@@ -10,14 +10,15 @@ namespace tarv_os {
 // that doesn't fit the call.
 bool sip_send_event(sip_call& call, const event& e, const std::vector<event>& facilities);
 
-// The steps for single events. Each comment names the file: "release" is session/sip_release.cpp.
-void sip_send_setup(sip_call& call, bool sending_complete);                     // outgoing
-void sip_send_facilities(sip_call& call, const std::vector<event>& facilities); // facility
-void sip_send_media(sip_call& call); // operations: the offer or answer that is due
-void sip_send_keypad(sip_call& call, const octets& digits);           // operations
-void sip_send_digit(sip_call& call, char digit);                      // operations: in an INFO
-void sip_send_disconnect(sip_call& call, const sig_event_disc& disc); // release
-void sip_send_release(sip_call& call, const sip_release& why = {});   // release
+// The steps for single events. Each is defined in the file of the folder "session" that is named
+// beside it.
+void sip_send_setup(sip_call& call, bool sending_complete);                     // sip_outgoing.cpp
+void sip_send_facilities(sip_call& call, const std::vector<event>& facilities); // sip_facility.cpp
+void sip_send_media(sip_call& call); // sip_operations.cpp; sends the due offer or answer
+void sip_send_keypad(sip_call& call, const octets& digits); // sip_operations.cpp
+void sip_send_digit(sip_call& call, char digit);            // sip_operations.cpp; in an INFO
+void sip_send_disconnect(sip_call& call, const sig_event_disc& disc); // sip_release.cpp
+void sip_send_release(sip_call& call, const sip_release& why = {});   // sip_release.cpp
 
 // Functions for control calls, defined in service/sip_control.cpp.
 void sip_send_to_service(sip_call& call, const event& e, const std::vector<event>& facilities);

@@ -22,7 +22,7 @@ bool sip_call_dialog::is_begun_by(const SIPMessage& request) const {
     return request.fingerprint() == begun_by_;
 }
 
-// RFC 3261, section 12.2.1.1
+// Reads the route set of a dialog (RFC 3261, section 12.2.1.1).
 sip_routing sip_call_dialog::read_routes(const SIPMessage& message) {
     using enum sip_routing;
     sip_route_set& routes = dialog_.route_set;

@@ -17,7 +17,8 @@ public:
         std::erase(listeners_, &listener);
         return !decided_;
     }
-    bool has_listeners() const { return !listeners_.empty(); } // that haven't answered yet
+    // True if a listener hasn't answered yet.
+    bool has_listeners() const { return !listeners_.empty(); }
     bool is_open() const { return has_listeners() && !decided_; }
 
     // The call's events for the call layer wait until a listener has accepted, or all have refused.

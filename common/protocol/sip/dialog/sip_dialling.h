@@ -31,7 +31,8 @@ public:
     // ---- Outgoing calls
 
     void add_complete(bool complete) { number_complete_ |= complete; }
-    bool number_complete() const { return number_complete_; } // or the peer needs no more digits
+    // Also true if the peer needs no more digits.
+    bool number_complete() const { return number_complete_; }
     // Each INVITE says whether the SIG_SETUP had the complete number.
     void announce_complete(bool complete) { announced_complete_ = complete; }
     bool announced_complete() const { return announced_complete_; }

@@ -13,7 +13,7 @@ enum class sip_purpose : uint8_t {
     bye,
     cancel,
     media,        // an UPDATE with an offer
-    refresh,      // one that keeps the session alive
+    refresh,      // an UPDATE that keeps the session alive
     dtmf,         // an INFO with a digit
     announcement, // an INFO with a QSIG DISCONNECT: the peer still hears an announcement
     publication,

@@ -159,7 +159,7 @@ bool sip_admission::is_at_peer(const ip_addr& source, const sip_call* call) cons
         [&](const sip_client* binding) { return is_reached_at(*binding, source); });
 }
 
-// True if the credentials were made for the called number. Otherwise somebody could replay the
+// True if the credentials were made for the called number. Otherwise an attacker could replay the
 // credentials of a recorded call to call other numbers (RFC 2617, section 3.2.2.5). During a call,
 // phones keep signing the first number.
 static bool signs_target(const sip_client& client, std::string_view signed_uri,

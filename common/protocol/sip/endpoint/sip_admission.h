@@ -51,8 +51,9 @@ private:
     sip_digest_check check_auth(const SIPMessage& request, const ip_addr& source) const;
 
     sip_client& client_;
-    // An interface that registers accepts SUBSCRIBE from anybody, but other requests only from its
-    // server. If such a SUBSCRIBE has created this endpoint, this is the address of the subscriber.
+    // An interface that registers accepts SUBSCRIBE from any sender, but other requests only from
+    // its server. If such a SUBSCRIBE has created this endpoint, this is the address of the
+    // subscriber.
     std::optional<ip_addr> watcher_;
 };
 

@@ -74,7 +74,8 @@ void sip_client::unregister_if_unused() {
         unregister();
 }
 
-// Limits the lifetime of an endpoint that has no call, because anybody can create one by a request.
+// Limits the lifetime of an endpoint that has no call, because an unauthenticated request can
+// create one.
 void sip_client::expire_soon() {
     constexpr uint32_t seconds = 32;
     if (state_ == state_id::idle && calls.empty())

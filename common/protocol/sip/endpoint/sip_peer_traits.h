@@ -12,7 +12,7 @@ class sip_peer_traits {
 public:
     bool same_vendor() const { return same_vendor_; }
     bool rtc_client() const { return rtc_client_; } // needs reliable provisional responses
-    // Is called by number instead of its Contact.
+    // True for a peer that is called by number instead of its Contact.
     bool multipoint_unit() const { return multipoint_unit_; }
     bool allows_update() const { return allows_update_; }
     bool allows_info() const { return allows_info_; }

@@ -126,7 +126,7 @@ bool sip_registration::is_refresh(const sip_tas& tas, const SIP_Contact& contact
            contact_ == text(sip_get_uri_with_params(contact.address));
 }
 
-// A change needs valid credentials, because anybody can put the phone's Contact into a REGISTER.
+// A change needs valid credentials, because any sender can put the phone's Contact into a REGISTER.
 // Returns false if the request has been answered.
 bool sip_registration::may_change(sip_tas& tas) const {
     const ip_addr& source = tas.source_addr();

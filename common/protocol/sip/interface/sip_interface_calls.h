@@ -33,7 +33,7 @@ public:
     void close_user(serial* closing); // does nothing for other objects
     void listen(sip_call_user& user); // the call object later removes itself from the list
     const list<sip_call_user, sip_listening>& listeners() const { return listeners_; }
-    // Handles calls if nobody else listens.
+    // Handles calls for which the call layer has no listener.
     sip_call_user& internal_listener() { return *internal_listener_; }
 
     // These functions count the calls that have an endpoint, except control calls.

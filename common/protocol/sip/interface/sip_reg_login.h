@@ -11,7 +11,7 @@ class sip_reg_login {
 public:
     explicit sip_reg_login(sip_provider& provider) : provider_(provider) {}
 
-    // Keeps the credentials.
+    // Changes the account, but keeps the credentials.
     void set_account(sip_account account) { account_ = std::move(account); }
     void set_password(const sip_password& password);
     const sip_account& account() const { return account_; }

@@ -11,7 +11,7 @@ namespace tarv_os {
 // count. If the mask allows every address, only the configured peer counts.
 bool sip_is_server(const sip_signaling& sig_app, const ip_addr& peer);
 
-// Some phones accept calls from anybody, not only through their server. True if `peer` is such a
+// Some phones accept calls from any sender, not only through their server. True if `peer` is such a
 // direct caller. It may call, but we sign nothing for it and carry out no other requests.
 bool sip_bypasses_server(const sip_signaling& sig_app, const ip_addr& peer);
 

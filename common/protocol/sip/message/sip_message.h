@@ -93,7 +93,7 @@ public:
     std::string_view header(sip_header row, size_t n = 0) const; // empty for none
     sip_header_values headers(sip_header row) const;
     size_t count_header(sip_header row) const;
-    // Also true if it is empty.
+    // Also true for an empty header.
     bool has_header(sip_header row) const { return count_header(row) > 0; }
 
     // ---- Building. Without enough room nothing is added: false, and a debug line.
@@ -114,7 +114,7 @@ public:
     // values.
     bool replace_header(sip_header row, str::view value);
     bool replace_parameter(const SIP_Generic_Parameter& parameter);
-    void copy_header(const SIPMessage& source, sip_header row); // all its values
+    void copy_header(const SIPMessage& source, sip_header row); // all values of the header
 
     // Sets Authorization or Proxy-Authorization. It is sent before all other headers, and stored
     // outside of the buffer.
@@ -129,7 +129,8 @@ public:
 
     // ---- The body
 
-    // Both also add Content-Type and Content-Length. An empty body adds nothing, and returns false.
+    // set_body() and set_body_text() also add Content-Type and Content-Length. For an empty body
+    // they add nothing, and return false.
     bool set_body(const SIP_Body& body);
     bool set_body_text(str::view body, str::view content_type = {}); // default: SDP
     size_t append_body_data(byte_view bytes);       // returns the new length of the body

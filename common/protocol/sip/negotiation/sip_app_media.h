@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// What the call layer's last channels said besides their description.
+// The contents of the call layer's last channels besides their description.
 struct sip_app_channels {
     channels_type type = channels_type::none; // LOCAL, REMOTE or RELAY, or none before the first
     channels_descriptor offer{sip_side::app}; // the last PROPOSAL

@@ -34,7 +34,7 @@ private:
     bool decode(const char* description);
     bool is_request_for_renegotiation() const;
 
-    // They return a result if the description needs no exchange.
+    // check_offer() and check_answer() return a result if the description needs no exchange.
     std::optional<result> check_offer();
     std::optional<result> check_answer();
     bool is_protected() const; // true if both sides have agreed on SRTP

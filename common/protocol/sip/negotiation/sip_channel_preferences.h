@@ -5,7 +5,8 @@
 
 namespace tarv_os {
 
-// One set is for local peers, the other for all others. If only one is given, it serves both.
+// One set of preferences is for local peers, the other for all others. If only one is given, it
+// serves both.
 class sip_channel_preferences {
 public:
     const coder_config& general() const { return general_; }

@@ -25,7 +25,8 @@ inline bool entry_is_srtp(const coder_entry& entry) {
 }
 bool entry_has_address(const coder_entry& entry); // unicast or multicast
 bool entry_has_port(const coder_entry& entry);
-bool entries_share_address(const coder_entry& a, const coder_entry& b); // and have the same port
+// Compares address and port.
+bool entries_share_address(const coder_entry& a, const coder_entry& b);
 bool coders_match(uint16_t a, uint16_t b); // the same, or variants that understand each other
 bool same_candidates(const candidate_section& a,
                      const candidate_section& b); // with the same credentials

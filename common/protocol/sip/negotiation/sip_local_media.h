@@ -25,7 +25,8 @@ public:
     bool encrypted() const { return engine_.encrypted; }
     const media_transport& transport() const { return engine_.own; } // port 0 for none
     channels_type type() const { return offered_.type; }
-    bool peer_accepts_digits() const { return engine_.of_network.dtmf; } // as RTP events
+    // True if the peer accepts digits as RTP events.
+    bool peer_accepts_digits() const { return engine_.of_network.dtmf; }
 
     // Takes the payload types of the selected codecs. If the call layer answers, its answer also
     // gets the peer's redundant audio (RFC 2198).

@@ -72,7 +72,7 @@ constexpr exchange_step exchange_steps[] = {
     // The call layer requests an offer.
     {app_requests_offer, {idle, peer_must_offer, app_must_offer}, peer_must_offer},
     {app_requests_offer, {app_must_answer, app_answered}, peer_offered, "CFNR"},
-    {app_requests_offer, {app_offered}, app_must_offer, "CFNR"}, // so does the peer
+    {app_requests_offer, {app_offered}, app_must_offer, "CFNR"}, // both sides request an offer
     {peer_offers_in_response, {peer_must_offer}, peer_offered},
 
     // Both sides offer. The call layer's offer is dropped, or counts as its answer.

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// As a number and as a name.
+// Returns the alias as a number and as a name.
 std::array<alias_entry, 2> sip_alias_spellings(str::view name_or_number);
 
 // Creates a list with one entry: a number if the decoded user part of a URI is one, otherwise a

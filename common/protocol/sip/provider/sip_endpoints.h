@@ -13,7 +13,7 @@ namespace tarv_os {
 
 struct alias_entry;
 
-// What is known about a peer before its first request is read.
+// Facts about a peer that are known before its first request is read.
 struct sip_new_client {
     text aor;
     uint16_t source_port = 0;

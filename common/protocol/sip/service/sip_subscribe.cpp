@@ -51,7 +51,7 @@ private:
         void (subscribe_handler::*open)();
     };
 
-    // An interface that registers accepts subscriptions from anybody. Each one needs two calls
+    // An interface that registers accepts subscriptions from any sender. Each one needs two calls
     // here, and more at the server. So unauthenticated senders can only use a tenth of the total
     // number.
     bool has_room() const {

@@ -169,8 +169,8 @@ bool sip_outbound_subscription::on_failure(unsigned code, const SIPMessage& resp
     }
 
     const SIP_Retry_After retry(response);
-    // Retry a subscription that isn't linked to a call any more, such as one for a mailbox. Nobody
-    // else would do that.
+    // Retry a subscription that isn't linked to a call any more, such as one for a mailbox. No
+    // other object would retry it.
     const bool in_trouble = established_ && !call() && (code == 408 || code / 100 == 5);
     if (code != 423 && (retry.present || code == 481 || in_trouble)) {
         forget_remote_tag();

@@ -24,7 +24,7 @@ void sip_message_memory::record_message(sip_transaction& of) {
 
 // ---- Completed transactions
 
-// What a retransmitted request would get if its transaction had been freed.
+// The answer that a retransmitted request would get if its transaction had been freed.
 enum class freed_answer : uint8_t {
     different, // so the transaction must not be freed
     // The request is handled as a new one, with the same result.

@@ -77,7 +77,7 @@ public:
                                   uint16_t reply_port);
 
     bool xmit_provisional(unsigned code, const sip_provisional_response& response = {});
-    // For 100 and 2xx only.
+    // Sends a response with code 100 or 2xx.
     bool xmit_response(unsigned code, str::view contact = {}, const sip_call_options& options = {});
     bool xmit_redirect(unsigned code, str::view contact);
     bool xmit_reject(unsigned code, const sip_invite_reject& reject = {});
@@ -86,7 +86,8 @@ public:
     bool has_its_ack() const { return state_ == state_id::confirmed && !request_; }
     // A peer that has received a provisional response no longer retransmits its INVITE.
     bool has_sent_provisional() const { return has_sent_provisional_; }
-    bool was_answered_three_times() const; // and got no ACK
+    // True if the final response was sent three times without an ACK.
+    bool was_answered_three_times() const;
 
     // True if the INVITE came with a To tag. The owner can't tell, because it gets every INVITE
     // with our tag.

@@ -16,7 +16,7 @@ public:
 
     ~sip_transaction_table() { clear(); }
 
-    // In the order of creation.
+    // Transactions in the order of their creation.
     const transaction_list& clients() const { return clients_; }
     const transaction_list& servers() const { return servers_; }
 

@@ -132,8 +132,8 @@ public:
     virtual std::optional<proxy_domain> domain_of_proxy(std::string_view name) const = 0;
 
 protected:
-    // Finds the owner of a new request, or creates an endpoint for it. Returns null if nobody can
-    // handle the request.
+    // Finds the owner of a new request, or creates an endpoint for it. Returns null if no endpoint
+    // can handle the request.
     virtual sip_transaction_user* find_owner(const sip_new_request& request) = 0;
     // True if the request belongs to an existing call, subscription or registration.
     virtual bool is_follow_up(const SIPMessage& request) const = 0;

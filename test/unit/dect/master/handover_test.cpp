@@ -23,8 +23,8 @@ static std::string counters(dect_call_rig& rig) {
     return all;
 }
 
-// While the call rings and while it is connected, in both directions. The two radios are joined;
-// the call itself stays where it is.
+// Covers ringing and connected calls, in both directions. The two radios are joined; the call
+// itself stays at the first radio.
 TEST(handover, joins_the_new_radio_with_the_radio_that_has_the_call) {
     enum kind : uint8_t { ringing, answered, outgoing };
     for (const kind when : {ringing, answered, outgoing}) {

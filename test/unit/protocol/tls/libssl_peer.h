@@ -139,7 +139,7 @@ public:
     SSL* ssl() { return ssl_.get(); } // for special needs of single tests
 
     std::string received; // application data
-    std::string error;    // the last one
+    std::string error;    // last error
 
 private:
     // The copy remains valid: the sessions of a closed peer can't be resumed.
@@ -149,8 +149,8 @@ private:
 
     openssl_ptr<SSL_CTX, SSL_CTX_free> context_;
     openssl_ptr<SSL, SSL_free> ssl_;
-    BIO* in_ = nullptr; // both belong to ssl_
-    BIO* out_ = nullptr;
+    BIO* in_ = nullptr;  // owned by ssl_
+    BIO* out_ = nullptr; // owned by ssl_
 };
 
 } // namespace tarv_os

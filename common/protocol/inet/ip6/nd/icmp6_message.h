@@ -27,7 +27,7 @@ enum : uint8_t {
 constexpr uint8_t icmp6_hop_limit = 255; // proves that no router has forwarded the message
 
 bool has_icmp6_checksum(const ip6_header& header, const packet& message);
-// Adds header and checksum.
+// Sends `body` after an ICMPv6 header with a checksum.
 bool send_icmp6(ip6_api& stack, ip_envelope envelope, const icmp_header& header, packet body,
                 uint8_t marks);
 
@@ -66,7 +66,7 @@ struct nd_message {
     bool overrides = false;
 
     ip_addr target;
-    ip_addr destination; // that is redirected
+    ip_addr destination; // in a redirect: the destination that gets a new next hop
 
     // Options
     std::optional<mac_addr> source_mac;

@@ -54,7 +54,7 @@ public:
 
     bool has(const ip_addr& address) const { return find(address); }
     bool is_tentative(const ip_addr& address) const;
-    bool has_link_local() const; // one that is preferred
+    bool has_link_local() const; // true if there is a preferred link-local address
     const ip_addr& in_slot(int slot) const { return slots_.at(slot); }
     std::optional<ip_addr> select_source(const ip_addr& dst) const;
     std::optional<ip_addr> source_after_dad(const ip_addr& dst) const; // includes tentative ones
