@@ -24,8 +24,12 @@ void sip_call::refresh_session() {
     if (client_->peer.allows_update()) {
         if (!requests.has(sip_purpose::refresh))
             requests.add(sip_purpose::refresh, send_update());
-    } else if (!invites.any_open() && exchange.is_idle()) {
-        return invites.send_again(sip_reinvite_reason::refresh);
+    } else if (!invites.any_open()) {
+        // A call layer that has connected the call without media may never make its offer.
+        if (exchange.is(sip_exchange::app_must_offer) && !answer_deadline.is_due())
+            exchange.accept(sip_exchange_event::exchange_ends);
+        if (exchange.is_idle())
+            return invites.send_again(sip_reinvite_reason::refresh);
     }
     session_timer.restart();
 }

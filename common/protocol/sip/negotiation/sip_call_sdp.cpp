@@ -142,6 +142,11 @@ text sip_call_sdp::describe() const {
 
 text sip_call_sdp::describe_for(sip_reinvite_reason reason) const {
     using enum sip_reinvite_reason;
+    // A call that never had media is refreshed with an inactive offer: without one, the ACK would
+    // have to answer an offer of the peer.
+    if (reason == refresh && descriptions_.app.empty() && descriptions_.app.sdp.empty() &&
+        descriptions_.agreed.coders.empty())
+        return describe_inactive();
     return reason == call_setup || reason == modification ||
                    (reason == refresh && app_tells_direction())
                ? describe()

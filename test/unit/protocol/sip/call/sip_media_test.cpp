@@ -386,6 +386,37 @@ TEST(sip_media, a_call_without_media_has_no_deadline_for_an_offer) {
     }
 }
 
+// Otherwise the peer would end the call when its session expires.
+TEST(sip_media, a_call_without_media_is_refreshed) {
+    for (const bool has_channel : {false, true}) {
+        SCOPED_TRACE(has_channel);
+        sip_gateway_rig rig;
+        rig.request("INVITE", {"Session-Expires: 90;refresher=uas\r\n"});
+        app_call& app = has_channel ? rig.new_call() : rig.new_control_call();
+        rig.listener.send(sig_event_accept{.taker = app.its_call()});
+        app.send(sig_event_conn{});
+        rig.peer.join(rig.last("200"));
+        rig.request("ACK");
+        app.received();
+        rig.sent();
+        for (const char* round : {"first", "second"}) {
+            SCOPED_TRACE(round);
+            rig.pass(45 * ticks_per_second + 5);
+            ASSERT_EQ(rig.sent(), "INVITE");
+            EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=inactive"}),
+                      "m=audio 9 RTP/AVP 8 0;a=inactive");
+            rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive"));
+            EXPECT_EQ(rig.sent(), "ACK");
+        }
+        EXPECT_EQ(app.received(), "");
+        if (!has_channel)
+            continue;
+        app.send(sig_event_channels{.media = media_of("G711A", proposal)});
+        EXPECT_EQ(rig.sent(), "INVITE");
+        EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4000 RTP/AVP 8 13");
+    }
+}
+
 TEST(sip_media, a_call_with_opus_can_be_held) {
     const std::string opus = "m=audio 6000 RTP/AVP 96 97;c=IN IP4 10.0.0.8;a=rtpmap:96 "
                              "opus/48000/2;a=rtpmap:97 telephone-event/48000";
