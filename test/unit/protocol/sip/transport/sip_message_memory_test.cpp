@@ -58,9 +58,11 @@ TEST(sip_message_memory, a_request_that_can_be_repeated_is_served_again) {
         for (int time = 0; time < 2; ++time) {
             wire.receive(peer_request(method));
             if (method == std::string("INVITE")) {
+                ASSERT_NE(owner.tas_invite.get(), nullptr);
                 owner.tas_invite->xmit_reject(403);
                 wire.receive(peer_request("ACK"));
             } else {
+                ASSERT_NE(owner.tas.get(), nullptr);
                 owner.tas->xmit_reject(403);
             }
             sip_message_memory::reduce_to(0);
