@@ -152,8 +152,9 @@ public:
     sip_signaling& sig_app;
     const uint32_t call_number; // identifies the call in traces, and is its SDP session id
     const bool outgoing;
-    // Requests up to this number belonged to an earlier call, or have taken effect.
-    uint64_t newest_finished_request = sip_transaction::newest();
+    // Requests up to this number belonged to an earlier call with the same Call-ID, if any.
+    const uint64_t newest_earlier_request = sip_transaction::newest();
+    uint64_t newest_failed_refer = 0;           // REFERs up to this number have failed
     const call_identifier conf_guid, call_guid; // the "conf_id" and "call_id" of the call layer
 
     sip_call_dialog dialog;

@@ -23,7 +23,7 @@ public:
     void read_replacing_invite(const SIPMessage& invite); // answers our call, by Replaces
     void read_connect(const SIPMessage& ok);              // also starts the timer
     void read_modification(const SIPMessage& request);    // restarts the timer if it is running
-    bool read_refusal(const SIPMessage& response);        // false if it names no other interval
+    bool read_refusal(const SIPMessage& response);        // adopts its interval; false to give up
 
     // An unauthenticated sender claims that the call has ended. A refresh will soon check that.
     void expire_soon();
@@ -37,6 +37,7 @@ private:
 
     sys_timer timer_;
     uint32_t interval_;
+    unsigned refused_intervals_ = 0;
     bool refreshes_here_ = false;
     bool expires_early_ = false;
 };

@@ -149,11 +149,15 @@ bool sip_port::is_follow_up(const SIPMessage& request) const {
 
 // Scripts may play the same call twice, byte for byte, or repeat a REFER whose transfer has failed.
 // These requests aren't retransmissions.
-bool sip_port::is_of_earlier_call(const sip_transaction& request) const {
-    if (request.kind() != sip_transaction::kind_id::tas || !request.is_final())
+bool sip_port::is_played_again(const SIPMessage& request, uint64_t number) const {
+    const sip_method method = SIP_CSeq(request).method;
+    if (method == sip_method::invite) // that of a running call
         return false;
     const sip_call* const call = find_call({.call_id = request.call_id()});
-    return call && !call->is_control() && call->newest_finished_request >= request.number();
+    if (!call || call->is_control())
+        return false;
+    return number <= call->newest_earlier_request ||
+           (method == sip_method::refer && number <= call->newest_failed_refer);
 }
 
 static bool registration_has_uri(const sip_reg& reg, std::string_view uri) {

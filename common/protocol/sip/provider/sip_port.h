@@ -55,7 +55,7 @@ public:
 
 private:
     bool is_follow_up(const SIPMessage& request) const override;
-    bool is_of_earlier_call(const sip_transaction& request) const override;
+    bool is_played_again(const SIPMessage& request, uint64_t number) const override;
     void late_invite_response(const SIPMessage& response, const sip_destination& source) override;
     bool in_use() const override { return !interfaces.empty() || !registrars.empty(); }
     void update_users() override;

@@ -172,7 +172,7 @@ std::string call_services::blind_target(const fty_event_ct_initiate& initiate) c
 void call_services::on_ct_initiate_result(fty_event_ct_initiate_result& result) {
     call_.transfer.peer_leaves(false);
     if (result.error) // the peer may ask for the same once more
-        call_.newest_finished_request = sip_transaction::newest();
+        call_.newest_failed_refer = sip_transaction::newest();
     send_notify(
         {.event = sip_event_package::refer,
          .subscription_state = "terminated",

@@ -38,8 +38,11 @@ static freed_answer answer_after_freeing(const sip_transaction& request) {
                                                        sip_method::info, sip_method::message};
     if (request.is_client() || !request.is_final() || !request.response())
         return freed_answer::different;
+    // Without an index entry, the same request already counts as a new one.
+    const bool matches_retransmission = request.transaction_by_request::in_list();
     const unsigned code = request.response()->response_code();
-    if (request.method() == sip_method::options || sip_is_challenge(code))
+    if (!matches_retransmission || request.method() == sip_method::options ||
+        sip_is_challenge(code))
         return freed_answer::served_again;
     return code >= 400 || plainly_confirmed.has(request.method()) ? freed_answer::remembered_code
                                                                   : freed_answer::different;

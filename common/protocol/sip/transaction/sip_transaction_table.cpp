@@ -117,19 +117,20 @@ void sip_transaction_table::forget(sip_transaction_user& user,
 
 void sip_transaction_table::remember_answer(const sip_transaction& request) {
     constexpr size_t most = 5000; // enough for half a minute, with up to 150 ended calls a second
-    const unsigned code = request.response()->response_code();
-    if (!remembered_codes_.emplace(request.fingerprint_, code).second)
+    const answer sent{.number = request.number(), .code = request.response()->response_code()};
+    if (!answers_.insert_or_assign(request.fingerprint_, sent).second)
         return;
     remembered_.push_back(request.fingerprint_);
     if (remembered_.size() <= most)
         return;
-    remembered_codes_.erase(remembered_.front());
+    answers_.erase(remembered_.front());
     remembered_.pop_front();
 }
 
-unsigned sip_transaction_table::remembered_code(const SIPMessage& repeat) const {
-    const auto found = remembered_codes_.find(repeat.fingerprint());
-    return found == remembered_codes_.end() ? 0 : found->second;
+std::optional<sip_transaction_table::answer>
+sip_transaction_table::remembered_answer(const SIPMessage& repeat) const {
+    const auto found = answers_.find(repeat.fingerprint());
+    return found == answers_.end() ? std::nullopt : std::optional(found->second);
 }
 
 void sip_transaction_table::clear() {

@@ -5,6 +5,7 @@
 #include "common/protocol/sip/transaction/sip_transaction.h"
 
 #include <deque>
+#include <optional>
 #include <unordered_map>
 
 namespace tarv_os {
@@ -30,9 +31,13 @@ public:
     void forget_user(sip_transaction_user& user);
 
     // Remembers the response code of a transaction that was freed to save memory, so that
-    // retransmissions get the same code. Only the latest codes are kept; 0 means none.
+    // retransmissions get the same code. Only the latest codes are kept.
+    struct answer {
+        uint64_t number; // of the transaction
+        unsigned code;
+    };
     void remember_answer(const sip_transaction& request);
-    unsigned remembered_code(const SIPMessage& repeat) const;
+    std::optional<answer> remembered_answer(const SIPMessage& repeat) const;
 
     void clear(); // ends all transactions without sending anything
 
@@ -67,8 +72,8 @@ private:
     by_cseq by_cseq_;       // client transactions, and received INVITEs
     by_request by_request_; // received requests
 
-    std::unordered_map<size_t, unsigned> remembered_codes_; // the keys are fingerprints of requests
-    std::deque<size_t> remembered_;                         // the same fingerprints, oldest first
+    std::unordered_map<size_t, answer> answers_; // the keys are fingerprints of requests
+    std::deque<size_t> remembered_;              // the same fingerprints, oldest first
 };
 
 } // namespace tarv_os

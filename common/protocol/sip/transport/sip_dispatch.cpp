@@ -49,7 +49,8 @@ void sip_transport::recv_sip_msg(packet data, const sip_arrival& arrival) {
         return;
 
     sip_transaction* known = transactions_->find(*message);
-    if (known && is_of_earlier_call(*known)) {
+    if (known && known->kind() == sip_transaction::kind_id::tas && known->is_final() &&
+        is_played_again(*message, known->number())) {
         known->remove_from_indexes();
         known = nullptr;
     }
@@ -123,7 +124,8 @@ unsigned sip_transport::refusal_code(const sip_new_request& request) {
         return 400;
     if (exceeds_memory_limit(request))
         return 503;
-    return transactions_->remembered_code(request.message);
+    const auto sent = transactions_->remembered_answer(request.message);
+    return sent && !is_played_again(request.message, sent->number) ? sent->code : 0;
 }
 
 // The code that answers a request without an owner; 0 for no answer.

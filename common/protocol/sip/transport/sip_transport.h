@@ -137,9 +137,11 @@ protected:
     virtual sip_transaction_user* find_owner(const sip_new_request& request) = 0;
     // True if the request belongs to an existing call, subscription or registration.
     virtual bool is_follow_up(const SIPMessage& request) const = 0;
-    // True if the given request belongs to an earlier call, and a new call now has the same
-    // Call-ID.
-    virtual bool is_of_earlier_call(const sip_transaction&) const { return false; }
+    // True if `request` is no retransmission, although transaction `number` had the same bytes: a
+    // new call now has the same Call-ID, or the peer repeats a transfer that has failed.
+    virtual bool is_played_again(const SIPMessage& /*request*/, uint64_t /*number*/) const {
+        return false;
+    }
     // True if an unregistered sender opens a call or subscription at an interface that registers
     // elsewhere, and isn't the server of that interface.
     virtual bool is_from_unregistered(const sip_new_request&) { return false; }

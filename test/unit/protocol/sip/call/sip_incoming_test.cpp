@@ -1,5 +1,6 @@
 // The effect of a peer's INVITE, CANCEL, PRACK, UPDATE and BYE on calls.
 #include "common/protocol/sip/message/sip_message.h"
+#include "common/protocol/sip/transaction/sip_message_memory.h"
 #include "test/unit/protocol/sip/call/sip_media_texts.h"
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
@@ -292,7 +293,9 @@ TEST(sip_incoming, a_late_copy_of_the_invite_after_its_ack_is_no_reinvite) {
 
 TEST(sip_incoming, the_same_call_can_be_played_again) {
     incoming_rig rig;
-    for (int call = 0; call < 2; ++call) {
+    for (int call = 0; call < 4; ++call) {
+        if (call > 1) // the transactions of the previous calls have been freed
+            sip_message_memory::reduce_to(0);
         rig.peer.cseq = 0;
         rig.request("INVITE", {.body = sdp_of_peer()});
         app_call& app = rig.accept();

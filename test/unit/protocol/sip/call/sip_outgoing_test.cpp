@@ -286,8 +286,6 @@ TEST(sip_outgoing, a_refused_invite_is_corrected_once) {
         std::string headers;
         const char* shows;
     } cases[] = {
-        {422, "Min-SE: 900\r\n", "Session-Expires: 900"},
-        {422, "Min-SE: 60\r\n", "Session-Expires: 60"},
         {488, "", "m=audio 4002 RTP/AVP"},
         {481, "", "Replaces: c;from-tag=1;to-tag=2"},
         {401, digest_challenge("n"), "nonce=\"n\""},
@@ -306,6 +304,19 @@ TEST(sip_outgoing, a_refused_invite_is_corrected_once) {
         EXPECT_EQ(rig.sent(), "ACK");
         EXPECT_EQ(app.received_until_release(), "SIG_REL");
     }
+}
+
+TEST(sip_outgoing, adopts_five_session_intervals_that_the_peer_requires) {
+    outgoing_rig rig("/session-expires 90");
+    app_call& app = rig.call_out();
+    for (const char* interval : {"900", "60", "60", "900", "60"}) {
+        rig.respond("INVITE", 422, {lib_string("Min-SE: %s\r\n", interval)});
+        EXPECT_EQ(rig.sent(), "ACK INVITE");
+        EXPECT_TRUE(rig.last("INVITE").header("Session-Expires").starts_with(interval));
+    }
+    rig.respond("INVITE", 422, {"Min-SE: 900\r\n"});
+    EXPECT_EQ(rig.sent(), "ACK");
+    EXPECT_EQ(app.received_until_release(), "SIG_REL");
 }
 
 TEST(sip_outgoing, repeated_challenges_have_a_limit) {

@@ -122,12 +122,17 @@ TEST(sip_transfer, ten_blind_transfers_can_be_recorded_per_call) {
 
 TEST(sip_transfer, a_failed_transfer_can_be_played_again) {
     talking_rig rig;
+    const std::string digit = rig.peer.request("INFO", typed("application/dtmf-relay", "Signal=5"));
+    rig.receive(digit);
+    EXPECT_EQ(rig.app.channel.received(), "PH-DTMF-START PH-DTMF");
     const std::string refer = rig.peer.request("REFER", {"Refer-To: <sip:300@a>\r\n"});
     for (int round = 0; round < 2; ++round) {
         rig.receive(refer);
         rig.receive(refer); // its answer was lost
         EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_CT_INITIATE)");
         rig.app.send_facility(fty_event_ct_initiate_result{.error = 1});
+        rig.receive(digit); // its answer was lost, too
+        EXPECT_EQ(rig.app.channel.received(), "");
     }
 }
 

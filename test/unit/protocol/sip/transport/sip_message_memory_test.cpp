@@ -50,6 +50,28 @@ TEST(sip_message_memory, a_retransmission_is_answered_without_its_transaction) {
     }
 }
 
+// Scripts may send the same request again. Memory must not decide whether it is a new one.
+TEST(sip_message_memory, a_request_that_can_be_repeated_is_served_again) {
+    for (const char* method : {"REGISTER", "INVITE"}) {
+        sip_wire wire;
+        transaction_owner owner(wire);
+        for (int time = 0; time < 2; ++time) {
+            wire.receive(peer_request(method));
+            if (method == std::string("INVITE")) {
+                ASSERT_NE(owner.tas_invite.get(), nullptr);
+                owner.tas_invite->xmit_reject(403);
+                wire.receive(peer_request("ACK"));
+            } else {
+                ASSERT_NE(owner.tas.get(), nullptr);
+                owner.tas->xmit_reject(403);
+            }
+            sip_message_memory::reduce_to(0);
+        }
+        EXPECT_EQ(owner.callbacks, method == std::string("INVITE") ? "invite ack invite ack "
+                                                                   : "register register ");
+    }
+}
+
 // A call must send the same messages if unused buffer space has been freed before each step.
 TEST(sip_message_memory, messages_trimmed_to_size_can_grow_again) {
     const std::string tag(300, 't');
