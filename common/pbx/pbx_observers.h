@@ -48,7 +48,7 @@ protected:
 // Added by pbx_user::add_config_info.
 class pbx_user_config_info : public observer {
 public:
-    virtual void config_changed() = 0;  // the user's record, or that of a template
+    virtual void config_changed() = 0; // the user's record, or that of a template
     // Other users watch this one without rights, or no longer do.
     virtual void unallowed_changed() {}
 

@@ -28,7 +28,7 @@ public:
     void set_inband_dtmf(bool on) { settings_.inband_dtmf = on; }
     void set_short_busy_tone(bool on);
 
-    void write();        // does nothing on a standby master
+    void write();          // does nothing on a standby master
     void report_changes(); // reports what was read since the last call
 
 private:

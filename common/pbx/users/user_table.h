@@ -45,7 +45,7 @@ public:
     pbx_user* find(built_in which) const;
 
     // In name order, which ignores case except between names that are otherwise equal.
-    pbx_user* next_user_by_cn(std::string_view cn) const;     // first user after that name
+    pbx_user* next_user_by_cn(std::string_view cn) const; // first user after that name
     // The user with that name, in upper or lower case, or the next user.
     pbx_user* first_user_from(std::string_view cn) const;
     pbx_user* next_user_by_h323(std::string_view name) const; // first user from that name on

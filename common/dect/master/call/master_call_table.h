@@ -45,7 +45,7 @@ public:
     // Sends to the first call on the trunk; false without a call.
     bool on_trunk(const signaling& trunk, event inquiry);
     void release_pbx(const dectmaster_ep& endpoint); // sends SIG_REL on the PBX side of each call
-    void closed(serial* object);                          // the object has sent SERIAL_CLOSE
+    void closed(serial* object);                     // the object has sent SERIAL_CLOSE
 
     // ---- For the administration
     bool empty() const { return calls_.empty(); }

@@ -14,7 +14,7 @@ public:
 
     // Adds to the number of failed registrations of handsets.
     void count_failed(int change) { failed_ += change; }
-    void check();                                        // at once
+    void check();       // at once
     void check_later(); // in three minutes, unless a check is due already
     void emergency_down();
     void emergency_up();

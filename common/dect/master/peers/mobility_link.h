@@ -39,7 +39,7 @@ public:
 
     // State of the registration, for the form.
     void write_xml(xml_io& xml, xml_io::index info) const;
-    void closed(serial* object);                           // the object has sent SERIAL_CLOSE
+    void closed(serial* object); // the object has sent SERIAL_CLOSE
 
 private:
     master_context& master_;

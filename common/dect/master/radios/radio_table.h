@@ -60,7 +60,7 @@ public:
     void leave(dectmaster_reg& radio);
 
     void update_region_codes(); // gives all configured radios the master's region code
-    void clear_statistics(); // of registered radios
+    void clear_statistics();    // of registered radios
 
     // ---- Messages. An unconfigured radio only gets its configuration.
 

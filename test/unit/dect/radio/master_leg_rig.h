@@ -10,7 +10,7 @@ class master_leg_rig : public played_radio, master_leg_owner {
 public:
     struct leg_under_test {
         std::unique_ptr<radio_master_leg> leg;
-        fake_call_ptr master;  // the other end of the leg; null on a real stack
+        fake_call_ptr master;     // the other end of the leg; null on a real stack
         event_recorder<> to_call; // events from the leg to the radio call
 
         radio_master_leg* operator->() const { return leg.get(); }
