@@ -1,4 +1,4 @@
-// Radios registered for broadcast calls, at a master or at a radio that passes them on.
+// Radios registered for broadcast calls, at a master or at a radio that forwards such calls.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -24,15 +24,15 @@ struct broadcast_child {
 // Keeps the radios in the order of registration.
 class broadcast_children {
 public:
-    static constexpr size_t capacity = 10; // further radios are redirected to one of these
+    static constexpr size_t capacity = 10; // more radios are redirected to one of the children
 
     broadcast_child& add(std::unique_ptr<broadcast_child> child);
     void remove(context_t reference);
-    broadcast_child* find(context_t reference); // null if there is none
+    broadcast_child* find(context_t reference); // null if no child has this reference
 
     bool full() const { return children_.size() >= capacity; }
     bool empty() const { return children_.empty(); }
-    uint32_t total() const; // the children and all registrations below them
+    uint32_t total() const; // number of children and of all radios below them
     auto begin() const { return children_.begin(); }
     auto end() const { return children_.end(); }
 

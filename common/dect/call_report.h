@@ -10,8 +10,8 @@ namespace tarv_os {
 
 struct call_report {
     serial& from;
-    serial_ref log;     // null: nothing is written
-    std::string source; // each line begins with it and the number of the call
+    serial_ref log;     // log module; null: nothing is written
+    std::string source; // each log line begins with this text and the call's number
     uint32_t number = 0;
     bool with_lines = false;
 

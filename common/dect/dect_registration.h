@@ -24,12 +24,12 @@ enum : uint16_t {
 namespace dect_role {
 constexpr char radio[] = "RADIO:";
 constexpr char standby[] = "MASTER-STANDBY:";
-constexpr char master[] = "MASTER:"; // a master at its mobility master, or a mirror in its answer
+constexpr char master[] = "MASTER:"; // master at its mobility master; answering mirror
 constexpr char mirror[] = "MASTER-MIRROR:";
 constexpr char broadcast[] = "RADIO-BC:";
 } // namespace dect_role
 
-std::string dect_device_id(); // "product-serial", in their short forms
+std::string dect_device_id(); // "PRODUCT-SERIAL", with the short forms of both
 packet dect_alias(std::string_view role, std::string_view name);
 
 std::string dect_alias_text(const packet& aliases); // the first alias, at most 127 characters
@@ -69,8 +69,8 @@ const char* dect_reason_text(uint16_t reason); // "Reason unknown." for an unkno
 
 // ---- Configurations of signalings: callers add their own options
 
-// For a gatekeeper at which others register. Its full address mask keeps it from accepting calls on
-// a port that it shares with the PBX.
+// Configuration of a gatekeeper at which other devices register. Its full address mask keeps the
+// gatekeeper from accepting calls on a port that it shares with the PBX.
 signaling_config dect_registrar(const char* name, serial& user, uint16_t port);
 
 // Address and credentials for registering at another master.

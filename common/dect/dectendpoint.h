@@ -9,7 +9,8 @@ namespace tarv_os {
 
 struct dectuser_if;
 
-// The database owns it. Keep the IPEI and look the record up again instead of keeping a pointer.
+// The user database owns the record and may delete it. So keep the handset's IPEI instead of a
+// pointer, and look the record up again.
 class dectendpoint final : public dectendpoint_if {
 public:
     MEM_CLASS(dectendpoint, "dectendpoint")

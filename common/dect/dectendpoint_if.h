@@ -14,9 +14,9 @@ enum : uint16_t {
     subscription_removed = 0x0002,
     subscription_changed = 0x0004,
     display_set = 0x0008,
-    display_changed = 0x0010, // changed or cleared
+    display_changed = 0x0010, // display text changed or cleared
     ac_set = 0x0020,
-    ac_changed = 0x0040, // changed or cleared
+    ac_changed = 0x0040, // authentication code changed or cleared
     // The handset has got or lost its user, or was assigned in another way.
     assignment = 0x0080,
     user_h323 = 0x0100,

@@ -22,7 +22,8 @@ public:
 
     virtual void handset_added(const dectendpoint&) {}
     virtual void handset_changed(const dectendpoint&, uint16_t /*handset_change*/) {}
-    virtual void handset_removed(const dectendpoint&) {} // deleted after the notification
+    // The handset's record is deleted after this notification.
+    virtual void handset_removed(const dectendpoint&) {}
     virtual void subscription_progress(std::string_view /*ipei*/, bool /*complete*/) {}
 
     // Adds attributes to the handset's element in the administration pages.
@@ -30,32 +31,34 @@ public:
     // A request for a form of this handset. The first observer that returns an answer handles it.
     virtual packet check_handset_edit(const dectendpoint&, arguments) { return {}; }
 
-    // Sends to the radio with that registration. Only for observers that serve radios.
+    // Sends the message to the radio with that registration. Only observers that serve radios
+    // implement this function.
     virtual void send_to_radio(context_t /*radio*/, const packet& /*message*/) {}
 
 protected:
     ~dectusers_monitor() = default;
 };
 
-// Handsets that have an IPEI. Lookups return null if there is none.
+// Handsets that have an IPEI. Lookups return null if no handset matches.
 class dect_handsets {
 public:
     virtual const dectendpoint* find(std::string_view ipei) const = 0;
     virtual const dectendpoint* find_cki(std::string_view cki) const = 0;
     // Finds the handset whose user has this number.
     virtual const dectendpoint* find_number(const party_number& number) const = 0;
-    // The next handset in the order of IPEIs; for an empty IPEI the first one.
+    // Returns the handset with the next higher IPEI. For an empty IPEI, returns the first handset.
     virtual const dectendpoint* next(std::string_view ipei) const = 0;
 
-    // Changes are also written to the directory; those of a handset without user stay in memory.
+    // Store a property of a handset. If the handset has a user, the property is also written to the
+    // directory.
     virtual void store_handset_fc(std::string_view ipei, text state) = 0;
     virtual void store_handset_ac(std::string_view ipei, std::string_view code) = 0;
     virtual void store_handset_master_id(std::string_view ipei, text id) = 0;
 
-    // Takes the handset from its user. False when the handset has no user, or may not be changed
-    // here.
+    // Takes the handset from its user. Returns false if the handset has no user or may not be
+    // changed on this device.
     virtual bool unassign_handset(std::string_view ipei) = 0;
-    // Deletes the handset also from the user's directory entry.
+    // Deletes the handset, also from its user's directory entry.
     virtual void delete_handset(std::string_view ipei) = 0;
 
 protected:
@@ -82,7 +85,7 @@ public:
     enum class kind : uint8_t { dynamic, configured }; // configured radios get the settings unasked
     virtual void radio_registered(context_t radio, kind as) = 0;
     virtual void radio_unregistered(context_t radio) = 0;
-    // The handset is at this radio now.
+    // Call when a handset has been located at a radio.
     virtual void location_update(std::string_view ipei, context_t radio) = 0;
 
 protected:
@@ -118,7 +121,7 @@ public:
     // Handles a message from a radio or another master. Replies go out through the monitors.
     virtual void radio_message(const users_message& message, context_t radio) = 0;
     // Answers a radio's request for a handset, identified by its IPEI or, with ck_request, by a
-    // CKI. None if the handset is unknown here.
+    // CKI. Returns none if the database doesn't have the handset.
     virtual std::optional<dect_message> handset_response(const radio_request& request) = 0;
     // Checks digits dialled at a handset without user. `wait`: more digits may make them a login.
     enum class login_result : uint8_t { wait, not_a_login, logged_in };
@@ -135,7 +138,7 @@ public:
     virtual const dect_roles& roles() const = 0;
     virtual void set_roles(const dect_roles& of_master) = 0;
     virtual void set_protocol(text name) = 0; // protocol towards the PBX, such as "H323"
-    // `master` is null when the master has gone.
+    // Call with null when the master is deleted.
     virtual void set_location_provider(location_provider* master) = 0;
     virtual void set_options(const database_options& of_master) = 0;
     virtual void radio_started() = 0;

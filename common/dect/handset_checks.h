@@ -30,7 +30,7 @@ enum class ipei_field : uint8_t {
     wrong_check = 4
 };
 
-// An empty field is fine and leaves the IPEI as it was.
+// An empty field is valid and leaves `ipei` unchanged.
 ipei_field dect_read_ipei_field(std::string_view field, std::string& ipei);
 
 } // namespace tarv_os

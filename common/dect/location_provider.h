@@ -1,4 +1,4 @@
-// Questions of the user database to its master.
+// Lets the user database ask the master of its device where a handset is.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -13,8 +13,8 @@ enum class pbx_type : uint8_t; // master_state.h
 
 class location_provider {
 public:
-    // The radios that have the handset, by the references of their registrations. Empty also for a
-    // handset without endpoint.
+    // Registrations of the radios at which the handset is located. Empty for a handset without
+    // endpoint.
     virtual std::vector<context_t> radios_of(std::string_view ipei) = 0;
     // The PBX at which the handset is registered; an unspecified address if there is none.
     virtual ip_addr pbx_of(std::string_view ipei) = 0;

@@ -24,7 +24,8 @@ private:
     handset_display display_of(const displaying_handset& handset) const;
 
     const bool kelto_; // device of the maker Kelto, whose handsets have their own text formats
-    const system_settings_source* users_ = nullptr; // a sub-object that lives as long as this one
+    // The settings of another sub-object, which lives as long as this one.
+    const system_settings_source* users_ = nullptr;
 };
 
 } // namespace tarv_os

@@ -32,7 +32,7 @@ public:
 
 private:
     static constexpr unsigned max_calls = 7;
-    static constexpr unsigned notice = max_calls; // slot after those of the calls
+    static constexpr unsigned notice = max_calls; // slot for notices, after the slots of the calls
     static constexpr unsigned repeat_limit = 50;
 
     struct slot {
@@ -54,7 +54,7 @@ private:
         std::optional<fty_event_ct_setup> transfer;
         std::optional<fty_event_diverting_leg2> diversion;
     };
-    using shown_slot = std::optional<unsigned>; // slot changed by an event; none: nothing new
+    using shown_slot = std::optional<unsigned>; // slot changed by an event, or none
 
     shown_slot read_facilities(unsigned call, std::vector<event>& facilities, call_info& info);
     shown_slot show_retrieved(unsigned call);
@@ -67,7 +67,8 @@ private:
     shown_slot compose(unsigned slot, const call_info& info, const char* style = "");
     void add_party(std::string& lines, std::string_view name, const party_number& number,
                    const char* style) const;
-    shown_slot put_text(unsigned slot, std::string_view text); // formatted like an idle display
+    // Formats the text like an idle display.
+    shown_slot put_text(unsigned slot, std::string_view text);
     shown_slot put_text(unsigned slot, uint8_t text_id) {
         return put_text(slot, localised_text(text_id));
     }
@@ -84,7 +85,7 @@ private:
     std::array<slot, max_calls + 1> slots_;
     unsigned current_ = 0;               // the call that the handset shows
     std::optional<unsigned> conference_; // the call shown as a conference
-    unsigned repeats_ = 0;               // displays repeated since the last change
+    unsigned repeats_ = 0;               // number of displays sent again since the last change
     bool original_called_ = false;
 };
 

@@ -31,7 +31,7 @@ public:
 
     static constexpr uint8_t recall_key = 21;
     virtual octets echo_key(unsigned call, uint8_t key) = 0; // recall_key or a dialled character
-    virtual octets take_display(unsigned call) = 0;          // makes the call the current one
+    virtual octets take_display(unsigned call) = 0;          // also makes this the current call
     virtual octets call_notice(unsigned call) = 0;           // first line of the call's text
     virtual octets mark_call(unsigned call, bool selected) = 0;
     virtual octets conference_result(unsigned call, uint32_t result) = 0;

@@ -16,11 +16,11 @@ struct handset_entry {
     text e164;         // number of the handset's user
     text fc;           // the state of its features
     bool anonymous = false;
-    uint64_t time_stamp = 0; // of an anonymous subscription, in seconds since 1970
+    uint64_t time_stamp = 0; // time of an anonymous subscription, in seconds since 1970
     text master_id;
     text mcid;
     bool user_assigned = false;
-    bool hot_desk = false; // its user is a hot-desk user
+    bool hot_desk = false; // the handset's user is a hot-desk user
 
     friend bool operator==(const handset_entry&, const handset_entry&) = default;
 };

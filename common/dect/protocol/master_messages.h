@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// "ck_ack"
+// "ck_ack": answers a radio's request for a cipher key index.
 struct cki_answer {
     std::string ipei;
     text index;
@@ -23,12 +23,12 @@ struct handset_reject {
 // The directory in which radios look up callers' names, as set in the master's options.
 struct dect_directory_search {
     text server, user, password, base, name_attributes, number_attributes;
-    text cc, ac, ntp, itp, col, subscriber; // dialling conventions for its numbers
+    text cc, ac, ntp, itp, col, subscriber; // dialling conventions for the directory's numbers
 };
 
 // "master" "info": settings for a registered radio.
 struct radio_info {
-    text id; // the master always sends these two
+    text id; // the master always sends `id` and `region_code`
     text region_code;
     bool mirror = false;
     text pbx_type; // "WEX" or "ZUK"
@@ -59,7 +59,7 @@ struct handset_referral {
     bool ck_request = false;
     bool unknown = false; // the mobility master doesn't know the handset
     text name;            // the gatekeeper identifier
-    octets key;           // of the registration there; at most 32 bytes
+    octets key;           // key for registering at that master; at most 32 bytes
     ip_addr addr;
     ip_addr alternate;
     text cki;
@@ -75,13 +75,13 @@ struct master_referral {
     ip_addr alternate;
 };
 
-// "master" "response": other masters, at which the radio must register
+// "master" "response": refers the radio to other masters, at which it must register.
 struct referral_message {
     std::vector<handset_referral> handsets;
     std::vector<master_referral> masters;
 };
 
-// "idle_dsp_upd"
+// "idle_dsp_upd": the text that the idle handset must show.
 struct idle_display_message {
     std::string ipei;
     std::string shown;
@@ -96,7 +96,7 @@ struct radio_variable {
     int32_t index = -1;
 };
 
-// "config": makes an unconfigured radio one of the master's. Empty texts are left out.
+// "config": configures a new radio for this master. Empty texts are left out of the message.
 struct radio_setup {
     ip_addr master;
     std::string name; // the gatekeeper identifier
@@ -115,7 +115,7 @@ enum class standby_command : uint8_t { init, update, remove };
 
 struct standby_radio {
     standby_command command{};
-    text name; // init without name and value ends the list
+    text name; // `init` without a name and value ends the list
     text value;
 };
 

@@ -8,23 +8,23 @@ namespace tarv_os {
 
 // ---- To the mobility master: the element "master".
 
-// "config"
+// "config": settings of the master's system.
 struct mobility_options {
     bool pari_active = false;
     bool early_encryption = false;
 };
 
-// All handsets have been sent.
+// The master has sent all its handsets.
 struct mobility_complete {};
 
-// "info"
+// "info": describes the master's device.
 struct mobility_info {
     std::string device_name;
     std::string version;
     packet standbys; // an element that lists the standby masters, or none
 };
 
-// "add" and "del"
+// "add" and "del": handsets added at the master or removed from it.
 enum class mobility_command : uint8_t { add, remove };
 
 struct mobility_handset {
@@ -40,7 +40,8 @@ struct mobility_handsets {
     std::vector<mobility_handset> handsets;
 };
 
-// "subscribe", in either direction. A master sends one handset at a time.
+// "subscribe", in either direction: begins or, with `complete`, ends the time in which a handset
+// may subscribe. A master sends one handset at a time.
 struct handset_subscription {
     std::string ipei;
     bool complete = false;
@@ -50,7 +51,7 @@ struct mobility_subscriptions {
     std::vector<handset_subscription> handsets;
 };
 
-// The master's identity, for radios that are referred to it.
+// The master's identity, for radios that the mobility master refers to this master.
 struct mobility_identity {
     std::string id;
     std::string name; // the gatekeeper identifier
@@ -92,14 +93,14 @@ struct mobmaster_cki {
     text error;
 };
 
-// "response"
+// "response": answers to requests of radios.
 struct mobmaster_response {
     std::vector<handset_referral> handsets;
     std::vector<master_referral> masters;
     std::vector<mobmaster_cki> indexes;
 };
 
-// "registration"
+// "registration": result of the master's registration.
 struct mobmaster_registration {
     bool accepted = false;
     text error;
@@ -115,7 +116,7 @@ struct mobmaster_subscriptions {
     std::vector<handset_subscription> handsets;
 };
 
-// "delete-standby-ip"
+// "delete-standby-ip": standby addresses that the master must forget.
 struct mobmaster_delete_standby {
     std::vector<ip_addr> addresses;
 };

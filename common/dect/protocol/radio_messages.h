@@ -9,9 +9,9 @@ namespace tarv_os {
 
 constexpr uint8_t dect_unknown = 255; // language or character coding that wasn't reported
 
-// "radio" "request": for a handset, for the master of that id, or for the start configuration.
+// "radio" "request": asks for a handset, for the master with an id, or for the start configuration.
 struct radio_request {
-    text ipei; // with ck_request it is a CKI
+    text ipei; // contains a CKI if ck_request is set
     bool ar_request = false;
     bool ck_request = false;
     text id;
@@ -20,7 +20,7 @@ struct radio_request {
 
 struct radio_sync {
     bool master = false; // other radios synchronise to this one
-    text primary;        // ids of the radios to which it synchronises
+    text primary;        // ids of the radios to which this radio synchronises
     text alternate;
     std::optional<int32_t> state; // 0 lost, 1 primary, 2 alternate
 };
@@ -38,22 +38,22 @@ struct radio_counters {
 struct radio_status {
     text info;
     text dect_version;
-    text ldap; // the state of its directory
+    text ldap; // state of the sender's directory
     bool busy = false;
     std::optional<radio_sync> sync;
     text region_code;
     std::optional<radio_counters> stats;
-    text standby_region_code; // the same for a standby master, which sends it in another place
+    text standby_region_code; // region code of a standby master, which is in a different place
 };
 
-// "lu", "lr" and "lp"
+// "lu", "lr" and "lp": the steps in which a radio reports a handset's location.
 enum class location_step : uint8_t { update, registration, complete };
 
 struct handset_location {
     location_step step{};
     std::string ipei;
     uint8_t language = dect_unknown;
-    uint8_t char_coding = dect_unknown; // the default coding, 0, isn't sent
+    uint8_t char_coding = dect_unknown; // 0, the default coding, isn't sent
     text product_id;
     text sw_version;
     text oem;
@@ -65,7 +65,7 @@ struct location_cancel {
     text error; // from the master: "unknown" or "duplicate"
 };
 
-// "lc_cfm"
+// "lc_cfm": confirms "lc".
 struct location_cancel_confirm {
     std::string ipei;
     text error; // "unknown-endpoint"

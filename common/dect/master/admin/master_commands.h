@@ -1,5 +1,5 @@
 // Administration commands that show and manage radios, calls and endpoints. The master itself
-// handles those of the configuration page.
+// handles the commands of the configuration page.
 #pragma once
 
 #include "common/dect/master/form/kerberos_join.h"

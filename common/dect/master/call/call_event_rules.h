@@ -1,14 +1,14 @@
-// Removes from events what the master doesn't pass on.
+// Removes data that the master doesn't forward between radios and PBX.
 #pragma once
 
 #include "common/voip/sig_event.h"
 
 namespace tarv_os {
 
-// Removes DTMF from the codecs: digits travel as events of their own, unless the master's options
-// allow them in RTP.
+// Removes DTMF from the offered codecs: digits are sent as separate events, unless the master's
+// options allow DTMF in RTP.
 void drop_rtp_dtmf(packet& channels);
-void drop_rtp_dtmf(event& e); // from an event that proposes media
+void drop_rtp_dtmf(event& e); // for events that contain a media offer
 
 void drop_display(event& e);
 

@@ -18,13 +18,13 @@ public:
 
     dectmaster_call(master_context& master, const std::string& ipei, from side, uint64_t number);
 
-    // Opens the PBX's side.
+    // Opens the side of the call towards the PBX.
     void begin(shared_signaling on, sig_event_setup& setup);
 
-    uint64_t number() const { return number_; } // rises from call to call
+    uint64_t number() const { return number_; } // each new call gets a higher number
     const std::string& ipei() const { return record_.ipei(); }
-    call_handle& pbx() { return pbx_; } // has no call if the stack couldn't create one
-    void clear(); // for an administrator; does nothing if the call is already ending
+    call_handle& pbx() { return pbx_; } // the handle is empty if the stack couldn't create a call
+    void clear(); // clears the call for an administrator, unless it is already ending
 
     void write_xml(xml_body_node parent) const;
 
@@ -82,19 +82,19 @@ private:
     bool leg_clears(cause_ie& cause, leg& from, const char* step);
 
     master_context& master_;
-    const uint64_t number_; // the lower half is shown to users
+    const uint64_t number_; // pages and logs show only the lower 32 bits
     master_call_record record_;
 
     call_handle pbx_{*this, 0};
     phase phase_ = phase::begun;
     bool ended_ = false;
-    octets pbx_display_; // held until a leg is selected
+    octets pbx_display_; // display text from the PBX, held until a leg is selected
     size_t trunk_retries_ = 0;
     bool moves_on_ = false; // the call moves to another trunk after the release
 
     master_call_media media_;
     handset_dialling dialling_{master_, *this, pbx_};
-    callback_timer response_timer_; // for a call of the PBX that no radio delivers
+    callback_timer response_timer_; // runs until a radio delivers a call from the PBX
 };
 
 } // namespace tarv_os

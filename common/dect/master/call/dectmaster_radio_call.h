@@ -49,7 +49,7 @@ private:
     const leg_offer::leg_kind kind_;
     std::string ipei_;
     bool ended_ = false;
-    cause_ie disconnected_with_; // from SIG_DISC, since the release may lack the cause
+    cause_ie disconnected_with_; // cause of SIG_DISC, kept since SIG_REL may lack it
     call_handle radio_{*this, 0};
     std::optional<sig_event_setup> held_setup_;
     callback_timer start_{*this, [this] { start_now(); }};

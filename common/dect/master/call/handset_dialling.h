@@ -20,13 +20,13 @@ public:
     const endpoint_addr& remote() const { return remote_; }
     void set_remote(const party_number& number, ucs2_text name, master_call_phase phase);
 
-    // Return whether the event goes to the PBX at once.
+    // setup() and info() return whether the event must be sent to the PBX at once.
     enum class next : uint8_t { forward, wait };
     next setup(sig_event_setup& setup);
     next info(const sig_event_info& info, master_call_phase phase);
 
     void pressed(char key); // key received with the media
-    void connected();       // in trunk mode sends the digits held back until now
+    void connected();       // the call is connected: in trunk mode, sends the held digits
     void stop();            // the call is being cleared
 
     // The setup for another trunk, with all digits dialled so far. Requires can_repeat().
@@ -54,7 +54,7 @@ private:
     bool number_complete_ = false;
     bool has_digits_ = false;
     std::optional<sig_event_setup> held_;
-    std::optional<sig_event_setup> repeatable_; // only in trunk mode
+    std::optional<sig_event_setup> repeatable_; // setup with the dialled digits; only in trunk mode
     bool number_follows_ = false; // in trunk mode: the number is sent as keys after the connect
     std::string keys_after_connect_;
     callback_timer timer_;

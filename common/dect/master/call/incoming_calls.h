@@ -14,7 +14,7 @@ public:
     void offer(dectmaster_ep& at, serial* listener, sig_event_setup& setup);
 
 private:
-    // Null if no handset here has the number.
+    // Finds the handset that a call on a trunk is for. Null if no handset has the called number.
     dectmaster_ep* called_over_trunk(const sig_event_setup& setup) const;
     void adapt_caller(sig_event_setup& setup) const;
     void choose_ring(sig_event_setup& setup) const;

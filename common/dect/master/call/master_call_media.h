@@ -13,7 +13,7 @@ struct master_call_media {
         ip_addr addr;
         uint16_t port = 0;
         sig_event_media_info::direction flow;
-        const char* protocol = nullptr; // constant texts
+        const char* protocol = nullptr; // string literal, or null
         const char* mode = nullptr;
 
         void read_address(const packet& channels);

@@ -16,7 +16,7 @@ public:
     bool is_from(from side) const { return from_ == side; }
     const dectuser_if* user() const; // user of the handset, or null
 
-    void attempt();         // only calls with media count
+    void attempt();         // counts a call; calls without media are ignored
     void delivered();       // a radio has reached the handset; counts once
     void taken_elsewhere(); // another phone of the user has taken the call
     bool is_delivered() const { return delivered_; }

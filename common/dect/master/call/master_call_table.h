@@ -37,19 +37,20 @@ public:
     dectmaster_radio_call* add_leg(const dectmaster_reg_if& radio, bool with_media,
                                    std::unique_ptr<facility_entity> entity);
 
-    // The legs of the handset's running calls, oldest first. Each still has its radio.
+    // The legs of the handset's running calls, oldest first. Legs whose radio has unregistered are
+    // left out.
     std::vector<dectmaster_radio_call_if*> running_legs(const dectmaster_ep& endpoint) const;
     // Call when the leg is selected.
     void add_running(const std::string& ipei, dectmaster_radio_call& leg);
 
-    // Sends to the first call on the trunk; false without a call.
+    // Sends the inquiry to the first call on the trunk. Returns false if the trunk has no call.
     bool on_trunk(const signaling& trunk, event inquiry);
     void release_pbx(const dectmaster_ep& endpoint); // sends SIG_REL on the PBX side of each call
-    void closed(serial* object);                     // the object has sent SERIAL_CLOSE
+    void closed(serial* object);                     // call when the object has sent SERIAL_CLOSE
 
     // ---- For the administration
     bool empty() const { return calls_.empty(); }
-    void write_xml(xml_io& xml, xml_io::index parent) const; // only calls with a PBX side
+    void write_xml(xml_io& xml, xml_io::index parent) const; // leaves out calls without a PBX side
     void write_xml(xml_io& xml, xml_io::index parent, uint16_t id) const;
     // Clears the call with this id only if it belongs to the conference.
     void clear(uint16_t id, const call_identifier& conference);
@@ -64,7 +65,7 @@ private:
     std::multimap<std::string, dectmaster_call*, std::less<>> by_ipei_;
     std::map<serial*, std::unique_ptr<dectmaster_radio_call>> legs_;
     std::multimap<std::string, dectmaster_radio_call*, std::less<>> running_;
-    uint64_t last_call_ = 0; // the lower half is shown to users
+    uint64_t last_call_ = 0; // pages and logs show only the lower 32 bits
     uint16_t last_leg_ = 0;
 };
 

@@ -7,11 +7,11 @@ namespace tarv_os {
 
 class directory_state {
 public:
-    void watch(serial& self); // also reads the state once
+    void watch(serial& self); // reads the state, and follows its changes
     void changed(const vars_notify& notice) { read(notice.record); }
 
-    const text& status() const { return status_; } // "Up"; none: never reported
-    bool usable() const { return usable_; }        // the replication is up, or there is none
+    const text& status() const { return status_; } // "Up"; none: no state was reported yet
+    bool usable() const { return usable_; } // true if the replication is up or not configured
     bool up() const { return status_ == "Up"; }
 
 private:

@@ -41,7 +41,8 @@ class master_statistics;
 // Neighbouring modules, looked up by name at the first update. Each may be missing.
 struct master_neighbours {
     serial_ptr<voip_provider> radios;
-    serial_ptr<voip_provider> trunks; // towards the PBX; same as `radios` if there is no other
+    // Stack towards the PBX; without a separate one, the same as `radios`.
+    serial_ptr<voip_provider> trunks;
     serial_ptr<signaling> test_calls;
     serial_ptr<serial> sockets; // reports our address towards a peer
     serial_ptr<serial> airsync; // synchronises the radios' air interface
@@ -121,7 +122,7 @@ struct master_context {
 
     // ---- Data for registrations at this master
     std::string gatekeeper_name() const; // the system's name, or the device's if it has none
-    octets registration_key() const;     // from the system's password; empty without one
+    octets registration_key() const; // derived from the system's password; empty without a password
     ip_addr own_address_towards(const ip_addr& peer) const;
     bool is_own_device(const ip_addr& peer) const; // true for loopback and for our own address
 };

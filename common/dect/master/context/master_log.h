@@ -30,8 +30,8 @@ public:
 
     void connect(); // to the module "LOG0"
     bool connected() const { return log_.get(); }
-    const serial_ref& receiver() const { return log_; }   // receives faults and lines; may be gone
-    void send(event e);                                   // does nothing without the log module
+    const serial_ref& receiver() const { return log_; } // receives faults and lines; may be gone
+    void send(event e);                                 // drops the event if there is no log module
     uint32_t set_mask(bool on, std::string_view letters); // returns the new mask
 
     trace_switch trace(master_trace what) const {

@@ -11,8 +11,8 @@ public:
     explicit master_role(const master_options& options) : options_(options) {}
 
     master_mode mode() const { return options_.mode; }
-    // True if it serves handsets and radios: as the master itself, as a standby that has taken
-    // over, or as the active one of two mirrors.
+    // True if this master serves handsets and radios: as the master itself, as a standby that has
+    // taken over, or as the active one of two mirrors.
     bool acting() const;
     bool deploying() const { return mode() == master_mode::deployment; }
     bool keeps_endpoints() const { return acting() || deploying(); }
@@ -20,8 +20,8 @@ public:
     bool mirror_active() const { return mirror_active_; }
     master_state state(const ip_addr& standby) const;
 
-    // True if handsets roam between several masters: this one registers only those at its own
-    // radios, and pages them there. A later command line may still set `member`.
+    // True if handsets roam between several masters. Each master then registers only the handsets
+    // at its own radios, and pages them there. A later command line may still set `member`.
     bool member() const { return member_; }
     bool started_as_member() const { return started_as_member_; }
     bool may_join_mobility_master() const { return may_join_; }

@@ -17,12 +17,12 @@ struct call_counters {
     uint32_t abnormal_disc = 0;
 };
 
-// The calls themselves raise the inherited counters.
+// The master's calls increment the inherited counters directly.
 class master_statistics : public call_counters {
 public:
     master_statistics(serial& self, uint32_t uptime);
 
-    void count_attempt() { ++attempts_[slot_]; } // each call in or out
+    void count_attempt() { ++attempts_[slot_]; } // call once for each incoming or outgoing call
     void reset();
     void write_xml(xml_io& xml, xml_io::index parent) const;
 
@@ -31,7 +31,7 @@ private:
 
     uint32_t busy_hour_attempts_ = 0;
     uint32_t busy_hour_date_ = 0;
-    std::array<uint32_t, 12> attempts_{}; // in the last hour, five minutes each
+    std::array<uint32_t, 12> attempts_{}; // calls of the last hour, in slots of five minutes
     size_t slot_ = 0;
     uint32_t reset_at_ = 0;
     callback_timer timer_;

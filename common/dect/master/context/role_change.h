@@ -12,13 +12,15 @@ class role_change {
 public:
     role_change(master_context& master, master_role& role) : master_(master), role_(role) {}
 
-    // Do nothing if the master is in that state already, or is neither a standby nor a mirror.
+    // These functions do nothing if the master is already in the requested state, or if it is
+    // neither a standby nor a mirror.
     void become_active();
     void become_inactive();
-    // The active master has been configured as a mirror. It serves on until the restart.
+    // The active master has been configured as a mirror. This master stays active until it
+    // restarts.
     void stay_active_as_mirror() { role_.mirror_active_ = true; }
 
-    void add(master_state_monitor& monitor); // also notifies it of the present state
+    void add(master_state_monitor& monitor); // also notifies the monitor of the present state
     void notify_state();
     const observer_list<master_state_monitor>& monitors() const { return monitors_; }
 

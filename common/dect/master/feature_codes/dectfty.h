@@ -35,7 +35,7 @@ public:
     dectfty(modular& owner, arguments args);
     ~dectfty() override;
 
-    dectmaster_if& master() const { return *master_; } // valid while there is any endpoint
+    dectmaster_if& master() const { return *master_; } // valid while the master has any endpoint
     const serial_ref& interception() const { return interception_; } // the service; may be null
     void ended(const dectfty_ep& endpoint);
     void add(dectfty_call& call);
@@ -65,7 +65,7 @@ private:
     void endpoint_added(dectmaster_ep& endpoint) override;
     dectmaster_call_if* accept_radio_call(dectmaster_ep&, const sig_event_setup&) override;
     bool accept_pbx_call(dectmaster_ep&, dectmaster_call_if&, const sig_event_setup&) override;
-    dectfty_ep* find(const dectmaster_ep& endpoint) const; // null if none
+    dectfty_ep* find(const dectmaster_ep& endpoint) const; // null if not found
     dectfty_ep* find_number(std::string_view number) const;
 
     config_bool enable_{this, "enable"};
@@ -79,7 +79,8 @@ private:
                                {"USER-INTERROGATE-USER-NOTIFY", "Both numbers users dependent"}}};
     config_text mwi_interrogate_{this, "mwi-interrogate"};
     config_text mwi_notify_{this, "mwi-notify"};
-    config_text mwi_number_{this, "mwi", nullptr}; // from older configurations: sets both numbers
+    // An option of older configurations, which sets both message-waiting numbers.
+    config_text mwi_number_{this, "mwi", nullptr};
     config_text service_uri_{this, "service-uri"};
     config_text softkey_name_{this, "softkey-name"};
 

@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// A call that ends when it has lost both its sides.
+// The call ends when it has neither a PBX side nor a leg.
 class dectfty_call final : public dtmffty_call,
                            public dectmaster_call_if,
                            public dectmaster_radio_call_if,
@@ -61,7 +61,7 @@ private:
     bool rings_ = false;                    // the handset rings and hasn't answered
     bool unconfirmed_ = false; // the selected leg has sent no media yet, and may be dropped
     packet_list held_facilities_from_pbx_; // until a leg is selected
-    octets display_;                       // held until a leg is selected
+    octets display_; // display text from the PBX, held until a leg is selected
 };
 
 } // namespace tarv_os

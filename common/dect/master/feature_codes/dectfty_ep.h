@@ -16,7 +16,7 @@ public:
 
     dectfty& module() const { return module_; }
     const std::string& ipei() const { return ipei_; }
-    dectmaster_ep* endpoint() const { return endpoint_; } // null when the handset has none
+    dectmaster_ep* endpoint() const { return endpoint_; } // null while the handset has no endpoint
 
     void show_interception(std::string_view info);
     void clear_interception();

@@ -21,10 +21,10 @@ public:
     packet xml_info(arguments words, const write_options& options);
 
     // Handles a form that was submitted by a button for a single action, such as activating the
-    // mirror. False: it is another form, whose fields must be stored.
+    // mirror. Returns false for any other form; the fields of that form must be stored.
     bool is_button(arguments words);
-    void begin(); // before the fields of a form to be stored
-    void row_field(arguments group, config_lines& lines); // a field that isn't an option
+    void begin(); // call before the fields of a form that will be stored
+    void row_field(arguments group, config_lines& lines); // handles a field that isn't an option
 
 private:
     void finish_row(trunk_line row, config_lines& lines);

@@ -23,7 +23,7 @@ public:
     // call.
     void start(const dectmaster_reg_if& from, const dectmaster_reg_if& to, const std::string& ipei,
                serial* offered_by, sig_event_setup& setup);
-    void closed(serial* object); // the object has sent SERIAL_CLOSE
+    void closed(serial* object); // call when the object has sent SERIAL_CLOSE
 
 private:
     master_context& master_;

@@ -55,7 +55,7 @@ public:
                   const dectendpoint* handset, const ep_registration_config& config);
 
     serves what() const { return what_; }
-    // Null while closing, and for trunks and the emergency number.
+    // Null for trunks, for the emergency number, and while the endpoint is closing.
     const dectendpoint* handset() const { return handset_; }
     const dectuser_if* user() const { return handset_ ? handset_->get_user() : nullptr; }
     const std::string& ipei() const { return ipei_; } // empty without a handset
@@ -74,14 +74,15 @@ public:
     void register_handset(); // does nothing if the handset is anonymous or the master isn't acting
     void unregister();       // also releases its calls
     void refresh_registration(bool start, bool force);
-    // `over`: another trunk than the endpoint's own.
+    // `over` selects another trunk than the endpoint's own.
     void send_location_registration(signaling* over = nullptr);
     // Call after a change of the password. `own` is the password of a trunk; a handset uses its
     // user's.
     void update_key(const text& own = {}) { pbx_.update_key(user(), own); }
     void close(); // also ends the registration; the handset's record may be deleted afterwards
 
-    // Notifications from the signaling. False if the registration is no longer wanted.
+    // Handle notifications from the signaling. registration_up() returns false if the registration
+    // is no longer wanted.
     bool registration_up(const ras_event_registration_up& up);
     void registration_down(const ras_event_registration_down& down);
     void registration_update(const ras_event_registration_update& update);
@@ -99,7 +100,7 @@ public:
     void release_deferred_up();
 
     void add(leg_offer& call) { offered_calls_.put_tail(call); }
-    // The oldest first.
+    // Calls offered to the handset, oldest first.
     const list<leg_offer, endpoint_offers_hook>& offered_calls() const { return offered_calls_; }
 
 private:
@@ -107,7 +108,7 @@ private:
     void offer_registration_up(const ras_event_registration_up& up);
 
     // ---- trunks/ep_trunk_mode.cpp
-    bool adopt_trunk(); // the next trunk in use; false if there is none
+    bool adopt_trunk(); // switches to the next active trunk; false if no trunk is active
     void registered_over_trunk();
 
     master_context& master_;

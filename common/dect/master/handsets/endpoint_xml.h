@@ -8,7 +8,7 @@ namespace tarv_os {
 class dectmaster_ep;
 struct master_context;
 
-// Adds to the element of the handset.
+// Adds the state of the endpoint to the XML element of its handset.
 void write_status_xml(const master_context& master, const dectmaster_ep& endpoint, xml_io& xml,
                       xml_io::index handset);
 // The element of the endpoint in a list of endpoints.

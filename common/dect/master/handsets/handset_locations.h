@@ -13,7 +13,7 @@ namespace tarv_os {
 class dectmaster_location_upd;
 class dectmaster_reg;
 
-// Knows handsets for as long as they have an endpoint.
+// Keeps the data of a handset as long as the handset has an endpoint.
 class handset_locations {
 public:
     explicit handset_locations(master_context& master);
@@ -22,7 +22,8 @@ public:
     // An unknown handset has no radios and no features.
     const std::vector<context_t>& radios_of(std::string_view ipei) const; // handles of the radios
     const handset_features& features_of(std::string_view ipei) const;
-    uint8_t language_of(std::string_view ipei) const; // the handset's, else the system's default
+    // Language of the handset, or the system's default.
+    uint8_t language_of(std::string_view ipei) const;
 
     // ---- Messages from a radio, which gets the answers
 
@@ -31,13 +32,13 @@ public:
     void given_up(dectmaster_reg& radio, const std::string& ipei);
     void cancel_confirmed(dectmaster_reg& radio, const std::string& ipei);
 
-    // A call of the handset counts as a location update; in trunk mode with a WEX PBX, as a
-    // repeated one.
+    // Treats a call from the handset as a location update. In trunk mode with a WEX PBX, the
+    // handset's location is also sent to the PBX again.
     void called(dectmaster_reg& radio, const std::string& ipei);
 
     // ---- Requests from other parts of the master
 
-    // Call after a handover to that radio.
+    // Call after a handover of the handset to that radio.
     void refresh(dectmaster_ep& endpoint, dectmaster_reg& radio);
     // Asks all radios of the handset to release it (message "lc").
     void cancel(const std::string& ipei, const char* error = nullptr);
@@ -76,8 +77,8 @@ private:
     master_context& master_;
     std::map<std::string, known_handset, std::less<>> handsets_; // by IPEI
     std::map<context_t, ipeis> at_radio_;
-    // Moves by IPEI: the handset has appeared at a new radio, and the old one hasn't released it
-    // yet.
+    // Handsets that have appeared at a new radio while the old radio hasn't released them yet, by
+    // IPEI.
     std::map<std::string, std::unique_ptr<dectmaster_location_upd>> pending_;
 };
 

@@ -21,13 +21,15 @@ public:
     explicit idle_displays(master_context& master);
     ~idle_displays();
 
-    // A handset shows its text with the smallest key.
+    // A handset can have several texts, and shows the one with the smallest key.
     void set(dectmaster_ep& endpoint, uint8_t key, text shown);
     void clear(dectmaster_ep& endpoint, uint8_t key);
-    void set_not_registered(dectmaster_ep& endpoint); // a text in the handset's language
+    // Shows that the PBX is out of service, in the handset's language.
+    void set_not_registered(dectmaster_ep& endpoint);
     void forget(const std::string& ipei);
 
-    // Sends the text in two seconds: to that radio or, for 0, to all radios of the handset.
+    // Sends the handset's text after two seconds to that radio. With `radio` 0, sends it to all
+    // radios of the handset.
     void transmit(const std::string& ipei, context_t radio = 0);
 
 private:

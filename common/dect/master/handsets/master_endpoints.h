@@ -17,9 +17,9 @@ public:
     ~master_endpoints();
 
     const by_ipei& all() const { return endpoints_; }
-    dectmaster_ep* find(std::string_view ipei) const; // null if none
+    dectmaster_ep* find(std::string_view ipei) const; // null if the handset has no endpoint
     dectmaster_ep* find_number(std::string_view number) const;
-    dectmaster_ep* find_context(context_t context) const; // also trunks and closing endpoints
+    dectmaster_ep* find_context(context_t context) const; // also finds trunks and closing endpoints
     dectmaster_ep* emergency() const { return emergency_.get(); }
 
     // False if the handset is marked with another master's id. Only matters in trunk mode with a
@@ -36,7 +36,7 @@ public:
 
     void update_keys();       // call when the system password has changed or is no longer used
     void rebuild_emergency(); // creates the emergency endpoint again, if needed
-    void refresh_emergency(const signaling* only_on); // null: on any trunk
+    void refresh_emergency(const signaling* only_on); // null: on any trunk, else only on this one
     void add_all();    // when the master starts acting: as if the database added all handsets
     void remove_all(); // when the master stops acting
 
@@ -44,17 +44,19 @@ public:
     std::unique_ptr<dectmaster_ep> make_trunk(const ep_registration_config& config);
 
     void pbx_event(context_t context, serial* sender, event& e);
-    void closed(serial* object); // a dummy call has sent SERIAL_CLOSE
+    void closed(serial* object); // call when a dummy call has sent SERIAL_CLOSE
 
-    void add(dectmaster_eps_monitor& monitor); // also notifies it of all endpoints
+    void add(dectmaster_eps_monitor& monitor); // also notifies the monitor of all endpoints
 
 private:
     std::unique_ptr<dectmaster_ep> make(dectmaster_ep::serves what, const dectendpoint* handset,
                                         const ep_registration_config& config);
-    dectmaster_ep* add_endpoint(const dectendpoint& handset); // null for one without subscription
+    // Null if the handset has no subscription.
+    dectmaster_ep* add_endpoint(const dectendpoint& handset);
     void start(dectmaster_ep& made);
     void replace(const dectendpoint& handset);
-    void close(std::unique_ptr<dectmaster_ep> endpoint); // kept until its registration has ended
+    // Keeps the endpoint until its registration has ended.
+    void close(std::unique_ptr<dectmaster_ep> endpoint);
     void forget(std::unique_ptr<dectmaster_ep> endpoint);
     void bury(std::unique_ptr<dectmaster_ep> endpoint);
 
@@ -73,7 +75,8 @@ private:
     std::map<context_t, dectmaster_ep*> by_context_;
     std::unique_ptr<dectmaster_ep> emergency_;
     std::map<context_t, std::unique_ptr<dectmaster_ep>> closing_;
-    std::map<const serial*, context_t> dummy_calls_; // each with the context of its endpoint
+    // Dummy calls, with the contexts of their endpoints.
+    std::map<const serial*, context_t> dummy_calls_;
     observer_list<dectmaster_eps_monitor> monitors_;
 };
 

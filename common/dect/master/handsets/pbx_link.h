@@ -1,5 +1,5 @@
-// An endpoint's signaling towards the PBX, and the call that listens on it. In trunk mode only
-// trunks have their own; handsets share it.
+// An endpoint's signaling towards the PBX, and the call that listens on it. In trunk mode, only
+// trunks have signaling of their own, which the handsets share.
 #pragma once
 
 #include "common/dect/master/handsets/gk_dummy_call.h"
@@ -11,7 +11,7 @@ struct master_context;
 
 // Address and credentials of a registration.
 struct ep_registration_config {
-    ip_addr gk;        // unspecified: as configured for handsets
+    ip_addr gk;        // gatekeeper; unspecified: the one configured for handsets
     uint16_t port = 0; // our own port
     uint16_t gk_port = 0;
     text name; // name of the emergency number
@@ -24,7 +24,7 @@ public:
     explicit pbx_link(master_context& master) : master_(master) {}
     ~pbx_link();
 
-    signaling* stack() const { return signaling_.get(); } // null: no way to the PBX
+    signaling* stack() const { return signaling_.get(); } // null: the PBX can't be reached
     const shared_signaling& shared() const { return signaling_; }
     bool owns_stack() const { return is_own_ && signaling_; }
 
@@ -39,7 +39,7 @@ public:
     void unregister();
     void update_key(const dectuser_if* user, const text& own); // after a change of the password
     void close();
-    // Handles an event after close(). True if it was the last one.
+    // Handles an event after close(). Returns true for the last event.
     bool closing_event(serial* sender, event& e);
 
     // The setup of a dummy call describes the endpoint to an H.323 gatekeeper.
@@ -56,7 +56,7 @@ private:
     bool is_own_ = false;
     shared_signaling signaling_;
     serial_ptr<call> listener_;
-    // must close before the signaling
+    // These calls must end before the signaling is closed.
     std::vector<std::unique_ptr<dectmaster_gk_dummy_call>> dummy_calls_;
 };
 

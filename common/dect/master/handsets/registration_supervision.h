@@ -14,8 +14,8 @@ public:
 
     // Adds to the number of failed registrations of handsets.
     void count_failed(int change) { failed_ += change; }
-    void check();       // at once
-    void check_later(); // in three minutes, unless a check is due already
+    void check();       // checks at once
+    void check_later(); // checks in three minutes, unless a check is already scheduled
     void emergency_down();
     void emergency_up();
 

@@ -9,8 +9,8 @@ namespace tarv_os {
 class dectmaster_ep;
 class facility_entity;
 
-// A leg towards a handset. It belongs to one call at a time; when either ends, the other forgets
-// it.
+// A leg towards a handset. It belongs to one call at a time. When the leg or the call ends, the
+// other one clears its pointer.
 class dectmaster_radio_call_if {
 public:
     dectmaster_call_if* call() const { return call_; } // null when no call needs the leg any more
@@ -20,7 +20,7 @@ public:
     virtual context_t radio() const { return 0; }
 
     virtual void selected() {}  // the call has selected this leg
-    virtual void send(event) {} // towards the handset
+    virtual void send(event) {} // sends an event to the handset
     virtual void send_channel(event) {}
 
     virtual std::vector<event> fty_decode(const packet_list&) { return {}; }

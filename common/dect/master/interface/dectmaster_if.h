@@ -45,7 +45,8 @@ protected:
 
 class dectmaster_call_monitor : public observer {
 public:
-    // Offers a status line that the PBX sends to a handset, with its two values. True: taken.
+    // Offers a status line that the PBX sends to a handset, with its two values. Returning true
+    // means that the observer handles the status.
     virtual bool claims(dectmaster_ep& endpoint, const text& status, uint32_t a, uint32_t b) = 0;
 
 protected:
@@ -54,7 +55,8 @@ protected:
 
 class dectmaster_if {
 public:
-    // The first three also notify the new observer of the present state.
+    // add_state_monitor(), add_radios_monitor() and add_eps_monitor() also notify the new observer
+    // of the present state.
     virtual void add_state_monitor(master_state_monitor& monitor) = 0;
     virtual void add_radios_monitor(dectmaster_radios_monitor& monitor) = 0;
     virtual void add_eps_monitor(dectmaster_eps_monitor& monitor) = 0;
@@ -62,8 +64,8 @@ public:
     virtual bool call_monitor_claims(dectmaster_ep& endpoint, const text& status, uint32_t a,
                                      uint32_t b) = 0;
 
-    // Offers the call to the radios that have the endpoint's handset. Without endpoint it is
-    // broadcast.
+    // Offers the call to the radios that have the endpoint's handset. Without an endpoint, the call
+    // is broadcast to all handsets.
     virtual void start_radio_legs(dectmaster_call_if& call, dectmaster_ep* endpoint,
                                   const sig_event_setup& setup,
                                   const std::vector<event>& facilities) = 0;
@@ -73,17 +75,18 @@ public:
                                                    dectmaster_ep& endpoint, sig_event_setup& setup,
                                                    const std::vector<event>& facilities) = 0;
 
-    virtual dectmaster_ep* find_ep(const dectendpoint& handset) = 0; // null if none
+    // Null if the handset has no endpoint.
+    virtual dectmaster_ep* find_ep(const dectendpoint& handset) = 0;
     virtual dectmaster_ep* find_ep_by_number(std::string_view number) = 0;
 
     virtual void set_handset_fc(const dectendpoint& handset, text state) = 0;
     virtual void set_handset_text(const dectendpoint& handset, std::string_view pin) = 0;
     virtual bool unassign_endpoint_handset(dectmaster_ep& endpoint) = 0;
-    // A handset shows its text with the smallest key while it is idle.
+    // An idle handset can have several texts, and shows the one with the smallest key.
     virtual void set_idle_display(dectmaster_ep& endpoint, uint8_t key, text shown) = 0;
     virtual void clear_idle_display(dectmaster_ep& endpoint, uint8_t key) = 0;
 
-    // Language of the handset, or the default one.
+    // Language of the handset, or the system's default language.
     virtual uint8_t language_of(const dectmaster_ep& endpoint) = 0;
     virtual bool trunk_not_skinny() = 0;
     virtual bool trunk_is_sip() = 0;
@@ -96,7 +99,8 @@ public:
     virtual bool ccm_available() = 0;
     virtual void set_dev_mm_support(uint32_t support) = 0;
 
-    // The master of that name in the module `own`, else the one in the module of that name.
+    // Finds the master called `name` in the module `own`, or else the master in the module called
+    // `name`.
     static dectmaster_if* find(const modular& own, const char* name);
 
 protected:

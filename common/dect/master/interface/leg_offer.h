@@ -11,8 +11,8 @@ namespace tarv_os {
 class dectmaster_call_if;
 class dectmaster_radio_call_if;
 
-// List hooks of an offer, which leaves both lists at its end: the calls offered to its handset, and
-// the calls waiting to be paged.
+// An offer is in up to two lists: the calls offered to its handset, and the calls waiting to be
+// paged. These hooks remove the offer from both lists when it is deleted.
 struct endpoint_offers_hook : list_element {};
 struct paging_queue_hook : list_element {};
 
@@ -24,12 +24,13 @@ public:
     ~leg_offer();
 
     const std::vector<dectmaster_radio_call_if*>& offered() const { return legs_; } // oldest first
-    dectmaster_radio_call_if* selected() const { return selected_; }                // null if none
+    dectmaster_radio_call_if* selected() const { return selected_; } // null if no leg is selected
     bool empty() const { return !selected_ && legs_.empty(); }
-    bool has_radio(context_t handle) const; // including the selected leg's
+    // True if any leg, also the selected one, is at this radio.
+    bool has_radio(context_t handle) const;
 
     void add(dectmaster_radio_call_if& leg);    // removes the leg from its previous call
-    void select(dectmaster_radio_call_if& leg); // clears the others: answered elsewhere
+    void select(dectmaster_radio_call_if& leg); // clears the other legs with "answered elsewhere"
     void remove(dectmaster_radio_call_if& leg);
     dectmaster_radio_call_if* release_selected(); // leaves the call without a selected leg
 
@@ -43,7 +44,8 @@ public:
 
     void page(std::string ipei) { paged_ = std::move(ipei); } // empty: any handset
     const std::string& paged() const { return paged_; }
-    // Setup and facilities for each new leg. No setup: the call isn't offered to further legs.
+    // Sets the setup and the facilities that each new leg gets. Without a setup, the call isn't
+    // offered to more legs.
     void open(sig_event_setup setup, const std::vector<event>& facilities);
     const std::optional<sig_event_setup>& setup() const { return setup_; }
     const std::vector<event>& facilities() const { return facilities_; }

@@ -40,7 +40,7 @@ public:
     void set_name(const std::string& name);
     // Call after a change of the system's name or password, which protect the directory.
     void renew_access();
-    void activate(); // on an administrator's command
+    void activate(); // call when an administrator activates this mirror
     void release();
 
     // Stores the present time as "MIRROR-ACTIVE" and returns it.

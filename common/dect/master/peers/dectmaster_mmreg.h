@@ -22,13 +22,13 @@ public:
     // Takes the mobility master's address from the present options.
     dectmaster_mmreg(master_context& master, std::string password);
 
-    void start();      // does nothing if there is a registration
+    void start();      // does nothing if a registration exists
     void unregister(); // ends the registration until the next start
     void close();
 
     bool is_up() const { return state_ == state::registered || state_ == state::refused; }
     void send_message(dect_message message); // does nothing while the registration is down
-    void users_complete();                   // all handsets of the directory have been read
+    void users_complete(); // call when all handsets of the directory have been read
 
     void write_xml(xml_io& xml, xml_io::index info) const;
 

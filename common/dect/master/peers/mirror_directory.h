@@ -15,7 +15,7 @@ public:
         : user_(user), server_(std::move(server)), client_(std::move(client)) {}
 
     struct access {
-        text context; // the directory's part: "PBX0"
+        text context; // part of the directory, such as "PBX0"
         text user;
         text password;
         friend bool operator==(const access&, const access&) = default;
@@ -30,7 +30,8 @@ public:
 
     bool offered() const { return offered_.has_value(); }
     copy_state copy() const { return copy_; }
-    bool copies() const { return replicator_; } // also while the replicator is closing
+    // True while a replicator exists, even if it is closing.
+    bool copies() const { return replicator_; }
 
 private:
     serial& user_;

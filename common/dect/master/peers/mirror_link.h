@@ -23,16 +23,16 @@ public:
     void connect(const char* directory_server, const char* directory);
     void update();       // call when the radios' gatekeeper was created or renamed
     void renew_access(); // call after a change of the system's password
-    void activate();     // on an administrator's command; also before the mirror runs
-    void release();      // call when the master isn't a mirror, or no longer one
+    void activate();     // for an administrator; works even before the mirror runs
+    void release();      // call when the master isn't configured as a mirror
     bool exists() const { return mirror_ != nullptr; }
 
-    void send(const dect_message& message); // to the other mirror
+    void send(const dect_message& message); // sends the message to the other mirror
     ip_addr peer() const;                   // unspecified while there is no connection
     text peer_name() const;                 // name of the mirror registered here, or none
     void write_xml(xml_io& xml, xml_io::index info) const;
     std::string standbys_document() const;
-    void closed(serial* object); // the object has sent SERIAL_CLOSE
+    void closed(serial* object); // call when the object has sent SERIAL_CLOSE
 
 private:
     master_context& master_;

@@ -22,11 +22,11 @@ public:
     void set_password(std::string_view password); // also stores it and registers again
     bool has_password() const { return !password_.empty(); }
 
-    void rebuild(); // after a change of the settings; no registration if they don't allow one
+    void rebuild(); // call after a change of the settings, which may also end the registration
     void start();   // call when the master starts acting
     void unregister();
     bool exists() const { return registration_ != nullptr; }
-    bool is_up() const; // if not, messages are dropped
+    bool is_up() const; // messages are dropped while the registration is down
 
     // ---- Messages to the mobility master
     void announce();  // sends our name, key and alternate address
@@ -35,11 +35,11 @@ public:
     void handset_added(const dectendpoint& handset);
     void handset_removed(const dectendpoint& handset);
     void users_complete();
-    void send(dect_message message); // any other message
+    void send(dect_message message); // sends any other message
 
     // State of the registration, for the form.
     void write_xml(xml_io& xml, xml_io::index info) const;
-    void closed(serial* object); // the object has sent SERIAL_CLOSE
+    void closed(serial* object); // call when the object has sent SERIAL_CLOSE
 
 private:
     master_context& master_;

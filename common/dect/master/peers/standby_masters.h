@@ -23,7 +23,8 @@ public:
     const std::vector<std::unique_ptr<dectmaster_reg>>& all() const { return standbys_; }
     dectmaster_reg* find(std::string_view name) const;
     dectmaster_reg* find_handle(context_t handle) const;
-    const ip_addr& address() const { return address_; } // of the last standby that registered
+    // Address of the last standby that registered.
+    const ip_addr& address() const { return address_; }
     void forget_address();
     // The standby's address for radios; unspecified without a standby.
     ip_addr alternate_master() const;
@@ -42,11 +43,12 @@ public:
     // ---- The list of radios that standbys and the mirror copy
 
     std::vector<standby_radio> radio_list() const;
-    // For a standby or mirror. Does nothing while this master acts.
+    // Handles one radio of the list that a standby or mirror copies from the acting master. Does
+    // nothing while this master is acting.
     void on_listed_radio(const standby_radio& message);
 
     std::string document() const; // "standbys", for the mobility master
-    void closed(serial* object);  // the object has sent SERIAL_CLOSE
+    void closed(serial* object);  // call when the object has sent SERIAL_CLOSE
 
 private:
     void remember(const ip_addr& address);

@@ -22,12 +22,13 @@ public:
     void activate(); // call when the master has taken over
     void deactivate();
 
-    std::vector<dectmaster_reg_if*> radios() const;  // in the order of registration
-    dectmaster_reg_if* find(context_t handle) const; // null if none
+    // Radios registered here, oldest registration first.
+    std::vector<dectmaster_reg_if*> radios() const;
+    dectmaster_reg_if* find(context_t handle) const; // null if not found
     // Registration of the radio with that name.
     dectmaster_reg_if* find_name(std::string_view name) const;
     std::string document() const; // "bc-regs"
-    void closed(serial* object);  // the object has sent SERIAL_CLOSE
+    void closed(serial* object);  // call when the object has sent SERIAL_CLOSE
 
 private:
     master_context& master_;

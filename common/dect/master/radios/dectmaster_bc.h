@@ -9,7 +9,7 @@ namespace tarv_os {
 
 struct master_context;
 
-// A radio registered there, as a destination for calls.
+// A radio registered for broadcast calls, as a destination for such calls.
 class dectmaster_bc_reg final : public dectmaster_reg_if {
 public:
     MEM_CLASS(dectmaster_bc_reg, "dectmaster_bc_reg")

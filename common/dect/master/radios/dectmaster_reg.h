@@ -14,18 +14,18 @@ namespace tarv_os {
 class dectmaster_reg_if {
 public:
     virtual const char* name() const = 0;
-    virtual context_t handle() const = 0; // in SIG_SETUP in both directions, and in vendor data
-    virtual signaling* stack() const = 0; // for calls to it
-    virtual void count_call() {}          // a SIG_SETUP is sent to it
+    virtual context_t handle() const = 0; // identifies the radio in SIG_SETUP and in its messages
+    virtual signaling* stack() const = 0; // signaling for calls to the radio
+    virtual void count_call() {}          // call for each SIG_SETUP sent to the radio
 
 protected:
     ~dectmaster_reg_if() = default;
 };
 
 enum class radio_kind : uint8_t {
-    fixed,        // stored; kept when it unregisters
-    dynamic,      // registers with its own id
-    unconfigured, // waits for its first configuration
+    fixed,        // stored, and kept when the radio unregisters
+    dynamic,      // the radio registers with its own id
+    unconfigured, // the radio waits for its first configuration
     standby       // a standby master, which isn't in the radio table
 };
 
@@ -65,7 +65,7 @@ public:
 
     // ---- Its reported state
 
-    bool update_status(const radio_status& received); // true if its info has changed
+    bool update_status(const radio_status& received); // true if the radio's info text has changed
     void set_region_code(text code) { status_.region_code = std::move(code); }
     const text& region_code() const { return status_.region_code; }
     void clear_statistics() { sync_alternate_count_ = sync_lost_count_ = 0; }

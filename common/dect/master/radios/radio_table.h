@@ -1,5 +1,5 @@
 // The radios that the master knows, by name, by handle and by the part of the name after the first
-// "-". Also sends messages to them.
+// "-". Also sends the master's messages to radios.
 #pragma once
 
 #include "common/dect/master/interface/dectmaster_if.h"
@@ -21,25 +21,26 @@ public:
 
     void load(); // reads the stored radios; call at the first update
 
-    // Lookups return null if there is none.
+    // Lookups return null if no radio matches.
     dectmaster_reg* find(std::string_view name) const;
-    // Finds a radio by its serial number: the part after the first "-", which stays when it is
-    // renamed. Of several the one that is registered, else the first. Ignores radios without a
-    // configuration.
+    // Finds a radio by its serial number: the part after the first "-", which stays when the radio
+    // is renamed. If several radios match, returns the registered one, or else the first. Ignores
+    // radios without a configuration.
     dectmaster_reg* find_device(std::string_view name) const;
     // A handle belongs to a live registration. Only find_unconfigured() finds radios without a
     // configuration.
     dectmaster_reg* find_handle(context_t handle) const;
     dectmaster_reg* find_unconfigured(context_t handle) const;
-    // The oldest unconfigured radio of the host that has the most of them. Null if each has only
-    // one.
+    // The oldest unconfigured radio of the host with the most unconfigured radios. Null if no host
+    // has more than one.
     const dectmaster_reg* surplus_unconfigured() const;
-    dectmaster_reg_if* destination(context_t handle) const; // also at the broadcast gatekeeper
+    // Also finds radios at the broadcast gatekeeper.
+    dectmaster_reg_if* destination(context_t handle) const;
 
     const by_name& all() const { return radios_; }
-    // Oldest first, without the unconfigured radios.
+    // Registered radios, oldest registration first, without the unconfigured radios.
     const std::vector<dectmaster_reg*>& registered() const { return registered_; }
-    // Fixed radios with and without a registration.
+    // Number of fixed radios, including those that aren't registered.
     size_t fixed_count() const { return fixed_count_; }
     size_t unconfigured_count() const { return unconfigured_count_; }
 
@@ -60,12 +61,12 @@ public:
     void leave(dectmaster_reg& radio);
 
     void update_region_codes(); // gives all configured radios the master's region code
-    void clear_statistics();    // of registered radios
+    void clear_statistics();    // clears the statistics of all registered radios
 
     // ---- Messages. An unconfigured radio only gets its configuration.
 
     void send(const dectmaster_reg& to, dect_message message);
-    // Sends to a radio or standby, for the user database.
+    // Sends a message of the user database to a radio or standby master.
     void send(context_t handle, const packet& message);
     void send_to_all(const dect_message& message, const dectmaster_reg* but = nullptr);
     void send_info(const dectmaster_reg& to); // sends the settings to a registered radio
@@ -79,7 +80,7 @@ public:
 
     // ---- Observers, which may also take calls
 
-    void add(dectmaster_radios_monitor& monitor); // also notifies it of all radios
+    void add(dectmaster_radios_monitor& monitor); // also notifies the monitor of all radios
     const observer_list<dectmaster_radios_monitor>& monitors() const { return monitors_; }
 
 private:

@@ -56,8 +56,8 @@ private:
     const std::string ipei_;
     const context_t radio_;
     party_number caller_;
-    party_number number_; // dialled so far
-    call_media offer_;    // the handset's, until it is sent to the far end
+    party_number number_; // digits dialled so far
+    call_media offer_;    // media offer of the handset, until it is sent to the far end
     call_handle handset_{*this, handset_side};
     call_handle far_{*this, far_side};
     // Keys are evaluated only while the handset dials.

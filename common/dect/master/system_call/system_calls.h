@@ -24,8 +24,9 @@ public:
     void start(const dectmaster_reg& radio, dectmaster_ep& caller, serial* offered_by,
                sig_event_setup& setup);
     bool serves(const dectmaster_ep& caller) const;
-    context_t radio_of(const dectmaster_ep& caller) const; // the handle; 0 without a call
-    void closed(serial* object);                           // the object has sent SERIAL_CLOSE
+    // Handle of the caller's radio; 0 if the caller has no call.
+    context_t radio_of(const dectmaster_ep& caller) const;
+    void closed(serial* object); // call when the object has sent SERIAL_CLOSE
 
 private:
     master_context& master_;

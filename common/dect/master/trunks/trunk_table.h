@@ -22,10 +22,10 @@ struct running_trunk {
     std::unique_ptr<dectmaster_ep> endpoint;
     bool primary = false;
     trunk_line_state state = trunk_line_state::unknown;
-    std::unique_ptr<dectmaster_status_monitor> monitor; // null: not supervised
+    std::unique_ptr<dectmaster_status_monitor> monitor; // null: the trunk isn't supervised
 
     signaling* stack() const { return endpoint->pbx().stack(); }
-    bool runs(const trunk_line& line) const; // true if it was made from this line
+    bool runs(const trunk_line& line) const; // true if the trunk was created from this line
     bool is_healthy() const {
         return !monitor || (!monitor->is_failing() && state != trunk_line_state::down);
     }
@@ -61,10 +61,12 @@ public:
     bool may_switch_back() const;
     void switch_to_primary();
     void apply_states(); // call when the master has started or stopped acting
-    void send_status(const dectmaster_ep& to) const; // reports to the PBX whether it is in use
+    // Reports to the PBX whether the trunk is in use.
+    void send_status(const dectmaster_ep& to) const;
 
     void answer_received(const signaling* from); // call after an answer to a status inquiry
-    void call_released(const signaling* over, const cause_ie& cause); // may count as an answer, too
+    // The release may also count as an answer.
+    void call_released(const signaling* over, const cause_ie& cause);
     // Takes down a trunk that doesn't answer; may delete its monitor.
     void fail(running_trunk& trunk);
 
