@@ -38,7 +38,8 @@ static constexpr language_texts english = {
     "Hunt Group: off",
 };
 
-// Missing translations use the English text. Texts are abbreviated to fit one line of a display.
+// Missing translations use the English text. Texts are abbreviated so that they fit on one line of
+// a display.
 #define ENGLISH_ACTIVITIES                                                                         \
     english[17], english[18], english[19], english[20], english[21], english[22], english[23],     \
         english[24], english[25], english[26]

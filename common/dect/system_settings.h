@@ -23,7 +23,8 @@ struct system_settings {
     bool no_time_display = false;
     bool idle_display_update = false;
     bool display_leg_original = false;
-    // The next three come from the master's options and are only sent to radios.
+    // inband_dtmf, short_busy_tone and rtp_dtmf come from the master's options, and are only sent
+    // to radios.
     bool inband_dtmf = false;
     bool short_busy_tone = false;
     bool rtp_dtmf = false;

@@ -24,8 +24,9 @@ class dectdisplay_call_if {
 public:
     virtual ~dectdisplay_call_if() = default;
 
-    // Handle a call event from the network, with its facilities decoded, or from the handset. Texts
-    // in the event that this display shows itself, or needs in another form, are changed in place.
+    // Handle a call event from the network or from the handset. network_event() gets decoded
+    // facilities, and changes texts in the event that this display shows itself or needs in another
+    // form.
     virtual octets network_event(unsigned call, event& e, std::vector<event>& facilities) = 0;
     virtual octets handset_event(unsigned call, const event& e, const event& facility) = 0;
 
@@ -36,7 +37,8 @@ public:
     virtual octets mark_call(unsigned call, bool selected) = 0;
     virtual octets conference_result(unsigned call, uint32_t result) = 0;
     virtual octets show_conference(unsigned call) = 0;
-    // For diverted calls: show the party originally called instead of the one that diverted.
+    // Selects the party that is shown for a diverted call: the one originally called, or the one
+    // that has diverted the call.
     virtual void set_diversion_mode(bool original_called) = 0;
 };
 

@@ -97,7 +97,7 @@ dectdisplay_call::shown_slot dectdisplay_call::show_parked(const sig_party& part
     const std::string parked = localised_text(dect_text_id::parked), place = party.name.utf8();
     std::string_view second = place;
     const std::string_view first = str::take_until(second, "@");
-    repeats_ = repeat_limit - 1; // shown once
+    repeats_ = repeat_limit - 1; // shows this text only once
     return put_text(notice, place.empty() ? lib_string("%s @%n", parked, party.number)
                                           : lib_string("%s @%s@%s", parked, second, first));
 }

@@ -85,13 +85,13 @@ bool dectmaster::cmd(bool is_new, arguments args) {
     return !reset_required;
 }
 
-// "/trunks" has its own format, which the trunk table reads.
+// The option "/trunks" has a format of its own, which the trunk table reads.
 void dectmaster::parse_option_unknown(arguments group) {
     if (group.size() > 1 && str::view(group[0]) == "/trunks")
         trunks_.read_configuration(group[1]);
 }
 
-// A bit that was switched off stays off until the master is created again.
+// A call option that was switched off stays off until the master is created again.
 void dectmaster::apply_call_options() {
     uint32_t& bits = context_.call_options;
     if (options_.no_h245_tunneling)

@@ -15,7 +15,7 @@ static bool cipher_key(record_io& io, const char* name, octets& key) {
 }
 
 static bool layout(record_io& io, handset_entry& h) {
-    constexpr char set[] = "1"; // where other messages have "true"
+    constexpr char set[] = "1"; // value of flags in this element; other messages have "true"
     bool early_encryption = !h.cki.empty();
     return io.always("ipei", h.ipei) && io.always("dsp", h.display) && io.always("pin", h.pin) &&
            io.unless_default("subscription", h.subscription) &&
@@ -85,7 +85,7 @@ static bool layout(record_io& io, radio_status& m) {
 }
 
 static bool layout(record_io& io, handset_location& m) {
-    // The default coding is left out, like an unknown one.
+    // Messages leave out the default coding, like an unknown coding.
     if (!io.reading() && !m.char_coding)
         m.char_coding = dect_unknown;
     return io.element_of({"lu", "lr", "lp"}, m.step) && io.needed("ipei", m.ipei) &&
@@ -356,7 +356,7 @@ static bool layout(record_io& io, mirror_message& m) {
 
 // ---- All messages
 
-// An element is read as the first type that matches.
+// Reads an element as the first message type that matches.
 template <class... Kinds>
 static bool layout(record_io& io, std::variant<Kinds...>& any) {
     if (!io.reading())

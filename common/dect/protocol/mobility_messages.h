@@ -106,7 +106,7 @@ struct mobmaster_registration {
     text error;
 };
 
-// "delete": the handsets are at another master now.
+// "delete": the master must delete these handsets, which are at another master now.
 struct mobmaster_delete {
     std::vector<std::string> ipeis;
 };

@@ -43,7 +43,7 @@ struct radio_status {
     std::optional<radio_sync> sync;
     text region_code;
     std::optional<radio_counters> stats;
-    text standby_region_code; // region code of a standby master, which is in a different place
+    text standby_region_code; // region code of a standby master, which encodes it differently
 };
 
 // "lu", "lr" and "lp": the steps in which a radio reports a handset's location.

@@ -9,7 +9,7 @@ air_clock::air_clock(radio_parts& parts)
     : parts_(parts), timer_(parts.radio.self, [this] { check(); }) {}
 
 void air_clock::check() {
-    constexpr int64_t valid = 180; // below that the clock hasn't been set at all
+    constexpr int64_t valid = 180; // a smaller value means that the clock was never set
     constexpr int64_t ahead = 210, behind = 150;
     const int64_t date = kernel::get_local_date64();
     const int32_t offset = kernel::get_local_offset();

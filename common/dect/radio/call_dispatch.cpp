@@ -80,7 +80,7 @@ void call_dispatch::offer_from_air(sig_event_setup setup) {
     std::unique_ptr<facility_entity> entity = radio.air->create_facility_entity(
         radio.self, 0, radio.self.level(), "DECT-FTY", radio.self.trace);
     setup.cgpn = party_number(party_number::unknown, ipei);
-    setup.reference = 0; // only the air side knows it
+    setup.reference = 0; // only valid on the air side
     if (!setup.media.channel)
         facility_calls_.push_back(std::make_unique<dectradio_fty_call>(
             radio, *registration, ipei, call_direction::from_handset, std::move(entity),
@@ -165,7 +165,7 @@ bool call_dispatch::replace_leg(master_offer& offer, const event& transfer) {
     return false;
 }
 
-// The handset has moved to another radio, which asks for its call.
+// Handles a request from another radio, to which the handset has moved during its call.
 void call_dispatch::hand_over(master_offer& offer, const event& request) {
     const auto takes = [&](dectradio_call& call) {
         return call.has_air_leg() &&

@@ -21,7 +21,7 @@ public:
     void offer_from_air(sig_event_setup setup);
     // `registration` may be one for broadcast calls.
     void offer_from_master(dectradio_reg_if& registration, sig_event_setup setup);
-    void closed(const serial* ended); // does nothing for other objects
+    void closed(const serial* ended); // does nothing if the object isn't a call or leg
     void stop_anonymous_retry(std::string_view ipei);
 
     void write_xml(xml_body_node info) const; // the element "calls", if there are any
@@ -37,12 +37,14 @@ private:
                         std::unique_ptr<facility_entity>& entity, sig_event_setup& setup);
 
     dectradio_call& add_call(dectradio_reg_if& registration, dectradio_call::handset who);
+    // Oldest call of the handset that fits, or null.
     template <class Fits>
-    dectradio_call* find_call(std::string_view ipei, Fits fits) const; // the oldest, or null
+    dectradio_call* find_call(std::string_view ipei, Fits fits) const;
 
     radio_parts& parts_;
     std::list<std::unique_ptr<dectradio_call>> calls_;
-    std::multimap<std::string, dectradio_call*, std::less<>> by_ipei_; // except broadcasts
+    // Calls by the IPEI of their handset, except broadcasts.
+    std::multimap<std::string, dectradio_call*, std::less<>> by_ipei_;
     std::list<std::unique_ptr<dectradio_fty_call>> facility_calls_;
     std::list<std::unique_ptr<dectradio_handover_out>> handovers_;
     std::list<std::unique_ptr<dectradio_handover_in>> refused_handovers_;

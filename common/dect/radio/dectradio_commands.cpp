@@ -2,7 +2,7 @@
 
 namespace tarv_os {
 
-// A column of the help texts.
+// Pads the lines of a help text to the width of a column.
 static std::string help_lines(std::initializer_list<const char*> lines) {
     std::string all;
     for (const char* line : lines)

@@ -31,7 +31,7 @@ public:
     void operator()(const airsync_message& m);
     void operator()(const cki_answer& m);
     template <class Other>
-    void operator()(const Other&) {} // other messages are for masters
+    void operator()(const Other&) {} // only masters handle other messages
 
 private:
     dectradio_reg* registration_for(const ip_addr& addr, const ip_addr& alternate, const text& name,

@@ -24,7 +24,7 @@ struct radio_parts {
     radio_reports& reports;
     call_dispatch& calls;
 
-    cmdx* commands = nullptr;  // takes configuration lines; may be null
+    cmdx* commands = nullptr;  // module that takes configuration lines; may be null
     context_t last_number = 0; // number of the newest registration
 };
 

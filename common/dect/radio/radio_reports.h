@@ -16,10 +16,10 @@ public:
     explicit radio_reports(radio_parts& parts);
 
     void on_link(const sig_event_link_info& e); // handles a report of the air side
-    void on_version(const vars_notify& e);      // the air side's firmware has another version
+    void on_version(const vars_notify& e);      // handles a new version of the air side's firmware
 
     void send_status(); // sends to the primary master, and again after one to two minutes
-    void send_to_all(); // also the short status to the other masters
+    void send_to_all(); // like send_status(), and sends a short status to the other masters
     void send_to_others();
     packet short_status() const;
 

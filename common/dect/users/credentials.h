@@ -1,8 +1,8 @@
 // The system's password, which is that of the PBX, and the random key that encrypts the passwords
 // of its users.
 //
-// The directory holds each encrypted with the other. The device keeps both in the PBX's variables
-// "PWD" and "KEY", which the PBX also changes.
+// The directory holds the password encrypted with the key, and the key encrypted with the password.
+// The device keeps both in the PBX's variables "PWD" and "KEY", which the PBX also changes.
 #pragma once
 
 #include "common/os/vars.h"
@@ -30,7 +30,7 @@ public:
     std::string encipher(std::string_view password) const;
     std::string decipher(std::string_view stored) const;
 
-    // Takes the entry "_ADMIN_", and forgets secrets that don't match it.
+    // Reads the directory entry "_ADMIN_", and forgets secrets that don't match this entry.
     void follow(const ldap_entry& admin);
 
     // Stores the password, of which 15 characters count, in the directory, or decrypts the secrets

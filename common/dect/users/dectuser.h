@@ -25,11 +25,12 @@ public:
     // write must keep them.
     std::vector<std::string> pbx_values;
 
-    // Only handset_table changes it. Without an IPEI it waits for a handset to log in.
+    // Only handset_table changes this record. A record without an IPEI waits for a handset to log
+    // in.
     std::unique_ptr<dectendpoint> handset;
 };
 
-inline dectuser* owner_of(const dectendpoint& handset) { // null if none
+inline dectuser* owner_of(const dectendpoint& handset) { // null if the handset has no user
     return static_cast<dectuser*>(handset.owner());
 }
 

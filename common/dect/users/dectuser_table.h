@@ -25,7 +25,7 @@ class dectuser_table {
 public:
     using by_guid = std::map<guid, std::unique_ptr<dectuser>, guid_order>;
 
-    // Lookups return null if there is none.
+    // Lookups return null if no user matches.
     dectuser* find(const guid& id) const;
     dectuser* find_cn(std::string_view long_name) const;
     dectuser* find_number(std::string_view digits) const; // the user with exactly this number
@@ -38,13 +38,14 @@ public:
     // `search` is empty, all by GUID.
     std::vector<dectuser*> select(std::string_view search) const;
 
-    // True also for an entry that is no user of this system: a new user would overwrite it.
+    // True if any directory entry has this name, even one that isn't a user of this system: a new
+    // user would overwrite that entry.
     bool is_taken(std::string_view long_name) const;
 
     const by_guid& all() const { return users_; }
     bool has_numbers() const { return !numbers_.empty(); }
 
-    // `fill` sets names and number while the user is out of all indexes. A number or H.323 name of
+    // `fill` sets names and number while no index contains the user. A number or H.323 name of
     // another user is then refused; the long name must be free.
     dectuser& add(std::unique_ptr<dectuser> user);
     template <class Fill>
@@ -56,11 +57,12 @@ public:
     std::unique_ptr<dectuser> remove(dectuser& user);
 
     // Long names of users that were refused a number or H.323 name that is free now. Their entries
-    // must be read again in this order, since the PBX also gives it to the first. Returns each
-    // once.
+    // must be read again in this order, since the PBX also gives the number or name to the first
+    // user. Returns each once.
     std::set<std::string> take_refused();
 
-    // An entry that is no user of this system. An empty name: it has gone.
+    // Remembers a directory entry that isn't a user of this system. An empty name means that the
+    // entry was deleted.
     void remember_foreign_entry(const guid& id, std::string_view long_name);
 
 private:

@@ -31,7 +31,7 @@ public:
 
     void set_page_size(uint32_t entries) { page_size_ = entries; }
 
-    void read_again(std::string_view cn); // as if that entry had changed
+    void read_again(std::string_view cn); // reads an entry again, as after a change
 
     // Returns false if there is no connection. In that case, `then` isn't called.
     bool write(ldap_event_tarv_add_replace request, std::string cn = {}, ended then = {});
@@ -39,7 +39,7 @@ public:
     // Removes that value of "pbx" from an entry.
     void remove_value(const std::string& cn, const std::string& value);
 
-    bool on_event(serial* sender, event& e); // false if the event is for others
+    bool on_event(serial* sender, event& e); // false if the event isn't for this link
 
 private:
     struct request {

@@ -55,7 +55,7 @@ std::optional<gw_value> gw_value::read(std::string_view value) {
 std::vector<const char*> gw_value::differences(const gw_value& other) const {
     std::vector<const char*> names;
     for (const auto& [name, member] : text_attributes)
-        if ((this->*member).view() != (other.*member).view()) // a null text equals an empty one
+        if ((this->*member).view() != (other.*member).view()) // a null text equals an empty text
             names.push_back(name);
     for (const auto& [name, member] : flag_attributes)
         if (this->*member != other.*member)

@@ -37,7 +37,7 @@ void system_object::remove() {
     others_ = {};
 }
 
-// False for the attributes that are read from users' entries.
+// True for attributes that aren't read from users' entries.
 static bool is_other_attribute(std::string_view name) {
     for (const char* known : {"cn", "dn", "e164", "h323", "auth", "guid", "authCode", "password",
                               "ipei", "pbx", "usn", "objectClass", "isDeleted"})
@@ -190,7 +190,8 @@ void system_object::write() {
     if (database_.device.roles.standby || !database_.directory.connected())
         return;
     system_settings stored = settings_;
-    stored.inband_dtmf = stored.short_busy_tone = false; // these come from the master
+    // These settings come from the master's options.
+    stored.inband_dtmf = stored.short_busy_tone = false;
     xml_io document;
     stored.write_xml({document, xml_io::none});
     ldap_mods own;

@@ -29,7 +29,7 @@ public:
     void set_short_busy_tone(bool on);
 
     void write();          // does nothing on a standby master
-    void report_changes(); // reports what was read since the last call
+    void report_changes(); // reports the changes read since the last call
 
 private:
     // Values of the entry that don't belong to this system. Each write must keep them.
@@ -42,7 +42,7 @@ private:
         void append_to(ldap_mods& mods) const;
     };
 
-    std::string_view own_id() const; // the GUID; empty when it has none
+    std::string_view own_id() const; // GUID of the object's entry, or empty
     void remove();
     void read_value(const std::string& value);
     void read_settings(const std::string& value);
@@ -59,7 +59,8 @@ private:
     std::unique_ptr<dectuser> record_; // read like a user's entry; null if there is no such entry
     std::string dect_;                 // the value that the settings were read from
     values_of_others others_;
-    std::optional<std::string> misplaced_handset_; // first handset in the entry, to be removed
+    // A handset in the entry, to be removed from there.
+    std::optional<std::string> misplaced_handset_;
     int cleanups_left_ = 10;
 };
 

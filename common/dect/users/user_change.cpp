@@ -23,7 +23,7 @@ struct kept_values {
     std::string h323;
     std::string e164;
     std::string auth;
-    std::vector<std::string> pbx; // all but the handset
+    std::vector<std::string> pbx; // values of "pbx" except the handset
     std::string handset;          // empty: not a user of this system
 
     static kept_values of(const dectuser& user, std::string_view system);
@@ -69,7 +69,7 @@ kept_values kept_values::of(const ldap_entry& entry, std::string_view system) {
 struct entry_change {
     submitted_user wanted;
     std::optional<attribute_edits> settings; // changes of the element "user"; none if unchanged
-    std::string guid;                        // where the entry may be renamed
+    std::string guid;                        // GUID of an existing entry, which may be renamed
     // Changes of the element "gw"; none if it is written as a whole.
     std::optional<attribute_edits> handset;
 

@@ -16,12 +16,12 @@ struct submitted_user {
     std::optional<std::string> h323;
     std::optional<std::string> e164;
     std::optional<std::string> auth;
-    std::optional<std::string> admin; // the name of the rights
+    std::optional<std::string> admin; // name of the user's rights, as in the form
     std::optional<std::string> critical;
     std::optional<std::string> password;
     std::optional<std::vector<std::string>> handsets; // the elements "gw"
-    // The handset's attributes that change; the others keep what other systems have written. None:
-    // it is another handset.
+    // The handset's attributes that change; all others keep their stored values. Without this list,
+    // another handset replaces the stored one.
     std::optional<std::vector<const char*>> handset_attributes;
 };
 

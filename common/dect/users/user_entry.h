@@ -23,19 +23,19 @@ struct user_entry {
     bool critical = false;
     bool hot_desk = false;
     std::string repsrc;
-    std::vector<std::unique_ptr<dectendpoint>> handsets; // at this system
+    std::vector<std::unique_ptr<dectendpoint>> handsets; // the user's handsets at this system
     // The other values of "pbx", including the element "user".
     std::vector<std::string> pbx_values;
 
     static user_entry read(const users_context& database, const ldap_entry& entry);
 };
 
-// Finds the first element "user" among the values of "pbx", or the end. Later ones don't count, not
-// for the PBX either: users with fewer rights can write them.
+// Finds the first element "user" among the values of "pbx", or the end. Like the PBX, ignores all
+// later ones, since users with fewer rights can write them.
 std::vector<std::string>::const_iterator
 find_user_value(const std::vector<std::string>& pbx_values);
 
-// The password in such an element, or none.
+// The password in an element "user", or none.
 std::string stored_password(std::string_view user_value, const credentials& secrets);
 
 } // namespace tarv_os

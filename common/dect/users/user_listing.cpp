@@ -101,7 +101,7 @@ static std::string new_authentication_code() {
 }
 
 struct import_field {
-    std::string value; // in UTF-8
+    std::string value; // value in UTF-8
     size_t raw_length = 0;
 };
 

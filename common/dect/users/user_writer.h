@@ -33,7 +33,7 @@ public:
     // Writes a new subscription to the entry of the handset's user. The subscription takes effect
     // when the entry is read again.
     void save_subscription(const dectendpoint& handset, const users_subscription& agreed);
-    // The entry keeps the settings of the handset, but no longer names it.
+    // Removes the handset's IPEI from its user's entry, which keeps the handset's settings.
     void release_handset(const dectendpoint& handset, directory_link::ended then);
 
 private:

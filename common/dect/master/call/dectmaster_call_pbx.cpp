@@ -68,7 +68,7 @@ void dectmaster_call::pbx_event_while_offered(event& e) {
 void dectmaster_call::on_pbx_setup_ack(sig_event_setup_ack& ack, leg&) {
     record_.line("%s < SetupAck", ipei());
     phase_ = phase::pbx_awaits_digits;
-    ack.in_band_info |= master_.trunk_mode(); // the trunk's dial tone
+    ack.in_band_info |= master_.trunk_mode(); // a trunk sends its dial tone in-band
 }
 
 void dectmaster_call::on_pbx_call_proc(sig_event_call_proc&, leg&) {

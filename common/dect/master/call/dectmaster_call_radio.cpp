@@ -6,9 +6,9 @@
 
 namespace tarv_os {
 
-constexpr uint8_t cause_handset_lost = 112; // as sent by radios
+constexpr uint8_t cause_handset_lost = 112; // cause that radios send for a lost handset
 
-// Trunks understand fewer causes.
+// Replaces causes that the PBX doesn't understand on a trunk.
 static cause_ie cause_for_pbx(const master_context& master, const cause_ie& cause) {
     if (!master.trunk_mode())
         return cause;
@@ -88,7 +88,8 @@ void dectmaster_call::select_leg(leg& chosen, event answer) {
         chosen.send(sig_event_info{.display = std::exchange(pbx_display_, {})});
 }
 
-// No leg is left: the last one was released, or a cause such as "busy" has ended the others, too.
+// Called when the offer has no leg any more: the last leg was released, or a cause such as "busy"
+// has ended all legs.
 void dectmaster_call::on_offer_released(sig_event_rel& rel, leg& from) {
     record_.line("%s > Rel %u", ipei(), rel.cause.value());
     response_timer_.stop();

@@ -149,7 +149,7 @@ void handset_dialling::dialled_while_held(std::string_view digits) {
 
 // ---- Keys
 
-// For keys after a "^", which are meant for the far end and not for the PBX's services.
+// Handles keys after a "^", which are meant for the far end and not for the PBX's services.
 void handset_dialling::keypad(std::string_view keys, master_call_phase phase) {
     if (master_.options.dtmf_as_keypad)
         send_keypad(keys);

@@ -123,7 +123,7 @@ void offered_calls::call_pbx(offered& call) {
         master_.role.started_as_member() && tells_location && !master_.system.serves(*endpoint))
         master_.locations.called(*master_.radios.find_handle(call.radio.handle()), call.ipei);
 
-    // The endpoint may have been replaced.
+    // Look the endpoint up again, since it may have been replaced.
     dectmaster_ep* const endpoint = master_.endpoints.find(call.ipei);
     if (!endpoint || !prepare_for_pbx(call, *endpoint))
         return refuse(call, cause_channel_unavailable);

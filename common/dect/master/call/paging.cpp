@@ -25,7 +25,7 @@ static sig_event_setup setup_for_radios(sig_event_setup setup, std::string_view 
     packet& offered = setup.media.channels;
     const bool is_to_come = !offered || channels_packet_peek(offered).type == channels_type::none;
     if (is_to_come && setup.media.channel)
-        offered = packet_from_type(channels_type::remote); // else the radio has no audio
+        offered = packet_from_type(channels_type::remote); // without this, the radio has no audio
     else if (!is_to_come && !allow_rtp_dtmf)
         drop_rtp_dtmf(offered);
     return setup;

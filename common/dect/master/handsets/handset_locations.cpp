@@ -124,7 +124,8 @@ void handset_locations::store_features(dectmaster_ep& endpoint, const handset_lo
     features.sw_version = where.sw_version;
     features.oem = make_of(where);
 
-    // Devices of this maker send the handset's product as SIP User-Agent instead of their own.
+    // When registering over SIP, devices of this maker send the handset's product as SIP User-Agent
+    // instead of their own.
     voip_provider* const provider = master_.neighbours.trunks;
     signaling* const stack = endpoint.pbx().stack();
     if (stack && provider && master_.options.uses_sip() &&

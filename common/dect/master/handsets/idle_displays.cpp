@@ -11,7 +11,7 @@ namespace tarv_os {
 
 constexpr uint32_t transmission_delay = 100;
 
-// Delays the transmission, so that changes in the meantime go out with it.
+// Delays the transmission of an idle text, so that several changes are sent only once.
 class dectmaster_idle_display_pending {
 public:
     MEM_CLASS(dectmaster_idle_display_pending, "dectmaster_idle_display_pending")

@@ -36,7 +36,9 @@ public:
 
     void update_keys();       // call when the system password has changed or is no longer used
     void rebuild_emergency(); // creates the emergency endpoint again, if needed
-    void refresh_emergency(const signaling* only_on); // null: on any trunk, else only on this one
+    // Refreshes the registration of the emergency number. With `only_on`, does so only if the
+    // number is registered on that trunk.
+    void refresh_emergency(const signaling* only_on);
     void add_all();    // when the master starts acting: as if the database added all handsets
     void remove_all(); // when the master stops acting
 

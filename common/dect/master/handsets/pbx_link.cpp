@@ -55,7 +55,7 @@ static endpoint_addr identity(const ep_registration_config& config, const dectus
     return own;
 }
 
-// The password in use; null if there is none.
+// The password for the registration; null if there is none.
 static text password(const master_context& master, const text& own, const dectuser_if* user) {
     if (master.options.reg_system_password)
         return master.users.admin_password();

@@ -214,8 +214,8 @@ void radio_gatekeeper::remove_unconfigured(const std::string& name) {
     master_.radios.leave(*waiting);
 }
 
-// These registrations are unauthenticated. A host that uses many names loses one of them to make
-// room for others.
+// Unconfigured radios register without authentication. A host that uses many names loses one of
+// them to make room for other hosts.
 bool radio_gatekeeper::make_room_for_unconfigured() {
     const dectmaster_reg* const surplus = master_.radios.surplus_unconfigured();
     if (surplus)

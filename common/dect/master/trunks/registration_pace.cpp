@@ -18,7 +18,7 @@ void registration_pace::start(signaling* only_on) {
     timer_.start(1);
 }
 
-// False after the last handset.
+// Registers the next handset. Returns false after the last one.
 bool registration_pace::register_next() {
     const auto& all = master_.endpoints.all();
     for (auto at = all.upper_bound(last_); at != all.end(); ++at) {

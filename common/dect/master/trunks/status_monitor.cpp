@@ -9,7 +9,8 @@ namespace tarv_os {
 constexpr uint32_t answer_time = 150;
 constexpr uint32_t answer_time_when_failing = 500;
 
-// 0: the number of missed answers decides.
+// Ticks until a trunk that doesn't answer is taken down. With 0, the number of missed answers
+// decides.
 static uint32_t down_delay(const master_options& options) {
     return options.pbx_kind() == pbx_type::zuk ? options.status_inq_down_delay * ticks_per_second
                                                : 0;

@@ -25,7 +25,7 @@ void store_trunk_password(uint16_t number, const std::string& password) {
                      vars_type::password);
 }
 
-// A part can only follow if all parts before it are there.
+// Each part of a trunk's configuration requires all parts before it.
 static trunk_line read_line(std::string_view& rest) {
     constexpr size_t longest_description = 95;
     const str::ip_text addr = str::to_ip(rest);

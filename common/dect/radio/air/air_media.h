@@ -27,7 +27,7 @@ public:
     const forwarder_channel& master() const { return master_; }
 
     void leave_air(); // call when the air call and its channel have ended
-    bool finish();    // closes the last channel; true when all have closed
+    bool finish();    // closes the last channel; true when all channels have closed
 
     const packet& channels() const { return channels_; } // what the handset can receive
     const coder_config& coder() const { return coder_; } // the codec in use

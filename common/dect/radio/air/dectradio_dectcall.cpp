@@ -92,7 +92,7 @@ private:
     air_state state_ = init;
     bool was_connected_ = false;
     bool ended_ = false; // the radio call knows that the leg has ended
-    cause_ie cause_;     // cause of the handset's release
+    cause_ie cause_;     // cause with which the handset has released
 };
 
 dectradio_dectcall::dectradio_dectcall(radio_context& radio, air_leg_owner& owner,

@@ -123,7 +123,7 @@ static bool says_that_the_handset_answered(const event& e) {
 
 void dectradio_handover_in::on_master_signal(event e, std::vector<event> facilities) {
     if (!owner_ || e.is<sig_event_conn>())
-        return; // this side answers the call, not the master
+        return; // this radio answers the call, not the master
     if (auto* fault = e.as<log_event_error>())
         return owner_->handover_fault(std::move(*fault));
     if (says_that_the_handset_answered(e)) {

@@ -21,18 +21,19 @@ protected:
     ~handover_in_owner() = default;
 };
 
-// The other radio gets what the handset would get, with media from the same forwarder.
+// Sends the other radio all events for the handset, and media from the forwarder of the handset's
+// call.
 class dectradio_handover_in final : public dectradio_reg_call, public retirable {
 public:
     MEM_CLASS_DESCRIBED(dectradio_handover_in, "dectradio_ho_in", describe)
 
-    // Without `owner` it belongs to the radio, until it sends SERIAL_CLOSE.
+    // Without an `owner`, the leg belongs to the radio until it sends SERIAL_CLOSE.
     dectradio_handover_in(radio_context& radio, dectradio_reg_if& registration,
                           handover_in_owner* owner, std::string_view ipei,
                           std::unique_ptr<facility_entity> entity, const ip_addr& from);
 
     bool open_media(const air_media& of_handset); // false if a channel is unavailable
-    void activate_media();                        // in place of the handset's own media
+    void activate_media(); // the other radio then gets the media instead of the handset
 
     void send(event e, std::vector<event> facilities = {});
     void send_facility(event facility);
@@ -40,7 +41,7 @@ public:
 
     void request_handover(event handover); // asks whether the handset is moving on
     bool result_pending() const { return result_pending_; }
-    // False if no result was pending.
+    // Call when a handover result has arrived. Returns false if none was pending.
     bool take_result() { return std::exchange(result_pending_, false); }
     void handset_arrived() { completed_ = true; } // the handset has reached the new radio
     bool is_completed() const { return completed_; }

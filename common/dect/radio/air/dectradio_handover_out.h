@@ -51,7 +51,7 @@ private:
     call_report report_;
     call_handle air_;
     call_handle master_;
-    uint32_t progress_ = 0x100; // events of both sides, for debug dumps
+    uint32_t progress_ = 0x100; // one bit for each event of either side, for debug dumps
     uint16_t coder_ = 0;
     bool connected_ = false; // the handset has answered here, and the old radio knows it
     bool accepted_ = false;  // the handset has sent a facility about the handover

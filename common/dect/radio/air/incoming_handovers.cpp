@@ -76,7 +76,7 @@ call_media incoming_handovers::master_media() const {
             .channel = -1};
 }
 
-// Brings the new radio to the present state of the call.
+// Sends the new radio the events that lead to the present state of the call.
 void incoming_handovers::hand_over(dectradio_handover_in& to, event result) {
     constexpr uint8_t no_signal = 0x3f, ringing_signal = 0x40;
     call_media media = master_media();

@@ -14,7 +14,7 @@ public:
     struct handover_context {
         radio_context& radio;
         std::string ipei;
-        serial& self; // of the air leg
+        serial& self; // serial of the air leg
         air_leg& handset;
         air_leg_owner& call;
         handover_in_owner& owner;
@@ -29,12 +29,13 @@ public:
     size_t count() const { return legs_.size(); }
     bool all_closed() const { return legs_.empty() && closing_.empty(); }
 
-    // Events for the handset, sent to the other radios.
+    // Sends an event for the handset to the other radios.
     void send(const event& e, const packet_list& facilities = {});
     void send_facility(const event& facility);
     void send_channels(); // the master has sent a new media description
 
-    // `from` is null for the air call.
+    // Handles facilities from the handset. `from` is the other radio that has sent them, or null
+    // for the air call at this radio.
     void on_facilities(dectradio_handover_in* from, const std::vector<event>& facilities);
     void air_call_released();
     void leg_released(dectradio_handover_in& leg);
@@ -45,7 +46,7 @@ public:
 private:
     bool pending() const; // a request for confirmation is open
     bool answered(dectradio_handover_in* from);
-    void reject_new_radio(); // unless an answer is still pending
+    void reject_new_radio(); // does nothing while an answer is still pending
     void on_result(const fty_event_tarvelonics_handover_result& result);
     call_media master_media() const; // description from the master
     void hand_over(dectradio_handover_in& to, event result);

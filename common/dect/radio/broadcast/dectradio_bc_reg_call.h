@@ -1,4 +1,4 @@
-// The copy of a broadcast call to one of the radios below.
+// The copy of a broadcast call for a radio that is registered at this one.
 #pragma once
 
 #include "common/dect/broadcast_children.h"
@@ -10,7 +10,7 @@ namespace tarv_os {
 
 class forked_call;
 
-// Owned by the original call, which gets its events. SIG_REL is the last one.
+// Owned by the original call, which gets the events of the copy. SIG_REL is the last one.
 class dectradio_bc_reg_call final : public serial, public retirable {
 public:
     MEM_CLASS(dectradio_bc_reg_call, "dectradio_bc_reg_call")

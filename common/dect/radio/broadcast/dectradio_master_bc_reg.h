@@ -24,9 +24,9 @@ public:
 
     struct config {
         dect_registration_target master;
-        uint16_t radios_port = 0; // for the registrations of radios below
-        uint16_t master_port = 0; // for its own registration
-        uint32_t test_index = 0;  // of a registration for load tests
+        uint16_t radios_port = 0; // port at which other radios register
+        uint16_t master_port = 0; // port for this radio's own registration
+        uint32_t test_index = 0;  // number of a registration for load tests
         // Called for each call from above, with this registration.
         std::function<void(dectradio_reg_if&, sig_event_setup)> on_call;
     };

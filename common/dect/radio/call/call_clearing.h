@@ -13,14 +13,15 @@ class call_clearing {
 public:
     explicit call_clearing(radio_call_parts& parts);
 
-    // True if this ends the handset's call, too. The handset then gets the event.
+    // Return true if the event also ends the handset's call. The caller then sends the event to the
+    // handset.
     bool disconnected(radio_master_leg& leg, sig_event_disc& disc);
     bool released(radio_master_leg& leg, sig_event_rel& rel); // also removes the leg
 
-    void shorten_busy_tone(); // for another call that waits
+    void shorten_busy_tone(); // call when another call is waiting
     void reset();             // call before another call for the handset
     void stop();
-    bool is_running() { return timer_.running(); } // scripts see each of these queries
+    bool is_running() { return timer_.running(); } // scripts see each query of this timer
     // True while the timer runs. Scripts don't see this query.
     bool will_release_handset() const { return is_started_; }
 

@@ -9,7 +9,7 @@ struct clearing_situation {
     bool handset_was_called = false; // false: it made the call
     bool handset_was_connected = false;
     bool handset_has_media = false;
-    bool handset_hung_up = false; // before the other side
+    bool handset_hung_up = false; // the handset has hung up before the other side
     bool master_was_connected = false;
     bool other_calls_wait = false;
     bool short_busy_tone = false; // the system's setting

@@ -30,11 +30,11 @@ public:
 
     // ---- For the radio, which finds the call for each event
 
-    // The handset makes a call.
+    // Handles the setup of a call that the handset makes.
     void air_setup(sig_event_setup setup, std::unique_ptr<facility_entity> entity);
 
-    // A master calls the handset. A postponed call waits until the handset has answered or has
-    // moved here from another radio.
+    // Handles a master's call to the handset. A postponed call waits until the handset has answered
+    // or has moved here from another radio.
     enum class turn : uint8_t { now, postponed };
     void offer(dectradio_reg_if& registration, sig_event_setup setup,
                std::unique_ptr<facility_entity> entity, turn when);
@@ -52,7 +52,7 @@ public:
 
     // The handover with which the handset has moved here; at most one. When it ends, postponed
     // calls reach the handset.
-    bool attach_handover_out(serial& leg); // false if there is one already
+    bool attach_handover_out(serial& leg); // false if another handover is attached
     void detach_handover_out(const serial& leg);
 
     void stop_anonymous_retry(); // call when the handset has been removed
@@ -60,7 +60,8 @@ public:
     bool has_air_leg() const;
     bool has_air_connection() const; // the handset is at this radio
     bool has_postponed_legs() const;
-    bool has_ended() const { return has_ended_; } // it takes no more calls and waits to be deleted
+    // This object takes no more calls and waits to be deleted.
+    bool has_ended() const { return has_ended_; }
 
     void write_xml(xml_body_node calls) const; // an element "call"
 
@@ -89,7 +90,8 @@ private:
     void on_rel(const sig_event_rel& rel);
     void to_active(event e, std::vector<event> facilities);
 
-    void follow(radio_master_leg& leg, event& e); // an event that doesn't end the call
+    // Handles a master's event that doesn't end the call.
+    void follow(radio_master_leg& leg, event& e);
     void follow_conn(radio_master_leg& leg, sig_event_conn& conn);
     void end_check();
 

@@ -87,7 +87,7 @@ void dectradio_call::on_rel(const sig_event_rel& rel) {
     if (radio_master_leg* const waiting = legs.oldest(leg_place::waiting))
         parts_->calls.release(*waiting, cause_ie::of(cause_answered_elsewhere));
     for (radio_master_leg* const leg : legs.all(leg_place::transferred))
-        if (leg->state() == master_leg_state::disc_in) // its release was left to the handset
+        if (leg->state() == master_leg_state::disc_in) // the handset had to release this call
             parts_->calls.release(*leg, normal);
     parts_->calls.deliver_postponed();
     end_check();

@@ -32,7 +32,8 @@ void handset_conference::connected(radio_master_leg& unit, sig_event_conn& conn)
 }
 
 radio_master_leg* handset_conference::last_member() const {
-    radio_master_leg* const active = parts_.legs.active(); // until the unit has answered
+    // Only set until the conference unit has answered.
+    radio_master_leg* const active = parts_.legs.active();
     return active ? active : parts_.legs.newest(leg_place::held);
 }
 

@@ -9,15 +9,17 @@ struct radio_call_parts;
 class radio_master_leg;
 
 constexpr char recall_character = 0x15; // the R key in a keypad
-constexpr size_t max_dialled = 30;      // digits at once
+constexpr size_t max_dialled = 30;      // digits in one keypad
 
 class handset_keypad {
 public:
     explicit handset_keypad(radio_call_parts& parts) : parts_(parts) {}
 
-    // True if the keys are for the master. The event then has them as called number.
+    // Returns true if the keys must be sent to the master. The event then contains them as called
+    // number.
     bool handle(sig_event_info& keys);
-    void send_digits(radio_master_leg& leg, sig_event_info keys); // during a conversation
+    // Sends digits during a conversation.
+    void send_digits(radio_master_leg& leg, sig_event_info keys);
 
 private:
     enum class echo : uint8_t { single_key, all_keys };

@@ -25,7 +25,7 @@ public:
     bool was_connected() const { return leg_ && leg_->was_connected(); }
     bool has_media() const { return leg_ && leg_->has_media(); }
     packet channels() const { return leg_ ? leg_->channels() : packet(); }
-    call_media media(channels_command command) const { // for a master
+    call_media media(channels_command command) const { // media description for a master
         return {.channels = channels(), .command = command, .channel = -1};
     }
 
@@ -36,15 +36,16 @@ public:
     void unpause();
 
     // ---- Texts
-    // An event from a master, or one that the radio makes itself. Without a leg it belongs to the
-    // next call.
+
+    // Shows an event from a master or from the radio itself. Without a leg, the event
+    // belongs to the next call.
     void show_event(const radio_master_leg* leg, event& e, std::vector<event>& facilities);
     void show_signal(const radio_master_leg* leg, uint8_t signal); // a signal from the network
     void show_sent(const radio_master_leg* leg, const event& e, const event& facility = {});
     void update_display(const radio_master_leg& leg,
-                        const event& facility); // the handset has requested the text
+                        const event& facility); // the handset's request for the text
     void show_keys(const radio_master_leg* leg, std::string_view keys);
-    void show_state(const radio_master_leg* leg); // also makes it the current call
+    void show_state(const radio_master_leg* leg); // also makes this leg's call the current one
     void show_notice(const radio_master_leg& leg);
     void mark(const radio_master_leg& leg, bool selected);
     enum class member : uint32_t { left, joined, failed };
@@ -52,14 +53,14 @@ public:
     void show_member(const radio_master_leg& leg, member result);
     void show_conference(const radio_master_leg& unit);
 
-    // The handset keeps its own list of waiting calls.
+    // Sends a waiting call to the handset, which keeps its own list of waiting calls.
     void report_waiting(const radio_master_leg& leg);
 
 private:
     void show(const octets& text);
 
     std::unique_ptr<air_leg> leg_;
-    const std::unique_ptr<dectdisplay_call_if> display_; // null: no texts
+    const std::unique_ptr<dectdisplay_call_if> display_; // null: the handset gets no texts
 };
 
 } // namespace tarv_os

@@ -10,8 +10,8 @@ enum class leg_place : uint8_t {
     conference, // to the conference unit; the handset then hears this leg
     held,
     waiting,     // signalled to the handset as call waiting
-    postponed,   // until the call can be signalled to the handset
-    transferred, // no longer the handset's
+    postponed,   // kept until the call can be signalled to the handset
+    transferred, // transferred away: the handset no longer takes part
     released     // released, but not yet confirmed by the master
 };
 
@@ -29,7 +29,7 @@ public:
     void move_behind_all(const radio_master_leg& leg, leg_place to);
     std::unique_ptr<radio_master_leg> remove(const radio_master_leg& leg);
 
-    bool has(const radio_master_leg* leg) const; // the pointer isn't followed: the leg may be gone
+    bool has(const radio_master_leg* leg) const; // accepts a pointer to a deleted leg
     bool has(const radio_master_leg* leg, leg_place place) const;
     leg_place place_of(const radio_master_leg& leg) const; // of a leg in this set
 
@@ -48,7 +48,7 @@ public:
     std::vector<radio_master_leg*> all(leg_place place) const;
     std::vector<radio_master_leg*> from_newest(leg_place place) const;
 
-    unsigned free_number() const; // the lowest that no leg has
+    unsigned free_number() const; // lowest number that no leg uses
 
 private:
     struct entry {

@@ -12,18 +12,20 @@ class leg_switch {
 public:
     explicit leg_switch(radio_call_parts& parts);
 
-    // A new leg, which has no place yet.
+    // Creates a leg, which isn't in the leg set yet.
     std::unique_ptr<radio_master_leg> make(dectradio_reg_if& registration, call_direction direction,
                                            std::unique_ptr<facility_entity> entity = {});
-    radio_master_leg& call_out(leg_place place); // over the registration for the handset's calls
+    // Starts a call over the registration for the handset's calls.
+    radio_master_leg& call_out(leg_place place);
     sig_event_setup setup_to(const party_number& called, const ucs2_text& name = {}) const;
 
-    // An event from the handset, or one that the radio makes in its name.
+    // Sends the master an event from the handset, or one that the radio creates on the handset's
+    // behalf.
     void send_out(radio_master_leg& leg, event e, std::vector<event> facilities = {});
     void release(radio_master_leg& leg, const cause_ie& cause = {});
 
-    // Connects the handset with this leg, and holds its current call. Null: only holds. Does
-    // nothing without the handset.
+    // Connects the handset with this leg, and holds its current call. With null, only holds the
+    // current call. Does nothing if the handset has no call over the air.
     void activate(radio_master_leg* leg);
     void answer(radio_master_leg& leg);
     void hold(radio_master_leg& leg);

@@ -88,7 +88,7 @@ bool leg_transfers::join_at_hang_up(radio_master_leg& held) {
     case master_leg_state::init:
     case master_leg_state::dialing:
         return has_number && deflect(held, called_party(*active));
-    case master_leg_state::disc_in: // busy, or gone before it answered
+    case master_leg_state::disc_in: // the party is busy, or has gone before it answered
         return has_number && active->direction() == call_direction::from_handset &&
                !active->was_connected() && deflect(held, {active->remote().number, {}});
     case master_leg_state::postponed:

@@ -27,7 +27,8 @@ public:
 
     // ---- Reports of the legs
     void finished(radio_master_leg& leg, radio_master_leg* partner, uint32_t error);
-    void placed(radio_master_leg& leg, radio_master_leg* partner); // the new call proceeds
+    // Call when the new call proceeds.
+    void placed(radio_master_leg& leg, radio_master_leg* partner);
     void not_placed(radio_master_leg& leg, radio_master_leg* partner);
 
 private:

@@ -24,7 +24,7 @@ struct radio_call_parts {
     radio_context& radio;
     const std::string ipei;
     const bool dials_anonymously;
-    registration_use registration; // of the handset's own calls
+    registration_use registration; // registration for the handset's own calls
 
     handset_side handset;
     leg_set legs;

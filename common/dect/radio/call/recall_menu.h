@@ -13,12 +13,13 @@ class recall_menu {
 public:
     explicit recall_menu(radio_call_parts& parts);
 
-    void recall();                       // the R key
-    bool choose(char key);               // false: the key has no function now
-    bool collect(std::string_view keys); // number of a transfer; false if none is expected
+    void recall();         // the R key
+    bool choose(char key); // false if the key has no function now
+    // Collects the destination of a transfer; false if none is expected.
+    bool collect(std::string_view keys);
 
     bool is_open() const { return state_ != state::idle; }
-    bool awaits_digit() { return digit_timer_.running(); } // scripts see each of these queries
+    bool awaits_digit() { return digit_timer_.running(); } // scripts see each query of this timer
     void close();                                          // the handset isn't notified
     void end_recall(); // the next digit belongs to the call, not to the R key
     void number_time_over();
@@ -32,8 +33,8 @@ private:
         idle,
         pressed,    // the next digit chooses a function
         consulting, // a new call has begun with the R key
-        transfers,  // the newest held call, to the dialled number
-        deflects    // the oldest waiting call, to the dialled number
+        transfers,  // will transfer the newest held call to the dialled number
+        deflects    // will deflect the oldest waiting call to the dialled number
     };
     void wait_for_digit();
     void expect_number(state what, radio_master_leg& leg);

@@ -15,9 +15,9 @@ enum : uint8_t {
     busy = 0x04, // also for a refused key press
     confirmed = 0x05,
     call_waits = 0x07,
-    on_hold = 0x09, // by the remote party
+    on_hold = 0x09, // the remote party holds the call
     failed = 0x0c,
-    prompt = 0x0d, // for digits
+    prompt = 0x0d, // prompts for digits
     off = 0x3f
 };
 }
@@ -29,8 +29,8 @@ public:
     uint8_t current() const { return signal_; }
     bool is_timed() { return timer_.running(); }
 
-    void set(uint8_t signal, uint32_t ticks = 0); // 0: until something else is set
-    void refresh(); // follows the state of the calls, unless a timed signal is active
+    void set(uint8_t signal, uint32_t ticks = 0); // 0: until another signal is set
+    void refresh(); // sets the signal by the state of the calls, unless a timed signal is active
     // A service was accepted or refused. confirm() is short if there is a call to return to.
     void confirm();
     void refuse();
@@ -40,13 +40,13 @@ public:
     bool dial_tone_is_due() const { return dial_tone_is_due_; }
     void digit_dialled();
 
-    void reset(); // for a handset that hears nothing yet
+    void reset(); // call for a handset that doesn't hear any signal yet
 
 private:
     radio_call_parts& parts_;
     uint8_t signal_ = handset_signal::off;
     bool dial_tone_is_due_ = false;
-    bool timed_ = false; // same as timer_.running(), whose calls scripts see
+    bool timed_ = false; // replaces timer_.running(), since scripts see each query of a timer
     callback_timer timer_;
 };
 

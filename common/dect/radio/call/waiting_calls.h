@@ -19,8 +19,9 @@ public:
 
     void add(radio_master_leg& leg); // also notifies the caller
     void announce_soon();
-    void announce_if_oldest(const radio_master_leg& leg); // unless already under way
-    void ended(const radio_master_leg& leg);              // ended by the master
+    // Does nothing if an announcement is already scheduled.
+    void announce_if_oldest(const radio_master_leg& leg);
+    void ended(const radio_master_leg& leg); // call when a master has ended the call
 
 private:
     void announce();

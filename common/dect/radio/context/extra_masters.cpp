@@ -12,7 +12,8 @@ constexpr size_t longest_text = 31;
 
 // ---- The option
 
-// An IPv6 address contains colons itself.
+// Reads an address up to its real end: an IPv6 address contains colons, which also separate
+// masters.
 static ip_addr take_address(std::string_view& rest) {
     const auto read = str::to_ip(rest);
     rest.remove_prefix(read ? read.end : 0);
@@ -79,7 +80,7 @@ bool extra_masters::form_field(arguments group, std::string& line) {
     return true;
 }
 
-// Ignores empty rows.
+// Adds the row of a form to the option, unless the row is empty.
 void extra_masters::finish_row(std::string& line) {
     extra_master row = std::exchange(row_, {});
     if (row.name.empty() || ip_addr_is_unspecified(row.addr))

@@ -30,7 +30,8 @@ public:
     void read(std::string_view value);
     bool end(); // true if the masters have changed
 
-    // Handles a field of the form, whose rows end with "/add". False if it isn't one of these.
+    // form_field() handles a field of the form, in which each row ends with "/add". Returns false
+    // for a field of another option.
     void begin_form();
     bool form_field(arguments group, std::string& line);
 

@@ -72,16 +72,17 @@ struct radio_context {
     dectdisplay_if* display = nullptr;  // null: handsets get no texts
     call* air_listener = nullptr; // receives the handsets' calls; null until the air side is set up
 
-    // The system argument of the command line. 0: the radio of a single-cell device.
+    // True if the system argument of the command line is 0, as for the radio of a single-cell
+    // device.
     bool zero_argument = false;
     bool has_a = false;
 
     uint32_t trace_mask = 1;
     radio_statistics statistics;
-    uint16_t transfer_identity = 0; // last one given to a master
+    uint16_t transfer_identity = 0; // last transfer identity given to a master
 
     bool traces(uint32_t category) const { return trace_mask & category; }
-    uint32_t air_call_options() const; // for each call on the air side
+    uint32_t air_call_options() const; // options for each call on the air side
 
     // The tone for a signal from the network: PH-TONE-ON or PH-TONE-OFF.
     event tone_for_signal(uint8_t signal) const;

@@ -37,7 +37,8 @@ public:
     config_ip master{context_, "master"}; // none: masters are discovered
     config_ip alt_master{context_, "alt-master"};
     config_unsigned radio_id{context_, "radio-id"};
-    config_unsigned sync_master{context_, "sync-master"}; // ids of the radios that it follows
+    // Ids of the radios to which this radio synchronises.
+    config_unsigned sync_master{context_, "sync-master"};
     config_unsigned alt_sync_master{context_, "alt-sync-master"};
     config_unsigned max_rtp_streams{context_, "max-rtp-streams"}; // 0: only limited by the device
     config_bool log{context_, "log"};
@@ -52,7 +53,8 @@ public:
         context_, "output-power", {{"normal", "Normal"}, {"reduced", "Reduced"}}};
     config_text record{context_, "record", nullptr};
 
-    // True if it synchronises to other radios; otherwise others synchronise to it.
+    // True if this radio synchronises to other radios. Otherwise, other radios synchronise to this
+    // one.
     bool follows_radios() const { return sync_master.given() || alt_sync_master.given(); }
 };
 

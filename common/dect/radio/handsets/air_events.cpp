@@ -34,7 +34,7 @@ void air_events::on_request(sig_event_dect_req& e) {
 
 // ---- Subscriptions
 
-// Null instead of an empty value.
+// Returns null for an empty value.
 static octets bytes_of(std::span<const uint8_t> bytes) {
     return bytes.empty() ? octets() : octets(bytes);
 }

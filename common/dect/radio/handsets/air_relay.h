@@ -22,15 +22,17 @@ public:
 
     // ---- Handsets, which keep their registrations in use
     void move_handset(dectlocalendpoint& handset, context_t registration);
-    void remove_handset(dectlocalendpoint& handset);              // on the air side's request
-    bool cancel_location(std::string_view ipei, bool with_error); // false if the handset is unknown
+    // Call when the air side has requested the removal.
+    void remove_handset(dectlocalendpoint& handset);
+    // Returns false if the handset is unknown.
+    bool cancel_location(std::string_view ipei, bool with_error);
 
     // The registration for the handset's calls: at the master where it is located here, else the
     // primary one. Null if there is none.
     dectradio_reg_if* registration_of(const dectlocalendpoint& handset) const;
 
-    // A handset asks for access, or its CKI must be resolved. Asks the registration's master unless
-    // the answer is known here.
+    // Handles a request for the access rights of a handset, or for the handset with a CKI. If this
+    // radio doesn't know the answer, asks the master of the registration.
     void request(const radio_request& wanted, dectradio_reg* registration);
 
     // ---- To the master of the handset

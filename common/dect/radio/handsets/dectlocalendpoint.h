@@ -28,7 +28,8 @@ public:
     context_t get_reg_ref() const { return registration_; } // registration at the handset's master
     void set_reg_ref(context_t registration) { registration_ = registration; }
 
-    // Features that the handset has reported. Missing ones keep their values.
+    // Features that the handset has reported. A report without a feature leaves its value
+    // unchanged.
     const handset_features& features() const { return features_; }
     void update_features(const handset_features& received);
     void set_display_size(uint8_t lines, uint8_t columns);
@@ -41,13 +42,13 @@ public:
     // ---- State of its reports to the database's observers
     enum class state : uint8_t { unreported, known_again, changed, known, deleted = 6 };
     state report_state() const { return report_state_; }
-    uint16_t changes() const { return changes_; } // of handset_change, since the last report
+    uint16_t changes() const { return changes_; } // bits of handset_change, since the last report
     void report_again() { report_state_ = state::known_again; }
     void reported();
 
     bool is_deleted() const { return report_state_ == state::deleted; }
     void remove() { report_state_ = state::deleted; }
-    void hold() { ++holders_; } // for an observer that still needs the deleted record
+    void hold() { ++holders_; } // call from an observer that still needs the deleted record
     void release();
     unsigned holders() const { return holders_; }
 

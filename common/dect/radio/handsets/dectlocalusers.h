@@ -33,14 +33,15 @@ public:
     // Handles a message from the master of that registration.
     void handle(const users_message& message, context_t registration);
 
-    // The air side has agreed on a subscription with a handset, or that registration serves it now.
-    // Notifies the masters.
+    // Call when the air side has agreed on a subscription with a handset, or when another
+    // registration serves the handset. Notifies the masters.
     void update_subscription(users_subscription agreed, context_t registration);
-    // A handset asks for access. Sends a known one to the air side again; otherwise returns the
-    // request for the master.
+    // Handles a handset's request for access. Sends a known handset to the air side again. For an
+    // unknown one, returns the request for the master.
     std::optional<radio_request> request(const radio_request& wanted);
 
-    void remove_announced(dectlocalendpoint& handset); // on the air side's request
+    // Call when the air side has requested the removal.
+    void remove_announced(dectlocalendpoint& handset);
     void release(dectlocalendpoint& handset) { handsets_.release(handset); }
 
     // The next handset after that IPEI that belongs to the registration and isn't deleted.

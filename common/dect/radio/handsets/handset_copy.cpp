@@ -81,7 +81,7 @@ void handset_copy::apply(const users_handsets& received, context_t registration,
                 known && known->get_reg_ref() == registration)
                 remove(*known, removal::quiet);
         break;
-    case users_command::add_anon: // these are for masters
+    case users_command::add_anon: // only masters handle these commands
     case users_command::del_anon:
     case users_command::del_all_anon:
         break;

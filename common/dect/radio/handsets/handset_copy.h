@@ -26,7 +26,7 @@ public:
     enum class removal : uint8_t { announced, quiet };
     virtual bool handset_removed(dectlocalendpoint&, removal) { return false; }
 
-    // Sends to the master of that registration, or to the primary one.
+    // Sends the message to the master of that registration, or else to the primary master.
     virtual void send_to_master(context_t /*registration*/, const users_message&) {}
     virtual void send_to_primary_master(const users_message&) {}
 
@@ -41,18 +41,19 @@ public:
 
     // Handles a list of handsets from the master of that registration.
     void apply(const users_handsets& received, context_t registration, std::string_view system_ac);
-    void set_system_ac(std::string_view code); // the code of anonymous handsets
+    void set_system_ac(std::string_view code); // sets the authentication code of anonymous handsets
 
-    dectlocalendpoint* find(std::string_view ipei) const; // lookups return null if there is none
+    // Lookups return null if no handset matches.
+    dectlocalendpoint* find(std::string_view ipei) const;
     dectlocalendpoint* find_cki(std::string_view cki) const;
     dectlocalendpoint* find_reference(context_t reference) const;
-    dectlocalendpoint* next(std::string_view ipei) const; // first one after that IPEI
+    dectlocalendpoint* next(std::string_view ipei) const; // first handset after that IPEI
     dectlocalendpoint* next_of(context_t registration, std::string_view ipei) const;
     size_t count() const { return handsets_.size(); }
 
-    void report_again(dectlocalendpoint& handset); // as if it had been added
+    void report_again(dectlocalendpoint& handset); // reports the handset as if it had been added
     void remove(dectlocalendpoint& handset, local_users_monitor::removal how);
-    void release(dectlocalendpoint& handset); // by an observer that held it
+    void release(dectlocalendpoint& handset); // call from an observer that has held the record
 
 private:
     void add_or_update(const handset_entry& received, context_t registration,
@@ -70,7 +71,8 @@ private:
     observer_list<local_users_monitor>& monitors_;
     const trace_switch& trace_;
     std::map<std::string, std::unique_ptr<dectlocalendpoint>, std::less<>> handsets_;
-    std::map<std::string, dectlocalendpoint*, std::less<>> by_cki_; // only the first with each CKI
+    // If several handsets have the same CKI, only the first one.
+    std::map<std::string, dectlocalendpoint*, std::less<>> by_cki_;
     std::map<context_t, dectlocalendpoint*> by_reference_;
     context_t last_reference_ = 0;
 

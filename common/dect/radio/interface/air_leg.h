@@ -21,8 +21,8 @@ enum class air_state : uint8_t {
     setup_ack_sent,
     setup_ack_received,
     call_proc_sent,
-    alerting, // the handset hears the tone
-    ringing,  // the handset rings
+    alerting, // the handset makes a call, and hears the ringback tone
+    ringing,  // the handset is called, and rings
     connected,
     disc_sent,
     disc_received,
@@ -40,7 +40,8 @@ public:
     virtual bool has_media() const = 0;    // master legs can exchange media with the handset
 
     // Functions for events to the handset. An event that doesn't fit the state is dropped.
-    virtual void handle_setup(sig_event_setup setup) = 0; // exception: a setup from the handset
+    // Exception: also handles a setup from the handset.
+    virtual void handle_setup(sig_event_setup setup) = 0;
     virtual void to_air(event e, std::vector<event> facilities = {}) = 0;
     virtual void show(std::string_view display) = 0; // does nothing for an empty text
     virtual void play(uint8_t signal) = 0;
@@ -63,7 +64,7 @@ public:
 // The radio call that owns the leg. Any of these functions may end the leg, which is then retired.
 class air_leg_owner {
 public:
-    // SIG_REL is the last event: the leg has ended.
+    // Handles an event from the handset. After SIG_REL the leg has ended and sends no more events.
     virtual void from_air(event e, std::vector<event> facilities) = 0;
     virtual void media_from_air(event e) = 0;
     virtual void fault(log_event_error fault) = 0;

@@ -30,7 +30,8 @@ struct master_settings {
 
 class dectradio_reg_if {
 public:
-    virtual context_t reference() const = 0; // number by which handsets refer to it; 0: none
+    // Number that handset records use for this registration; 0: none.
+    virtual context_t reference() const = 0;
     virtual shared_signaling master_signaling() const = 0;
     virtual call* listen_call() const = 0; // receives the master's calls; may be null
     virtual const master_settings& settings() const = 0;
@@ -38,7 +39,7 @@ public:
     // Only a broadcast registration has radios below it, and a signaling for the calls to them.
     virtual broadcast_children* children() { return nullptr; }
     virtual shared_signaling child_signaling() const { return {}; }
-    // Owns a leg whose call continues at those radios, until the leg sends SERIAL_CLOSE to the
+    // Takes over a leg whose call continues at the radios below. The leg sends SERIAL_CLOSE to the
     // returned serial.
     virtual serial* keep_leg(std::unique_ptr<serial>) { return nullptr; }
 
@@ -75,7 +76,7 @@ private:
 class radio_masters {
 public:
     virtual dectradio_reg_if* primary() const = 0; // null without a configured master
-    virtual dectradio_reg_if* find(context_t reference) const = 0; // null if none
+    virtual dectradio_reg_if* find(context_t reference) const = 0; // null if not found
 
     // Sends to the master of that registration, now or when it is up. Drops the message if the
     // registration is unknown.

@@ -24,7 +24,7 @@ protected:
 // The base of a radio call, with the interfaces that its legs use.
 class radio_call : public serial, public air_leg_owner, public master_leg_owner {
 public:
-    void fault(log_event_error fault) override = 0; // from either side
+    void fault(log_event_error fault) override = 0; // reports a fault of a leg of either side
 
 protected:
     using serial::serial;

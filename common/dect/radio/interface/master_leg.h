@@ -8,12 +8,12 @@ namespace tarv_os {
 
 enum class master_leg_state : uint8_t {
     init,
-    postponed, // called by the master, but not yet signalled
+    postponed, // the master's call isn't signalled to the handset yet
     dialing,
     proceeding,
     alerting,
     paging,
-    proceeding_here, // shown as paging too
+    proceeding_here, // the administration shows this state as "Paging", too
     ringing,
     waiting,
     connected,
@@ -43,7 +43,7 @@ class radio_master_leg;
 // The role of a leg in a transfer.
 class master_leg_transfer {
 public:
-    // Sent to the master; empty if the leg has none.
+    // Identifies the leg's call in a transfer. Empty if the leg has no identity yet.
     virtual const std::string& identity() const = 0;
 
     // Transfer to a number, or to the party of another leg. False if the leg is in a transfer
@@ -54,7 +54,8 @@ public:
     // it.
     virtual void expect_initiate(radio_master_leg& target) = 0;
     virtual void expect_reroute(radio_master_leg& target) = 0;
-    virtual void complete_for(radio_master_leg& transferred) = 0; // this leg is such a target
+    // This leg's new call completes the transfer.
+    virtual void complete_for(radio_master_leg& transferred) = 0;
 
 protected:
     ~master_leg_transfer() = default;
@@ -65,9 +66,9 @@ class master_leg_media {
 public:
     virtual bool takes_dtmf() const = 0; // true if digits are sent as DTMF events, else as keypad
     virtual bool is_held() const = 0;    // true if the remote party holds the call
-    virtual packet channels() const = 0; // the last description from the master, or none
+    virtual packet channels() const = 0; // last media description from the master, or none
 
-    virtual void send_channel_event(event e) = 0; // to the leg's channel
+    virtual void send_channel_event(event e) = 0; // sends an event to the leg's channel
     virtual void local_hold() = 0; // without notifying the party: the handset hears a tone
     virtual void local_retrieve() = 0;
 
@@ -79,7 +80,7 @@ protected:
 // the call removes it.
 class radio_master_leg : public retirable {
 public:
-    // For a leg that has ended. It lives on if its call continues at other radios.
+    // Call for a leg that has ended. The leg is kept as long as its call continues at other radios.
     virtual void leave_call(std::unique_ptr<radio_master_leg> self) { retire(std::move(self)); }
 
     virtual unsigned number() const = 0; // the lowest free number in its call
@@ -104,10 +105,10 @@ public:
     virtual void deliver(sig_event_setup setup, keep for_later) = 0;
     virtual void replay_kept() = 0;
 
-    virtual void remote_hold() = 0; // the master holds the call
+    virtual void remote_hold() = 0; // call when the master holds the call
     enum class when : uint8_t { now, media_are_back };
     virtual void remote_retrieve(when retrieved) = 0;
-    virtual void call_waiting() = 0; // notifies the caller
+    virtual void call_waiting() = 0; // notifies the caller that the call is waiting
 
     virtual void open_conference_leg(const party_number& unit) = 0;
     virtual void close_conference_leg() = 0;
@@ -123,7 +124,8 @@ public:
     virtual void fault(log_event_error fault) = 0;
     virtual text recording_address() const = 0;
 
-    // The call that completes a transfer proceeds, or has failed. A partner that has ended is null.
+    // Reports that the call which completes a transfer proceeds or has failed. `partner` is null if
+    // that leg has ended.
     enum class outcome : uint8_t { failed, done };
     virtual void leg_joined(radio_master_leg& leg, radio_master_leg* partner, outcome result) = 0;
     // The result of a transfer or deflection; error 0 is success.

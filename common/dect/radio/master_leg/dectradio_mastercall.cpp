@@ -82,7 +82,7 @@ void dectradio_mastercall::on_master_signal(event e, std::vector<event> faciliti
     media_.keep_description(e);
     dispatch<&self::on_setup, &self::on_setup_ack, &self::on_call_proc, &self::on_alert,
              &self::on_conn, &self::on_disc, &self::on_rel>(*this, e);
-    for (event& facility : facilities) { // the radio call also gets them
+    for (event& facility : facilities) { // the radio call also gets these facilities
         remote_.on_facility(facility);
         transfer_.on_facility(facility);
         media_.on_facility(facility);
@@ -160,7 +160,7 @@ void dectradio_mastercall::send_to_master(event e, std::vector<event> facilities
         return;
     const bool master_has_cleared = state_ == master_leg_state::disc_in;
     if (master_has_cleared && e.is<sig_event_call_proc, sig_event_alert, sig_event_conn>())
-        return; // sent before the handset was notified of the clearing
+        return; // the handset has sent this event before it was notified of the clearing
     if (e.is<sig_event_call_proc>())
         return enter(master_leg_state::proceeding_here);
     if (e.is<sig_event_setup_ack>())

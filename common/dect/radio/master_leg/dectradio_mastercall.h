@@ -94,7 +94,7 @@ private:
     const unsigned number_;
     master_leg_state state_ = master_leg_state::init;
     bool was_connected_ = false;
-    bool retrieve_later_ = false; // when the media have resumed
+    bool retrieve_later_ = false; // retrieve the call when the media have resumed
     serial_ref keeper_;           // owner after the leg has left its radio call, which may be gone
 
     // The master's setup, for a radio call that can't take it yet.
@@ -105,7 +105,8 @@ private:
     bool keeps_setup_ = false;
     std::optional<kept_setup> kept_;
 
-    // Before the transfer's timer: scripts see in which order timers are created.
+    // Declared before the transfer, which also has a timer: scripts see in which order timers are
+    // created.
     callback_timer waiting_timer_{*this, [this] { waited_too_long(); }};
     leg_transfer transfer_;
     leg_conference conference_;

@@ -52,8 +52,9 @@ private:
 
     leg_state leg_state_ = leg_state::open;
     bool selected_; // from the start if no radio competes with the leg
-    const dectradio_bc_reg_call* winner_ = nullptr; // once selected; null: the leg
-    bool released_ = false;                         // towards the master
+    // The selected radio below, or null if this radio's own leg was selected.
+    const dectradio_bc_reg_call* winner_ = nullptr;
+    bool released_ = false; // SIG_REL was sent to the master
 };
 
 } // namespace tarv_os

@@ -31,7 +31,7 @@ public:
     void release_when_ended(const cause_ie& cause); // cause of SIG_REL to the radio call
 
     void send_to_unit(event facility); // does nothing outside a conference
-    void relay_media(event e); // from the party's call or its channel, during the conference
+    void relay_media(event e); // relays media events between the party and the conference unit
 
 private:
     dectradio_mastercall& leg_;

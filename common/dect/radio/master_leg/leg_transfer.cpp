@@ -44,8 +44,8 @@ void leg_transfer::on_identify(fty_event_ct_identify&) {
 
 // ---- Transfer by the handset's user
 
-// First the target's master identifies its call. Then the other master is asked to call there with
-// that identity.
+// First the target's master returns an identity for the target's call. Then the master of this
+// leg's call is asked to make a call with that identity.
 bool leg_transfer::transfer_to(radio_master_leg& target) {
     auto& other = static_cast<dectradio_mastercall&>(target);
     if (step_ != transfer_step::none || !other.transfer().be_target(leg_))
@@ -118,7 +118,7 @@ void leg_transfer::cancel() {
         owner_.transfer_result(leg_, partner, transfer_failed);
 }
 
-// A call that still rings is diverted instead.
+// Transfers the call to a number. A call that still rings is diverted instead.
 bool leg_transfer::deflect(event initiate) {
     if (step_ != transfer_step::none)
         return false;

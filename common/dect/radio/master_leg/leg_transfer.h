@@ -1,5 +1,5 @@
-// The role of a leg in a transfer: of its own call to another party, or of another call to its
-// party.
+// The role of a leg in a transfer. Either its own call is transferred to another party, or another
+// call is transferred to its party.
 #pragma once
 
 #include "common/dect/radio/interface/master_leg.h"
@@ -39,7 +39,7 @@ private:
     void on_diverted(fty_event_diversion_callreroute_result& result);
 
     void enter(transfer_step step) { step_ = step; }
-    dectradio_mastercall* leave(); // returns the partner, or null
+    dectradio_mastercall* leave(); // leaves the transfer; returns the partner, or null
     dectradio_mastercall* stop();  // also stops the timer
     void time_out();
 
@@ -55,7 +55,7 @@ private:
     dectradio_mastercall& leg_;
     master_leg_owner& owner_;
     radio_context& radio_;
-    std::string identity_; // of this leg's call, for a transfer to it
+    std::string identity_; // identity of this leg's call, for a transfer to this call
     transfer_step step_ = transfer_step::none;
     serial_ptr<dectradio_mastercall> partner_;
     callback_timer timer_;

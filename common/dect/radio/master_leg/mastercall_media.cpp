@@ -36,7 +36,8 @@ void mastercall_media::on_facility(const event& facility) {
     else if (facility.is<fty_event_hold_notify>())
         set_remote(leg_hold::remote::notified);
     else if (facility.is<fty_event_remote_retrieve, fty_event_retrieve_notify>() ||
-             (facility.is<fty_event_ct_complete>() && is_held())) // a new party doesn't hold yet
+             // A new party doesn't hold the call yet.
+             (facility.is<fty_event_ct_complete>() && is_held()))
         set_remote(leg_hold::remote::none);
 }
 

@@ -18,7 +18,7 @@ void air_activation::master_up(const packet& alias) {
         if (each.type == alias_type::h323) {
             const std::u16string name = each.name().substr(0, longest_name);
             master_.name = ucs2_text(name);
-            identity_ = std::string(name.begin(), name.end()); // it is plain ASCII
+            identity_ = std::string(name.begin(), name.end()); // the identity is plain ASCII
         } else if (each.type == alias_type::e164) {
             master_.number = party_number(0x80, each.value);
         }
@@ -36,8 +36,8 @@ void air_activation::master_up(const packet& alias) {
 }
 
 void air_activation::master_down() {
-    // An additional master that is out of reach would cause this again and again, though it doesn't
-    // affect the primary master's handsets.
+    // The loss of an additional master isn't reported, since it doesn't affect the primary master's
+    // handsets. A master that can't be reached would be reported again and again.
     const dectradio_reg* const primary = parts_.masters.primary();
     const bool serves = !parts_.radio.zero_argument && primary && primary->link().registered();
     if (serves || std::exchange(down_reported_, true))

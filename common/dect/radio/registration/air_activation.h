@@ -28,7 +28,8 @@ public:
     void reconfigure_when_up() { reconfigures_ = true; }
     bool reconfigures() const { return reconfigures_; }
 
-    // The air side knows of the master; only with system argument 0.
+    // True if the air side was notified that there is a master. Only used with the system argument
+    // 0.
     bool announced() const { return announced_; }
     const text& identity() const { return identity_; } // assigned by the master
 

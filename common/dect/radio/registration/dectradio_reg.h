@@ -13,7 +13,7 @@ namespace tarv_os {
 
 struct radio_parts;
 
-packet radio_alias(const radio_context& radio); // as the radio is known to masters
+packet radio_alias(const radio_context& radio); // alias under which the radio registers at masters
 
 // Configured registrations stay as long as the radio. A learned one, to which a master has referred
 // a handset or a call, sends SERIAL_CLOSE to the radio when it is no longer used.
@@ -27,7 +27,7 @@ public:
         uint16_t port = 0;
         uint16_t broadcast_radios_port = 0;
         uint16_t broadcast_master_port = 0;
-        uint32_t delay = 0;      // before the registration, in seconds
+        uint32_t delay = 0;      // seconds to wait before registering
         uint32_t test_index = 0; // of a test registration
     };
     dectradio_reg(radio_parts& parts, const config& given);
@@ -42,7 +42,8 @@ public:
     // ---- The master
     bool learned() const { return from_ == config::origin::learned; }
     bool ending() const { return ending_; }
-    bool is_at(const ip_addr& addr, const ip_addr& alternate) const; // has one of these addresses
+    // True if the master has one of these addresses.
+    bool is_at(const ip_addr& addr, const ip_addr& alternate) const;
     const ip_addr& configured_address() const { return at_.addr; }
     uint16_t port() const { return port_; }
     // False at a standby master that hasn't taken over.

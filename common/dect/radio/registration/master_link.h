@@ -19,7 +19,7 @@ public:
     ~master_link(); // closes the signaling, if close() hasn't
 
     signaling* stack() const { return signaling_; }
-    shared_signaling shared() const; // for calls, which end before this
+    shared_signaling shared() const; // signaling for calls, which must end before this link
 
     bool registered() const { return state_ != state::down; } // also at a standby master
     bool up() const { return state_ == state::up; }

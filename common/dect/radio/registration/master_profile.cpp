@@ -47,7 +47,7 @@ void master_profile::apply(const radio_info& received) {
     settings_.conf_unit_number = received.conference_unit;
     settings_.region_code = received.region_code;
     settings_.record = received.recording;
-    settings_.directory = {}; // a master that names none has switched the search off
+    settings_.directory = {}; // a master that sends no directory has switched the search off
     if (received.search)
         apply_search(settings_, *received.search);
 }

@@ -12,8 +12,10 @@ public:
 
     const std::string& id() const { return id_; } // unknown_id until the master has sent it
     bool has_id(std::string_view id) const;
-    const master_settings& settings() const { return settings_; } // for the calls there
-    uint8_t dev_mm_support() const { return dev_mm_support_; }    // for its handsets
+    // Settings for calls at this master.
+    const master_settings& settings() const { return settings_; }
+    // Passed to the air side with each handset.
+    uint8_t dev_mm_support() const { return dev_mm_support_; }
 
     void apply(const radio_info& received);
 

@@ -18,7 +18,7 @@ public:
 
     // Starts the configured registrations, or the search for a master.
     void start(std::span<const extra_master> extra_masters, const text& password);
-    void closed(const serial* ended); // does nothing for other objects
+    void closed(const serial* ended); // does nothing if the object isn't a registration
 
     dectradio_reg* primary() const override { return primary_.get(); }
     dectradio_reg* find(context_t reference) const override;
@@ -31,13 +31,14 @@ public:
         if (primary_)
             primary_->link().send(std::move(message));
     }
-    void send_to_others(const packet& message); // all except the primary one
+    void send_to_others(const packet& message); // sends to all masters except the primary one
 
-    // For a referral: the registration at that master, unless it is ending, or a new one.
+    // For a master to which the radio was referred: find_at() returns its registration, unless that
+    // is ending, and learn() creates one.
     dectradio_reg* find_at(const ip_addr& addr, const ip_addr& alternate) const;
     dectradio_reg& learn(const dect_registration_target& master);
 
-    void find_conflicts(); // masters with the same id
+    void find_conflicts(); // finds masters with the same id
     bool id_conflict(const dectradio_reg& of) const { return conflicts_.contains(of.reference()); }
     bool any_id_conflict() const;
     bool any_registered() const;

@@ -41,7 +41,7 @@ private:
     std::vector<std::pair<const char*, std::string>> shown_;
 
     gw_value handset_;
-    bool has_handset_ = false; // all of its fields were submitted
+    bool has_handset_ = false; // all fields of a handset were submitted
     bool has_cki_ = false;
     const dectendpoint* by_ipei_ = nullptr; // existing handsets with this IPEI and CKI
     const dectendpoint* by_cki_ = nullptr;

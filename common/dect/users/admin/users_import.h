@@ -23,7 +23,7 @@ public:
     packet commit_handsets(const users_page_request& request);
 
 private:
-    enum class file_kind : uint32_t { users = 2, handsets = 4 }; // as uploads name them
+    enum class file_kind : uint32_t { users = 2, handsets = 4 }; // values in the upload request
     struct line_error {
         unsigned row;
         std::string cause;
@@ -33,13 +33,13 @@ private:
     void read_file(std::string_view lines, file_kind kind);
     import_result read_user(std::string_view line);
     import_result read_handset(std::string_view line);
-    bool commit_next_user(); // false: none left
+    bool commit_next_user(); // returns false if no user is left
     void count(bool ok);
 
     users_context& database_;
     deferred_answer& pending_;
 
-    std::optional<std::string> file_; // received so far; none if it is too large
+    std::optional<std::string> file_; // the part received so far; none if the file is too large
     file_kind kind_ = file_kind::users;
     std::vector<line_error> errors_;
 

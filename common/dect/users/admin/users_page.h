@@ -13,10 +13,10 @@ namespace tarv_os {
 // A command, with the rights of the user who sent it.
 struct users_page_request {
     serial& requester;
-    arguments words; // from the command on
+    arguments words; // the command and its options
     dect_rights rights = dect_rights::none;
     text user;                   // name of the logged-in user
-    bool is_system_user = false; // user of the system, not administrator of the device
+    bool is_system_user = false; // a user of the DECT system, not an administrator of the device
 
     bool has(const char* option) const { return str::args_value(words, option); }
     std::optional<std::string> value(const char* option) const; // decoded; none without the option
@@ -44,7 +44,7 @@ private:
 };
 
 void write_protocol(const users_context& database, users_page& page);
-// Writes the part before a single user.
+// Writes the part of a page that precedes the element of a single user.
 void begin_user_page(const users_context& database, users_page& page);
 
 // Appends the XML element of a handset that has no user, followed by a line end.

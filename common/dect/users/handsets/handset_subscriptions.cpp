@@ -12,7 +12,7 @@
 namespace tarv_os {
 
 constexpr uint32_t request_time = 6000;
-constexpr uint32_t key_time = 1500; // from the subscription to the cipher key
+constexpr uint32_t key_time = 1500; // longest time from the subscription to the cipher key
 
 void dectusers_subscription_request::describe(const void* request, packet& into) {
     const auto& self = *static_cast<const dectusers_subscription_request*>(request);

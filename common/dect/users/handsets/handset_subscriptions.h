@@ -42,7 +42,7 @@ public:
     explicit handset_subscriptions(users_context& database);
 
     bool allowed() const; // true if the directory can store subscriptions, or isn't needed
-    dect_ac_mode mode_in_force() const; // as sent to radios
+    dect_ac_mode mode_in_force() const; // the mode that radios receive
 
     // ---- Requests
 
@@ -68,7 +68,7 @@ private:
     void open(bool on);
     void close_all();
 
-    // `time` 0: now.
+    // `time` 0 stands for the present time.
     void on_subscription(const users_subscription& agreed, context_t radio, uint64_t time);
     bool is_wanted(dectendpoint& handset, const users_subscription& agreed);
     void try_again(dectusers_delayed_anon_creator& creator);

@@ -302,7 +302,7 @@ static uint64_t time_of(const users_subscription& agreed, uint64_t given) {
     return given || agreed.subscription.empty() ? given : static_cast<uint64_t>(kernel::get_date());
 }
 
-// Returns what is new, as bits of handset_change.
+// Copies a subscription into the handset's record. Returns the changes as bits of handset_change.
 static uint16_t apply_subscription(dectendpoint& handset, const users_subscription& agreed,
                                    uint64_t time) {
     using namespace handset_change;

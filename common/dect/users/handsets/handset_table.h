@@ -22,10 +22,11 @@ public:
     dectendpoint* find_cki(std::string_view cki) const override;
     dectendpoint* find_number(const party_number& number) const override;
     dectendpoint* next(std::string_view ipei) const override;
-    dectendpoint* before(std::string_view ipei) const; // empty: the last handset of all
-    std::vector<dectendpoint*> anonymous() const;      // those without user, newest first
+    // The handset with the next lower IPEI; for an empty IPEI, the last handset.
+    dectendpoint* before(std::string_view ipei) const;
+    std::vector<dectendpoint*> anonymous() const; // handsets without user, newest first
 
-    // New handsets, which aren't in the table yet.
+    // Create handsets that aren't in the table yet.
     std::unique_ptr<dectendpoint> make(const dectendpoint::source& from);
     std::unique_ptr<dectendpoint> make_anonymous(std::string_view ipei);
 
@@ -45,7 +46,7 @@ public:
 
     // ---- Changes by subscriptions
     void load_anonymous(); // loads the anonymous handsets that the device has stored
-    // `time` 0: now.
+    // `time` 0 stands for the present time.
     void add_subscribed(const users_subscription& agreed, context_t radio, uint64_t time);
     void update_anonymous(dectendpoint& handset, const users_subscription& agreed, uint64_t time);
     void remove_anonymous(dectendpoint& handset);

@@ -96,7 +96,7 @@ bool radio_distribution::next_news() {
     return true;
 }
 
-// False if there is nothing to send.
+// Sends the next change to a radio. Returns false if there is nothing to send.
 bool radio_distribution::send_next_news() {
     while (current_ || next_news()) {
         if (current_->due.empty()) {

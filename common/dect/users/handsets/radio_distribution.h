@@ -32,7 +32,7 @@ public:
     void location_update(std::string_view ipei, context_t radio) override;
 
     void queue_change(users_command command, const dectendpoint& handset);
-    void send_system_config(); // to all radios that want it
+    void send_system_config(); // sends the settings to all radios that want them
     void send_system_config_to(context_t radio);
     void send_all_handsets_to(context_t radio);
     void send(context_t radio, const dect_message& message);

@@ -38,7 +38,7 @@ static void handle(users_context& database, const users_handsets& received, cont
     case users_command::del_all_anon:
         database.handsets.remove_all_anonymous();
         break;
-    case users_command::response: // these are for radios
+    case users_command::response: // only radios handle these commands
     case users_command::overwrite:
     case users_command::add:
     case users_command::update:
@@ -47,7 +47,8 @@ static void handle(users_context& database, const users_handsets& received, cont
     }
 }
 
-static void handle(users_context&, const users_sys_config&, context_t) {} // for radios, too
+// Only radios handle the settings.
+static void handle(users_context&, const users_sys_config&, context_t) {}
 
 static void handle(users_context&, const users_text& received, context_t) {
     debug::printf("DECTUSERS: ras message = %s", received.message);
