@@ -17,7 +17,7 @@ enum : uint16_t {
     display_changed = 0x0010, // display text changed or cleared
     ac_set = 0x0020,
     ac_changed = 0x0040, // authentication code changed or cleared
-    // The handset has got or lost its user, or was assigned in another way.
+    // The handset has got or lost its user, or its property "user_assigned" has changed.
     assignment = 0x0080,
     user_h323 = 0x0100,
     user_number = 0x0200,

@@ -28,7 +28,8 @@ public:
 
     // Adds attributes to the handset's element in the administration pages.
     virtual void write_handset_extras(const dectendpoint&, xml_io&, xml_io::index) {}
-    // A request for a form of this handset. The first observer that returns an answer handles it.
+    // Offers a request for a form of this handset. The first observer that returns an answer has
+    // handled the request.
     virtual packet check_handset_edit(const dectendpoint&, arguments) { return {}; }
 
     // Sends the message to the radio with that registration. Only observers that serve radios
@@ -82,7 +83,8 @@ protected:
 // Radios that are notified of handset changes, identified by the handles of their registrations.
 class dect_radios {
 public:
-    enum class kind : uint8_t { dynamic, configured }; // configured radios get the settings unasked
+    // Configured radios get the settings without a request.
+    enum class kind : uint8_t { dynamic, configured };
     virtual void radio_registered(context_t radio, kind as) = 0;
     virtual void radio_unregistered(context_t radio) = 0;
     // Call when a handset has been located at a radio.

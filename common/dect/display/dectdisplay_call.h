@@ -38,7 +38,7 @@ private:
     struct slot {
         std::string digits; // dialled so far
         std::string shown;
-        text above_digits; // first line while digits are shown; else none
+        text above_digits; // first line above the dialled digits; none without digits
 
         void show(std::string_view text) {
             shown = text;
@@ -72,7 +72,7 @@ private:
     shown_slot put_text(unsigned slot, uint8_t text_id) {
         return put_text(slot, localised_text(text_id));
     }
-    std::string localised_text(uint8_t id) const; // in the handset's language
+    std::string localised_text(uint8_t id) const; // the text in the handset's language
     std::string to_handset_charset(std::string_view utf8) const;
     std::string first_line(const slot& of) const;
     octets shown(shown_slot slot) const;

@@ -10,7 +10,7 @@
 
 namespace tarv_os {
 
-constexpr char clear_display[] = "\x0c"; // on its own: an empty display
+constexpr char clear_display[] = "\x0c"; // clears the display; sent alone, leaves it empty
 constexpr size_t max_display_text = 255;
 
 struct handset_display {

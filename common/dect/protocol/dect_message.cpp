@@ -111,7 +111,7 @@ static bool layout(record_io& io, mwi_shown& m) {
     return io.element("mwi") && io.needed("ipei", m.ipei) && io.needed("ack", m.ack);
 }
 
-static bool layout(record_io&, airsync_message&) { // passed on, never decoded
+static bool layout(record_io&, airsync_message&) { // forwarded without being decoded
     return false;
 }
 

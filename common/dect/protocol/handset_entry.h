@@ -11,10 +11,10 @@ struct handset_entry {
     std::string pin;     // the authentication code
     octets subscription; // at most 32 bytes; empty: not subscribed
     bool subscribing = false;
-    std::string cki;   // the index of its cipher key; empty: no early encryption
+    std::string cki;   // index of the cipher key; empty: no early encryption
     octets cipher_key; // at most 16 bytes
     text e164;         // number of the handset's user
-    text fc;           // the state of its features
+    text fc;           // state of the handset's features
     bool anonymous = false;
     uint64_t time_stamp = 0; // time of an anonymous subscription, in seconds since 1970
     text master_id;

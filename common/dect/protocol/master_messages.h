@@ -36,7 +36,7 @@ struct radio_info {
     std::optional<dect_directory_search> search;
     text conference_unit;
     text recording;                  // the address for recorded calls
-    uint32_t registration_delay = 0; // 0: none
+    uint32_t registration_delay = 0; // in seconds; 0: no delay
 };
 
 // "lu_ack": the answer to a location update.
@@ -53,7 +53,7 @@ struct location_answer {
 
 // Another master at which the radio must register, for one handset or for all that dial its id.
 struct handset_referral {
-    text radio; // the radio that asked; only the mobility master sends it
+    text radio; // radio that has asked; only set by the mobility master
     text ipei;
     bool ar_request = false;
     bool ck_request = false;
@@ -67,7 +67,7 @@ struct handset_referral {
 };
 
 struct master_referral {
-    text radio; // the radio that asked; only the mobility master sends it
+    text radio; // radio that has asked; only set by the mobility master
     text id;
     text name;
     octets key;

@@ -58,7 +58,7 @@ struct mobility_identity {
     octets key;
     ip_addr alternate;
     text delete_registrations_of; // the standby or mirror that registered here, or none
-    ip_addr check_standby;        // otherwise a standby address that may be out of date
+    ip_addr check_standby;        // without such a name: a standby address that may be out of date
 };
 
 // "request": a radio's request that the master can't answer itself.
@@ -111,7 +111,7 @@ struct mobmaster_delete {
     std::vector<std::string> ipeis;
 };
 
-// "subscribe"
+// "subscribe": the time in which a handset may subscribe begins or ends.
 struct mobmaster_subscriptions {
     std::vector<handset_subscription> handsets;
 };

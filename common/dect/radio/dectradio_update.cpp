@@ -8,7 +8,7 @@ bool dectradio::cmd(bool is_new, arguments line) {
     extra_masters_.begin();
     parse(line);
     const bool other_masters = extra_masters_.end();
-    options_.radio_id.set_given(); // the form always stores it
+    options_.radio_id.set_given(); // the form always stores this option
     if (options_.follows_radios()) {
         options_.sync_master.set_given();
         options_.alt_sync_master.set_given();

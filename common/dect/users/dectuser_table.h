@@ -13,7 +13,7 @@ struct guid_order {
     bool operator()(const guid& a, const guid& b) const;
 };
 
-// Ignores upper and lower case.
+// Compares long names without distinguishing upper and lower case.
 struct long_name_order {
     using is_transparent = void;
     bool operator()(std::string_view a, std::string_view b) const;
@@ -33,7 +33,8 @@ public:
 
     // Users whose number begins with the digits, in the order of numbers, at most `most`.
     std::vector<dectuser*> with_number(std::string_view digits, size_t most = SIZE_MAX) const;
-    dectuser* next_number(std::string_view digits) const; // first number not below this, or null
+    // User with the next number from `digits` on, or null.
+    dectuser* next_number(std::string_view digits) const;
     // Selects users for pages and exports: by the beginning of a number or of a long name or, if
     // `search` is empty, all by GUID.
     std::vector<dectuser*> select(std::string_view search) const;

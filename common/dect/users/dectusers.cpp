@@ -42,7 +42,7 @@ dectusers::dectusers(arguments args)
                                                                 .radios = radios_} {}
 
 dectusers::~dectusers() {
-    delete_objects(); // they use the database until their end
+    delete_objects(); // these objects use the database until they are deleted
 }
 
 // ---- The start line

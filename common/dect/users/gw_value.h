@@ -17,9 +17,9 @@ struct gw_value {
 
     text name; // name of the DECT system
     text ipei;
-    text subs; // in hexadecimal
+    text subs; // subscription in hexadecimal digits
     text cki;
-    text ciph; // in hexadecimal
+    text ciph; // cipher key in hexadecimal digits
     text ac;
     text dsp;
     text fc;

@@ -19,8 +19,8 @@ public:
     // The user identified by the GUID of a form; null if there is none.
     const dectuser* find_user(const submitted_user& wanted) const;
 
-    // Returns an error text, or null if the request was sent. Without `user`, the GUID identifies
-    // one or a new user is added.
+    // Returns an error text, or null if the request was sent. Without `user`, changes the user with
+    // the submitted GUID, or adds a new user.
     const char* save(const submitted_user& wanted, const dectuser* user, number_check numbers,
                      directory_link::ended then = {});
     const char* remove(const guid& id, directory_link::ended then);
@@ -39,7 +39,7 @@ public:
 private:
     // Reserves the name and number of a pending save, so that no other user gets them.
     struct reservation {
-        guid to; // zero: a new user
+        guid to; // GUID of the saved user; zero for a new user
         std::string cn;
         std::string digits;
     };

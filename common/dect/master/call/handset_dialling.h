@@ -33,7 +33,7 @@ public:
     bool can_repeat() const { return repeatable_ && !held_; }
     sig_event_setup repeat();
 
-    // Prefix for calls from a radio in another region than the master.
+    // Sets the prefix for calls from a radio in another region than the master.
     void set_region_prefix(std::string prefix) { region_prefix_ = std::move(prefix); }
 
 private:

@@ -13,7 +13,7 @@ enum class master_call_phase : uint8_t {
     radio_proceeds,
     radio_alerts,
     connected,
-    cleared,        // by the master or the handset
+    cleared,        // cleared by the master or the handset
     pbx_disconnects // the PBX has disconnected, and may still play an announcement
 };
 

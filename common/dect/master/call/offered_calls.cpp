@@ -136,7 +136,7 @@ void offered_calls::call_pbx(offered& call) {
     connect(call, *to);
 }
 
-// False if no trunk is up.
+// Selects the trunk for a call to the PBX. Returns false if no trunk is up.
 bool offered_calls::choose_trunk(dectmaster_ep& endpoint, sig_event_setup& setup) {
     const running_trunk* trunk = master_.trunks.at(endpoint.pbx().stack());
     if ((!trunk || !trunk->is_healthy()) && master_.options.pbx_kind() == pbx_type::zuk)
@@ -147,7 +147,7 @@ bool offered_calls::choose_trunk(dectmaster_ep& endpoint, sig_event_setup& setup
     return trunk;
 }
 
-// False if no trunk leads to the PBX.
+// Prepares an offered call for the PBX. Returns false if no trunk leads to the PBX.
 bool offered_calls::prepare_for_pbx(offered& call, dectmaster_ep& endpoint) {
     sig_event_setup& setup = call.setup;
     setup.clear_addresses();

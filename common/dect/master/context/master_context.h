@@ -73,7 +73,7 @@ enum master_binding : context_t {
 
 struct master_context {
     serial& self;     // user of all objects that the parts create; receives their SERIAL_CLOSE
-    const char* name; // of the module's instance
+    const char* name; // name of the module's instance
     dectusers_if& users;
     const master_options& options;
     const master_role& role;

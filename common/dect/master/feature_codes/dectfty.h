@@ -84,13 +84,13 @@ private:
     config_text service_uri_{this, "service-uri"};
     config_text softkey_name_{this, "softkey-name"};
 
-    // Set by the letters on the first command line.
+    // Set by the argument LETTERS of the first command line.
     struct {
-        bool converts_mwi = false;    // A: the option "mwi" is used
-        bool display = false;         // D
-        bool only_logout = false;     // L
-        bool restart_for_mwi = false; // M
-        bool logout_pin = true;       // N switches it off
+        bool converts_mwi = false;    // letter A: the option "mwi" is used
+        bool display = false;         // letter D
+        bool only_logout = false;     // letter L
+        bool restart_for_mwi = false; // letter M
+        bool logout_pin = true;       // letter N switches it off
     } letters_;
     struct {
         unsigned mode = 0;

@@ -60,7 +60,7 @@ private:
     std::optional<crossed_offers> crossed_; // after a pickup: the media for each side's SIG_CONN
     bool rings_ = false;                    // the handset rings and hasn't answered
     bool unconfirmed_ = false; // the selected leg has sent no media yet, and may be dropped
-    packet_list held_facilities_from_pbx_; // until a leg is selected
+    packet_list held_facilities_from_pbx_; // held until a leg is selected
     octets display_; // display text from the PBX, held until a leg is selected
 };
 

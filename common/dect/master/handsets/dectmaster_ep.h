@@ -36,7 +36,8 @@ public:
     virtual void mwi_set(uint8_t /*count*/) {}
     virtual void mwi_acknowledge(uint8_t /*changes*/) {}
     virtual void write_xml(xml_io&, xml_io::index) {}
-    // Handles a request for the form of the handset's features. Empty: not handled.
+    // Handles a request for the form of the handset's features. Returns nothing if this observer
+    // doesn't handle the request.
     virtual packet form_command(arguments) { return {}; }
 
 protected:

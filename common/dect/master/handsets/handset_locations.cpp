@@ -12,7 +12,8 @@ namespace tarv_os {
 
 constexpr uint32_t update_guard = 500;
 
-// A move: the handset has appeared at a new radio, and the old one hasn't released it yet.
+// The move of a handset that has appeared at a new radio while the old radio hasn't released it
+// yet.
 class dectmaster_location_upd {
 public:
     MEM_CLASS(dectmaster_location_upd, "dectmaster_location_upd")

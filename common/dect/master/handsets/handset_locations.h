@@ -53,7 +53,7 @@ private:
     void complete(dectmaster_reg& radio, const handset_location& where);
 
     void add(const std::string& ipei, context_t radio, bool first = false);
-    bool remove(const std::string& ipei, context_t radio); // true if the handset was there
+    bool remove(const std::string& ipei, context_t radio); // true if the handset was at that radio
     void confirm(const std::string& ipei, const dectmaster_reg& radio, bool roaming);
     void register_over_trunk(dectmaster_ep& endpoint, repeated again);
     void store_features(dectmaster_ep& endpoint, const handset_location& where);

@@ -42,7 +42,8 @@ public:
     void add_all();    // when the master starts acting: as if the database added all handsets
     void remove_all(); // when the master stops acting
 
-    // Trunk endpoints belong to the trunk table, but their events come through here, too.
+    // Creates the endpoint of a trunk. The trunk table owns the endpoint, but this class receives
+    // its events.
     std::unique_ptr<dectmaster_ep> make_trunk(const ep_registration_config& config);
 
     void pbx_event(context_t context, serial* sender, event& e);

@@ -29,12 +29,13 @@ public:
     virtual void radio_added(const dectmaster_reg&) {} // the radio was added or changed
     virtual void radio_removed(const dectmaster_reg&) {}
 
-    // Takes a call from a radio: returns the master call for the radio's leg. Null: not taken.
+    // Offers the observer a call from a radio. An observer that takes the call returns its own
+    // master call for the radio's leg; others return null.
     virtual dectmaster_call_if* accept_radio_call(dectmaster_ep&, const sig_event_setup&) {
         return nullptr;
     }
-    // Takes a call from the PBX. True if the observer has selected a leg of its own in that call,
-    // which then represents all radios.
+    // Offers the observer a call from the PBX. Returns true if the observer has selected a leg of
+    // its own in that call; this leg then represents all radios.
     virtual bool accept_pbx_call(dectmaster_ep&, dectmaster_call_if&, const sig_event_setup&) {
         return false;
     }

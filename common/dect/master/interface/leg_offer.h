@@ -16,7 +16,7 @@ class dectmaster_radio_call_if;
 struct endpoint_offers_hook : list_element {};
 struct paging_queue_hook : list_element {};
 
-// Owns none of the legs.
+// The offer doesn't own its legs.
 class leg_offer : public endpoint_offers_hook, public paging_queue_hook {
 public:
     explicit leg_offer(dectmaster_call_if& call) : call_(call) {}
@@ -42,7 +42,8 @@ public:
     enum class leg_kind : uint8_t { paged, broadcast };
     void leg_released(dectmaster_radio_call_if& leg, leg_kind kind, const cause_ie& cause);
 
-    void page(std::string ipei) { paged_ = std::move(ipei); } // empty: any handset
+    // Sets the paged handset; empty: any handset.
+    void page(std::string ipei) { paged_ = std::move(ipei); }
     const std::string& paged() const { return paged_; }
     // Sets the setup and the facilities that each new leg gets. Without a setup, the call isn't
     // offered to more legs.

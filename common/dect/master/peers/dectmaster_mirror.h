@@ -19,7 +19,7 @@ struct dectmaster_mirror_registration {
     MEM_CLASS(dectmaster_mirror_registration, "dectmaster_mirror_registration")
 
     context_t handle = 0;
-    uint32_t registered_at = 0; // uptime
+    uint32_t registered_at = 0; // uptime when the other mirror registered
     ip_addr addr;
     uint16_t port = 0;
     std::string name;

@@ -10,7 +10,7 @@ class standby_link {
 public:
     explicit standby_link(master_context& master);
 
-    void start(); // does nothing if it is running or if something it needs is missing
+    void start(); // registers if this master is a standby and its users are loaded
     bool exists() const { return registration_.exists(); }
     void send_radio_info(); // sends our region and the state of the directory
     void send(packet message) { registration_.send(std::move(message)); }

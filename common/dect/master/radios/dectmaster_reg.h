@@ -85,7 +85,7 @@ private:
     context_t handle_ = 0;
     serial_ptr<signaling> stack_;
     registration registration_;
-    uint32_t registered_at_ = 0; // uptime
+    uint32_t registered_at_ = 0; // uptime when the radio registered
     bool configured_ = false;
 
     radio_status status_;

@@ -24,7 +24,8 @@ private:
 
     master_context& master_;
     running_trunk& trunk_;
-    int missed_ = -2; // two more answers may be missing at the start
+    // Number of missing answers; below 0, since two more may be missing at the start.
+    int missed_ = -2;
     callback_timer inquiry_;
     callback_timer answer_;
     callback_timer down_;

@@ -283,7 +283,8 @@ void trunk_table::use_primary() {
 
 void trunk_table::use_redundant() {
     if (in_use_ == trunk_use::primary || !master_.options.prio_primary)
-        // Otherwise the timer keeps running: a new configuration mustn't postpone the return.
+        // Only stop the timer here: a new configuration mustn't postpone the return to the primary
+        // trunks.
         supervision_.stop();
     bool any = false;
     for (running_trunk& trunk : trunks_) {

@@ -44,7 +44,7 @@ public:
     void read_configuration(std::string_view value); // value of the option "/trunks"
     const lines& configuration() const { return lines_; }
     void set_password(uint16_t number, std::string password); // then call apply_configuration()
-    // False if the change needs a restart.
+    // Returns false if the change needs a restart.
     bool apply_configuration();
     // Call after a change of the system's password, which has priority over the trunks' passwords.
     void update_keys();

@@ -7,8 +7,8 @@ namespace tarv_os {
 
 struct radio_context;
 
-// Without `entity` the leg creates one. A handset's call that gets no media is refused at once; its
-// leg then ends when it takes the setup.
+// Without an `entity`, the leg creates its own. If no media are available, a call from the handset
+// is refused at once, and its leg ends when it gets the setup.
 std::unique_ptr<air_leg> make_dectcall(radio_context& radio, air_leg_owner& owner,
                                        std::string_view ipei, call_direction direction,
                                        std::unique_ptr<facility_entity> entity);

@@ -32,7 +32,7 @@ private:
     };
 
     radio_call_parts& parts_;
-    std::optional<kept_setup> kept_; // until the call is placed
+    std::optional<kept_setup> kept_; // setup kept until the call is placed
     std::string digits_;
     std::optional<std::string> master_id_;
     bool recall_pressed_ = false;

@@ -6,7 +6,7 @@
 namespace tarv_os {
 
 struct clearing_situation {
-    bool handset_was_called = false; // false: it made the call
+    bool handset_was_called = false; // false: the handset made the call
     bool handset_was_connected = false;
     bool handset_has_media = false;
     bool handset_hung_up = false; // the handset has hung up before the other side

@@ -31,7 +31,7 @@ public:
 
     bool has(const radio_master_leg* leg) const; // accepts a pointer to a deleted leg
     bool has(const radio_master_leg* leg, leg_place place) const;
-    leg_place place_of(const radio_master_leg& leg) const; // of a leg in this set
+    leg_place place_of(const radio_master_leg& leg) const; // the leg must be in this set
 
     radio_master_leg* active() const { return newest(leg_place::active); }
     radio_master_leg* conference() const { return newest(leg_place::conference); }

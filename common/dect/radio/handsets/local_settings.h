@@ -11,7 +11,7 @@ public:
     explicit local_settings(config_context& options) : options_(&options, in_force_) {}
 
     const system_settings& in_force() const { return in_force_; }
-    // Call after a command line. A system without a name gets that of the module.
+    // Call after a command line was read. A system without a name gets the module's name.
     void apply_options(std::string_view module_name);
     void apply(const system_settings& from_master);
 

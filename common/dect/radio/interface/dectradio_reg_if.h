@@ -86,7 +86,7 @@ public:
     // another master, or the primary master has been asked for the id.
     struct choice {
         enum class outcome : uint8_t { use, ask_again, unusable, unknown } result;
-        dectradio_reg_if* registration = nullptr; // for outcome::use
+        dectradio_reg_if* registration = nullptr; // only set for outcome::use
     };
     virtual choice select_master(std::string_view id, std::string_view ipei) = 0;
 

@@ -9,8 +9,8 @@ class radio_call;
 
 class radio_leg_factory {
 public:
-    // Without `entity` the leg creates one. A handset's call that gets no media is refused at once,
-    // and its leg is released.
+    // Without an `entity`, the leg creates its own. If no media are available, a call from the
+    // handset is refused at once, and its leg is released.
     virtual std::unique_ptr<air_leg> make_air_leg(radio_call& owner, call_direction direction,
                                                   std::unique_ptr<facility_entity> entity) = 0;
     virtual std::unique_ptr<radio_master_leg>

@@ -83,7 +83,7 @@ public:
     // Call for a leg that has ended. The leg is kept as long as its call continues at other radios.
     virtual void leave_call(std::unique_ptr<radio_master_leg> self) { retire(std::move(self)); }
 
-    virtual unsigned number() const = 0; // the lowest free number in its call
+    virtual unsigned number() const = 0; // lowest number that was free in the radio call
     virtual master_leg_state state() const = 0;
     virtual transfer_step step() const = 0;
     virtual call_direction direction() const = 0;

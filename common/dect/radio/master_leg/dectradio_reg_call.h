@@ -37,7 +37,7 @@ protected:
     // Events from the master. SIG_REL is the last one; it also comes when a radio below has taken
     // the call. After the leg has sent SIG_DISC or SIG_REL, only SIG_REL follows.
     virtual void on_master_signal(event e, std::vector<event> facilities) = 0;
-    // Sends to the master, or drops the event if there is no call any more.
+    // Sends the event to the master, or drops the event if the call has ended.
     void forward_to_master(event e, std::vector<event> facilities = {});
     bool has_call() const;
     bool has_ended() const { return call_.has_ended(); } // here and at the radios below

@@ -28,7 +28,7 @@ public:
         uint16_t broadcast_radios_port = 0;
         uint16_t broadcast_master_port = 0;
         uint32_t delay = 0;      // seconds to wait before registering
-        uint32_t test_index = 0; // of a test registration
+        uint32_t test_index = 0; // number of a test registration
     };
     dectradio_reg(radio_parts& parts, const config& given);
     ~dectradio_reg() override;

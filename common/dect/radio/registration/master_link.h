@@ -31,7 +31,7 @@ public:
     void send(packet message); // sent at once if registered, otherwise after came_up()
     void send(dect_message message) { send(write_dect_message(std::move(message))); }
 
-    void send_event(event e); // RAS_START and the like
+    void send_event(event e); // sends RAS_START and similar events
     void tune(const signaling_tuning& how) const;
     void close(); // call after RAS_UNREGISTER_CONFIRM
 

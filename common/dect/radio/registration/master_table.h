@@ -56,7 +56,7 @@ private:
     std::unique_ptr<dectradio_reg> primary_;
     std::list<std::unique_ptr<dectradio_reg>> others_;
     std::list<std::unique_ptr<dectradio_reg>> tests_;
-    std::set<context_t> conflicts_; // registrations at masters with the id of another one
+    std::set<context_t> conflicts_; // registrations at masters whose id another master also has
     master_discovery discovery_{parts_};
 };
 

@@ -215,7 +215,8 @@ packet users_import::commit_users(const users_page_request& request) {
     return {};
 }
 
-// Why handsets couldn't be added: either the store is full, or they existed already.
+// The reason why handsets couldn't be added: either the store is full, or the handsets existed
+// already.
 static const char* reason_of_failure() {
     constexpr char subscriptions[] = "GW-DECT/PP";
     constexpr char trial[] = "test";
