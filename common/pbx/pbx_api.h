@@ -64,7 +64,7 @@ struct pbx_settings;
 template <class T>
 class named_table;
 
-// Valid for as long as the module instance, whether it runs or not.
+// Exists as long as the module instance, even while the PBX is stopped.
 class pbx_api {
 public:
     virtual modular& module() = 0;

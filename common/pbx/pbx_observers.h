@@ -25,7 +25,8 @@ struct sig_event_setup;
 // For objects that keep a pointer to a user. Added by pbx_user::add_holder.
 class pbx_user_holder : public observer {
 public:
-    virtual void user_ends(pbx_user& user) = 0; // still complete; drop the pointer
+    // The user is still complete; drop the pointer to it.
+    virtual void user_ends(pbx_user& user) = 0;
 
 protected:
     ~pbx_user_holder() = default;
@@ -37,7 +38,8 @@ class pbx_user_info : public observer {
 public:
     enum class change : uint8_t { state, configuration }; // state: registrations, calls, presence
 
-    virtual void user_added(pbx_user* user) = 0; // null after the present users
+    // Null marks the end of the users that exist already.
+    virtual void user_added(pbx_user* user) = 0;
     virtual void user_changed(pbx_user& user, change what) = 0;
     virtual void user_removed(pbx_user& user) = 0;
 
@@ -49,7 +51,7 @@ protected:
 class pbx_user_config_info : public observer {
 public:
     virtual void config_changed() = 0; // the user's record, or that of a template
-    // Other users watch this one without rights, or no longer do.
+    // Called when the list of users who try to watch this user without any rights has changed.
     virtual void unallowed_changed() {}
 
 protected:
@@ -76,7 +78,7 @@ class pbx_registration_info : public observer {
 public:
     virtual void reg_added(pbx_registration& registration) = 0;
     virtual void reg_deleted(pbx_registration& registration) = 0;
-    virtual void reg_changed(pbx_registration&) {} // its product text
+    virtual void reg_changed(pbx_registration&) {} // the endpoint's product text has changed
 
 protected:
     ~pbx_registration_info() = default;
@@ -162,7 +164,7 @@ public:
     // Whether the observer wants notifications of a group's calls. After a change, call
     // pbx_monitor::members_wanted_changed().
     virtual bool wants_calls() const { return true; }
-    // Gets all legs: the observer itself must show only what the rights allow.
+    // Reports all legs, regardless of rights: the observer must show only what the rights allow.
     virtual void dialog_added(pbx_connector_api& leg, bool to_endpoint) = 0;
     virtual void dialog_deleted(pbx_connector_api& leg) = 0;
 

@@ -38,7 +38,8 @@ struct admin_line {
     arguments words; // starting with the command itself
 
     pbx_api& pbx() const;
-    std::optional<std::string> value(const char* option) const; // decoded; none without the option
+    // The decoded value of an option; none if the option is missing.
+    std::optional<std::string> value(const char* option) const;
 };
 
 // A static object that registers a command under its name.
@@ -78,8 +79,9 @@ public:
 
     packet run(serial& requester, arguments words);
 
-    // Starts a change; a session has only one at a time. Returns null if it has started: the
-    // requester then receives what `answer` makes of the result. Otherwise returns an error text.
+    // Starts a change; a session has only one at a time. Returns null if the change has started;
+    // when it ends, the requester receives the packet that `answer` makes of the result. Otherwise
+    // returns an error text.
     using start_change = std::function<const char*(object_update_pending& pending)>;
     const char* change(const admin_line& line, const start_change& start,
                        deferred_answer::maker answer);

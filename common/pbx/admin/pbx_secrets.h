@@ -38,7 +38,8 @@ public:
     // Adopts the secrets that the directory holds now. Forgets ours if they don't match.
     void follow(const stored_secrets& stored);
 
-    // For a PBX without a key. Only the first 15 characters of the password count.
+    // Creates the key of a PBX that has none yet, and sets its password. Only the first 15
+    // characters of the password count.
     void create(std::string_view password);
     bool open(const stored_secrets& stored, std::string_view password); // false: wrong password
     void mark_synchronised() const;

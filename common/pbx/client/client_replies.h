@@ -18,7 +18,7 @@ public:
     std::string key() const; // encrypts secrets in the next request
 
     packet sign(xml_body_writer& answer, std::string_view words);
-    packet make(const char* element); // containing only the session's id
+    packet make(const char* element); // creates an answer that contains only the session's id
 
 private:
     const client_signature& signature_;

@@ -84,8 +84,8 @@ private:
         conference_trace(config(), "PBX_CONFERENCE", this,
                          lib_string("setup from %s, dialed number %n.",
                                     caller.address().h323.utf8(), setup.cdpn));
-        // A call without media, for a phone's lamp, would take a place in the room. Another
-        // conference would never leave it.
+        // Refuse a call without media: it only serves a phone's lamp, but would take a place in the
+        // room. Refuse another conference, too: it would never hang up.
         if (!leg.marks().has_media || leg.marks().is_conference) {
             cause = cause_ie::of(cause_incompatible_destination);
             return false;

@@ -26,10 +26,10 @@ public:
     std::string dump() const override;
 
 private:
-    // Dumps show the numbers.
+    // Memory dumps show the numeric values.
     enum class phase : uint8_t { fresh, answered, in_conference, cleared };
 
-    // The leg
+    // Operations of pbx_connector_api
     void on_xmit(event& e) override;
     void send(event e) override;
     void recv(event e) override;
@@ -40,7 +40,7 @@ private:
     bool play_to_peer() override;
     void on_end() override;
 
-    // Called by the dialogues
+    // Operations of pbx_conference_user_call_if, called by the dialogues
     const pbx_conference_config& config() const override { return conference_->config(); }
     void play(const std::string& url) override;
     void wait(uint32_t ticks) override;

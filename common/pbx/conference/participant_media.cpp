@@ -83,7 +83,7 @@ void participant_media::on_channels(call_media& media) {
         phase_ = phase::caller_selected;
         forward_selection();
     } else if (media.command == channels_command::request && !mcu_legs().empty()) {
-        offer_to_caller(); // the caller has a new phone, or its phone asks
+        offer_to_caller(); // the caller has another phone now, or the phone requests an offer
     }
 }
 

@@ -64,7 +64,7 @@ private:
     pbx_connector_api& leg_;
     const std::shared_ptr<conference_rooms> conference_;
     listener& to_;
-    conference_rooms::room_ptr room_; // null until the caller enters it
+    conference_rooms::room_ptr room_; // null until the caller enters the room
     // Calls to the devices, by the index of the room's share.
     std::array<pbx_conference_mcu_call*, 3> mcu_{};
     phase phase_ = phase::none;

@@ -18,7 +18,8 @@ class pending_ids {
 public:
     explicit pending_ids(pbx_api& pbx) : pbx_(pbx) {}
 
-    // Stores what the latest change assigns to that entry; null if no change is pending any more.
+    // Stores the names, numbers and addresses that the latest change assigns to the entry. `record`
+    // is null when no change of the entry is pending any more.
     void assign(const std::string& entry, const user_record* record);
 
     // Whether a pending change assigns the number, name or address to an entry other than `own`.

@@ -27,7 +27,7 @@ struct forms_event_record {
     static constexpr uint32_t gone = 4011;      // for any object: it has been deleted
 
     uint32_t type = 0;
-    uint32_t size = 0; // in bytes, as in the display's own format
+    uint32_t size = 0; // size of the event in the display's own format, in bytes
 
     bool up = false; // the display is connected
     bool idle = false;

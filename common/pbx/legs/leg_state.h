@@ -33,7 +33,8 @@ enum class call_message : uint8_t {
 };
 const char* call_message_name(call_message message); // "r-setup"
 
-// The call_message of a signalling event on its way to the endpoint, or from it. None for most.
+// The call_message of a signalling event on its way to the endpoint, or from it. None for events
+// that don't change the call state.
 std::optional<call_message> message_to_endpoint(const event& e);
 std::optional<call_message> message_from_endpoint(const event& e);
 
@@ -67,7 +68,7 @@ public:
 
     call_state code() const { return code_; }
     const char* name() const; // as listings show it: "Alerting"
-    uint16_t word() const;    // the code, with the flag to_endpoint
+    uint16_t word() const;    // the call_state, with the flag to_endpoint
     uint16_t call_flags() const { return word() | flags_; }
 
     bool to_endpoint() const { return has_seen(call_message::r_setup); }
@@ -80,7 +81,7 @@ public:
 
     const cause_ie& cause() const { return cause_; } // the first one received for the release
 
-    void set_call_state(call_message message); // for a message that has passed
+    void set_call_state(call_message message); // updates the state after a message has passed
     void update(const event& e, std::optional<call_message> message);
     void report(const char* text = "update");
     void report_new_party(); // after a transfer

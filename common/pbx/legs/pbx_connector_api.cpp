@@ -37,7 +37,7 @@ void pbx_connector_api::end() {
     owner_.leave();
     intercepts_.end();
     on_end();
-    intercepts_.end(); // those that were added meanwhile
+    intercepts_.end(); // also ends intercepts that were added meanwhile
     retire(pbx_.legs().take(*this));
 }
 

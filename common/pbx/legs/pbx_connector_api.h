@@ -41,19 +41,21 @@ struct leg_marks {
     bool has_media = false;   // false: a call for signalling only
     bool is_ordinary = false; // shown by listings and clients
     bool accepts_key_presses = false;
-    bool from_outgoing_registration = false; // a call from where the PBX has registered
-    bool announces = false;               // calls by an announcement key; see endpoint_facilities.h
-    bool is_intercom = false;             // calls by a key that asks the called phone to answer
-    bool api_disconnect = false;          // an application wants its disconnect events
-    bool no_name = false;                 // the name of the leg's party is withheld
-    bool calling_number_given = false;    // the leg calls with another number than its user's
-    bool holds_by_pbx = false;            // holds via an application or a mobile; hears no party
-    bool plays_tone = false;              // a source of tones; ends when no leg listens any more
-    bool is_conference = false;           // a conference never hangs up, and all would hear music
-    int32_t line_index = -1;              // a trunk's line, or a park position
-    uint8_t indication = 0;               // the type of call that group indications show
-    bool is_parked_elsewhere = false;     // the PBX to which it leads has parked the call
-    uint32_t transfers_without_media = 0; // number reported by a PBX since media last flowed
+    // The call comes from a system at which the PBX has registered.
+    bool from_outgoing_registration = false;
+    bool announces = false;            // calls by an announcement key; see endpoint_facilities.h
+    bool is_intercom = false;          // calls by a key that asks the called phone to answer
+    bool api_disconnect = false;       // an application wants its disconnect events
+    bool no_name = false;              // the name of the leg's party is withheld
+    bool calling_number_given = false; // the leg calls with another number than its user's
+    bool holds_by_pbx = false;         // holds via an application or a mobile; hears no party
+    bool plays_tone = false;           // a source of tones; ends when no leg listens any more
+    bool is_conference = false;        // never hangs up, and must not get music on hold
+    int32_t line_index = -1;           // a trunk's line, or a park position
+    uint8_t indication = 0;            // the type of call that group indications show
+    bool is_parked_elsewhere = false;  // the PBX to which it leads has parked the call
+    // Transfers that another PBX has reported since media last flowed.
+    uint32_t transfers_without_media = 0;
     // The endpoint's last request to its present peer, by FTY_REMOTE_HOLD or FTY_REMOTE_RETRIEVE.
     // Independent of call_flag::holding: FTY_RETRIEVE_NOTIFY clears that flag, but a SIP peer stays
     // on hold until it receives FTY_REMOTE_RETRIEVE.
@@ -61,7 +63,7 @@ struct leg_marks {
 };
 
 struct leg_setup {
-    std::vector<event> facilities; // sent when it is routed
+    std::vector<event> facilities; // facilities to send when the call is routed
     // The endpoint's setup, while it is held back from routing. The next SIG_INFO starts the
     // routing, to the remote address.
     std::unique_ptr<sig_event_setup> held;
@@ -138,7 +140,7 @@ public:
     // ---- Delayed ringing of a called leg
 
     virtual bool is_delayed() const { return false; }
-    virtual void start_now() {} // when nothing else rings any more
+    virtual void start_now() {} // called when no other leg rings any more
 
 protected:
     explicit pbx_connector_api(pbx_api& pbx);

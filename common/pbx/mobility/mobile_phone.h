@@ -12,8 +12,10 @@ class mobile_phone {
 public:
     class listener {
     public:
-        virtual void on_mobile_event(event& e) = 0; // to the leg that calls it; SIG_REL is the last
-        virtual void mobile_hears_tones() = 0;      // after it has called in
+        // An event to the leg that calls the mobile; the last is SIG_REL.
+        virtual void on_mobile_event(event& e) = 0;
+        // The mobile has called in, and is connected with the source of tones.
+        virtual void mobile_hears_tones() = 0;
         virtual void mobile_presses(char key) = 0;
         virtual void mobile_hangs_up(const cause_ie& cause) = 0;
 
@@ -39,7 +41,8 @@ public:
     void change(pbx_tone tone); // changes the tone of the source to which the mobile listens
 
     void release(const cause_ie& cause = {}); // notifies the listener
-    void drop(const cause_ie& cause = {});    // ringing or answered; doesn't notify the listener
+    // Releases a mobile that rings or has answered, without notifying the listener.
+    void drop(const cause_ie& cause = {});
 
 private:
     class watcher;
@@ -49,7 +52,7 @@ private:
     listener& to_;
     pbx_user& object_;
     const std::string tone_source_;
-    watcher* watcher_ = nullptr; // at its leg, which owns it
+    watcher* watcher_ = nullptr; // watches the mobile's leg, which owns the watcher
     pbx_mobility_out* out_ = nullptr;
 };
 

@@ -47,7 +47,7 @@ public:
     void call_waits(); // the mobile hears a short tone, and then its party again
     void party_proceeds() { digits_.end_scrambling(); }
     void party_has_gone();
-    void await_call(); // releases the mobile if none begins in time
+    void await_call(); // releases the mobile if no call begins in time
 
     // ---- Timeouts
 
@@ -78,7 +78,8 @@ private:
     mobility_timers& timers_;
     const line_maker new_line_;
     mobility_digits digits_;
-    // Scripts see no stop of the tone's timer, so it also expires after the tone was replaced.
+    // False makes the timeout do nothing. The timer still expires after the tone was replaced,
+    // because scripts expect no call that stops it.
     bool waiting_tone_plays_ = false;
 };
 

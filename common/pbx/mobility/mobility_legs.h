@@ -24,7 +24,7 @@ public:
     enum class direction : bool { from_user, to_user };
 
     struct facts {
-        mobile_ringing_time ringing; // when the mobile is called for this line
+        mobile_ringing_time ringing; // how long the mobile rings if it is called for this line
         octets user_user;            // user-user data of the setup that the leg answers
         uint8_t hops = 64;
         bool routed = false; // has its party, and can't dial another
@@ -44,7 +44,7 @@ public:
     bool is_in_call() const { return links().peer() || links().has_called_legs(); }
     bool rings_alone() const; // nothing else rings for its caller
 
-    // Report the mobile's actions to the other party.
+    // The following operations report the mobile's actions to the other party.
     void alert(sig_event_alert alert);
     // Answers the caller, or retrieves the held party; the leg must be paired.
     void connect(sig_event_conn conn = {});
@@ -64,7 +64,7 @@ private:
 
     pbx_mobility_call* call_;
     facts known_;
-    std::optional<call_record> record_; // once it has begun
+    std::optional<call_record> record_; // set once the call has begun
     pbx_timer answer_timer_;
 };
 

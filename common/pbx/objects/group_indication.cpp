@@ -104,7 +104,8 @@ private:
     void reg_added(pbx_registration& phone) override;
     void reg_deleted(pbx_registration&) override {} // a call to it keeps only its reference
 
-    pbx_registration* registration_of(context_t phone) const; // null when it has gone
+    // Null when the phone's registration has ended.
+    pbx_registration* registration_of(context_t phone) const;
     party_number diverting_number(const pbx_connector_api& leg, const leg_start& start) const;
     void indicate_on(const pbx_gi_call& call, const pbx_registration& phone);
     void send(const pbx_registration& phone, event facility);

@@ -42,7 +42,7 @@ struct pbx_object_update {
     std::optional<std::string> h323;
     std::optional<std::string> e164;
     std::optional<std::string> hw_id;
-    std::optional<std::string> email; // separated by ';'
+    std::optional<std::string> email; // addresses separated by ';'
     std::optional<bool> h323_email;
     std::optional<std::string> loc;
     std::optional<std::string> node;

@@ -58,7 +58,7 @@ struct diversion_record {
 
     enum class kind : uint8_t { cfu, cfb, cfnr, unknown };
     struct source {
-        party_record party; // a number matches all that begin with it
+        party_record party; // a number matches all numbers that begin with it
         std::optional<bool> external;
         bool names(const sig_party& who) const;
         bool layout(record_io& io);

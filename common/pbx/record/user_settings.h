@@ -39,7 +39,7 @@ struct user_settings {
         directory_switches, // all that are set, except numbers
         directory_numbers,
         stored,    // for editors: all that are set, except numbers that mean "none"
-        effective, // only what is on
+        effective, // all settings except those that are off
     };
     bool layout(record_io& io, form as);
     void write_xml(xml_body_node element, form as) const;

@@ -19,8 +19,8 @@ public:
     // False if the stack creates no signaling.
     bool open(voip_provider& provider, signaling_config config);
     void listen(const char* name);
-    // Neither function ends calls under way. close() calls `done` when the listener has confirmed
-    // its end, maybe at once.
+    // close() and drop() don't end calls under way. close() calls `done` when the listener has
+    // confirmed its end, maybe at once.
     void close(std::function<void()> done);
     void drop();
 

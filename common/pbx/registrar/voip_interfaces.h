@@ -21,7 +21,7 @@ public:
     // Returns the password in the form that the stack expects.
     octets protect_password(const std::string& password) const;
 
-    void attach(); // does nothing if it is attached
+    void attach(); // does nothing if the interface is already attached
     void detach(const std::function<void()>& done);
     bool attached() const { return is_open(); }
 

@@ -48,9 +48,11 @@ public:
     // The endpoint of a called leg asks to divert the call.
     route_result deflect(pbx_connector_api& called_leg, const sig_party& target,
                          diversion_kind kind);
-    // True if the call goes on elsewhere. If not, `cause` may have been replaced by a better one.
+    // Returns true if the call continues at another party. Otherwise `cause` may have been replaced
+    // by a more fitting cause.
     bool called_leg_failed(const pbx_connector_api& called_leg, cause_ie& cause);
-    void hand_to(pbx_connector_api& transferred); // the ringing legs move, too
+    // `transferred` becomes the calling leg, also of the legs that ring.
+    void hand_to(pbx_connector_api& transferred);
     // Legs placed later show the new caller.
     void caller_changed() { routed_.set_calling(caller()); }
     const routed_setup& routed() const { return routed_; }
@@ -70,7 +72,7 @@ private:
     void new_state(uint16_t flags, const char* message, bool repeat) override;
     void leg_ended(pbx_connector_api&) override { end(); }
 
-    // call_attempt.cpp
+    // Defined in call_attempt.cpp
     template <class Way>
     route_result replace_called_legs(Way place, const cause_ie& cause_for_former = {});
     routed_setup with(std::vector<event> more_facilities) const;
@@ -80,7 +82,7 @@ private:
     uint32_t no_reply_time(const pbx_user& user) const;
     void on_no_reply();
 
-    // call_attempt_reach.cpp
+    // Defined in call_attempt_reach.cpp
     route_result look_up(pbx_user& by, std::string_view filter, routed_setup routed, branch on);
     route_result reach(pbx_user& object, routed_setup routed, branch on);
     route_result reach_other_pbx(pbx_user& object, pbx_user& through, routed_setup routed);
@@ -111,7 +113,7 @@ private:
     user_ref picked_from_;
     placing placing_ = placing::no;
     bool found_busy_ = false;
-    std::vector<delayed_fork> delayed_forks_; // the earliest first
+    std::vector<delayed_fork> delayed_forks_; // forks that don't ring yet, the earliest first
     pbx_timer incomplete_timer_;
     pbx_timer no_reply_timer_;
     uint32_t first_to_proceed_ = 0; // id of the leg for which no_reply_timer_ runs

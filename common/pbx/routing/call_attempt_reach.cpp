@@ -252,8 +252,8 @@ bool call_attempt::ring_endpoints(pbx_user& user, const routed_setup& routed) {
     return rings;
 }
 
-// If no phone rings, the first fork starts at once, and the delays of the others become shorter by
-// as much.
+// If no phone rings, the first fork starts at once. Its delay is subtracted from the delays of the
+// other forks.
 bool call_attempt::ring_forks(pbx_user& user, const routed_setup& routed, bool busy,
                               bool phones_ring) {
     std::vector<delayed_fork> forks;

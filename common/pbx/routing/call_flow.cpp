@@ -230,7 +230,7 @@ void pass_received(pbx_connector_api& leg, event& e) {
                               sig_event_alert>()) {
         pass_progress(leg, *caller, e);
     } else if (caller && e.is<sig_event_conn>()) {
-        if (caller->released()) // answered too late
+        if (caller->released()) // the leg answered after the caller had hung up
             leg.release();
         else
             pass_answer(leg, *caller, *e.as<sig_event_conn>());

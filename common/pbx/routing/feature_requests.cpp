@@ -16,7 +16,8 @@ namespace tarv_os {
 namespace {
 
 constexpr diversion_kind procedures[] = {diversion_kind::cfu, diversion_kind::cfb,
-                                         diversion_kind::cfnr}; // by H.450.3 procedure
+                                         // The index is the "procedure" of H.450.3.
+                                         diversion_kind::cfnr};
 
 constexpr uint16_t result_code(bool done) {
     return done ? 0 : error_not_available;

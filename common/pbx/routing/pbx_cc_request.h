@@ -17,7 +17,7 @@ class pbx_cc_request : public retirable {
 public:
     enum class answer : uint8_t { none, accepted, possible };
 
-    answer answered() const { return answer_; } // by the network of the mobile
+    answer answered() const { return answer_; } // the answer of the mobile's network
     virtual void withdraw() = 0;                // cancels it; no notification follows
 
 protected:

@@ -50,7 +50,7 @@ std::optional<int32_t> find_park_position(const pbx_connector_api& leg, const pb
         return std::nullopt;
     if (party->marks().plays_tone) // an announcement would never hang up
         return std::nullopt;
-    if (party->marks().is_parked_elsewhere) // nobody would be left in the call
+    if (party->marks().is_parked_elsewhere) // then both parties would be parked
         return std::nullopt;
 
     std::set<int32_t> taken;

@@ -51,7 +51,7 @@ private:
     const bool wants_disconnects_;
     std::list<std::shared_ptr<pbx_soap_call>> calls_;
     std::list<pbx_soap_makecall*> makecalls_;
-    pbx_soap_call* pickup_call_ = nullptr; // waits for its leg
+    pbx_soap_call* pickup_call_ = nullptr; // picked-up call that has no leg yet
 };
 
 } // namespace tarv_os

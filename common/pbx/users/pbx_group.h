@@ -24,7 +24,8 @@ protected:
 // neither see others nor are seen.
 class pbx_group {
 public:
-    static constexpr size_t max_peers = 2048; // of one user, in each direction
+    // Limits how many users one user sees, and how many see that user.
+    static constexpr size_t max_peers = 2048;
 
     struct member {
         pbx_user* user = nullptr;

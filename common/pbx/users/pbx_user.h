@@ -60,7 +60,7 @@ public:
     bool ending() const { return ending_; }
     user_ref ref() const { return user_ref(self_); }
 
-    // From the user's identity: without a number or name that another user had first.
+    // The user's number and names, except those that another user had first.
     const endpoint_addr& address() const;
     party_number calling_number() const; // as presented to called parties
     std::string mail_text() const;       // H.323 name if it is an email address, else the first one
@@ -92,10 +92,10 @@ public:
     // A change by the user: it takes effect at once, and is then written to the directory.
     void rewrite(const std::function<void(user_record&)>& change);
     void template_changed();
-    void state_changed(); // registrations, calls or chats
+    void state_changed(); // call this when the user's registrations, calls or chats have changed
 
     enum class with_registrations : bool { no, yes };
-    void release(with_registrations what); // the user's calls
+    void release(with_registrations what); // releases the user's calls
     user_table::key_list end(); // called by the user_table; returns keys that others wait for
 
 private:

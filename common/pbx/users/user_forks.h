@@ -22,8 +22,9 @@ public:
     uint64_t id() const { return id_; }
     pbx_user& user() const { return user_; }
     const fork_record& record() const { return record_; }
-    bool is_on() const;                 // the fork isn't switched off, and its condition holds
-    pbx_mobility_api* mobility() const; // null when it names none, or no object has that name
+    bool is_on() const; // the fork isn't switched off, and its condition holds
+    // Null if the fork names no mobility object, or if no object has that name.
+    pbx_mobility_api* mobility() const;
 
     void set_off(bool off); // also stores the user's record
     // The number that the next call from its mobile will reach.
@@ -69,7 +70,8 @@ public:
 
     std::list<pbx_fork>& all() { return forks_; } // in the order of the record
     pbx_fork* find(uint64_t id);
-    pbx_fork* find_mobility(std::string_view hw); // one that names a mobility object
+    // The fork with that hardware id, if it names a mobility object.
+    pbx_fork* find_mobility(std::string_view hw);
 
     // Changes the given values of the fork that find_mobility() returns, and stores the record.
     void set_mobility(std::string_view hw, const std::optional<party_record>& target,

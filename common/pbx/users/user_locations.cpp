@@ -29,7 +29,7 @@ bool user_locations::entry::has_registration() const {
 void user_locations::entry::on_timeout() {
     if (has_registration())
         return timer_.start(entry_lifetime);
-    // This deletes the entry.
+    // This also deletes the entry whose timer has expired.
     user_.rewrite(
         [of = list_, name = name_](user_record& record) { std::erase(record.*of, name); });
 }

@@ -10,7 +10,7 @@ namespace tarv_os {
 // an unknown profile or contact does nothing.
 class user_profiles {
 public:
-    static constexpr size_t max_contacts = 1000; // in all profiles
+    static constexpr size_t max_contacts = 1000; // in all profiles together
 
     explicit user_profiles(pbx_user& user) : user_(user) {}
 

@@ -19,7 +19,8 @@ struct watcher_identity {
 class pbx_watcher : public observer {
 public:
     virtual const watcher_identity& identity() const = 0;
-    virtual void target_changed() = 0; // names, groups or allow entries
+    // The watched user's names, groups or allow entries have changed.
+    virtual void target_changed() = 0;
     virtual void target_ends() = 0;
 
 protected:

@@ -41,12 +41,13 @@ protected:
     const endpoint_addr& address() const { return address_; } // the target's address
     uint32_t rights() const { return rights_; }
 
-    // Nothing is reported after the end.
+    // Reports whether the target is being watched. Does nothing after the monitor's end.
     virtual void report_state(bool up) = 0;
     virtual void report_rights() {}
     virtual void watch(pbx_user&) {} // the target, or a member of it
     virtual void unwatch(pbx_user&) {}
-    virtual void unwatch_all() {}                       // also calls reported by another system
+    // Stops watching all users, and removes the calls that another system has reported.
+    virtual void unwatch_all() {}
     virtual bool wants_members() const { return true; } // whether to watch the members of a group
     virtual event subscribe_facility() const { return {}; }
     // Handles facilities from the other system that serves the target.
@@ -95,7 +96,7 @@ private:
     remote_monitor_leg* leg_ = nullptr;
     endpoint_addr address_;
     uint32_t rights_ = 0;
-    bool members_wanted_ = true; // the last value used
+    bool members_wanted_ = true; // result of wants_members() that is in force
     pbx_timer retry_timer_;
 };
 

@@ -22,7 +22,8 @@ struct monitor_closer {
 };
 using monitor_handle = std::unique_ptr<pbx_monitor, monitor_closer>;
 
-enum class monitor_retry : bool { no, yes }; // every 20 seconds while the target isn't there
+// Yes: try again every 20 seconds while the target is unavailable.
+enum class monitor_retry : bool { no, yes };
 
 // The target is named as the user would dial it. A name that begins with '.' is a group. If the
 // target is served here, the observer is notified of the present state before these return, and

@@ -8,7 +8,7 @@ namespace tarv_os {
 
 namespace {
 
-// State of a form while it is read.
+// The entries of a form that have been read so far.
 struct list_form {
     pbx_object_update update;
     std::string echo; // the entries, repeated in the answer
@@ -67,7 +67,7 @@ void close_old_group(list_form& form) {
     form.echo += close_group(form);
 }
 
-// The answer doesn't repeat the new group, so that the row for another one is empty.
+// Leaves the new group out of the answer, so that the form's row for adding a group is empty again.
 void close_new_group(list_form& form) {
     close_group(form);
 }
@@ -190,7 +190,7 @@ void set_rights(list_form& form) { // run for each of the three options
     if (!given.has("admin"))
         return;
     update.admin = admin_level_from_name(given["admin"]);
-    if (*update.admin <= admin_level::full) // full rights aren't restricted to a place
+    if (*update.admin <= admin_level::full) // full rights can't be limited to a node or a PBX
         update.admin_node = update.admin_pbx = "";
 }
 

@@ -25,7 +25,7 @@ private:
     pbx_api& pbx_;
     const admin_import_export::format format_;
     const with_secrets secrets_;
-    std::string last_cn_; // empty before the first piece
+    std::string last_cn_; // name of the last exported object; empty before the first piece
 };
 
 } // namespace tarv_os

@@ -185,7 +185,7 @@ void select_client_profile(pbx_client_session& session, const pbx_client_request
         session.contacts().select(profile);
 }
 
-// None if an argument that its type needs is missing.
+// None if the request lacks an argument that this type of contact needs.
 std::optional<contact_record> requested_contact(const pbx_client_request& request) {
     using external = contact_record::external;
     contact_record contact{.id = entry_id(request.number("id")),

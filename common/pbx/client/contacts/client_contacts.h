@@ -38,7 +38,7 @@ private:
     uint16_t profile_ = 0;
     std::list<std::unique_ptr<pbx_client_contact>> contacts_; // in the order of the profile
     bool full_ = false;
-    bool has_im_presence_ = false; // activity or note set for chats
+    bool has_im_presence_ = false; // the user has set an activity or a note for chats
     monitor_handle own_presence_;
 };
 
