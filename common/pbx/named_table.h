@@ -34,7 +34,7 @@ public:
         return made;
     }
 
-    T* find(std::string_view name) const { // null if none
+    T* find(std::string_view name) const { // null if not found
         const auto found = entries_->find(name);
         return found == entries_->end() ? nullptr : found->second.object;
     }

@@ -38,7 +38,7 @@ class pbx_user_info : public observer {
 public:
     enum class change : uint8_t { state, configuration }; // state: registrations, calls, presence
 
-    // Null marks the end of the users that exist already.
+    // Reports the users that exist already, then null, and later each new user.
     virtual void user_added(pbx_user* user) = 0;
     virtual void user_changed(pbx_user& user, change what) = 0;
     virtual void user_removed(pbx_user& user) = 0;
@@ -87,8 +87,9 @@ protected:
 // Observes the line of a device without a protocol. Added by registrar::register_sig.
 class pbx_sig_info : public observer {
 public:
-    virtual void recv(pbx_registration& registration, event& e) = 0; // ringing, tones, media
-    virtual void registration_gone() = 0;                            // the PBX has removed it
+    // Events for ringing, tones and media.
+    virtual void recv(pbx_registration& registration, event& e) = 0;
+    virtual void registration_gone() = 0; // the PBX has removed it
 
 protected:
     ~pbx_sig_info() = default;

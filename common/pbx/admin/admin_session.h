@@ -63,8 +63,8 @@ private:
 constexpr const char* change_is_pending = "LDAP operation pending";
 constexpr const char* change_has_failed = "LDAP error";
 
-// Requests changes with the administrator's rights(). Commands without a login, from
-// pbx_admin::path_cmd(), run in a session with all rights.
+// One administrator's session. It requests changes with the administrator's rights(). Commands
+// without a login, from pbx_admin::path_cmd(), run in a session with all rights.
 class pbx_admin_session final : public modular_session, public object_update_pending {
 public:
     MEM_CLASS(pbx_admin_session, "pbx_admin_session")

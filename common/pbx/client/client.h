@@ -40,7 +40,8 @@ public:
     using modular_entity::name;
     pbx_api& pbx() const { return pbx_; }
     const pbx_client_options& options() const { return options_; }
-    ldapapi* internal_directory() const { return internal_directory_.get(); } // null if none
+    // Null if not configured.
+    ldapapi* internal_directory() const { return internal_directory_.get(); }
     ldapapi* external_directory() const { return external_directory_.get(); }
 
     // Creates the configured provider of meetings. Null if its configuration is incomplete.

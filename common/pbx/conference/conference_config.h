@@ -37,7 +37,7 @@ struct conference_mcu_device {
     std::string hw;
     bool same_vendor = false;
     uint32_t media = 0;
-    uint16_t channels = 0;             // number of calls in all rooms together
+    uint16_t channels = 0;             // number of participants in all rooms together
     std::vector<party_number> numbers; // each room needs a number of its own
 
     static conference_mcu_device read_xml(xml_body_element from);
@@ -69,7 +69,7 @@ struct conference_room_plan {
     void write_xml(xml_body_node parent) const;
     std::string dump() const;
 
-    // Whether both plans reserve the same room for the same time.
+    // Whether both plans reserve the same room at overlapping times.
     bool overlaps(const conference_room_plan& other) const;
 };
 

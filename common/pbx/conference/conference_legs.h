@@ -20,7 +20,7 @@ public:
 protected:
     conference_leg(std::shared_ptr<conference_rooms> conference, receiver notify);
 
-    virtual void store_media(event&) {} // before the owner gets the event
+    virtual void store_media(event&) {} // called before the owner gets the event
     virtual void trace(const char* what, const event* e = nullptr) const = 0;
     sig_event_setup new_setup(packet offer) const;
     void notify_owner(event& e);

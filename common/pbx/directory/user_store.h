@@ -40,8 +40,9 @@ public:
     bool closed() const { return !connection_; }
     bool users_read() const { return users_read_; }
 
-    bool write(directory_write what); // without a connection, returns false and calls nothing
-    // Writes a change that the PBX's object already has.
+    // Returns false without a connection; then no callback is called.
+    bool write(directory_write what);
+    // Writes a change that the PBX has already applied to its own object.
     void write_applied(const user_record& before, const user_record& record);
     void ldap_ctl(text context); // deletes the naming context of that name
 

@@ -35,7 +35,7 @@ public:
     bool needs_new_media() const;
     void set_needs_new_media(bool on = true) { needs_new_media_ = on; }
 
-    void leave(); // when the leg ends; doesn't change its pair's media
+    void leave(); // called when the leg ends; doesn't change the media of its pair
 
 private:
     leg_media& at_media_end() const;

@@ -11,8 +11,8 @@ class event;
 class intercept_chain;
 class leg_owner;
 
-// Named as the endpoint sees them: it receives the r_ messages and transmits the x_ ones. So a
-// phone that rings has seen r_setup and x_alert.
+// Messages are named as the endpoint sees them: it receives the r_ messages and transmits the x_
+// messages. So a phone that rings has seen r_setup and x_alert.
 enum class call_message : uint8_t {
     r_setup,
     r_setup_ack,
@@ -45,7 +45,7 @@ enum class call_state : uint8_t {
     complete,
     alerting,
     connected,
-    disconnect_sent, // to the endpoint
+    disconnect_sent, // the PBX has sent a disconnect to the endpoint
     disconnect_received,
     parked,
 };

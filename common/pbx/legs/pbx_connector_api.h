@@ -69,7 +69,7 @@ struct leg_setup {
     std::unique_ptr<sig_event_setup> held;
     // Media that its phone offered before it rang, and may not repeat. Kept until they can be used.
     call_media early_media;
-    std::vector<event> early_media_events; // events about those media, kept meanwhile
+    std::vector<event> early_media_events; // events about those media, kept together with them
 };
 
 struct call_ids { // zeros stand for none
@@ -86,7 +86,7 @@ public:
 
     pbx_api& pbx() const { return pbx_; }
     uint32_t id() const { return id_; }
-    uint32_t start_time() const { return start_time_; } // in uptime
+    uint32_t start_time() const { return start_time_; } // the device's uptime when the leg began
     pbx_user* user() const { return owner_.user(); }
 
     leg_owner& owner() { return owner_; }
@@ -115,17 +115,21 @@ public:
 
     // ---- Events
 
-    // Towards the endpoint: through the intercepts to on_xmit. Nothing passes after SIG_REL.
+    // Sends an event towards the endpoint: through the intercepts to on_xmit(). Nothing passes
+    // after SIG_REL.
     void xmit(event e);
     void xmit_fty(event facility);
-    // Directly to the endpoint. Without one, SIG_REL ends the leg, and other events are dropped.
+    // Sends an event directly to the endpoint. If the leg has no endpoint, SIG_REL ends the leg,
+    // and other events are dropped.
     virtual void send(event e);
-    // From the endpoint: through the intercepts and the state to the other side.
+    // Handles an event from the endpoint: passes it through the intercepts and the call state to
+    // the other side.
     virtual void recv(event e);
 
-    virtual bool is_media_end() const { return false; } // takes part in the media negotiation
-    virtual void channel_xmit(event) {}                 // an event from its media partner's channel
-    virtual void media_peer_xmit(event e);              // a command for the source of its tone
+    // Whether the leg takes part in the media negotiation.
+    virtual bool is_media_end() const { return false; }
+    virtual void channel_xmit(event) {}    // an event from its media partner's channel
+    virtual void media_peer_xmit(event e); // a command for the source of its tone
     virtual void receive_dtmf(char digit); // as if sent by the endpoint; bypasses the intercepts
     virtual const sig_event_media_info* media_info() const { return nullptr; }
 

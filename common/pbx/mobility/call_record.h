@@ -19,7 +19,8 @@ public:
     void add_event(const pbx_connector_api& leg, const char* message);
     // Adds the transferring party of a transferred call. Does so only once.
     void note_transfer_origin(const pbx_connector_api& leg);
-    void send(const pbx_connector_api& leg); // to the modules that take call records
+    // Sends the record to the modules that take call records.
+    void send(const pbx_connector_api& leg);
 
 private:
     void add_event(const pbx_connector_api& leg, const char* message, const sig_party& party);

@@ -12,7 +12,7 @@ class mobile_phone {
 public:
     class listener {
     public:
-        // An event to the leg that calls the mobile; the last is SIG_REL.
+        // Handles the events that reach the leg that calls the mobile. The last one is SIG_REL.
         virtual void on_mobile_event(event& e) = 0;
         // The mobile has called in, and is connected with the source of tones.
         virtual void mobile_hears_tones() = 0;
@@ -28,7 +28,7 @@ public:
     mobile_phone(listener& to, pbx_user& object, std::string tone_source)
         : to_(to), object_(object), tone_source_(std::move(tone_source)) {}
 
-    pbx_connector_api* leg() const; // null until it is reached, and after its release
+    pbx_connector_api* leg() const; // null until the mobile is reached, and after its release
     bool is_reached() const { return watcher_; }
     void follow(pbx_connector_api* leg); // makes this the mobile's leg; null: it has none
 

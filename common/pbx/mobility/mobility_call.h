@@ -41,7 +41,7 @@ public:
 
     route_result ring(pbx_connector_api& caller, const sig_event_setup& setup,
                       const pbx_mobility_api::ringing& how, mobile_ringing_time time);
-    // The setup is sent when the mobile has answered.
+    // Calls the mobile. When it has answered, places the call that `setup` describes.
     pbx_connector_api* call_back(sig_event_setup setup);
     route_result accept_mobile(pbx_connector_api& leg, sig_event_setup setup, party_number preset);
 
@@ -66,7 +66,7 @@ public:
     void skip_delay();
 
 private:
-    // An event by which the call closes itself later.
+    // Handles the event by which the call closes itself later.
     void serial_event(serial* sender, event& e) override;
     void user_ends(pbx_user&) override;
     void close_for_good();

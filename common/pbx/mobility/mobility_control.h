@@ -79,7 +79,7 @@ private:
     const line_maker new_line_;
     mobility_digits digits_;
     // False makes the timeout do nothing. The timer still expires after the tone was replaced,
-    // because scripts expect no call that stops it.
+    // because scripts don't expect a call that stops it.
     bool waiting_tone_plays_ = false;
 };
 

@@ -37,7 +37,7 @@ public:
     // begin() and begin_for() add this leg to the owner's calls.
     void begin(direction way, const call_identifier& conference);
     void begin_for(pbx_connector_api& caller, const sig_event_setup& setup);
-    void await_answer(uint32_t ticks);     // 0: without a limit
+    void await_answer(uint32_t ticks);     // 0: no limit
     void move_to(pbx_mobility_call* call); // null: no more notifications
 
     facts& known() { return known_; }

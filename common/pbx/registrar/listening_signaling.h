@@ -31,7 +31,8 @@ public:
 protected:
     using pbx_receiver::context;
     pbx_api& pbx() const { return pbx_; }
-    virtual pbx_registration* caller(const sig_event_setup& setup) const = 0; // null if none
+    // Null if the caller isn't registered.
+    virtual pbx_registration* caller(const sig_event_setup& setup) const = 0;
     virtual void on_signaling_event(event& e) = 0; // all but those of the listener
 
 private:

@@ -20,7 +20,7 @@ public:
     explicit registrar(pbx_api& pbx);
     ~registrar();
 
-    pbx_registration* find(context_t reference) const; // null if none
+    pbx_registration* find(context_t reference) const; // null if not found
     size_t count() const { return by_reference_.size(); }
 
     // Handles the events of an interface's gatekeeper.

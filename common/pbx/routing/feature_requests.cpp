@@ -15,8 +15,8 @@ namespace tarv_os {
 
 namespace {
 
+// The index is the "procedure" of H.450.3.
 constexpr diversion_kind procedures[] = {diversion_kind::cfu, diversion_kind::cfb,
-                                         // The index is the "procedure" of H.450.3.
                                          diversion_kind::cfnr};
 
 constexpr uint16_t result_code(bool done) {

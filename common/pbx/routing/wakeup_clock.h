@@ -15,7 +15,7 @@ class wakeup_clock {
 public:
     explicit wakeup_clock(pbx_api& pbx);
 
-    void update(pbx_user& user); // by the user's record; calls under way continue
+    void update(pbx_user& user); // applies the user's record; calls under way continue
     void remove(const pbx_user& user);
 
     // Starts the user's wake-up call of that time now: "7:30" or "07:30:00". False without one.

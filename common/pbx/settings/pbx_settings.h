@@ -22,8 +22,8 @@ struct pbx_settings {
 
     bool has_domain = false; // names are also known with "@" and the System Name
     text master_gk_id;
-    uint32_t cfnr = 0;           // in ticks
-    uint32_t incomplete = 0;     // in ticks
+    uint32_t cfnr = 0;           // no-reply timeout in ticks
+    uint32_t incomplete = 0;     // timeout for an incomplete number, in ticks
     uint32_t default_rights = 0; // rights of users to see others in the same group
     bool reg_unknown = false;
     bool reg_unknown_admin = false;
@@ -60,8 +60,8 @@ struct pbx_settings {
     bool is_slave() const { return mode == pbx_mode::slave || mode == pbx_mode::standby_slave; }
     bool is_standby() const { return mode == pbx_mode::standby || mode == pbx_mode::standby_slave; }
 
-    // Appends "@" and the System Name if the option `has_domain` is on. A name that already has a
-    // domain is returned unchanged.
+    // Appends "@" and the System Name if `has_domain` is set. A name that already has a domain is
+    // returned unchanged.
     std::string with_domain(std::string_view name) const;
     ucs2_text with_domain(const ucs2_text& name) const;
     std::string_view without_system_name(std::string_view name) const; // also drops the "@"

@@ -22,7 +22,8 @@ public:
         bool no_diversion = false;
     };
     pbx_soap_makecall(pbx_soap_user& owner, const options& what);
-    static pbx_soap_makecall* of(const pbx_soap_call& call); // null if none
+    // Null if no phone is about to place that call.
+    static pbx_soap_makecall* of(const pbx_soap_call& call);
 
     pbx_soap_call* call() const { return call_; }
     void add_digits(const party_number& more) { early_digits_ += more.digits(); }

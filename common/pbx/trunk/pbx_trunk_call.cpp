@@ -12,7 +12,7 @@ namespace tarv_os {
 namespace {
 
 constexpr uint32_t auto_hangup_ticks = 100;
-constexpr uint16_t reason_unknown = 0; // of a diversion (H.450.3)
+constexpr uint16_t reason_unknown = 0; // one of the diversion reasons of H.450.3
 constexpr uint16_t reason_unconditional = 1;
 
 const cause_ie* clearing_cause(const event& e) { // null for an event that clears no call

@@ -28,7 +28,7 @@ public:
 
     const number_table& numbers() const { return numbers_; }
     pbx_user* find_number(std::string_view digits) const;
-    bool add_number(std::string_view digits, pbx_user& user); // false when it is taken
+    bool add_number(std::string_view digits, pbx_user& user); // false if the number is taken
     void remove_number(std::string_view digits);
 
 private:

@@ -27,8 +27,9 @@ public:
     pbx_location& location() const { return *location_; }
     pbx_location& node() const { return *node_; }
 
-    const std::string& fault() const { return fault_; }    // first conflict in the record, or empty
-    bool has_all_keys() const { return refused_.empty(); } // has all that the record names
+    const std::string& fault() const { return fault_; } // first conflict in the record, or empty
+    // The user has every name and number in the record.
+    bool has_all_keys() const { return refused_.empty(); }
 
 private:
     using index = user_table::index;

@@ -22,7 +22,7 @@ struct monitor_closer {
 };
 using monitor_handle = std::unique_ptr<pbx_monitor, monitor_closer>;
 
-// Yes: try again every 20 seconds while the target is unavailable.
+// Whether to try again every 20 seconds while the target is unavailable.
 enum class monitor_retry : bool { no, yes };
 
 // The target is named as the user would dial it. A name that begins with '.' is a group. If the

@@ -56,7 +56,7 @@ private:
     uint32_t open_line(const char* hw, std::string_view place); // 0 if there is no device for it
     void on_delete_sig(request message);
     void on_sig_channels(request message);
-    pbx_websocket_sig* line_of(request message) const; // null if none
+    pbx_websocket_sig* line_of(request message) const; // null if not found
 
     void on_subscribe(request message);
     void on_unsubscribe(request message);

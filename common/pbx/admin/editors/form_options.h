@@ -35,8 +35,8 @@ public:
     void forget(std::initializer_list<std::string_view> names);
     void forget_all_but(std::initializer_list<std::string_view> names);
 
-    // Writes options as XML attributes. An option is named by the prefix and the attribute's name.
-    // write_flags() writes "true" for each option that has a value.
+    // Writes options as XML attributes. An option's name is the prefix followed by the attribute's
+    // name. write_flags() writes "true" for each option that has a value.
     using names = std::initializer_list<const char*>;
     void write(xml_body_node element, names attributes, std::string_view prefix = {}) const;
     void write_flags(xml_body_node element, names attributes, std::string_view prefix = {}) const;

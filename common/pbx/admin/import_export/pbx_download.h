@@ -16,7 +16,7 @@ public:
     pbx_download(pbx_api& pbx, admin_import_export::format as, with_secrets secrets)
         : pbx_(pbx), format_(as), secrets_(secrets) {}
 
-    bool next(packet& piece); // false if this is the last piece
+    bool next(packet& piece); // returns false for the last piece
 
 private:
     void write(packet& piece, const pbx_user& object) const;

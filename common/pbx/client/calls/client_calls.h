@@ -21,7 +21,7 @@ public:
     void observe(); // called at login; reports the existing calls, and then each change
 
     size_t count() const { return calls_.size(); }
-    pbx_client_call* find(uint32_t id) const; // null if none
+    pbx_client_call* find(uint32_t id) const; // null if not found
     pbx_client_call* connected_at(std::string_view device) const;
     void remove(const pbx_client_call& call);
 

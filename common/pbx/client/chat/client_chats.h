@@ -28,7 +28,7 @@ public:
 
     pbx_client_im_session& add(std::string_view pseudo = {});
     size_t count() const { return chats_.size(); }
-    pbx_client_im_session* find(uint32_t id) const; // null if none
+    pbx_client_im_session* find(uint32_t id) const; // null if not found
     void end(pbx_client_im_session& chat);
 
 private:

@@ -46,7 +46,7 @@ private:
     using party = pbx_client_im_call;
     using party_ptr = std::unique_ptr<party>;
 
-    party* find(uint32_t id) const; // null if none
+    party* find(uint32_t id) const; // null if not found
     party& add(party_ptr added, std::string_view number, std::string_view name);
     party_ptr extract_party(party& leaving, uint8_t cause = 0);
     void remove(party& leaving, uint8_t cause = 0);

@@ -15,7 +15,7 @@ public:
 
     uint16_t profile() const { return profile_; } // 0 if there is none
     void select(uint16_t profile);
-    pbx_client_contact* find(uint16_t contact) const; // null if none
+    pbx_client_contact* find(uint16_t contact) const; // null if not found
     void set_presence(const std::string& activity, const std::string& note);
 
 private:
