@@ -15,7 +15,7 @@ namespace tarv_os {
 template <class T>
 using named_ref = std::shared_ptr<T>;
 
-// T is made from its name. A reference may outlive the table.
+// T is constructed from its name. A reference may outlive the table.
 template <class T>
 class named_table {
 public:
@@ -39,7 +39,7 @@ public:
         return found == entries_->end() ? nullptr : found->second.object;
     }
 
-    auto all() const { // in the order of their names
+    auto all() const { // all objects, sorted by name
         return *entries_ |
                std::views::transform([](const auto& named) -> T& { return *named.second.object; });
     }

@@ -47,10 +47,10 @@ protected:
     ~pbx_user_info() = default;
 };
 
-// Added by pbx_user::add_config_info.
+// Observes the configuration of a user. Added by pbx_user::add_config_info.
 class pbx_user_config_info : public observer {
 public:
-    virtual void config_changed() = 0; // the user's record, or that of a template
+    virtual void config_changed() = 0; // the user's record, or that of a template, has changed
     // Called when the list of users who try to watch this user without any rights has changed.
     virtual void unallowed_changed() {}
 
@@ -58,7 +58,8 @@ protected:
     ~pbx_user_config_info() = default;
 };
 
-// Added by user_profiles::add_info. The numbers are ids of profiles and contacts.
+// Observes the profiles and contacts of a user. Added by user_profiles::add_info. The numbers are
+// ids of profiles and contacts.
 class pbx_user_profile_info : public observer {
 public:
     virtual void profile_added(uint16_t /*profile*/) {}
@@ -73,7 +74,7 @@ protected:
     ~pbx_user_profile_info() = default;
 };
 
-// Added by user_registrations::add_info.
+// Observes the registrations of a user. Added by user_registrations::add_info.
 class pbx_registration_info : public observer {
 public:
     virtual void reg_added(pbx_registration& registration) = 0;

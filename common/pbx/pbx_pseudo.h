@@ -77,8 +77,8 @@ public:
     // Returns null if the type refuses the configuration.
     virtual std::unique_ptr<pbx_pseudo_user> create(pbx_api& pbx, pbx_user& user, const xml_io& xml,
                                                     xml_io::index pseudo) const = 0;
-    // The `pseudo` element for the editor's options, whose values are URL-encoded. `error` gets
-    // what is wrong with them.
+    // Converts the editor's options, whose values are URL-encoded, to the `pseudo` element. `error`
+    // describes invalid options.
     virtual packet type_xml(arguments options, text& error) const;
     virtual void limits_xml(xml_io&, xml_io::index /*element*/) const {}
 

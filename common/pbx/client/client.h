@@ -56,7 +56,7 @@ public:
         return kept;
     }
 
-    void log(const char* what) const; // only with the option "log"
+    void log(const char* what) const; // does nothing without the option "log"
     void log(const pbx_client_session& session, const char* what) const;
     void end(pbx_client_session& session, const char* reason); // deletes the session
 

@@ -24,7 +24,7 @@ public:
     bool on_timeout();                  // false: the client has gone
     void drop() { open_request_ = {}; } // the open request gets no answer
 
-    std::string key() const; // encrypts secrets in the next update
+    std::string key() const; // key that encrypts secrets in the next update
 
 private:
     void send();

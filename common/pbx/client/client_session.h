@@ -58,7 +58,8 @@ public:
     //     update.root().number_attribute("id", id_).flag("hold", held);
     //     session.queue_notification(update.to_packet());
     void queue_notification(packet element) { poll_.queue(std::move(element)); }
-    std::string notification_key() const { return poll_.key(); } // encrypts secrets in that update
+    // Key that encrypts secrets in the next update.
+    std::string notification_key() const { return poll_.key(); }
 
     pbx_client_calls& calls() const;
     pbx_client_contacts& contacts() const;

@@ -113,7 +113,7 @@ private:
         for (fty_event_presence_notify& entry : entries)
             if (entry.contact.view().starts_with(user_presence::phones) ||
                 entry.contact.view().starts_with(user_presence::chats))
-                entry.status = 0; // open
+                entry.status = 0; // 0 means "open"
     }
 
     // MCU devices may only receive calls.

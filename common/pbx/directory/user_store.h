@@ -56,8 +56,8 @@ public:
     const admin_record& admin() const { return admin_; } // the PBX's own entry as last read
 
 private:
-    // While an entry has writes under way, only what the last of them reads again is applied:
-    // anything older would undo a newer change.
+    // An entry with writes under way. Only its contents after the last write are applied to the
+    // PBX's object: older contents would undo a newer change.
     struct busy_entry {
         unsigned writes = 0;
         std::optional<user_record> user;

@@ -17,7 +17,7 @@ public:
         : id(new_id()), service_(service), self_(self), user_(&user) {
         service.objects_.put(*this);
     }
-    // The objects inside this one have been deleted before.
+    // The objects inside this object have already been deleted.
     virtual ~forms_soap_object() { report({.type = forms_event_record::gone, .size = 8}); }
 
     virtual void recv(const received_forms_message& message) {

@@ -31,8 +31,8 @@ protected:
     forms_soap();
     virtual ~forms_soap();
 
-    void attach(const char* name); // the link is up
-    void detach();                 // the link is down: forgets the display's properties
+    void attach(const char* name); // called when the link is up
+    void detach();                 // called when the link is down; forgets the display's properties
     void recv(const packet& message);
     virtual void send(packet message) = 0;
 

@@ -79,7 +79,7 @@ public:
     bool was_connected() const;
     bool has(uint16_t flag) const { return call_flags() & flag; }
 
-    const cause_ie& cause() const { return cause_; } // the first one received for the release
+    const cause_ie& cause() const { return cause_; } // the first cause received for the release
 
     void set_call_state(call_message message); // updates the state after a message has passed
     void update(const event& e, std::optional<call_message> message);

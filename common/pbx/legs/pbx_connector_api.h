@@ -30,7 +30,7 @@ class pbx_api;
 
 struct leg_parties {
     endpoint_addr own;         // the party at its endpoint
-    endpoint_addr remote;      // the party it talks to; until the answer, the dialled one
+    endpoint_addr remote;      // the party at the other end; until the answer, the dialled party
     std::string device;        // the hardware id
     uint32_t replaced_leg = 0; // the id of the leg whose call it takes over
 };
@@ -48,12 +48,12 @@ struct leg_marks {
     bool api_disconnect = false;       // an application wants its disconnect events
     bool no_name = false;              // the name of the leg's party is withheld
     bool calling_number_given = false; // the leg calls with another number than its user's
-    bool holds_by_pbx = false;         // holds via an application or a mobile; hears no party
-    bool plays_tone = false;           // a source of tones; ends when no leg listens any more
-    bool is_conference = false;        // never hangs up, and must not get music on hold
-    int32_t line_index = -1;           // a trunk's line, or a park position
-    uint8_t indication = 0;            // the type of call that group indications show
-    bool is_parked_elsewhere = false;  // the PBX to which it leads has parked the call
+    bool holds_by_pbx = false;  // holds its peer by an application or a mobile, not by its phone
+    bool plays_tone = false;    // a source of tones; ends when no leg listens any more
+    bool is_conference = false; // a conference: never hangs up, and must not get music on hold
+    int32_t line_index = -1;    // a trunk's line, or a park position
+    uint8_t indication = 0;     // the type of call that group indications show
+    bool is_parked_elsewhere = false; // the PBX to which it leads has parked the call
     // Transfers that another PBX has reported since media last flowed.
     uint32_t transfers_without_media = 0;
     // The endpoint's last request to its present peer, by FTY_REMOTE_HOLD or FTY_REMOTE_RETRIEVE.
@@ -72,7 +72,7 @@ struct leg_setup {
     std::vector<event> early_media_events; // events about those media, kept together with them
 };
 
-struct call_ids { // zeros stand for none
+struct call_ids { // an id of zeros means none
     call_identifier call{};
     call_identifier conference{};
 };

@@ -9,7 +9,8 @@ namespace tarv_os {
 class pbx_connector_api;
 class pbx_user;
 
-// <cdr guid cn e164 dir> with an <event msg time e164 h323 conf/> for each event of the call.
+// Writes <cdr guid cn e164 dir> with an <event msg time e164 h323 conf/> for each event of the
+// call.
 class call_record {
 public:
     enum class direction : uint8_t { to, from }; // to or from the user

@@ -1,4 +1,4 @@
-// The mobile itself: the leg that reaches it, and the tones that it hears there.
+// The connection to a mobile phone: the leg that reaches it, and the tones that it hears.
 #pragma once
 
 #include "common/pbx/routing/call_router.h"

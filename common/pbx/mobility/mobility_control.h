@@ -30,7 +30,7 @@ class mobility_control final : private mobility_digits::listener {
 public:
     using line_maker = std::function<pbx_mobility_local&()>;
 
-    // `max_scramble_key` is that of mobility_digits.
+    // `max_scramble_key` is passed on to mobility_digits.
     mobility_control(pbx_user& owner, const mobility_config& config, uint8_t max_scramble_key,
                      mobile_phone& phone, mobility_lines& lines, mobility_timers& timers,
                      line_maker new_line);

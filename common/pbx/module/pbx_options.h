@@ -1,4 +1,4 @@
-// The options of the module "pbx" as its last command line gave them, and its form.
+// The options of the module "pbx", as set by its last command line, and the form that shows them.
 #pragma once
 
 #include "common/os/config.h"

@@ -242,7 +242,8 @@ void pbx_gi_send::leg_ended(pbx_connector_api&) {
 // ---- The group indication
 
 void pbx_group_indication::start() {
-    user_.registrations().add_info(*this); // first, otherwise phones would get each call twice
+    // Before the calls, otherwise phones would get each call twice.
+    user_.registrations().add_info(*this);
     user_.peers().add_group_connector_info(*this);
 }
 

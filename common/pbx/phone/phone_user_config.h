@@ -16,11 +16,11 @@ namespace tarv_os {
 enum class phone_second_directory : uint8_t { disabled, enabled };
 
 enum class phone_removal : uint8_t {
-    named,    // whole elements; without an id, all entries or keys
-    matching, // equal values; the location and keys only as a whole
+    named,    // removes whole elements; an element without an id removes all entries or keys
+    matching, // removes equal values, but the location and keys only as a whole
 };
 
-// A value type: owns all that it holds, and copies it.
+// A copy of the configuration is independent of the original.
 struct phone_user_config {
     phone_preferences pref;
     phone_language lang;

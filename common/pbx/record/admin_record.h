@@ -8,7 +8,7 @@ namespace tarv_os {
 
 class xml_body_element;
 
-// Which numbers may be called.
+// A number filter: the numbers that a user may call.
 struct filter_record {
     static constexpr char element_name[] = "filter";
     static constexpr size_t max_name = 15;

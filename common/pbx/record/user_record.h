@@ -38,7 +38,7 @@ struct user_record {
     std::string hw_id;
     std::vector<std::string> emails;
     bool h323_email = false; // the H.323 name is an e-mail address too
-    std::string loc;         // the PBX that serves the user; empty: the local one
+    std::string loc;         // the PBX that serves the user; empty: this PBX
     std::string node;        // where the number is valid; empty: the local location
     bool hide = false;
     std::vector<std::string> rep;  // PBXs that keep a copy of the entry

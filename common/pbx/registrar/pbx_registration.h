@@ -51,9 +51,10 @@ public:
         return origin_ == registration_origin::endpoint ? reference_ : 0;
     }
 
-    // Sends an event to its stack: to the interface's gatekeeper, or to its own signaling.
+    // Sends an event to the endpoint's protocol stack: to the interface's gatekeeper, or to the
+    // registration's own signaling.
     void send(event e) const;
-    // <ep addr port hw/> and <product text version/>
+    // ep_xml() returns <ep addr port hw/>, product_xml() returns <product text version/>.
     std::string ep_xml() const;
     std::string product_xml() const;
 

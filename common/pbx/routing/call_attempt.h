@@ -59,7 +59,8 @@ public:
     void end();
 
 private:
-    // A fork's target rings in parallel to the user. Its own forks and no-reply time don't apply.
+    // How a user is called. As a `fork`, the user rings in parallel to the user who has the fork,
+    // and the called user's own forks and no-reply time don't apply.
     enum class branch : uint8_t { main, fork, phones_only, back };
     enum class digits : uint8_t { complete, collected_here, passed_on };
     // Legs that fail while others are still being placed are handled when all have been placed.

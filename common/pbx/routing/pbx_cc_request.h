@@ -30,7 +30,8 @@ private:
     answer answer_ = answer::none;
 };
 
-// Withdraws the request, even from within a notification to its observer.
+// Deleting the handle withdraws the request. This is allowed even within a notification to the
+// observer.
 struct cc_request_closer {
     void operator()(pbx_cc_request* request) const {
         request->withdraw();

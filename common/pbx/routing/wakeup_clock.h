@@ -10,7 +10,7 @@ namespace tarv_os {
 
 class pbx_user;
 
-// While any are scheduled, checks every ten seconds for calls that are due.
+// While calls are scheduled, checks every ten seconds whether one is due.
 class wakeup_clock {
 public:
     explicit wakeup_clock(pbx_api& pbx);

@@ -37,7 +37,7 @@ void pbx_trunk_call::leg_ended(pbx_connector_api&) {
     trunk_.call_ended(line_);
 }
 
-// A call that needs this intercept to go on is released.
+// Releases the call if it can't continue without this intercept.
 void pbx_trunk_call::trunk_ends() {
     pbx_connector_api& left = *leg();
     const bool disconnected = hangup_timer_.is_pending();

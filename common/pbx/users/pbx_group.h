@@ -20,8 +20,8 @@ protected:
     ~pbx_group_info() = default;
 };
 
-// Kept alive by its members and observers. Users who are temporarily out aren't members: they
-// neither see others nor are seen.
+// A group lives as long as it has members or observers. Users who have temporarily left aren't
+// members: they neither see others nor are seen.
 class pbx_group {
 public:
     // Limits how many users one user sees, and how many see that user.

@@ -11,7 +11,8 @@ class pbx_user;
 
 class pbx_location {
 public:
-    using number_table = std::map<std::string, pbx_user*, std::less<>>; // by digits
+    // Users by the digits of their numbers.
+    using number_table = std::map<std::string, pbx_user*, std::less<>>;
 
     explicit pbx_location(std::string name) : name_(std::move(name)) {}
 

@@ -63,7 +63,7 @@ public:
     // The user's number and names, except those that another user had first.
     const endpoint_addr& address() const;
     party_number calling_number() const; // as presented to called parties
-    std::string mail_text() const;       // H.323 name if it is an email address, else the first one
+    std::string mail_text() const; // H.323 name if it is an email address, else the first address
     pbx_location& location() const;
     pbx_location& node() const;
     pbx_pseudo_user* pseudo() const; // null for a plain user
@@ -96,7 +96,8 @@ public:
 
     enum class with_registrations : bool { no, yes };
     void release(with_registrations what); // releases the user's calls
-    user_table::key_list end(); // called by the user_table; returns keys that others wait for
+    // Called by the user_table; returns the keys for which other users wait.
+    user_table::key_list end();
 
 private:
     struct parts;

@@ -50,7 +50,8 @@ public:
 
     const std::string& name() const { return name_; }
     pbx_mobility_api* object() const { return object_; }
-    void define(pbx_mobility_api* object) { object_ = object; } // null before the object ends
+    // The object calls this with null before it ends.
+    void define(pbx_mobility_api* object) { object_ = object; }
 
     // The fork of a calling mobile, the oldest if several match.
     pbx_fork* find_fork(const party_number& number, const ucs2_text& name) const;

@@ -68,7 +68,7 @@ public:
     bool enter(index where, std::string_view key, pbx_user& user);
     void leave(index where, std::string_view key);
 
-    // A user who is refused a key waits for it, and gets it when it is given up.
+    // A user who is refused a key waits for it, and gets it when its present owner gives it up.
     void await(const unique_key& key, const pbx_user& user);
     void stop_waiting(const unique_key& key, const pbx_user& user);
     bool is_awaited(const unique_key& key) const { return waiting_.contains(key); }

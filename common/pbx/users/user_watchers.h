@@ -15,7 +15,7 @@ struct watcher_identity {
     static watcher_identity of(const pbx_user& user);
 };
 
-// The interface of a monitor to the watched user.
+// Notifies a monitor of changes to the user that it watches.
 class pbx_watcher : public observer {
 public:
     virtual const watcher_identity& identity() const = 0;
@@ -27,7 +27,7 @@ protected:
     ~pbx_watcher() = default;
 };
 
-// The interface of a monitor to the user who has asked for it.
+// Notifies a monitor of changes to its owner, the user who has requested it.
 class pbx_own_monitor : public observer {
 public:
     virtual void set_names() = 0; // the owner's name or groups have changed

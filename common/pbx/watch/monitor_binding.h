@@ -31,7 +31,8 @@ public:
     void set_groups(std::vector<std::string> groups);
     void members_wanted_changed(); // call when the observer's wants_calls() has a new result
 
-    pbx_user* target_user() const { return bound_.user; } // null for a group, or one elsewhere
+    // Null for a group, and for a user of another system.
+    pbx_user* target_user() const { return bound_.user; }
 
 protected:
     pbx_monitor(pbx_user& owner, monitor_request request, uint32_t group_rights);
@@ -44,7 +45,7 @@ protected:
     // Reports whether the target is being watched. Does nothing after the monitor's end.
     virtual void report_state(bool up) = 0;
     virtual void report_rights() {}
-    virtual void watch(pbx_user&) {} // the target, or a member of it
+    virtual void watch(pbx_user&) {} // starts watching the target, or a member of the target group
     virtual void unwatch(pbx_user&) {}
     // Stops watching all users, and removes the calls that another system has reported.
     virtual void unwatch_all() {}

@@ -11,7 +11,7 @@ bool is_same_presence(const fty_event_presence_notify& a, const fty_event_presen
            a.contact == b.contact;
 }
 
-// Reports only what its rights allow, and only when that has changed.
+// Reports only the presence that the watcher's rights allow, and only when that has changed.
 class pbx_presence_monitor final : public pbx_monitor {
 public:
     MEM_CLASS(pbx_presence_monitor, "pbx_presence_monitor")

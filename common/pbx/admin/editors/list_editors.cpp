@@ -113,7 +113,7 @@ void close_diversion(list_form& form) {
 
 void close_fork(list_form& form) {
     form_entry& given = form.given;
-    if (!given.has("bool")) // then the condition of the previous fork applies
+    if (!given.has("bool")) // a fork without this option has the condition of the previous one
         for (const std::string_view name : {"bool", "bool-not"})
             if (!given.has(name) && form.last_fork.has(name))
                 given.set({name, std::string(form.last_fork[name])});

@@ -20,7 +20,7 @@ public:
     // Called at login, before and after the contacts are reported.
     void report_site();
     void report_user();
-    void observe(); // called at login; first reports the registrations that exist
+    void observe(); // called at login; reports the existing registrations, and then each change
 
 private:
     void reg_added(pbx_registration& registration) override;
@@ -39,7 +39,7 @@ private:
     pbx_client_session& session_;
     std::string forwarding_; // last update sent
     std::string mobility_;   // last update sent
-    std::string unallowed_;  // name in the last update
+    std::string unallowed_;  // name of the watcher without rights that was reported last
 };
 
 } // namespace tarv_os
