@@ -87,7 +87,8 @@ public:
     const traits& common() const { return common_; }
 
     static const pbx_pseudo_handler* find(std::string_view type);
-    static const pbx_pseudo_handler* first() { return first_; } // in the order of their types
+    // First of all types, sorted by name.
+    static const pbx_pseudo_handler* first() { return first_; }
     const pbx_pseudo_handler* next() const { return next_; }
 
 protected:

@@ -26,7 +26,8 @@ public:
     bool is_pending() const { return pending_; }
     void stop_if_pending();
 
-    using pbx_receiver::stop_receiving; // for an owner that has ended: the handler isn't called
+    // Call this when the owner has ended: the handler is then never called.
+    using pbx_receiver::stop_receiving;
 
 private:
     void on_timeout() override;

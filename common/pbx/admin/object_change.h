@@ -14,7 +14,7 @@ class pbx_api;
 
 struct admin_rights {
     admin_level level = admin_level::none; // none: the system itself, which may do everything
-    std::string node;                      // if set, only objects of this node
+    std::string node;                      // if set, only objects of this node may be changed
     std::string location;
 
     static admin_rights of(const user_record& administrator);

@@ -28,7 +28,7 @@ public:
     bool has_key() const { return key_.has_value(); }
     bool has_password() const { return password_.has_value(); }
     bool has_kerberos_password() const { return kerberos_password_.has_value(); }
-    text password() const; // for other PBXs; empty if not set
+    text password() const; // password that other PBXs must know; empty if not set
 
     // Users' passwords, of which only the first 23 characters count. None without the key, or if
     // the password was stored under another key.

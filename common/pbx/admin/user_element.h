@@ -15,7 +15,7 @@ class xml_body_node;
 enum class with_secrets : bool { no, yes };
 
 enum class user_view : uint8_t {
-    effective, // with inherited values and the current state
+    effective, // the values in force, with inherited ones, and the current state
     stored,    // only the object's own values
 };
 

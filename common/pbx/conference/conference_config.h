@@ -73,7 +73,7 @@ struct conference_room_plan {
     bool overlaps(const conference_room_plan& other) const;
 };
 
-std::string room_number_text(uint32_t number, uint16_t digits); // with leading zeros
+std::string room_number_text(uint32_t number, uint16_t digits); // the number with leading zeros
 
 struct pbx_conference_config {
     static constexpr size_t max_devices = 6;

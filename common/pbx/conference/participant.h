@@ -71,7 +71,9 @@ private:
     std::unique_ptr<conference_ivr> ivr_;
     pbx_timer input_timer_;
     phase phase_ = phase::fresh;
-    bool may_stay_ = false; // if refused now, the caller keeps the party it had
+    // True while start() runs for a caller who already has a party: a refused caller keeps that
+    // party.
+    bool may_stay_ = false;
 };
 
 } // namespace tarv_os

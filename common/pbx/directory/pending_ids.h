@@ -34,7 +34,8 @@ private:
         using is_transparent = void;
         bool operator()(std::string_view a, std::string_view b) const;
     };
-    using index = std::multimap<std::string, std::string, without_case>; // from the id to the entry
+    // Maps names, numbers or addresses to entries.
+    using index = std::multimap<std::string, std::string, without_case>;
     using place = std::pair<kind, index::iterator>;
 
     std::string number_in_node(const user_record& record) const;

@@ -67,7 +67,7 @@ public:
         : intercepts_(intercepts), owner_(owner) {}
 
     call_state code() const { return code_; }
-    const char* name() const; // as listings show it: "Alerting"
+    const char* name() const; // name of the state in listings, such as "Alerting"
     uint16_t word() const;    // the call_state, with the flag to_endpoint
     uint16_t call_flags() const { return word() | flags_; }
 

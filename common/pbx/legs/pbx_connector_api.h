@@ -130,7 +130,8 @@ public:
     virtual bool is_media_end() const { return false; }
     virtual void channel_xmit(event) {}    // an event from its media partner's channel
     virtual void media_peer_xmit(event e); // a command for the source of its tone
-    virtual void receive_dtmf(char digit); // as if sent by the endpoint; bypasses the intercepts
+    // Handles a digit as if the endpoint had sent it, but bypasses the intercepts.
+    virtual void receive_dtmf(char digit);
     virtual const sig_event_media_info* media_info() const { return nullptr; }
 
     // ---- Requests of an application for the party at the endpoint (routing/hold.cpp)

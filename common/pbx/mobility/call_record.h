@@ -13,7 +13,8 @@ class pbx_user;
 // call.
 class call_record {
 public:
-    enum class direction : uint8_t { to, from }; // to or from the user
+    // Whether the call goes to the user or comes from the user.
+    enum class direction : uint8_t { to, from };
 
     call_record(const pbx_user& user, const party_number& number, direction dir);
 

@@ -18,11 +18,11 @@ class pbx_user;
 // The timers of a mobility call, in the order in which scripts name them.
 struct mobility_timers {
     pbx_timer waiting_tone; // the short tone for a waiting call
-    pbx_timer delay;        // before the mobile is called
+    pbx_timer delay;        // delay before the mobile is called
     pbx_timer ringing;      // the minimum ringing time, then the maximum
-    pbx_timer feature;      // for the digit after an ambiguous R-key
-    pbx_timer dialling;     // for the next digit
-    pbx_timer alive;        // for a mobile without a party
+    pbx_timer feature;      // limits the wait for the digit after an ambiguous R-key
+    pbx_timer dialling;     // limits the wait for the next dialled digit
+    pbx_timer alive;        // limits how long a mobile without a party stays connected
 };
 
 // Works on the phone, the lines and the timers of a mobility call, which owns them all.
@@ -39,7 +39,7 @@ public:
     void hold_line(pbx_mobility_local& line);
     void retrieve_line(pbx_mobility_local& line);
     pbx_connector_api* add_call(sig_event_setup setup); // null while the mobile can't take one
-    void dial_preset(party_number called);              // on the active line
+    void dial_preset(party_number called);              // dials the number on the active line
     bool route(pbx_mobility_local& line, sig_event_setup setup);
 
     // ---- Events of other parties

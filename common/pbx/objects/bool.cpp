@@ -207,7 +207,7 @@ private:
             cause = cause_ie::of(cause_incompatible_destination);
             return false;
         }
-        pbx_user& object = user_; // from here on this may be deleted at any step
+        pbx_user& object = user_; // each of the following steps may delete `this`
         bool_config config = config_;
         config.mode = mode_dialled(setup.cdpn);
         pbx_bool_call* listener = nullptr;

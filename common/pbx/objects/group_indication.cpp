@@ -113,8 +113,9 @@ private:
 
     pbx_user& user_;
     const std::string group_;
-    std::map<uint32_t, pbx_gi_call*> calls_;  // by the ids of their legs
-    std::map<context_t, pbx_gi_send*> sends_; // by the references of the registrations
+    std::map<uint32_t, pbx_gi_call*> calls_; // the keys are the ids of the legs
+    // The keys are the references of the phones' registrations.
+    std::map<context_t, pbx_gi_send*> sends_;
 };
 
 template <class Map>
@@ -232,7 +233,7 @@ bool pbx_gi_send::intercept_recv(event& e) {
     return true;
 }
 
-// A phone that refuses such calls isn't called again for the same news.
+// A phone that refuses these calls isn't called again for the facilities that it has refused.
 void pbx_gi_send::leg_ended(pbx_connector_api&) {
     if (state_ == state::calling)
         pending_.clear();
@@ -242,7 +243,7 @@ void pbx_gi_send::leg_ended(pbx_connector_api&) {
 // ---- The group indication
 
 void pbx_group_indication::start() {
-    // Before the calls, otherwise phones would get each call twice.
+    // Observe registrations before calls: otherwise phones would get each call twice.
     user_.registrations().add_info(*this);
     user_.peers().add_group_connector_info(*this);
 }

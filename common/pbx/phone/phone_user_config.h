@@ -53,7 +53,7 @@ struct phone_user_config {
     int merge_xml(const xml_io& xml, xml_io::index element);
     int merge_elements(std::string_view phones); // one or more <phone> elements
     int remove_xml(const xml_io& xml, xml_io::index element, phone_removal what);
-    int remove_text(std::string_view text, phone_removal what); // with any root element
+    int remove_text(std::string_view text, phone_removal what); // `text` may have any root element
 
     // Sets a value by its path, such as "pref.callwait" or "div.0.e164". Null means that no value
     // was given. Returns false if the value is rejected.

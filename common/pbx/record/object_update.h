@@ -49,7 +49,7 @@ struct pbx_object_update {
     std::optional<std::string> fake;
     std::optional<std::string> text;
     std::optional<std::string> url;
-    std::optional<std::string> pwd; // in clear
+    std::optional<std::string> pwd; // the new password in clear text
     std::optional<std::string> type;
     user_settings settings; // stored only where they differ from what the templates give
     std::optional<std::string> gi;

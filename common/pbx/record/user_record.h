@@ -80,7 +80,7 @@ struct user_record {
     std::string pseudo_type() const; // empty for a plain user
     // Devices derived from hw-id and H.323 name, then the listed ones; each id once.
     std::vector<device_record> all_devices() const;
-    std::vector<std::string> template_names() const; // at most four
+    std::vector<std::string> template_names() const; // names of at most four templates
 
     std::string email_text() const; // ".;anna@example.com": the marker, then the addresses
     void set_email_text(std::string_view list);

@@ -72,7 +72,8 @@ private:
     pbx_api& pbx_;
     context_t last_reference_ = 0;
     std::map<context_t, std::unique_ptr<pbx_registration>> by_reference_;
-    std::set<std::pair<std::string, context_t>> unknown_by_name_; // in lower case
+    // Registrations of unknown endpoints, by name in lower case.
+    std::set<std::pair<std::string, context_t>> unknown_by_name_;
     // Number of endpoints at each address.
     std::map<std::pair<ip_addr, uint16_t>, unsigned> at_address_;
     std::multimap<const pbx_user*, std::unique_ptr<user_signaling>> signalings_;

@@ -17,7 +17,7 @@ public:
     const std::string& name() const { return name_; } // name of the stack's module instance
     voip_provider* provider() const { return provider_; }
     using listening_signaling::sig;
-    void send_ras(event e) const; // to the interface's gatekeeper
+    void send_ras(event e) const; // sends an event to the interface's gatekeeper
     // Returns the password in the form that the stack expects.
     octets protect_password(const std::string& password) const;
 

@@ -105,7 +105,7 @@ private:
 
     pbx_api& pbx_;
     pbx_connector_api* caller_; // unlike leg(), still set after end()
-    routed_setup routed_;       // as sent to the party being called now
+    routed_setup routed_;       // setup for the party that is being called now
     const calling_party calling_party_;
     digits digits_ = digits::complete;
     party_number dialled_; // the number that the caller's filter checks

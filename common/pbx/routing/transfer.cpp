@@ -205,7 +205,8 @@ pbx_connector_api* take_identified_leg(const pbx_connector_api& asking, uint32_t
 }
 
 void refuse_transfer(pbx_connector_api& leg, uint8_t cause) {
-    constexpr uint16_t establishment_failure = 1 + 1006; // of H.450.2; 0 is success
+    // Result code of H.450.2; 0 would mean success.
+    constexpr uint16_t establishment_failure = 1 + 1006;
     leg.xmit_fty(fty_event_ct_initiate_result{.error = establishment_failure, .cause = cause});
 }
 

@@ -22,7 +22,8 @@ public:
     bool run_wakeup(pbx_user& user, std::string_view time);
 
 private:
-    using schedule = std::multimap<uint32_t, pbx_user*>; // by second of the day, the oldest first
+    // Users by the second of the day when they are called.
+    using schedule = std::multimap<uint32_t, pbx_user*>;
 
     void forget(const pbx_user& user);
     void keep_time();

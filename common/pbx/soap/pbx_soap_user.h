@@ -9,7 +9,8 @@ namespace tarv_os {
 class pbx_soap_makecall;
 
 pbx_api& soap_pbx(const soap_request& request);
-pbx_user* soap_named_user(soap_request& request, const char* element); // by cn; null if not found
+// Finds the user with the cn in that element; null if not found.
+pbx_user* soap_named_user(soap_request& request, const char* element);
 sig_party soap_party(soap_request& request, const char* e164 = "e164", const char* h323 = "h323");
 
 // Owned by its session; ends with its user.

@@ -7,8 +7,9 @@
 
 namespace tarv_os {
 
-// Both directions agree: A watches B exactly if B is watched by A. Users don't watch themselves,
-// but their observers are also notified of the users' own changes and calls.
+// Each user knows the users it watches and the users that watch it. These lists always match. Users
+// don't watch themselves, but their observers are also notified of the users' own changes and
+// calls.
 class group_peers {
 public:
     explicit group_peers(pbx_user& user);

@@ -35,9 +35,8 @@ public:
     explicit pbx_group(std::string name) : name_(std::move(name)) {}
 
     const std::string& name() const { return name_; }
-    const std::map<uint64_t, member>& members() const { // by group_peers::number
-        return members_.all;
-    }
+    // The keys are the users' group_peers::number().
+    const std::map<uint64_t, member>& members() const { return members_.all; }
     const std::map<uint64_t, member>& active_members() const { return active_.all; }
     // In a group larger than max_peers, only the oldest members are seen, and only the oldest
     // active ones see them.

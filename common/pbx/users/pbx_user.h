@@ -62,7 +62,7 @@ public:
 
     // The user's number and names, except those that another user had first.
     const endpoint_addr& address() const;
-    party_number calling_number() const; // as presented to called parties
+    party_number calling_number() const; // the number that called parties see
     std::string mail_text() const; // H.323 name if it is an email address, else the first address
     pbx_location& location() const;
     pbx_location& node() const;

@@ -69,7 +69,7 @@ class user_forks {
 public:
     explicit user_forks(pbx_user& user) : user_(user) {}
 
-    std::list<pbx_fork>& all() { return forks_; } // in the order of the record
+    std::list<pbx_fork>& all() { return forks_; } // forks in the order of the user's record
     pbx_fork* find(uint64_t id);
     // The fork with that hardware id, if it names a mobility object.
     pbx_fork* find_mobility(std::string_view hw);

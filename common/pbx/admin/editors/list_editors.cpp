@@ -15,7 +15,7 @@ struct list_form {
     const char* error = nullptr;
     form_entry given; // options of the current entry
     std::optional<xml_io> diversion;
-    std::vector<contact_record> contacts; // of the current profile
+    std::vector<contact_record> contacts; // contacts of the current profile
     std::string contact_elements;
     form_entry last_fork;
 };

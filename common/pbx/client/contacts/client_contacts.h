@@ -36,7 +36,8 @@ private:
 
     pbx_client_session& session_;
     uint16_t profile_ = 0;
-    std::list<std::unique_ptr<pbx_client_contact>> contacts_; // in the order of the profile
+    // In the order in which the profile lists them.
+    std::list<std::unique_ptr<pbx_client_contact>> contacts_;
     bool full_ = false;
     bool has_im_presence_ = false; // the user has set an activity or a note for chats
     monitor_handle own_presence_;
