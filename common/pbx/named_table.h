@@ -22,7 +22,7 @@ public:
     named_table() = default;
     named_table(const named_table&) = delete;
 
-    named_ref<T> get(std::string_view name) { // creates a missing one
+    named_ref<T> get(std::string_view name) { // creates the object if it is missing
         const auto at = entries_->try_emplace(std::string(name)).first;
         if (at->second.object)
             return at->second.references.lock();

@@ -90,7 +90,7 @@ class pbx_sig_info : public observer {
 public:
     // Events for ringing, tones and media.
     virtual void recv(pbx_registration& registration, event& e) = 0;
-    virtual void registration_gone() = 0; // the PBX has removed it
+    virtual void registration_gone() = 0; // the PBX has removed the line's registration
 
 protected:
     ~pbx_sig_info() = default;
@@ -192,7 +192,8 @@ enum class im_state : uint8_t { down, alerting, connected };
 // An endpoint of a chat session on the user's side.
 class pbx_im_session_ep : public observer {
 public:
-    virtual void im_state_changed(pbx_im_session& session, im_state state) = 0; // ends with `down`
+    // The last state is `down`.
+    virtual void im_state_changed(pbx_im_session& session, im_state state) = 0;
     virtual void im_recv(const fty_event_im_message& message) = 0;
 
 protected:

@@ -35,7 +35,7 @@ enum class allowed_to : uint8_t {
 struct admin_line {
     pbx_admin_session& session;
     serial& requester;
-    arguments words; // starting with the command itself
+    arguments words; // words of the command line, starting with the command itself
 
     pbx_api& pbx() const;
     // The decoded value of an option; none if the option is missing.

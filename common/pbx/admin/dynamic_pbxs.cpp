@@ -111,7 +111,7 @@ const char* add_dynamic_pbx(pbx_api& parent, std::string_view id, std::string_vi
         return fault;
     const char* name = parent.module().instance_name();
     const std::string instance = lib_string("%s-%s", name, id), key = options_key(name, instance);
-    if (is_switched_on(instance)) // a new one would overwrite its options
+    if (is_switched_on(instance)) // adding the PBX again would overwrite its options
         return "Id already in use";
     if (!the_vars)
         return nullptr;

@@ -20,10 +20,10 @@ protected:
 
 // An event from the display. Members that its type doesn't use are zero.
 struct forms_event_record {
-    static constexpr uint32_t app_state = 4000; // for an application
+    static constexpr uint32_t app_state = 4000; // sent to an application
     static constexpr uint32_t screen_left = 4005;
     static constexpr uint32_t pressed = 4006;   // a button or a function key was pressed
-    static constexpr uint32_t app_input = 4009; // for an application
+    static constexpr uint32_t app_input = 4009; // sent to an application
     static constexpr uint32_t gone = 4011;      // an object of any kind has been deleted
 
     uint32_t type = 0;

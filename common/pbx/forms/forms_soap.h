@@ -1,5 +1,5 @@
-// A remote display. Calls by applications become messages to it, and its messages become events for
-// them.
+// A remote display. Calls by applications are sent to the display as messages, and its messages are
+// reported to the applications as events.
 #pragma once
 
 #include "common/lib/btree.h"

@@ -23,7 +23,7 @@ protected:
     virtual ~soap_forms();
 
     void recv(const packet& message);
-    void detach(); // the link is down: destroys all objects of the application
+    void detach(); // called when the link is down; destroys all objects of the application
     virtual void send(packet message) = 0;
 
     trace_switch trace_forms; // traces unknown methods and deleted objects

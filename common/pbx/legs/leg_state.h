@@ -31,7 +31,7 @@ enum class call_message : uint8_t {
     x_rel,
     x_info,
 };
-const char* call_message_name(call_message message); // "r-setup"
+const char* call_message_name(call_message message); // such as "r-setup"
 
 // The call_message of a signalling event on its way to the endpoint, or from it. None for events
 // that don't change the call state.
@@ -84,7 +84,7 @@ public:
     void set_call_state(call_message message); // updates the state after a message has passed
     void update(const event& e, std::optional<call_message> message);
     void report(const char* text = "update");
-    void report_new_party(); // after a transfer
+    void report_new_party(); // reports the leg's new party after a transfer
     // Whether the leg's user called the current party.
     bool has_called_party() const { return !to_endpoint() && !is_parked() && !has_new_party_; }
     void repeat(); // reports the state again, as the message that would have led to it

@@ -71,7 +71,7 @@ void pbx_connector_api::recv(event e) {
     if (ended_)
         return;
     const bool last = e.is<sig_event_rel>();
-    const bool crossed = released_ && !last; // it crossed our release
+    const bool crossed = released_ && !last; // the event crossed our release
     released_ |= last;
     if (!crossed && intercepts_.intercept_recv(e) && !ended_) {
         state_.update(e, message_from_endpoint(e));

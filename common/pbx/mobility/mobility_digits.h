@@ -42,7 +42,7 @@ public:
 private:
     void plain(char key);
     void letter(char key);
-    std::optional<char> decode(char digit); // none for the key digit
+    std::optional<char> decode(char digit); // the unscrambled digit; none for the key digit itself
 
     listener& to_;
     const std::string r_key_;

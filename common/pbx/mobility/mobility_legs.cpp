@@ -57,7 +57,7 @@ bool pbx_mobility_local::rings_alone() const {
 // ---- From the mobile
 
 void pbx_mobility_local::alert(sig_event_alert alert) {
-    if (!links().calling_leg()) // a party on hold, for whom the mobile is called again
+    if (!links().calling_leg()) // the party is on hold, and the mobile is called again for it
         return;
     record("alert-from");
     recv(std::move(alert));

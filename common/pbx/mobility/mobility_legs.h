@@ -27,7 +27,7 @@ public:
         mobile_ringing_time ringing; // how long the mobile rings if it is called for this line
         octets user_user;            // user-user data of the setup that the leg answers
         uint8_t hops = 64;
-        bool routed = false; // has its party, and can't dial another
+        bool routed = false; // the leg has its party, and can't dial another
         // If this is the last line, its end also ends the mobile's call.
         bool clears_mobile = false;
     };

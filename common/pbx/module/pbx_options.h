@@ -95,6 +95,6 @@ private:
     config_text reporting_user_{this, "reporting-user"};
 };
 
-const char* pbx_mode_text(pbx_mode mode); // "Master"
+const char* pbx_mode_text(pbx_mode mode); // such as "Master"
 
 } // namespace tarv_os

@@ -24,7 +24,8 @@ struct bool_config {
     bool is_manual() const { return mode != bool_mode::automatic; }
     bool value() const; // the present state of the boolean object
     const text& announcement() const;
-    // Without a time map, a request for automatic toggles between the manual values.
+    // Without a time map there is no automatic mode: a request for it toggles between manual_true
+    // and manual_false.
     bool_mode mode_for_request(bool_mode requested) const;
 
     void read_xml(const xml_io& xml, xml_io::index pseudo);

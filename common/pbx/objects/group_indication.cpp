@@ -102,7 +102,8 @@ private:
     void group_connector_added(pbx_connector_api& leg, const leg_start& start) override;
     void group_connector_deleted(pbx_connector_api& leg) override { end_call(leg); }
     void reg_added(pbx_registration& phone) override;
-    void reg_deleted(pbx_registration&) override {} // a call to it keeps only its reference
+    // Calls to phones keep only the registration's reference.
+    void reg_deleted(pbx_registration&) override {}
 
     // Null when the phone's registration has ended.
     pbx_registration* registration_of(context_t phone) const;

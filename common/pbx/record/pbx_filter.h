@@ -53,7 +53,8 @@ private:
 
     bool_finder value_of_;
     named_table<pbx_filter> filters_;
-    std::vector<named_ref<pbx_filter>> defined_; // also the filters that they lead to
+    // The defined filters, and those to which they lead.
+    std::vector<named_ref<pbx_filter>> defined_;
 };
 
 } // namespace tarv_os

@@ -21,7 +21,7 @@ class xml_body_element;
 
 // The rights of an administrator. Each level after `full` allows less than the one before.
 enum class admin_level : uint8_t { none, full, all_objects, non_critical, cf_grp, view };
-const char* admin_level_name(admin_level level); // null if none
+const char* admin_level_name(admin_level level); // null for admin_level::none
 admin_level admin_level_from_name(std::string_view name);
 
 using stored_password = std::array<uint8_t, 24>; // encrypted with the PBX's key
@@ -74,7 +74,8 @@ struct user_record {
     std::string pseudo;              // <pseudo>: makes it a special object
     std::string phone;               // <phone>: phone configuration
     std::vector<std::string> others; // <gw> and unknown elements
-    std::vector<std::pair<std::string, std::string>> other_attributes; // of <user>
+    // Further attributes of <user>.
+    std::vector<std::pair<std::string, std::string>> other_attributes;
 
     bool is_gateway() const { return type == "gw"; }
     std::string pseudo_type() const; // empty for a plain user

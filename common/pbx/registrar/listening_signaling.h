@@ -33,7 +33,7 @@ protected:
     pbx_api& pbx() const { return pbx_; }
     // Null if the caller isn't registered.
     virtual pbx_registration* caller(const sig_event_setup& setup) const = 0;
-    virtual void on_signaling_event(event& e) = 0; // all but those of the listener
+    virtual void on_signaling_event(event& e) = 0; // handles all events but those of the listener
 
 private:
     void on_event(serial* sender, event& e) final;

@@ -75,7 +75,7 @@ private:
     voip_interface* const interface_;
     const shared_signaling sig_;
     registered_endpoint endpoint_;
-    std::optional<std::string> proved_password_; // none if it was never authenticated
+    std::optional<std::string> proved_password_; // none if the endpoint was never authenticated
     serial_ref awaiting_;
 };
 

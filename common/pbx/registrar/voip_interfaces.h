@@ -44,7 +44,7 @@ public:
     // Ignores a stack that is already known. Attaches it at once if the others are attached.
     void add(voip_provider& provider);
     const std::list<voip_interface>& all() const { return interfaces_; }
-    voip_interface* find(std::string_view name); // an empty name finds the first
+    voip_interface* find(std::string_view name); // an empty name finds the first interface
 
     void attach_interfaces();
     void detach(const std::function<void()>& each_done);

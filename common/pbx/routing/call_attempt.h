@@ -53,7 +53,7 @@ public:
     bool called_leg_failed(const pbx_connector_api& called_leg, cause_ie& cause);
     // `transferred` becomes the calling leg, also of the legs that ring.
     void hand_to(pbx_connector_api& transferred);
-    // Legs placed later show the new caller.
+    // Call this when the caller is another party: legs placed later then show the new caller.
     void caller_changed() { routed_.set_calling(caller()); }
     const routed_setup& routed() const { return routed_; }
     void end();

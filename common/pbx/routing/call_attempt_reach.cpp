@@ -278,7 +278,7 @@ bool call_attempt::ring_forks(pbx_user& user, const routed_setup& routed, bool b
     return rings;
 }
 
-// For users whose mobiles are their only phones.
+// Rings the user's mobiles. Used when a user is called back, and no phone of the user rings.
 bool call_attempt::ring_mobiles(pbx_user& user, const routed_setup& routed) {
     bool rings = false;
     for (pbx_fork& fork : user.forks().all())

@@ -24,6 +24,7 @@ void forget_hold(pbx_connector_api& leg); // call this when the leg's endpoint h
 // peer.
 bool handle_hold(pbx_connector_api& leg, const event& facility);
 
-void play_music_on_hold(pbx_connector_api& leg); // until its media are joined with another leg
+// Plays music until the leg's media are joined with another leg.
+void play_music_on_hold(pbx_connector_api& leg);
 
 } // namespace tarv_os

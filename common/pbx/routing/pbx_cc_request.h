@@ -18,7 +18,7 @@ public:
     enum class answer : uint8_t { none, accepted, possible };
 
     answer answered() const { return answer_; } // the answer of the mobile's network
-    virtual void withdraw() = 0;                // cancels it; no notification follows
+    virtual void withdraw() = 0;                // cancels the request; no notification follows
 
 protected:
     void report(pbx_cc_info& info, answer now) {

@@ -27,7 +27,7 @@ public:
 
     pbx_soap_session& session() const { return session_; }
     pbx_user& user() const { return user_; }
-    const text& hw() const { return hw_; } // empty: all devices
+    const text& hw() const { return hw_; } // hardware id of the watched device; empty: all devices
 
     pbx_soap_call& add_call();
     void remove_call(const pbx_soap_call& call);

@@ -25,7 +25,7 @@ public:
     pbx_user* object() const { return object_; }
     const std::string& escape() const { return escape_; }
     void define(pbx_user* object, std::string escape);
-    const pbx_location* above() const; // null without an object
+    const pbx_location* above() const; // null if no object defines this location
 
     const number_table& numbers() const { return numbers_; }
     pbx_user* find_number(std::string_view digits) const;

@@ -53,7 +53,7 @@ public:
     const user_record& record() const { return record_; } // valid until the next change
     const std::string& cn() const { return record_.cn; }
     const std::string& display_name() const { return record_.dn.empty() ? cn() : record_.dn; }
-    const user_settings& settings() const; // including inherited ones
+    const user_settings& settings() const; // the user's own settings and the inherited ones
     user_kind kind() const;
     bool is_reserved() const { return is_reserved_cn(cn()); }
     bool is_export_skipped() const;

@@ -48,7 +48,7 @@ public:
     std::optional<uint32_t> evaluate(const watcher_identity& watcher) const;
     bool may_see_calls(const pbx_user& watcher) const;
     std::vector<watcher_identity> unallowed() const; // named watchers, without duplicates
-    // Sets the rights of a user or a group. None removes the entry.
+    // Sets the rights of a user or a group. Without `rights`, removes the entry.
     void set_allow(const std::string& name, bool group, std::optional<uint32_t> rights);
 
     void add(pbx_watcher& watcher);

@@ -18,7 +18,7 @@ public:
     ~pbx_client_ep_request() override;
 
     void start();
-    void abort(); // because a newer lookup replaces it
+    void abort(); // ends the lookup when a newer one replaces it
 
 private:
     struct dialogs final : pbx_dialog_info {

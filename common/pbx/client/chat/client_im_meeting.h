@@ -20,7 +20,8 @@ public:
     void create(text name, text owner);
     // Null until the provider has created the meeting.
     const appshare_meeting* urls() const { return meeting_.get(); }
-    void remove(); // detaches it from its chat; it then deletes the meeting
+    // Detaches this object from its chat; it then deletes the meeting at the provider.
+    void remove();
 
 private:
     void serial_event(serial* sender, event& e) override;

@@ -32,7 +32,7 @@ private:
     void report_devices() const;
     void report_forwarding();
     void report_mobility();
-    // Sends the update if it differs from the last one. The first one is sent only if it has
+    // Sends the update if it differs from the last one. The first update is sent only if it has
     // content.
     void report_change(std::string& last, xml_body_writer& update, bool has_content) const;
 
