@@ -36,7 +36,7 @@ void user_locations::entry::on_timeout() {
 
 void user_locations::update() {
     std::list<entry> old = std::exchange(entries_, {});
-    if (!user_.pbx().settings().is_slave()) // the master maintains these
+    if (!user_.pbx().settings().is_slave()) // the master maintains the entries of its slaves
         merge_user_list(&user_record::rep, old);
     merge_user_list(&user_record::phys, old);
 }

@@ -54,7 +54,7 @@ private:
             std::ranges::equal(entries, known->second.reported, is_same_presence))
             return;
         known->second.reported = entries;
-        if (!target_user()) // a member of a group
+        if (!target_user()) // the user is a member of the watched group
             for (fty_event_presence_notify& entry : entries)
                 entry.party = {user.address().number, user.address().h323};
         info_.presence_update(entries);
