@@ -15,14 +15,14 @@ namespace tarv_os {
 template <class T>
 using named_ref = std::shared_ptr<T>;
 
-// T is made from its name. A reference may outlive the table.
+// T is constructed from its name. A reference may outlive the table.
 template <class T>
 class named_table {
 public:
     named_table() = default;
     named_table(const named_table&) = delete;
 
-    named_ref<T> get(std::string_view name) { // creates a missing one
+    named_ref<T> get(std::string_view name) { // creates the object if it is missing
         const auto at = entries_->try_emplace(std::string(name)).first;
         if (at->second.object)
             return at->second.references.lock();
@@ -34,12 +34,12 @@ public:
         return made;
     }
 
-    T* find(std::string_view name) const { // null if none
+    T* find(std::string_view name) const { // null if not found
         const auto found = entries_->find(name);
         return found == entries_->end() ? nullptr : found->second.object;
     }
 
-    auto all() const { // in the order of their names
+    auto all() const { // all objects, sorted by name
         return *entries_ |
                std::views::transform([](const auto& named) -> T& { return *named.second.object; });
     }

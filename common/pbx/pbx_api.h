@@ -64,7 +64,7 @@ struct pbx_settings;
 template <class T>
 class named_table;
 
-// Valid for as long as the module instance, whether it runs or not.
+// Exists as long as the module instance, even while the PBX is stopped.
 class pbx_api {
 public:
     virtual modular& module() = 0;
@@ -101,7 +101,7 @@ protected:
     ~pbx_api() = default;
 };
 
-pbx_api* modular_to_api(modular* module); // null for null, and for a module that is no PBX
+pbx_api* modular_to_api(modular* module); // null if `module` is null or isn't a PBX
 pbx_api* pbx_api_from_soap_appl(soap_appl* appl);
 
 } // namespace tarv_os

@@ -25,7 +25,8 @@ struct sig_event_setup;
 // For objects that keep a pointer to a user. Added by pbx_user::add_holder.
 class pbx_user_holder : public observer {
 public:
-    virtual void user_ends(pbx_user& user) = 0; // still complete; drop the pointer
+    // The user is still complete; drop the pointer to it.
+    virtual void user_ends(pbx_user& user) = 0;
 
 protected:
     ~pbx_user_holder() = default;
@@ -37,7 +38,8 @@ class pbx_user_info : public observer {
 public:
     enum class change : uint8_t { state, configuration }; // state: registrations, calls, presence
 
-    virtual void user_added(pbx_user* user) = 0; // null after the present users
+    // Reports the users that exist already, then null, and later each new user.
+    virtual void user_added(pbx_user* user) = 0;
     virtual void user_changed(pbx_user& user, change what) = 0;
     virtual void user_removed(pbx_user& user) = 0;
 
@@ -45,18 +47,19 @@ protected:
     ~pbx_user_info() = default;
 };
 
-// Added by pbx_user::add_config_info.
+// Observes the configuration of a user. Added by pbx_user::add_config_info.
 class pbx_user_config_info : public observer {
 public:
-    virtual void config_changed() = 0; // the user's record, or that of a template
-    // Other users watch this one without rights, or no longer do.
+    virtual void config_changed() = 0; // the user's record, or that of a template, has changed
+    // Called when the list of users who try to watch this user without any rights has changed.
     virtual void unallowed_changed() {}
 
 protected:
     ~pbx_user_config_info() = default;
 };
 
-// Added by user_profiles::add_info. The numbers are ids of profiles and contacts.
+// Observes the profiles and contacts of a user. Added by user_profiles::add_info. The numbers are
+// ids of profiles and contacts.
 class pbx_user_profile_info : public observer {
 public:
     virtual void profile_added(uint16_t /*profile*/) {}
@@ -71,12 +74,12 @@ protected:
     ~pbx_user_profile_info() = default;
 };
 
-// Added by user_registrations::add_info.
+// Observes the registrations of a user. Added by user_registrations::add_info.
 class pbx_registration_info : public observer {
 public:
     virtual void reg_added(pbx_registration& registration) = 0;
     virtual void reg_deleted(pbx_registration& registration) = 0;
-    virtual void reg_changed(pbx_registration&) {} // its product text
+    virtual void reg_changed(pbx_registration&) {} // the endpoint's product text has changed
 
 protected:
     ~pbx_registration_info() = default;
@@ -85,8 +88,9 @@ protected:
 // Observes the line of a device without a protocol. Added by registrar::register_sig.
 class pbx_sig_info : public observer {
 public:
-    virtual void recv(pbx_registration& registration, event& e) = 0; // ringing, tones, media
-    virtual void registration_gone() = 0;                            // the PBX has removed it
+    // Events for ringing, tones and media.
+    virtual void recv(pbx_registration& registration, event& e) = 0;
+    virtual void registration_gone() = 0; // the PBX has removed the line's registration
 
 protected:
     ~pbx_sig_info() = default;
@@ -162,7 +166,7 @@ public:
     // Whether the observer wants notifications of a group's calls. After a change, call
     // pbx_monitor::members_wanted_changed().
     virtual bool wants_calls() const { return true; }
-    // Gets all legs: the observer itself must show only what the rights allow.
+    // Reports all legs, regardless of rights: the observer must show only what the rights allow.
     virtual void dialog_added(pbx_connector_api& leg, bool to_endpoint) = 0;
     virtual void dialog_deleted(pbx_connector_api& leg) = 0;
 
@@ -188,7 +192,8 @@ enum class im_state : uint8_t { down, alerting, connected };
 // An endpoint of a chat session on the user's side.
 class pbx_im_session_ep : public observer {
 public:
-    virtual void im_state_changed(pbx_im_session& session, im_state state) = 0; // ends with `down`
+    // The last state is `down`.
+    virtual void im_state_changed(pbx_im_session& session, im_state state) = 0;
     virtual void im_recv(const fty_event_im_message& message) = 0;
 
 protected:

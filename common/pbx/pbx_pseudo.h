@@ -26,10 +26,11 @@ public:
 
     // Applies a changed `pseudo` element. False: the object is deleted and created again.
     virtual bool update_config(const xml_io&, xml_io::index /*pseudo*/) { return false; }
-    // Add the stored settings or the present state to the `pseudo` element, which has its "type".
+    // config_xml() adds the stored settings to the `pseudo` element, and info_xml() the present
+    // state. The element already has its "type".
     virtual void config_xml(xml_io&, xml_io::index /*pseudo*/) const {}
     virtual void info_xml(xml_io&, xml_io::index /*pseudo*/) const {}
-    // Adds the stored part of what info_xml gives to listings.
+    // Adds only those lists of info_xml() that are stored in the directory.
     virtual void stored_lists_xml(xml_io&, xml_io::index /*pseudo*/) const {}
     virtual void release() {} // the object's user is about to be removed
 
@@ -66,7 +67,8 @@ public:
         bool sends_number = false;
         bool no_registrations = false;
         bool hides_devices = false;
-        const char* settings = nullptr; // that apply, as ".busy-out.cfnr."; null: all
+        // Settings that apply to the type, such as ".busy-out.cfnr."; null: all.
+        const char* settings = nullptr;
     };
 
     pbx_pseudo_handler(const char* type, const char* text, traits common);
@@ -75,8 +77,8 @@ public:
     // Returns null if the type refuses the configuration.
     virtual std::unique_ptr<pbx_pseudo_user> create(pbx_api& pbx, pbx_user& user, const xml_io& xml,
                                                     xml_io::index pseudo) const = 0;
-    // The `pseudo` element for the editor's options, whose values are URL-encoded. `error` gets
-    // what is wrong with them.
+    // Converts the editor's options, whose values are URL-encoded, to the `pseudo` element. `error`
+    // describes invalid options.
     virtual packet type_xml(arguments options, text& error) const;
     virtual void limits_xml(xml_io&, xml_io::index /*element*/) const {}
 
@@ -85,7 +87,8 @@ public:
     const traits& common() const { return common_; }
 
     static const pbx_pseudo_handler* find(std::string_view type);
-    static const pbx_pseudo_handler* first() { return first_; } // in the order of their types
+    // First of all types, sorted by name.
+    static const pbx_pseudo_handler* first() { return first_; }
     const pbx_pseudo_handler* next() const { return next_; }
 
 protected:

@@ -23,13 +23,13 @@ public:
 
     virtual void on_event(serial* /*sender*/, event&) {}
     virtual void on_timeout() {}
-    void stop_receiving(); // for one that has ended and waits to be deleted
+    void stop_receiving(); // for a receiver that has ended and waits to be deleted
 
 protected:
     ~pbx_receiver() { stop_receiving(); }
 
 private:
-    pbx_receivers* all_; // null when it has stopped
+    pbx_receivers* all_; // null after stop_receiving()
     const context_t context_;
 };
 

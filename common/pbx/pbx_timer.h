@@ -11,22 +11,23 @@ namespace tarv_os {
 
 class pbx_timer final : private pbx_receiver {
 public:
-    // A plain call shows no timer of the PBX, so timers that most calls don't need are created when
-    // they first start.
+    // Scripts see when a timer is created, and expect none in a plain call. So timers that most
+    // calls don't need are created at their first start.
     enum class creation : bool { with_owner, at_first_start };
 
     pbx_timer(pbx_api& pbx, std::function<void()> expired, creation created = creation::with_owner);
 
-    // A script that has named the timer checks each of these calls.
+    // Scripts that name the timer compare each call of start(), stop() and running().
     void start(uint32_t ticks); // restarts a running timer
     void stop();
     bool running();
 
-    // Scripts don't see these, except a stop of a running timer.
+    // Scripts never see is_pending(), and see stop_if_pending() only if the timer is running.
     bool is_pending() const { return pending_; }
     void stop_if_pending();
 
-    using pbx_receiver::stop_receiving; // for an owner that has ended: the handler isn't called
+    // Call this when the owner has ended: the handler is then never called.
+    using pbx_receiver::stop_receiving;
 
 private:
     void on_timeout() override;

@@ -9,7 +9,7 @@ namespace tarv_os {
 // Members that aren't set leave the stored values unchanged.
 struct admin_update {
     std::optional<std::string> password;
-    std::optional<std::string> kerberos_password; // an empty one removes it
+    std::optional<std::string> kerberos_password; // an empty text removes the stored password
     std::optional<std::vector<filter_record>> filters;
     written_elements elements; // the XML from which `filters` were read
     std::optional<access_lists> access;

@@ -1,4 +1,4 @@
-// Shared by the handlers of administration commands.
+// Types and replies that the handlers of administration commands share.
 #pragma once
 
 #include "common/lib/document/xml_body.h"
@@ -24,7 +24,7 @@ constexpr const char* parameters_missing = "<error title=\"parameters missing\"/
 
 enum class admin_verb : uint8_t { add, del, modify, add_attrib, del_attrib };
 
-// An administrator's command that changes an object. Valid only while it is handled.
+// An administrator's command that changes an object. Valid only while the command is handled.
 struct admin_request {
     pbx_api& pbx;
     soap_http_session& session;

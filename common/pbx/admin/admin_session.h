@@ -35,10 +35,11 @@ enum class allowed_to : uint8_t {
 struct admin_line {
     pbx_admin_session& session;
     serial& requester;
-    arguments words; // starting with the command itself
+    arguments words; // words of the command line, starting with the command itself
 
     pbx_api& pbx() const;
-    std::optional<std::string> value(const char* option) const; // decoded; none without the option
+    // The decoded value of an option; none if the option is missing.
+    std::optional<std::string> value(const char* option) const;
 };
 
 // A static object that registers a command under its name.
@@ -62,8 +63,8 @@ private:
 constexpr const char* change_is_pending = "LDAP operation pending";
 constexpr const char* change_has_failed = "LDAP error";
 
-// Requests changes with the administrator's rights(). Commands without a login, from
-// pbx_admin::path_cmd(), run in a session with all rights.
+// One administrator's session. It requests changes with the administrator's rights(). Commands
+// without a login, from pbx_admin::path_cmd(), run in a session with all rights.
 class pbx_admin_session final : public modular_session, public object_update_pending {
 public:
     MEM_CLASS(pbx_admin_session, "pbx_admin_session")
@@ -78,8 +79,9 @@ public:
 
     packet run(serial& requester, arguments words);
 
-    // Starts a change; a session has only one at a time. Returns null if it has started: the
-    // requester then receives what `answer` makes of the result. Otherwise returns an error text.
+    // Starts a change; a session has only one at a time. Returns null if the change has started;
+    // when it ends, the requester receives the packet that `answer` makes of the result. Otherwise
+    // returns an error text.
     using start_change = std::function<const char*(object_update_pending& pending)>;
     const char* change(const admin_line& line, const start_change& start,
                        deferred_answer::maker answer);

@@ -90,7 +90,8 @@ bool has_duplicate(pbx_api& pbx, const std::string& own_cn, const user_record& r
 void keep_ids_of_holders(pbx_api& pbx, const user_record& newcomer) {
     const user_table& users = pbx.users();
     std::vector<pbx_user*> holders{holder_of_number(pbx, newcomer)};
-    const auto add_holders_of = [&](const std::string& name) { // devices and users share names
+    // A name is unique among devices and users.
+    const auto add_holders_of = [&](const std::string& name) {
         holders.push_back(users.find_user_by_h323(name));
         holders.push_back(users.find_user_by_device(name));
     };

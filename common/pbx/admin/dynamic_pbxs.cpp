@@ -111,7 +111,7 @@ const char* add_dynamic_pbx(pbx_api& parent, std::string_view id, std::string_vi
         return fault;
     const char* name = parent.module().instance_name();
     const std::string instance = lib_string("%s-%s", name, id), key = options_key(name, instance);
-    if (is_switched_on(instance)) // a new one would overwrite its options
+    if (is_switched_on(instance)) // adding the PBX again would overwrite its options
         return "Id already in use";
     if (!the_vars)
         return nullptr;
@@ -125,7 +125,7 @@ void delete_dynamic_pbx(pbx_api& parent, std::string_view id) {
     const char* name = parent.module().instance_name();
     const std::string instance = lib_string("%s-%s", name, id);
     if (id.empty() || id_error(id) || !the_vars || the_vars->read(instance.c_str(), "STATE"))
-        return; // the variable "STATE" exists while the PBX runs
+        return; // keep a running PBX, which has the variable "STATE"
     the_vars->remove(options_key(name, instance).c_str(), nullptr);
     for_each_variable(instance + "/",
                       [](const vars_record& own) { the_vars->remove(own.name.c_str(), nullptr); });

@@ -11,15 +11,16 @@ class serial;
 struct module_event_config;
 
 void start_dynamic_pbxs(pbx_api& parent);
-void trace_dynamic_pbxs(pbx_api& parent); // makes them trace if the parent does
+void trace_dynamic_pbxs(pbx_api& parent); // applies the parent's trace setting to its further PBXs
 
 // Returns null, or an error text.
 const char* add_dynamic_pbx(pbx_api& parent, std::string_view id, std::string_view system_name);
-void delete_dynamic_pbx(pbx_api& parent, std::string_view id); // with all its stored data
-void xml_dynamic_pbxs(packet& out, pbx_api& parent);           // one element <dyn> for each PBX
+// Deletes the PBX and all data stored for it.
+void delete_dynamic_pbx(pbx_api& parent, std::string_view id);
+void xml_dynamic_pbxs(packet& out, pbx_api& parent); // one element <dyn> for each PBX
 
-// Applies a configuration line to the stored options of `own`, which is such a PBX. `admin` is its
-// administration.
+// Applies a configuration line to the stored options of `own`, a PBX that was added at run time.
+// `admin` is the web administration of that PBX.
 void store_dynamic_options(pbx_api& own, serial& admin, serial* sender,
                            const module_event_config& e);
 

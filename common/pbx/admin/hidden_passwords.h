@@ -6,9 +6,11 @@
 
 namespace tarv_os {
 
-constexpr std::string_view hidden_password = "********"; // a form that sends it keeps the password
+// A form that sends this text keeps the password.
+constexpr std::string_view hidden_password = "********";
 
-// Replaces the value of each attribute whose name ends in "pw", "pwd" or "pwdx" by that text.
+// Replaces the value of each attribute whose name ends in "pw", "pwd" or "pwdx" by
+// `hidden_password`.
 std::string without_passwords(std::string xml);
 
 } // namespace tarv_os

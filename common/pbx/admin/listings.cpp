@@ -22,7 +22,7 @@ static bool selects(std::string_view selection, std::string_view name) {
     return selection.empty() || selection == "*" || selection == name;
 }
 
-// An element with one attribute.
+// Appends an element with one attribute.
 static void append_named(packet& out, const char* element, const char* attribute,
                          std::string_view value) {
     append_xml(out, element, [&](xml_body_node node) { node.attribute(attribute, value); });

@@ -43,15 +43,17 @@ namespace call_listing {
 enum : uint32_t { ordinary_only = 1, with_media_only = 2 };
 }
 void xml_calls(packet& out, pbx_api& pbx, uint32_t flags = 0);
-// Lists the call of that leg. If `conference` is the call's conference id, also releases the call
-// and returns true.
+// Lists the call to which the leg with that id belongs. If `conference` is the call's conference
+// id, also releases the call and returns true.
 bool xml_call(packet& out, pbx_api& pbx, uint32_t leg_id, const guid* conference = nullptr);
 
 // ---- Other listings
 
-void xml_locs(packet& out, pbx_api& pbx, std::string_view name = {}); // ".": the local one
+// "." selects the local location.
+void xml_locs(packet& out, pbx_api& pbx, std::string_view name = {});
 void xml_loc_tree(packet& out, pbx_api& pbx); // each location inside the one above it
-void xml_loc_groups(packet& out, pbx_api& pbx, std::string_view location); // empty: the local one
+// An empty name selects the local location.
+void xml_loc_groups(packet& out, pbx_api& pbx, std::string_view location);
 void xml_admin(packet& out, pbx_api& pbx);
 void xml_filters(packet& out, pbx_api& pbx, std::string_view name = {});
 void xml_bools(packet& out, pbx_api& pbx, std::string_view name = {});

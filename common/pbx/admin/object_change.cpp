@@ -78,8 +78,9 @@ private:
 
     pbx_api& pbx_;
     const pbx_object_update& update_;
-    const user_record* before_ = nullptr; // as last written to the directory; null if new
-    std::string own_cn_;                  // the object's current name in the PBX
+    // The object as last written to the directory; null if new.
+    const user_record* before_ = nullptr;
+    std::string own_cn_; // the object's current name in the PBX
     enum class found_by : uint8_t { reference, guid, cn } found_by_ = found_by::reference;
     user_record record_;
 };

@@ -14,7 +14,7 @@ class pbx_api;
 
 struct admin_rights {
     admin_level level = admin_level::none; // none: the system itself, which may do everything
-    std::string node;                      // if set, only objects of this node
+    std::string node;                      // if set, only objects of this node may be changed
     std::string location;
 
     static admin_rights of(const user_record& administrator);
@@ -41,7 +41,7 @@ private:
     const std::shared_ptr<unsigned> under_way_ = std::make_shared<unsigned>(0);
 };
 
-bool is_open_for_changes(pbx_api& pbx); // the directory is connected and has been read
+bool is_open_for_changes(pbx_api& pbx); // true once the directory is connected and has been read
 constexpr const char* pbx_not_started = "PBX not started";
 constexpr const char* pbx_password_not_set = "PBX password not set";
 

@@ -28,7 +28,7 @@ static void import_admin_entry(pbx_api& pbx, xml_body_element element) {
     pbx.store().write(std::move(write));
 }
 
-// Reads all but the password.
+// Reads an exported user, except for the password.
 static user_record read_exported_user(xml_body_element element) {
     ldap_entry entry;
     for (const std::string& name : user_record::attribute_names())

@@ -1,4 +1,5 @@
-// Requests to the PBX's Kerberos service. Each returns false if there is none.
+// Requests to the PBX's Kerberos service. Each function returns false if the PBX has no such
+// service.
 #pragma once
 
 #include <cstdint>

@@ -28,7 +28,7 @@ public:
     bool has_key() const { return key_.has_value(); }
     bool has_password() const { return password_.has_value(); }
     bool has_kerberos_password() const { return kerberos_password_.has_value(); }
-    text password() const; // for other PBXs; empty if not set
+    text password() const; // password that other PBXs must know; empty if not set
 
     // Users' passwords, of which only the first 23 characters count. None without the key, or if
     // the password was stored under another key.
@@ -38,7 +38,8 @@ public:
     // Adopts the secrets that the directory holds now. Forgets ours if they don't match.
     void follow(const stored_secrets& stored);
 
-    // For a PBX without a key. Only the first 15 characters of the password count.
+    // Creates the key of a PBX that has none yet, and sets its password. Only the first 15
+    // characters of the password count.
     void create(std::string_view password);
     bool open(const stored_secrets& stored, std::string_view password); // false: wrong password
     void mark_synchronised() const;

@@ -18,7 +18,7 @@ namespace tarv_os {
 
 namespace {
 
-// Writes one element.
+// Writes one XML element about a user.
 class user_writer {
 public:
     user_writer(const pbx_user& user, const user_listing& how, const char* name)

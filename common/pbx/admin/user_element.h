@@ -15,17 +15,18 @@ class xml_body_node;
 enum class with_secrets : bool { no, yes };
 
 enum class user_view : uint8_t {
-    effective, // with inherited values and the current state
+    effective, // the values in force, with inherited ones, and the current state
     stored,    // only the object's own values
 };
 
 struct user_listing {
     user_view view = user_view::effective;
-    bool single = false;   // listed alone, in more detail
+    bool single = false;   // only this user is listed, in more detail
     bool exported = false; // also lists a trunk's devices, which editors don't show
     with_secrets secrets = with_secrets::no;
-    std::string_view sort;  // attribute to copy into `sort`, or "pseudo/type"
-    std::string_view hw_id; // written instead of the name and guid
+    // Name of the attribute to copy into the attribute `sort`, or "pseudo/type".
+    std::string_view sort;
+    std::string_view hw_id; // hardware id, written instead of the name and guid
 };
 
 // Each function appends its elements, each followed by CR LF. Reserved objects have no <user>,

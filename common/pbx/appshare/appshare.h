@@ -24,7 +24,7 @@ enum class appshare_error : uint32_t {
     busy,
     invalid_parameters,
     no_http_client,
-    http_status, // the value is the status
+    http_status, // the event's value is the HTTP status
     unexpected_response,
 };
 text appshare_error_text(appshare_error code, uint32_t value); // empty for appshare_error::none
@@ -52,7 +52,7 @@ struct appshare_event_delete_result {
     static constexpr event_type type{0x2f03, "APPSHARE_DELETE_RESULT"};
 };
 
-// Sent only after all requests have been answered. No more may follow.
+// Ends the provider. Sent after all requests have been answered; no further request may follow.
 struct appshare_event_close {
     static constexpr event_type type{0x2f04, "APPSHARE_CLOSE"};
 };

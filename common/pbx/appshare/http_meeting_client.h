@@ -35,7 +35,7 @@ protected:
     http_meeting_client(serial& user, const names& named);
 
     virtual std::unique_ptr<hosted_meeting> make_meeting() const = 0;
-    // None if the service doesn't need a second step.
+    // Returns the HTTP request for a step. None if the service doesn't need a second step.
     virtual std::optional<httpclient_event_request> request_for(step now,
                                                                 const hosted_meeting&) const = 0;
     // Returns false for an invalid reply. The root is empty if the reply isn't XML.

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// The XML reader also accepts invalid names.
+// Needed because the XML reader also accepts invalid names.
 static bool is_xml_name(std::string_view name) {
     const auto may_begin = [](char c) {
         return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == ':' || c < 0;

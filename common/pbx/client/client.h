@@ -21,8 +21,8 @@ class pbx_client_request;
 class pbx_client_session;
 
 struct pbx_client_options final : config_context {
-    config_bool disable_presence{this, "disable-presence"}; // no presence is shown
-    config_bool disable_log{this, "disable-log"};           // no log event for failed meetings
+    config_bool disable_presence{this, "disable-presence"}; // clients show no presence
+    config_bool disable_log{this, "disable-log"};           // failed meetings aren't logged
     config_bool disable_search_external{this, "disable-search-external"};
     config_bool log{this, "log"};
     // Password of the account "ldap-guest", with which clients search the device's directory.
@@ -32,15 +32,16 @@ struct pbx_client_options final : config_context {
 class pbx_client final : public modular_entity, public serial {
 public:
     MEM_CLASS(pbx_client, "pbx_client")
-    // Optional arguments after type and name are the directories to search: the PBX's own, and one
-    // that can reach others.
+    // After type and name, the arguments may name two modules for directory searches: one for the
+    // PBX's own directory, and one that can reach external directories.
     pbx_client(modular& owner, arguments args);
     ~pbx_client() override;
 
     using modular_entity::name;
     pbx_api& pbx() const { return pbx_; }
     const pbx_client_options& options() const { return options_; }
-    ldapapi* internal_directory() const { return internal_directory_.get(); } // null if none
+    // Null if not configured.
+    ldapapi* internal_directory() const { return internal_directory_.get(); }
     ldapapi* external_directory() const { return external_directory_.get(); }
 
     // Creates the configured provider of meetings. Null if its configuration is incomplete.
@@ -55,9 +56,9 @@ public:
         return kept;
     }
 
-    void log(const char* what) const; // only with the option "log"
+    void log(const char* what) const; // does nothing without the option "log"
     void log(const pbx_client_session& session, const char* what) const;
-    void end(pbx_client_session& session, const char* reason); // deletes it
+    void end(pbx_client_session& session, const char* reason); // deletes the session
 
 private:
     bool cmd(bool is_new, arguments args) override;
@@ -79,10 +80,10 @@ private:
     pbx_client_options options_;
     const serial_ptr<ldapapi> internal_directory_;
     const serial_ptr<ldapapi> external_directory_;
-    std::list<std::unique_ptr<serial>> kept_; // in order of arrival; deleted with this object
+    std::list<std::unique_ptr<serial>> kept_; // searches and meetings, the oldest first
     std::map<const serial*, std::list<std::unique_ptr<serial>>::iterator> places_;
     std::map<uint32_t, std::unique_ptr<pbx_client_session>> sessions_;
-    std::deque<uint32_t> latest_; // latest sessions, whether logged in or not
+    std::deque<uint32_t> latest_; // ids of the latest sessions, whether logged in or not
 };
 
 } // namespace tarv_os

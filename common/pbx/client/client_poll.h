@@ -18,13 +18,13 @@ public:
 
     void start(); // limits the time until login and first request
     void queue(packet element);
-    // False if another request is open already, or if the number isn't the one expected. The first
-    // request sets the number.
+    // Leaves the client's request open for notifications. False if another request is open already,
+    // or if `number` isn't the expected one. The first request sets the number.
     bool keep_open(serial& requester, uint32_t number);
     bool on_timeout();                  // false: the client has gone
     void drop() { open_request_ = {}; } // the open request gets no answer
 
-    std::string key() const; // encrypts secrets in the next update
+    std::string key() const; // key that encrypts secrets in the next update
 
 private:
     void send();

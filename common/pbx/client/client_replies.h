@@ -15,10 +15,10 @@ public:
     void start(uint32_t number) { number_ = number; }
     // The digest covers the message's name and `words`.
     bool accepts(const pbx_client_request& request, std::string_view words = {}) const;
-    std::string key() const; // encrypts secrets in the next request
+    std::string key() const; // key that encrypts secrets in the next request
 
     packet sign(xml_body_writer& answer, std::string_view words);
-    packet make(const char* element); // containing only the session's id
+    packet make(const char* element); // creates an answer that contains only the session's id
 
 private:
     const client_signature& signature_;

@@ -66,10 +66,12 @@ public:
     static std::optional<pbx_client_request> read(arguments words);
 
     bool has(client_argument argument) const { return !(*this)[argument].empty(); }
-    const std::string& operator[](client_argument argument) const { // empty when it is absent
+    // Empty if the argument is missing.
+    const std::string& operator[](client_argument argument) const {
         return values_[argument.index()];
     }
-    uint32_t number(client_argument argument) const; // "0x1f" is hexadecimal; 0 when it is absent
+    // "0x1f" is hexadecimal; 0 if the argument is missing.
+    uint32_t number(client_argument argument) const;
     bool is(client_argument argument, std::string_view value) const {
         return (*this)[argument] == value;
     }

@@ -43,7 +43,7 @@ pbx_client_session::pbx_client_session(pbx_client& client, uint32_t id,
       launcher_(connect["launcher"]), poll_(client, signature_) {}
 
 pbx_client_session::~pbx_client_session() {
-    poll_.drop(); // else closing the contacts would answer the open request
+    poll_.drop(); // otherwise closing the contacts would answer the open request
     parts_ = nullptr;
     watch("_pbx_client_session");
 }

@@ -58,7 +58,8 @@ public:
     //     update.root().number_attribute("id", id_).flag("hold", held);
     //     session.queue_notification(update.to_packet());
     void queue_notification(packet element) { poll_.queue(std::move(element)); }
-    std::string notification_key() const { return poll_.key(); } // encrypts secrets in that update
+    // Key that encrypts secrets in the next update.
+    std::string notification_key() const { return poll_.key(); }
 
     pbx_client_calls& calls() const;
     pbx_client_contacts& contacts() const;
@@ -84,7 +85,7 @@ public:
     packet close(const pbx_client_request& request);
     packet run(const pbx_client_request& request);
     bool on_timeout();                // false: the session must end
-    bool is_served_elsewhere() const; // the user's own PBX is back
+    bool is_served_elsewhere() const; // true when the user's own PBX is available again
 
 private:
     struct parts;

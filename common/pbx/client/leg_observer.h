@@ -28,7 +28,7 @@ private:
     class hook;
 
     pbx_connector_api* leg_ = nullptr;
-    hook* hook_ = nullptr; // belongs to the leg
+    hook* hook_ = nullptr; // owned by the leg
 };
 
 inline call_state call_state_in(uint16_t flags) {

@@ -84,8 +84,8 @@ private:
         conference_trace(config(), "PBX_CONFERENCE", this,
                          lib_string("setup from %s, dialed number %n.",
                                     caller.address().h323.utf8(), setup.cdpn));
-        // A call without media, for a phone's lamp, would take a place in the room. Another
-        // conference would never leave it.
+        // Refuse a call without media: it only serves a phone's lamp, but would take a place in the
+        // room. Refuse another conference, too: it would never hang up.
         if (!leg.marks().has_media || leg.marks().is_conference) {
             cause = cause_ie::of(cause_incompatible_destination);
             return false;
@@ -113,7 +113,7 @@ private:
         for (fty_event_presence_notify& entry : entries)
             if (entry.contact.view().starts_with(user_presence::phones) ||
                 entry.contact.view().starts_with(user_presence::chats))
-                entry.status = 0; // open
+                entry.status = 0; // 0 means "open"
     }
 
     // MCU devices may only receive calls.

@@ -12,13 +12,13 @@ namespace tarv_os {
 namespace conference_media {
 enum : uint32_t { audio = 1, video = 2, collaboration = 4, all = 7, fake_audio = 8 };
 
-uint32_t of_letters(std::string_view letters); // "avcf"
+uint32_t of_letters(std::string_view letters); // reads letters such as "avcf"
 std::string letters(uint32_t media);
-std::string words(uint32_t media); // each after a blank
+std::string words(uint32_t media); // names of the media, each after a blank
 } // namespace conference_media
 
 constexpr size_t conference_pin_length = 4;
-std::string conference_pin(str::view digits); // the last four, with leading zeros
+std::string conference_pin(str::view digits); // the last four digits, with leading zeros
 inline const char* masked_pin(std::string_view pin, const char* none = "") {
     return pin.empty() ? none : "****";
 }
@@ -37,8 +37,8 @@ struct conference_mcu_device {
     std::string hw;
     bool same_vendor = false;
     uint32_t media = 0;
-    uint16_t channels = 0;             // in all rooms together
-    std::vector<party_number> numbers; // each room needs one of its own
+    uint16_t channels = 0;             // number of participants in all rooms together
+    std::vector<party_number> numbers; // each room needs a number of its own
 
     static conference_mcu_device read_xml(xml_body_element from);
     void write_xml(xml_body_node parent) const;
@@ -49,7 +49,7 @@ struct conference_mcu_device {
 struct conference_room_plan {
     struct reservation {
         guid id{};
-        // The reservation includes its start and its end.
+        // Start and end of a reservation, both inclusive.
         int64_t start = 0;
         int64_t end = 0;
     };
@@ -61,17 +61,19 @@ struct conference_room_plan {
     std::string pin; // empty if none
     std::optional<reservation> reserved;
 
-    // None without a number. A reservation also needs dates that exist.
+    // Returns none if the room's number is missing, or if a reservation has a date that doesn't
+    // exist.
     static std::optional<conference_room_plan> read_static(xml_body_element from, uint16_t digits);
     static std::optional<conference_room_plan> read_reservation(xml_body_element from,
                                                                 uint16_t digits);
     void write_xml(xml_body_node parent) const;
     std::string dump() const;
 
-    bool overlaps(const conference_room_plan& other) const; // two reservations of one room
+    // Whether both plans reserve the same room at overlapping times.
+    bool overlaps(const conference_room_plan& other) const;
 };
 
-std::string room_number_text(uint32_t number, uint16_t digits); // with leading zeros
+std::string room_number_text(uint32_t number, uint16_t digits); // the number with leading zeros
 
 struct pbx_conference_config {
     static constexpr size_t max_devices = 6;
@@ -84,7 +86,7 @@ struct pbx_conference_config {
     uint16_t room_number_length = 0; // 0: there is one room, without a number
     std::string announcement_url;
     std::string pin;            // PIN of the only room, if rooms have no numbers
-    endpoint_addr ext_announce; // plays the announcements; empty: the PBX's own source does
+    endpoint_addr ext_announce; // the source of announcements; empty: the PBX's own source
     bool operator_enabled = false;
     party_number operator_number;
     std::string operator_pin;

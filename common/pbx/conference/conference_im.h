@@ -30,7 +30,7 @@ private:
     pbx_user& user_;
     const pbx_conference_config& config_;
     const uint16_t instance_;                      // the object's number in traces
-    std::unique_ptr<pbx_conference_im_room> room_; // while it has members
+    std::unique_ptr<pbx_conference_im_room> room_; // exists while the room has members
 };
 
 } // namespace tarv_os

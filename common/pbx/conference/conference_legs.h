@@ -20,7 +20,7 @@ public:
 protected:
     conference_leg(std::shared_ptr<conference_rooms> conference, receiver notify);
 
-    virtual void store_media(event&) {} // before the owner gets the event
+    virtual void store_media(event&) {} // called before the owner gets the event
     virtual void trace(const char* what, const event* e = nullptr) const = 0;
     sig_event_setup new_setup(packet offer) const;
     void notify_owner(event& e);
@@ -48,10 +48,12 @@ public:
     void place(std::vector<event> facilities); // `facilities`: the caller's, for an external source
     void set_pending(std::string url) { pending_url_ = std::move(url); }
     const std::string& pending() const { return pending_url_; }
-    // Connects the listener with it, and plays the pending URL. False while it isn't connected.
+    // Connects the listener with the source, and plays the pending URL. False while the source
+    // isn't connected.
     bool play_to(pbx_connector_api& listener);
 
-    static std::string_view report_in(const event& e); // "EOF", "NEX", "DTMF 5"; else empty
+    // The source's report, such as "EOF", "NEX" or "DTMF 5"; else empty.
+    static std::string_view report_in(const event& e);
 
 private:
     void send(event e) override { to_far_leg(std::move(e)); }
@@ -64,7 +66,7 @@ class pbx_conference_mcu_call final : public conference_leg {
 public:
     MEM_CLASS_DESCRIBED(pbx_conference_mcu_call, "pbx_conference_mcu_call",
                         describe_by_dump<pbx_conference_mcu_call>)
-    // The last step in the media negotiation with the device. Dumps show the numbers.
+    // The last step in the media negotiation with the device. Memory dumps show the numeric values.
     enum class channel_state : uint8_t { none, offered, selected, asked_for_offer };
 
     // The room keeps the share alive.
@@ -78,7 +80,8 @@ public:
     const packet& selection() const { return selection_; }
 
     bool place(const pbx_registration& device, const endpoint_addr& caller, packet offer);
-    // These do nothing unless the negotiation allows that step.
+    // reoffer(), request_offer() and select() do nothing if the negotiation isn't ready for that
+    // step.
     void reoffer(packet offer);
     void request_offer();
     void select(packet selection);

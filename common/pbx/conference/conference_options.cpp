@@ -63,7 +63,8 @@ xml_body_node add_option_element(xml_body_node parent, std::string_view name,
 }
 
 std::string conference_options_as_xml(arguments options) {
-    std::map<std::string_view, option_attributes> open; // by element; the top one has no name
+    // Attributes by element name; the name of the top element is empty.
+    std::map<std::string_view, option_attributes> open;
     std::vector<std::pair<std::string_view, option_attributes>> ended;
     for (size_t i = 0; i < options.size(); i++) {
         if (options[i][0] != '/')

@@ -142,7 +142,7 @@ conference_rooms::admission conference_rooms::open(const conference_room_plan& p
     using namespace conference_media;
     std::vector<std::unique_ptr<mcu_share>> shares;
     uint32_t wanted = plan.media, covered = 0;
-    for (const bool best_fit : {true, false}) // keeps video devices for video
+    for (const bool best_fit : {true, false}) // keeps devices with video free for rooms with video
         for (const conference_mcu_device& device : config_.devices) {
             const bool fits = device.media & audio && !((device.media ^ wanted) & video);
             if (!(device.media & wanted) || (best_fit && !fits) || !registration_of(device))

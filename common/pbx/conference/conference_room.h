@@ -16,7 +16,7 @@ struct pbx_conference_room_mcu_device {
                         describe_by_dump<pbx_conference_room_mcu_device>)
     enum class state : uint8_t { idle, calling, connected };
 
-    conference_mcu_device device; // with the room's media and channels, and no numbers
+    conference_mcu_device device; // media and channels are those of the room; numbers are left out
     party_number to_dial;
     party_number connected; // the number that later callers dial
     state now = state::idle;

@@ -23,7 +23,7 @@ void conference_trace(const pbx_conference_config& config, const char* name, con
     debug::printf("\t%s", details.str());
 }
 
-// For traces: null instead of an event that may hold digits of a PIN.
+// Keeps PINs out of traces: returns null if the event may contain digits of a PIN.
 inline const event* unless_digits(const event* e) {
     const bool digits = e && e->is<sig_event_info, sig_event_user_info, ph_event_dtmf,
                                    ph_event_dtmf_start, fty_event_tarvelonics_remote_control>();

@@ -24,7 +24,7 @@ public:
     }
 
 private:
-    enum class state : uint8_t { // dumps show the numbers
+    enum class state : uint8_t { // memory dumps show the numeric values
         dialling = 0,
         to_operator = 1,
         welcome = 2,
@@ -38,7 +38,8 @@ private:
         in_conference = 10,
     };
 
-    // Scripts see that the timer is stopped at each change, also for states that last no time.
+    // Stops the timer at each change, even after a state without a wait: scripts expect these
+    // calls.
     void change_to(state next) {
         caller().wait(0);
         state_ = next;

@@ -21,7 +21,7 @@ protected:
 
     struct question {
         const char* prompt = nullptr;
-        uint32_t timeout = 0; // for keys after the prompt; 0: the next step follows at once
+        uint32_t timeout = 0; // time to wait for keys after the prompt; 0: don't wait
         uint32_t plays = 1;   // how often the prompt is played without an answer
     };
 
@@ -42,7 +42,7 @@ protected:
     std::optional<bool> check_pin(std::string_view pin);
 
     std::string digits_;    // keys not used yet
-    bool complete_ = false; // "#" has ended them
+    bool complete_ = false; // the caller has ended the digits with "#"
 
 private:
     bool play(std::optional<uint32_t> room = {});

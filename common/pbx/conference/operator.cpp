@@ -28,7 +28,7 @@ public:
 
 private:
     using self = pbx_conference_operator;
-    enum class state : uint8_t { // dumps show the numbers
+    enum class state : uint8_t { // memory dumps show the numeric values
         start = 0,
         welcome = 1,
         pin = 2,
@@ -51,7 +51,8 @@ private:
         state at;
         question asks;
         void (self::*on_digits)() = nullptr;
-        std::optional<state> next = {}; // without an answer; none: the call ends
+        // Next state if the caller doesn't answer; none: the call ends.
+        std::optional<state> next = {};
     };
 
     static const step& step_of(state at) {
@@ -83,10 +84,11 @@ private:
         return *std::ranges::find(steps, at, &step::at);
     }
 
-    // Scripts see that the timer is stopped at each change, also for states that last no time.
+    // Stops the timer at each change, even after a state without a wait: scripts expect these
+    // calls.
     void change_to(state next) {
         caller().wait(0);
-        if (next != state::pin) // its digits may begin during the welcome
+        if (next != state::pin) // the caller may start to enter the PIN during the welcome
             digits_.clear();
         state_ = next;
     }

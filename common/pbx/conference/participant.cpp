@@ -26,7 +26,7 @@ pbx_conference_user_call::pbx_conference_user_call(std::shared_ptr<conference_ro
 
 void pbx_conference_user_call::start(pbx_connector_api& caller, const sig_event_setup& setup,
                                      std::vector<event> facilities, const std::string& digits) {
-    sig_event_setup shown = setup; // what follows the object's number may be a pin
+    sig_event_setup shown = setup; // for the trace: digits after the object's number may be a PIN
     shown.cdpn = parties().own.number;
     const event traced = std::move(shown);
     const char* const end_of_dialling = setup.sending_complete ? "#" : "";

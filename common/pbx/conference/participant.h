@@ -26,10 +26,10 @@ public:
     std::string dump() const override;
 
 private:
-    // Dumps show the numbers.
+    // Memory dumps show the numeric values.
     enum class phase : uint8_t { fresh, answered, in_conference, cleared };
 
-    // The leg
+    // Operations of pbx_connector_api
     void on_xmit(event& e) override;
     void send(event e) override;
     void recv(event e) override;
@@ -40,7 +40,7 @@ private:
     bool play_to_peer() override;
     void on_end() override;
 
-    // Called by the dialogues
+    // Operations of pbx_conference_user_call_if, called by the dialogues
     const pbx_conference_config& config() const override { return conference_->config(); }
     void play(const std::string& url) override;
     void wait(uint32_t ticks) override;
@@ -71,7 +71,9 @@ private:
     std::unique_ptr<conference_ivr> ivr_;
     pbx_timer input_timer_;
     phase phase_ = phase::fresh;
-    bool may_stay_ = false; // if refused now, the caller keeps the party it had
+    // True while start() runs for a caller who already has a party: a refused caller keeps that
+    // party.
+    bool may_stay_ = false;
 };
 
 } // namespace tarv_os

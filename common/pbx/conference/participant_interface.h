@@ -18,7 +18,7 @@ public:
     virtual bool is_room_number_free(uint32_t number) const = 0;
     virtual room_result create_room(uint32_t number, uint16_t channels, const std::string& pin) = 0;
     virtual room_result join_room(uint32_t number) = 0;
-    virtual std::string room_pin() const = 0; // of the caller's room; empty if none
+    virtual std::string room_pin() const = 0; // PIN of the caller's room; empty if none
 
     virtual void answer() = 0;
     virtual void enter_conference() = 0;

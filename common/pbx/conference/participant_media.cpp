@@ -83,7 +83,7 @@ void participant_media::on_channels(call_media& media) {
         phase_ = phase::caller_selected;
         forward_selection();
     } else if (media.command == channels_command::request && !mcu_legs().empty()) {
-        offer_to_caller(); // the caller has a new phone, or its phone asks
+        offer_to_caller(); // the caller has another phone now, or the phone requests an offer
     }
 }
 
@@ -193,7 +193,7 @@ void participant_media::answer_to_caller() {
         merged.add_packet(leg->selection());
         one_offers |= leg->is(channel_state::offered);
     }
-    if (!awaited_.empty()) // their media must be in the answer, too
+    if (!awaited_.empty()) // the answer must contain the media of these devices, too
         return;
     phase_ = phase::caller_answered;
     channels_to_caller(channels_command::select, merged.encode_as(channels_type::remote));

@@ -27,13 +27,14 @@ public:
     void enter(conference_rooms::room_ptr room);
     void leave(const cause_ie& cause);
 
-    void on_channel_event(event& e); // from the caller's channel
+    void on_channel_event(event& e); // handles an event from the caller's channel
     void on_channels(call_media& media);
 
     void device_changed(const mcu_share& share);
     bool uses_device(const mcu_share& share) const;
 
-    int phase_number() const { return static_cast<int>(phase_); } // for dumps
+    // Number of the phase, for memory dumps.
+    int phase_number() const { return static_cast<int>(phase_); }
     std::string dump() const;
 
 private:
@@ -64,7 +65,7 @@ private:
     pbx_connector_api& leg_;
     const std::shared_ptr<conference_rooms> conference_;
     listener& to_;
-    conference_rooms::room_ptr room_; // null until the caller enters it
+    conference_rooms::room_ptr room_; // null until the caller enters the room
     // Calls to the devices, by the index of the room's share.
     std::array<pbx_conference_mcu_call*, 3> mcu_{};
     phase phase_ = phase::none;

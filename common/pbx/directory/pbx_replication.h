@@ -14,7 +14,7 @@ public:
     pbx_replication(pbx_api& pbx, std::function<void()> closed);
     ~pbx_replication();
 
-    void offer_directory(); // offers it to PBXs that know the password
+    void offer_directory(); // lets PBXs that know the password read the directory
     void password_changed();
     void replication_setup(); // starts, changes or ends the replicator according to the settings
     void start() { running_ = true; }

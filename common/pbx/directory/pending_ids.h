@@ -18,7 +18,8 @@ class pending_ids {
 public:
     explicit pending_ids(pbx_api& pbx) : pbx_(pbx) {}
 
-    // Stores what the latest change assigns to that entry; null if no change is pending any more.
+    // Stores the names, numbers and addresses that the latest change assigns to the entry. `record`
+    // is null when no change of the entry is pending any more.
     void assign(const std::string& entry, const user_record* record);
 
     // Whether a pending change assigns the number, name or address to an entry other than `own`.
@@ -33,7 +34,8 @@ private:
         using is_transparent = void;
         bool operator()(std::string_view a, std::string_view b) const;
     };
-    using index = std::multimap<std::string, std::string, without_case>; // from the id to the entry
+    // Maps names, numbers or addresses to entries.
+    using index = std::multimap<std::string, std::string, without_case>;
     using place = std::pair<kind, index::iterator>;
 
     std::string number_in_node(const user_record& record) const;

@@ -40,22 +40,24 @@ public:
     bool closed() const { return !connection_; }
     bool users_read() const { return users_read_; }
 
-    bool write(directory_write what); // without a connection, returns false and calls nothing
-    // Writes a change that the PBX's object already has.
+    // Returns false without a connection; then no callback is called.
+    bool write(directory_write what);
+    // Writes a change that the PBX has already applied to its own object.
     void write_applied(const user_record& before, const user_record& record);
     void ldap_ctl(text context); // deletes the naming context of that name
 
     // The record on which the next change builds: while writes are under way, the one written last.
     const user_record& latest(const pbx_user& user) const;
     const user_record* latest(std::string_view cn) const; // null if no entry has or gets the name
-    bool is_being_deleted(const std::string& cn) const;   // any change would create the entry again
+    // While an entry is being deleted, reject changes to it: they would create it again.
+    bool is_being_deleted(const std::string& cn) const;
     const pending_ids& pending() const { return pending_ids_; }
     const admin_record& latest_admin() const;
-    const admin_record& admin() const { return admin_; } // as last read
+    const admin_record& admin() const { return admin_; } // the PBX's own entry as last read
 
 private:
-    // While an entry has writes under way, only what the last of them reads again is applied:
-    // anything older would undo a newer change.
+    // An entry with writes under way. Only its contents after the last write are applied to the
+    // PBX's object: older contents would undo a newer change.
     struct busy_entry {
         unsigned writes = 0;
         std::optional<user_record> user;
@@ -70,7 +72,7 @@ private:
         std::string cn;
         std::function<void(uint32_t)> answered;
         std::function<void(bool)> applied;
-        bool always_read = false; // even if the write has failed
+        bool always_read = false; // read the entry again even if the write has failed
         bool ok = false;
     };
 

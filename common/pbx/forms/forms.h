@@ -20,14 +20,14 @@ protected:
 
 // An event from the display. Members that its type doesn't use are zero.
 struct forms_event_record {
-    static constexpr uint32_t app_state = 4000; // for an application
+    static constexpr uint32_t app_state = 4000; // sent to an application
     static constexpr uint32_t screen_left = 4005;
-    static constexpr uint32_t pressed = 4006;   // for a button or a function key
-    static constexpr uint32_t app_input = 4009; // for an application
-    static constexpr uint32_t gone = 4011;      // for any object: it has been deleted
+    static constexpr uint32_t pressed = 4006;   // a button or a function key was pressed
+    static constexpr uint32_t app_input = 4009; // sent to an application
+    static constexpr uint32_t gone = 4011;      // an object of any kind has been deleted
 
     uint32_t type = 0;
-    uint32_t size = 0; // in bytes, as in the display's own format
+    uint32_t size = 0; // size of the event in the display's own format, in bytes
 
     bool up = false; // the display is connected
     bool idle = false;

@@ -1,5 +1,5 @@
-// SOAP messages between an application and a remote display. Each is for one object, whose id is in
-// the header.
+// SOAP messages between an application and a remote display. Each message concerns one object,
+// whose id is in the header.
 #pragma once
 
 #include "common/lib/document/soap.h"

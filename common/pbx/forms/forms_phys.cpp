@@ -47,7 +47,7 @@ private:
     void on_deactivate(ph_event_deactivate&, serial*) {
         attached_ = false;
         detach();
-        waiting_.clear(); // also what applications have sent during detach()
+        waiting_.clear(); // also drops what applications have sent during detach()
     }
     void on_recv_result(ph_event_recv_result& e, serial*) { recv(e.data); }
 

@@ -17,7 +17,7 @@ public:
         : id(new_id()), service_(service), self_(self), user_(&user) {
         service.objects_.put(*this);
     }
-    // The objects inside this one have been deleted before.
+    // The objects inside this object have already been deleted.
     virtual ~forms_soap_object() { report({.type = forms_event_record::gone, .size = 8}); }
 
     virtual void recv(const received_forms_message& message) {
@@ -295,7 +295,7 @@ void forms_soap::show_app(forms_app& app) {
     send(forms_message(id_, "show_app", [&](soap_writer& m) { m.put_string("app", id); }));
 }
 
-// There is no message for this, so the application stays on the display.
+// The protocol has no message that ends an application, so the application stays on the display.
 void forms_soap::destroy_app(forms_app& app) {
     apps_.remove(static_cast<forms_soap_app&>(app));
 }

@@ -1,5 +1,5 @@
-// A remote display. Calls by applications become messages to it, and its messages become events for
-// them.
+// A remote display. Calls by applications are sent to the display as messages, and its messages are
+// reported to the applications as events.
 #pragma once
 
 #include "common/lib/btree.h"
@@ -31,8 +31,8 @@ protected:
     forms_soap();
     virtual ~forms_soap();
 
-    void attach(const char* name); // the link is up
-    void detach();                 // the link is down: forgets the display's properties
+    void attach(const char* name); // called when the link is up
+    void detach();                 // called when the link is down; forgets the display's properties
     void recv(const packet& message);
     virtual void send(packet message) = 0;
 

@@ -23,7 +23,7 @@ protected:
     virtual ~soap_forms();
 
     void recv(const packet& message);
-    void detach(); // the link is down: destroys all objects of the application
+    void detach(); // called when the link is down; destroys all objects of the application
     virtual void send(packet message) = 0;
 
     trace_switch trace_forms; // traces unknown methods and deleted objects
@@ -32,7 +32,8 @@ private:
     friend class soap_forms_object;
 
     const modular& owner_;
-    btree<soap_forms_object, soap_forms_id> known_; // by the application's ids
+    // Objects by the ids that the application has given them.
+    btree<soap_forms_object, soap_forms_id> known_;
     owning_list<soap_forms_object, soap_forms_owned> attachments_;
     // Newest first, so that objects are deleted before the object that contains them.
     owning_list<soap_forms_object, soap_forms_owned> shown_;

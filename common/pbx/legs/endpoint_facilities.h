@@ -12,10 +12,10 @@ class pbx_user;
 struct endpoint_addr;
 struct fty_event_im_message;
 
-// Corrects the facilities that an endpoint sends. Another PBX is trusted. Nobody else may monitor a
-// group, hide a subscription behind other facilities, or command the phone at the other end: that
-// is for applications. Gateways may name other parties. A phone always appears as its registered
-// user, also as the party that diverted or transferred a call.
+// Corrects the facilities that an endpoint sends. Those of another PBX are trusted. Other endpoints
+// may not monitor a group, hide a subscription behind other facilities, or control the phone at the
+// other end: only applications may do that. Gateways may name other parties. A phone always appears
+// as its registered user, also as the party that diverted or transferred a call.
 void correct_facilities(const pbx_connector_api& from, const event_type& carrier,
                         std::vector<event>& facilities);
 

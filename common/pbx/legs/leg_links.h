@@ -16,7 +16,7 @@ public:
     pbx_connector_api* peer() const { return peer_; }
     void set_peer(pbx_connector_api* other); // both leave their former peers
 
-    // Until one answers, the legs placed for a call are linked with the calling leg.
+    // Until a called party answers, the legs placed for a call are linked with the calling leg.
     pbx_connector_api* calling_leg() const { return calling_leg_; }
     std::vector<pbx_connector_api*> called_legs() const { return called_legs_; } // the oldest first
     bool has_called_legs() const { return !called_legs_.empty(); }
@@ -27,7 +27,7 @@ public:
     void set_pair(pbx_connector_api* other); // both leave their former pairs
 
     pbx_connector_api* partner() const { return peer_ ? peer_ : calling_leg_; }
-    pbx_connector_api* far_leg() const; // the partner, else the first called leg
+    pbx_connector_api* far_leg() const; // partner(), else the first called leg
 
     void leave_all();
 

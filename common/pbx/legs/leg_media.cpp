@@ -28,7 +28,7 @@ void leg_media::join(pbx_connector_api& other) {
     own.leave();
     theirs.leave();
     if (own.leg_.ended() || theirs.leg_.ended() || own.partner_ || theirs.partner_)
-        return; // an observer has joined or ended one of them meanwhile
+        return; // an observer has joined or ended one of the legs meanwhile
     own.partner_ = &theirs.leg_;
     theirs.partner_ = &own.leg_;
 }

@@ -24,17 +24,18 @@ public:
     void join_unpause(pbx_connector_api& other); // join(), and renegotiates their media
     void unjoin();
 
-    void pause();   // unjoins it, and stops its endpoint from sending
+    void pause();   // disconnects the leg's media, and stops its endpoint from sending
     void unpause(); // renegotiates with its partner, if both have media
 
     // Passes an event from its channel on to the partner's. False if no partner can take it.
     bool pass_on(event& e) const;
 
-    // True if an unpause must follow the answer to its call, because it has had media before.
+    // True if the leg has had media before. Its media must then be renegotiated by unpause() after
+    // its call is answered.
     bool needs_new_media() const;
     void set_needs_new_media(bool on = true) { needs_new_media_ = on; }
 
-    void leave(); // when the leg ends; doesn't change its pair's media
+    void leave(); // called when the leg ends; doesn't change the media of its pair
 
 private:
     leg_media& at_media_end() const;

@@ -18,7 +18,7 @@ struct message_kind {
     call_state state;
 };
 
-// In the order of call_message.
+// Indexed by call_message.
 constexpr message_kind message_kinds[] = {
     {&sig_event_setup::type, "r-setup", "x-setup", call_state::calling},
     {&sig_event_setup_ack::type, "r-setup-ack", "x-setup-ack", call_state::incomplete},

@@ -11,8 +11,8 @@ class event;
 class intercept_chain;
 class leg_owner;
 
-// Named as the endpoint sees them: it receives the r_ messages and transmits the x_ ones. So a
-// phone that rings has seen r_setup and x_alert.
+// Messages are named as the endpoint sees them: it receives the r_ messages and transmits the x_
+// messages. So a phone that rings has seen r_setup and x_alert.
 enum class call_message : uint8_t {
     r_setup,
     r_setup_ack,
@@ -31,9 +31,10 @@ enum class call_message : uint8_t {
     x_rel,
     x_info,
 };
-const char* call_message_name(call_message message); // "r-setup"
+const char* call_message_name(call_message message); // such as "r-setup"
 
-// The call_message of a signalling event on its way to the endpoint, or from it. None for most.
+// The call_message of a signalling event on its way to the endpoint, or from it. None for events
+// that don't change the call state.
 std::optional<call_message> message_to_endpoint(const event& e);
 std::optional<call_message> message_from_endpoint(const event& e);
 
@@ -44,7 +45,7 @@ enum class call_state : uint8_t {
     complete,
     alerting,
     connected,
-    disconnect_sent, // to the endpoint
+    disconnect_sent, // the PBX has sent a disconnect to the endpoint
     disconnect_received,
     parked,
 };
@@ -66,8 +67,8 @@ public:
         : intercepts_(intercepts), owner_(owner) {}
 
     call_state code() const { return code_; }
-    const char* name() const; // as listings show it: "Alerting"
-    uint16_t word() const;    // the code, with the flag to_endpoint
+    const char* name() const; // name of the state in listings, such as "Alerting"
+    uint16_t word() const;    // the call_state, with the flag to_endpoint
     uint16_t call_flags() const { return word() | flags_; }
 
     bool to_endpoint() const { return has_seen(call_message::r_setup); }
@@ -78,12 +79,12 @@ public:
     bool was_connected() const;
     bool has(uint16_t flag) const { return call_flags() & flag; }
 
-    const cause_ie& cause() const { return cause_; } // the first one received for the release
+    const cause_ie& cause() const { return cause_; } // the first cause received for the release
 
-    void set_call_state(call_message message); // for a message that has passed
+    void set_call_state(call_message message); // updates the state after a message has passed
     void update(const event& e, std::optional<call_message> message);
     void report(const char* text = "update");
-    void report_new_party(); // after a transfer
+    void report_new_party(); // reports the leg's new party after a transfer
     // Whether the leg's user called the current party.
     bool has_called_party() const { return !to_endpoint() && !is_parked() && !has_new_party_; }
     void repeat(); // reports the state again, as the message that would have led to it

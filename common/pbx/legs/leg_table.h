@@ -23,13 +23,13 @@ public:
         return leg;
     }
 
-    pbx_connector_api* find(uint32_t id) const; // null when it has ended
+    pbx_connector_api* find(uint32_t id) const; // null when the leg has ended
     std::vector<pbx_connector_api*> find_call(const call_identifier& call_id) const;
-    std::vector<pbx_connector_api*> all() const; // in the order of their ids
+    std::vector<pbx_connector_api*> all() const; // sorted by the ids of the legs
     size_t count() const { return by_id_.size(); }
 
     void release_all();
-    void end_all(); // without waiting for the stacks
+    void end_all(); // ends all legs without waiting for the protocol stacks
 
     // Called by the legs.
     uint32_t new_id();

@@ -37,7 +37,7 @@ void pbx_connector_api::end() {
     owner_.leave();
     intercepts_.end();
     on_end();
-    intercepts_.end(); // those that were added meanwhile
+    intercepts_.end(); // also ends intercepts that were added meanwhile
     retire(pbx_.legs().take(*this));
 }
 
@@ -71,7 +71,7 @@ void pbx_connector_api::recv(event e) {
     if (ended_)
         return;
     const bool last = e.is<sig_event_rel>();
-    const bool crossed = released_ && !last; // it crossed our release
+    const bool crossed = released_ && !last; // the event crossed our release
     released_ |= last;
     if (!crossed && intercepts_.intercept_recv(e) && !ended_) {
         state_.update(e, message_from_endpoint(e));

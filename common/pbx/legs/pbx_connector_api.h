@@ -29,8 +29,8 @@ namespace tarv_os {
 class pbx_api;
 
 struct leg_parties {
-    endpoint_addr own;         // the party at its endpoint
-    endpoint_addr remote;      // the party it talks to; until the answer, the dialled one
+    endpoint_addr own;         // the party at the leg's endpoint
+    endpoint_addr remote;      // the party at the other end; until the answer, the dialled party
     std::string device;        // the hardware id
     uint32_t replaced_leg = 0; // the id of the leg whose call it takes over
 };
@@ -41,19 +41,21 @@ struct leg_marks {
     bool has_media = false;   // false: a call for signalling only
     bool is_ordinary = false; // shown by listings and clients
     bool accepts_key_presses = false;
-    bool from_outgoing_registration = false; // a call from where the PBX has registered
-    bool announces = false;               // calls by an announcement key; see endpoint_facilities.h
-    bool is_intercom = false;             // calls by a key that asks the called phone to answer
-    bool api_disconnect = false;          // an application wants its disconnect events
-    bool no_name = false;                 // the name of the leg's party is withheld
-    bool calling_number_given = false;    // the leg calls with another number than its user's
-    bool holds_by_pbx = false;            // holds via an application or a mobile; hears no party
-    bool plays_tone = false;              // a source of tones; ends when no leg listens any more
-    bool is_conference = false;           // a conference never hangs up, and all would hear music
-    int32_t line_index = -1;              // a trunk's line, or a park position
-    uint8_t indication = 0;               // the type of call that group indications show
-    bool is_parked_elsewhere = false;     // the PBX to which it leads has parked the call
-    uint32_t transfers_without_media = 0; // number reported by a PBX since media last flowed
+    // The call comes from a system at which the PBX has registered.
+    bool from_outgoing_registration = false;
+    bool announces = false;            // calls by an announcement key; see endpoint_facilities.h
+    bool is_intercom = false;          // calls by a key that asks the called phone to answer
+    bool api_disconnect = false;       // an application wants its disconnect events
+    bool no_name = false;              // the name of the leg's party is withheld
+    bool calling_number_given = false; // the leg calls with another number than its user's
+    bool holds_by_pbx = false;  // holds its peer by an application or a mobile, not by its phone
+    bool plays_tone = false;    // a source of tones; ends when no leg listens any more
+    bool is_conference = false; // a conference: never hangs up, and must not get music on hold
+    int32_t line_index = -1;    // a trunk's line, or a park position
+    uint8_t indication = 0;     // the type of call that group indications show
+    bool is_parked_elsewhere = false; // the PBX to which it leads has parked the call
+    // Transfers that another PBX has reported since media last flowed.
+    uint32_t transfers_without_media = 0;
     // The endpoint's last request to its present peer, by FTY_REMOTE_HOLD or FTY_REMOTE_RETRIEVE.
     // Independent of call_flag::holding: FTY_RETRIEVE_NOTIFY clears that flag, but a SIP peer stays
     // on hold until it receives FTY_REMOTE_RETRIEVE.
@@ -61,16 +63,16 @@ struct leg_marks {
 };
 
 struct leg_setup {
-    std::vector<event> facilities; // sent when it is routed
+    std::vector<event> facilities; // facilities to send when the call is routed
     // The endpoint's setup, while it is held back from routing. The next SIG_INFO starts the
     // routing, to the remote address.
     std::unique_ptr<sig_event_setup> held;
     // Media that its phone offered before it rang, and may not repeat. Kept until they can be used.
     call_media early_media;
-    std::vector<event> early_media_events; // events about those media, kept meanwhile
+    std::vector<event> early_media_events; // events about those media, kept together with them
 };
 
-struct call_ids { // zeros stand for none
+struct call_ids { // an id of zeros means none
     call_identifier call{};
     call_identifier conference{};
 };
@@ -84,7 +86,7 @@ public:
 
     pbx_api& pbx() const { return pbx_; }
     uint32_t id() const { return id_; }
-    uint32_t start_time() const { return start_time_; } // in uptime
+    uint32_t start_time() const { return start_time_; } // the device's uptime when the leg began
     pbx_user* user() const { return owner_.user(); }
 
     leg_owner& owner() { return owner_; }
@@ -113,18 +115,23 @@ public:
 
     // ---- Events
 
-    // Towards the endpoint: through the intercepts to on_xmit. Nothing passes after SIG_REL.
+    // Sends an event towards the endpoint: through the intercepts to on_xmit(). Nothing passes
+    // after SIG_REL.
     void xmit(event e);
     void xmit_fty(event facility);
-    // Directly to the endpoint. Without one, SIG_REL ends the leg, and other events are dropped.
+    // Sends an event directly to the endpoint. If the leg has no endpoint, SIG_REL ends the leg,
+    // and other events are dropped.
     virtual void send(event e);
-    // From the endpoint: through the intercepts and the state to the other side.
+    // Handles an event from the endpoint: passes it through the intercepts and the call state to
+    // the other side.
     virtual void recv(event e);
 
-    virtual bool is_media_end() const { return false; } // takes part in the media negotiation
-    virtual void channel_xmit(event) {}                 // an event from its media partner's channel
-    virtual void media_peer_xmit(event e);              // a command for the source of its tone
-    virtual void receive_dtmf(char digit); // as if sent by the endpoint; bypasses the intercepts
+    // Whether the leg takes part in the media negotiation.
+    virtual bool is_media_end() const { return false; }
+    virtual void channel_xmit(event) {}    // an event from its media partner's channel
+    virtual void media_peer_xmit(event e); // a command for the source of its tone
+    // Handles a digit as if the endpoint had sent it, but bypasses the intercepts.
+    virtual void receive_dtmf(char digit);
     virtual const sig_event_media_info* media_info() const { return nullptr; }
 
     // ---- Requests of an application for the party at the endpoint (routing/hold.cpp)
@@ -138,7 +145,7 @@ public:
     // ---- Delayed ringing of a called leg
 
     virtual bool is_delayed() const { return false; }
-    virtual void start_now() {} // when nothing else rings any more
+    virtual void start_now() {} // called when no other leg rings any more
 
 protected:
     explicit pbx_connector_api(pbx_api& pbx);

@@ -1,4 +1,5 @@
-// A leg for a part of the PBX that takes part in a call without being a leg itself.
+// A leg for an object of the PBX that sends and receives the events of a call, but isn't a leg
+// itself.
 #pragma once
 
 #include "common/pbx/legs/pbx_connector_api.h"

@@ -18,8 +18,8 @@ public:
     enum class divert_reason : uint8_t { incomplete, no_reply };
 
     pbx_connector_api* leg() const { return leg_; } // null until added, and after removal
-    void remove();                                  // from its leg; doesn't call leg_ended()
-    void rehome(pbx_connector_api& to);             // moves it to the end of another leg's chain
+    void remove(); // removes the intercept from its leg without calling leg_ended()
+    void rehome(pbx_connector_api& to); // moves it to the end of another leg's chain
 
     // An event on its way to the endpoint, or from it. It may be changed; false consumes it.
     virtual bool intercept_xmit(event&) { return true; }
@@ -28,7 +28,8 @@ public:
     // Gets the state word with all flags, and the name of the change: "x-alert", "update".
     virtual void new_state(uint16_t /*flags*/, const char* /*message*/, bool /*repeat*/) {}
     virtual void conf_changed() {}
-    virtual void fty_notify(const event& /*facility*/) {} // in either direction
+    // Called when a facility has passed the leg, in either direction.
+    virtual void fty_notify(const event& /*facility*/) {}
     virtual void uui_notify(const octets& /*user_user*/) {}
     // Another party of the call: for "ct", the user who transferred it.
     virtual void add_party(const char* /*type*/, const endpoint_addr&) {}

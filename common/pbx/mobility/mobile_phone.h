@@ -1,4 +1,4 @@
-// The mobile itself: the leg that reaches it, and the tones that it hears there.
+// The connection to a mobile phone: the leg that reaches it, and the tones that it hears.
 #pragma once
 
 #include "common/pbx/routing/call_router.h"
@@ -12,8 +12,10 @@ class mobile_phone {
 public:
     class listener {
     public:
-        virtual void on_mobile_event(event& e) = 0; // to the leg that calls it; SIG_REL is the last
-        virtual void mobile_hears_tones() = 0;      // after it has called in
+        // Handles the events that reach the leg that calls the mobile. The last one is SIG_REL.
+        virtual void on_mobile_event(event& e) = 0;
+        // The mobile has called in, and is connected with the source of tones.
+        virtual void mobile_hears_tones() = 0;
         virtual void mobile_presses(char key) = 0;
         virtual void mobile_hangs_up(const cause_ie& cause) = 0;
 
@@ -26,7 +28,7 @@ public:
     mobile_phone(listener& to, pbx_user& object, std::string tone_source)
         : to_(to), object_(object), tone_source_(std::move(tone_source)) {}
 
-    pbx_connector_api* leg() const; // null until it is reached, and after its release
+    pbx_connector_api* leg() const; // null until the mobile is reached, and after its release
     bool is_reached() const { return watcher_; }
     void follow(pbx_connector_api* leg); // makes this the mobile's leg; null: it has none
 
@@ -39,7 +41,8 @@ public:
     void change(pbx_tone tone); // changes the tone of the source to which the mobile listens
 
     void release(const cause_ie& cause = {}); // notifies the listener
-    void drop(const cause_ie& cause = {});    // ringing or answered; doesn't notify the listener
+    // Releases a mobile that rings or has answered, without notifying the listener.
+    void drop(const cause_ie& cause = {});
 
 private:
     class watcher;
@@ -49,7 +52,7 @@ private:
     listener& to_;
     pbx_user& object_;
     const std::string tone_source_;
-    watcher* watcher_ = nullptr; // at its leg, which owns it
+    watcher* watcher_ = nullptr; // watches the mobile's leg, which owns the watcher
     pbx_mobility_out* out_ = nullptr;
 };
 

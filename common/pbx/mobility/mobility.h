@@ -60,7 +60,8 @@ private:
     pbx_user& entry_;
     const mobility_config config_;
     named_ref<pbx_mobility> record_;
-    std::map<uint64_t, std::unique_ptr<pbx_mobility_call>> calls_; // by fork id
+    // The keys are the ids of the forks.
+    std::map<uint64_t, std::unique_ptr<pbx_mobility_call>> calls_;
     std::set<std::pair<const pbx_user*, uint64_t>> forks_by_owner_;
     observer_list<pbx_mobility_cc> cc_list_;
     bool ending_ = false;

@@ -48,7 +48,7 @@ route_result pbx_mobility_call::accept_mobile(pbx_connector_api& leg, sig_event_
     if (result) {
         control_.await_call();
     } else {
-        phone_.follow(nullptr); // the router refuses its call
+        phone_.follow(nullptr); // the router then refuses the mobile's call
         close(result.cause);
     }
     return result;

@@ -15,7 +15,7 @@ namespace tarv_os {
 
 class pbx_mobility_user;
 
-// The data of the call's fork, which may change or go meanwhile.
+// A copy of the fork's data, because the fork may change or be deleted during the call.
 struct mobile_identity {
     uint64_t fork_id = 0;
     sig_party address;
@@ -41,7 +41,8 @@ public:
 
     route_result ring(pbx_connector_api& caller, const sig_event_setup& setup,
                       const pbx_mobility_api::ringing& how, mobile_ringing_time time);
-    pbx_connector_api* call_back(sig_event_setup setup); // placed when the mobile has answered
+    // Calls the mobile. When it has answered, places the call that `setup` describes.
+    pbx_connector_api* call_back(sig_event_setup setup);
     route_result accept_mobile(pbx_connector_api& leg, sig_event_setup setup, party_number preset);
 
     // ---- During the call
@@ -65,7 +66,8 @@ public:
     void skip_delay();
 
 private:
-    void serial_event(serial* sender, event& e) override; // its own order to close
+    // Handles the event by which the call closes itself later.
+    void serial_event(serial* sender, event& e) override;
     void user_ends(pbx_user&) override;
     void close_for_good();
     pbx_mobility_local& make_line();

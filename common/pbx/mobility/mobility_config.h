@@ -12,7 +12,7 @@ struct mobility_config {
     static constexpr uint16_t default_alive_timeout = 1000;
 
     std::string tone;                  // the object that plays tones; empty: the PBX's own source
-    std::string r_key = default_r_key; // empty when there is none
+    std::string r_key = default_r_key; // keys that hold or retrieve a call; empty if there are none
     bool no_alert = false;             // the mobile's network sends progress instead of alerting
     uint16_t alive_timeout = default_alive_timeout; // ticks
 

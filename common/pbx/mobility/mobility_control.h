@@ -18,11 +18,11 @@ class pbx_user;
 // The timers of a mobility call, in the order in which scripts name them.
 struct mobility_timers {
     pbx_timer waiting_tone; // the short tone for a waiting call
-    pbx_timer delay;        // before the mobile is called
+    pbx_timer delay;        // delay before the mobile is called
     pbx_timer ringing;      // the minimum ringing time, then the maximum
-    pbx_timer feature;      // for the digit after an ambiguous R-key
-    pbx_timer dialling;     // for the next digit
-    pbx_timer alive;        // for a mobile without a party
+    pbx_timer feature;      // limits the wait for the digit after an ambiguous R-key
+    pbx_timer dialling;     // limits the wait for the next dialled digit
+    pbx_timer alive;        // limits how long a mobile without a party stays connected
 };
 
 // Works on the phone, the lines and the timers of a mobility call, which owns them all.
@@ -30,7 +30,7 @@ class mobility_control final : private mobility_digits::listener {
 public:
     using line_maker = std::function<pbx_mobility_local&()>;
 
-    // `max_scramble_key` is that of mobility_digits.
+    // `max_scramble_key` is passed on to mobility_digits.
     mobility_control(pbx_user& owner, const mobility_config& config, uint8_t max_scramble_key,
                      mobile_phone& phone, mobility_lines& lines, mobility_timers& timers,
                      line_maker new_line);
@@ -39,7 +39,7 @@ public:
     void hold_line(pbx_mobility_local& line);
     void retrieve_line(pbx_mobility_local& line);
     pbx_connector_api* add_call(sig_event_setup setup); // null while the mobile can't take one
-    void dial_preset(party_number called);              // on the active line
+    void dial_preset(party_number called);              // dials the number on the active line
     bool route(pbx_mobility_local& line, sig_event_setup setup);
 
     // ---- Events of other parties
@@ -47,7 +47,7 @@ public:
     void call_waits(); // the mobile hears a short tone, and then its party again
     void party_proceeds() { digits_.end_scrambling(); }
     void party_has_gone();
-    void await_call(); // releases the mobile if none begins in time
+    void await_call(); // releases the mobile if no call begins in time
 
     // ---- Timeouts
 
@@ -78,7 +78,8 @@ private:
     mobility_timers& timers_;
     const line_maker new_line_;
     mobility_digits digits_;
-    // Scripts see no stop of the tone's timer, so it also expires after the tone was replaced.
+    // False makes the timeout do nothing. The timer still expires after the tone was replaced,
+    // because scripts don't expect a call that stops it.
     bool waiting_tone_plays_ = false;
 };
 

@@ -19,7 +19,8 @@ public:
         virtual void on_feature(char digit) = 0;
         virtual bool on_plain_key() = 0; // any other key, not yet interpreted; false: ignore it
         virtual void on_digit(char digit) = 0;
-        virtual void on_wrong_key() = 0; // scrambling that the fork doesn't allow
+        // The mobile has used a scramble key that the fork doesn't allow.
+        virtual void on_wrong_key() = 0;
 
     protected:
         ~listener() = default;
@@ -34,14 +35,14 @@ public:
     void feature(char digit);
     void end_scrambling() { decoding_ = false; }
 
-    // Empty unless one was given by "A0...B".
+    // The number that the mobile has given by "A0...B", else empty.
     const party_number& calling_number() const { return collected_; }
     void forget_calling_number() { collected_ = {}; }
 
 private:
     void plain(char key);
     void letter(char key);
-    std::optional<char> decode(char digit); // none for the key digit
+    std::optional<char> decode(char digit); // the unscrambled digit; none for the key digit itself
 
     listener& to_;
     const std::string r_key_;

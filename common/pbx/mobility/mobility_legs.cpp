@@ -57,7 +57,7 @@ bool pbx_mobility_local::rings_alone() const {
 // ---- From the mobile
 
 void pbx_mobility_local::alert(sig_event_alert alert) {
-    if (!links().calling_leg()) // a party on hold, for whom the mobile is called again
+    if (!links().calling_leg()) // the party is on hold, and the mobile is called again for it
         return;
     record("alert-from");
     recv(std::move(alert));
@@ -132,7 +132,7 @@ void pbx_mobility_local::send(event e) {
         // to send media.
         if (call_ && progress->in_band_info && !state().has_seen(call_message::r_alert))
             call_->connect_early_media(*this);
-    } else if (e.is<sig_event_channels>()) { // from a party with early media
+    } else if (e.is<sig_event_channels>()) { // the event comes from a party with early media
         if (const pbx_connector_api* source = media().partner();
             links().pair() && source && source->links().calling_leg() == this)
             links().pair()->xmit(std::move(e));

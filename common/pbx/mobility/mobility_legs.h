@@ -24,10 +24,10 @@ public:
     enum class direction : bool { from_user, to_user };
 
     struct facts {
-        mobile_ringing_time ringing; // when the mobile is called for this line
+        mobile_ringing_time ringing; // how long the mobile rings if it is called for this line
         octets user_user;            // user-user data of the setup that the leg answers
         uint8_t hops = 64;
-        bool routed = false; // has its party, and can't dial another
+        bool routed = false; // the leg has its party, and can't dial another
         // If this is the last line, its end also ends the mobile's call.
         bool clears_mobile = false;
     };
@@ -37,14 +37,14 @@ public:
     // begin() and begin_for() add this leg to the owner's calls.
     void begin(direction way, const call_identifier& conference);
     void begin_for(pbx_connector_api& caller, const sig_event_setup& setup);
-    void await_answer(uint32_t ticks);     // 0: without a limit
+    void await_answer(uint32_t ticks);     // 0: no limit
     void move_to(pbx_mobility_call* call); // null: no more notifications
 
     facts& known() { return known_; }
     bool is_in_call() const { return links().peer() || links().has_called_legs(); }
     bool rings_alone() const; // nothing else rings for its caller
 
-    // Report the mobile's actions to the other party.
+    // The following operations report the mobile's actions to the other party.
     void alert(sig_event_alert alert);
     // Answers the caller, or retrieves the held party; the leg must be paired.
     void connect(sig_event_conn conn = {});
@@ -64,7 +64,7 @@ private:
 
     pbx_mobility_call* call_;
     facts known_;
-    std::optional<call_record> record_; // once it has begun
+    std::optional<call_record> record_; // set once the call has begun
     pbx_timer answer_timer_;
 };
 

@@ -11,7 +11,7 @@ namespace tarv_os {
 class mobility_lines {
 public:
     pbx_mobility_local* active() const { return active_; }
-    // May belong to a caller who hasn't been answered.
+    // The line on hold. Its caller may not have been answered yet.
     pbx_mobility_local* held() const { return held_; }
     pbx_mobility_local* first_waiting() const { return waiting_.empty() ? nullptr : waiting_[0]; }
     pbx_mobility_local* next() const { return held_ ? held_ : first_waiting(); }
@@ -37,7 +37,7 @@ public:
             held_ = std::exchange(active_, nullptr);
     }
 
-    void activate(pbx_mobility_local& leg) { // and holds the former active one
+    void activate(pbx_mobility_local& leg) { // also holds the line that was active before
         remove(leg);
         hold_active();
         active_ = &leg;

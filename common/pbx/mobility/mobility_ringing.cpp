@@ -27,7 +27,7 @@ route_result pbx_mobility_call::ring(pbx_connector_api& caller, const sig_event_
     if (result) {
         line.await_answer(how.no_reply_time);
     } else {
-        line.links().set_calling_leg(nullptr); // the caller is released by the result
+        line.links().set_calling_leg(nullptr); // the failure that is returned releases the caller
         close(result.cause);
     }
     return result;

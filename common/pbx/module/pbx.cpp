@@ -71,7 +71,7 @@ bool pbx::configure(bool is_new, arguments args) {
     const bool starts = to_run && lifecycle_.may_start();
     if (lifecycle_.running() && !to_run) {
         lifecycle_.stop();
-    } else if (!lifecycle_.running() && !starts) { // it is still stopping
+    } else if (!lifecycle_.running() && !starts) { // the PBX is still stopping
         options_.switch_off();
         wanted.mode = pbx_mode::off;
     }

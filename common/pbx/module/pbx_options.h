@@ -1,4 +1,4 @@
-// The options of the module "pbx" as its last command line gave them, and its form.
+// The options of the module "pbx", as set by its last command line, and the form that shows them.
 #pragma once
 
 #include "common/os/config.h"
@@ -95,6 +95,6 @@ private:
     config_text reporting_user_{this, "reporting-user"};
 };
 
-const char* pbx_mode_text(pbx_mode mode); // "Master"
+const char* pbx_mode_text(pbx_mode mode); // such as "Master"
 
 } // namespace tarv_os

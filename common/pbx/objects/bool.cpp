@@ -74,7 +74,8 @@ public:
 private:
     bool intercept_recv(event& e) override {
         const auto* key = e.as<ph_event_dtmf>();
-        if (!key || peer_id() != announcement_) // 0 until it answers
+        // `announcement_` is 0 until the announcement answers.
+        if (!key || peer_id() != announcement_)
             return true;
         const bool second = std::exchange(manual_, !manual_ && key->digit == '1');
         if (key->digit == '0')
@@ -105,7 +106,7 @@ private:
     const bool_config& config_;
     const uint32_t former_peer_;
     uint32_t announcement_ = 0; // the id of its leg; 0 until it answers
-    bool manual_ = false;       // the key before was the first 1
+    bool manual_ = false;       // the previous key was the first "1" of "10" or "11"
 };
 
 class pbx_bool_user final : public pbx_pseudo_user, pbx_bool_api, pbx_user_config_info {
@@ -206,7 +207,7 @@ private:
             cause = cause_ie::of(cause_incompatible_destination);
             return false;
         }
-        pbx_user& object = user_; // from here on this may be deleted at any step
+        pbx_user& object = user_; // each of the following steps may delete `this`
         bool_config config = config_;
         config.mode = mode_dialled(setup.cdpn);
         pbx_bool_call* listener = nullptr;

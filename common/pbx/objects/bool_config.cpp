@@ -80,7 +80,7 @@ private:
         std::optional<std::string> values[std::size(keywords)];
     };
 
-    void close_entry() { // its dates stay for the next
+    void close_entry() { // the next entry starts with the same dates
         if (given_.days || given_.any(start_h, time_map))
             entries_.push_back(given_);
         given_.days = 0;

@@ -7,24 +7,25 @@
 
 namespace tarv_os {
 
-// As "bool-man" stores it. Any other number is manual and false.
+// The numbers stored in the attribute "bool-man". Any other number means manual_false.
 enum class bool_mode : uint16_t { automatic, manual_true, manual_false };
 
 struct bool_config {
     static constexpr size_t max_time_map = 32;
 
     bool_mode mode = bool_mode::automatic;
-    text true_time; // the announcements
+    text true_time; // URLs of the announcements, one for each mode
     text true_man;
     text false_time;
     text false_man;
-    endpoint_addr ext_announce; // plays them, if not the PBX's own source
+    endpoint_addr ext_announce; // source of the announcements; empty: the PBX's own source
     std::vector<time_map_entry> time_map;
 
     bool is_manual() const { return mode != bool_mode::automatic; }
-    bool value() const; // now
+    bool value() const; // the present state of the boolean object
     const text& announcement() const;
-    // Without a time map, a request for automatic toggles between the manual values.
+    // Without a time map there is no automatic mode: a request for it toggles between manual_true
+    // and manual_false.
     bool_mode mode_for_request(bool_mode requested) const;
 
     void read_xml(const xml_io& xml, xml_io::index pseudo);

@@ -102,9 +102,11 @@ private:
     void group_connector_added(pbx_connector_api& leg, const leg_start& start) override;
     void group_connector_deleted(pbx_connector_api& leg) override { end_call(leg); }
     void reg_added(pbx_registration& phone) override;
-    void reg_deleted(pbx_registration&) override {} // a call to it keeps only its reference
+    // Calls to phones keep only the registration's reference.
+    void reg_deleted(pbx_registration&) override {}
 
-    pbx_registration* registration_of(context_t phone) const; // null when it has gone
+    // Null when the phone's registration has ended.
+    pbx_registration* registration_of(context_t phone) const;
     party_number diverting_number(const pbx_connector_api& leg, const leg_start& start) const;
     void indicate_on(const pbx_gi_call& call, const pbx_registration& phone);
     void send(const pbx_registration& phone, event facility);
@@ -112,8 +114,9 @@ private:
 
     pbx_user& user_;
     const std::string group_;
-    std::map<uint32_t, pbx_gi_call*> calls_;  // by the ids of their legs
-    std::map<context_t, pbx_gi_send*> sends_; // by the references of the registrations
+    std::map<uint32_t, pbx_gi_call*> calls_; // the keys are the ids of the legs
+    // The keys are the references of the phones' registrations.
+    std::map<context_t, pbx_gi_send*> sends_;
 };
 
 template <class Map>
@@ -231,7 +234,7 @@ bool pbx_gi_send::intercept_recv(event& e) {
     return true;
 }
 
-// A phone that refuses such calls isn't called again for the same news.
+// A phone that refuses these calls isn't called again for the facilities that it has refused.
 void pbx_gi_send::leg_ended(pbx_connector_api&) {
     if (state_ == state::calling)
         pending_.clear();
@@ -241,7 +244,8 @@ void pbx_gi_send::leg_ended(pbx_connector_api&) {
 // ---- The group indication
 
 void pbx_group_indication::start() {
-    user_.registrations().add_info(*this); // first, otherwise phones would get each call twice
+    // Observe registrations before calls: otherwise phones would get each call twice.
+    user_.registrations().add_info(*this);
     user_.peers().add_group_connector_info(*this);
 }
 

@@ -32,6 +32,6 @@ struct time_map_entry {
     bool layout(record_io& io);
 };
 
-std::string time_map_days_text(uint16_t days); // "56" for the weekend
+std::string time_map_days_text(uint16_t days); // digits of the days, such as "56" for the weekend
 
 } // namespace tarv_os

@@ -23,7 +23,7 @@ void phone_value_parse(phone_password& value, std::string_view text);
 void phone_value_parse(phone_lamp& value, std::string_view text);
 void phone_value_parse(phone_protocol& value, std::string_view text);
 
-// Results aren't escaped. Passwords are in clear text.
+// Returns a value as text, without XML escaping. Passwords are in clear text.
 std::string phone_value_text(phone_switch value);
 std::string phone_value_text(unsigned value);
 std::string phone_value_text(const ip_addr& value);

@@ -132,7 +132,7 @@ int edit_entry(phone_user_config& config, phone_edit how, const xml_io& xml,
     if (id >= entries.size())
         return 0;
     if (how != phone_edit::remove_named)
-        return 1 + edit_values(entries[id], how, xml, element); // the id counts
+        return 1 + edit_values(entries[id], how, xml, element); // the id counts as one attribute
     entries[id] = {};
     return 1;
 }

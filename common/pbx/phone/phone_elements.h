@@ -48,7 +48,8 @@ struct phone_config_element {
     bool (*set)(phone_user_config& config, const char* name, uint32_t id,
                 std::string_view attribute, const char* value);
 
-    static std::span<const phone_config_element> all();             // in the order of writing
+    // All elements, in the order in which they are written.
+    static std::span<const phone_config_element> all();
     static const phone_config_element* find(std::string_view name); // ignores case
 };
 

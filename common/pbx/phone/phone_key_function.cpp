@@ -82,7 +82,8 @@ int phone_key_function::load_xml(const xml_io& xml, xml_io::index f) {
 
     code = type->code;
     settings = type->initial();
-    int count = 1 + phone_attrs_load(display, key_display_attrs, xml, f); // the id counts
+    // The id counts as one attribute.
+    int count = 1 + phone_attrs_load(display, key_display_attrs, xml, f);
     if (type->element == phone_key_type::form::with_display)
         count += phone_attrs_load(type_display, key_display_attrs, xml, element);
     count += phone_attrs_load(settings, type->attributes, xml, element);

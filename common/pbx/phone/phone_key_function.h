@@ -86,11 +86,11 @@ struct phone_key_function {
     static constexpr size_t max_cf_states = 4;
 
     phone_key_code code = phone_key_code::none;
-    phone_key_display display;      // of the <f> element
-    phone_key_display type_display; // of the type's element, if it has display attributes
+    phone_key_display display;      // display attributes of the <f> element
+    phone_key_display type_display; // display attributes of the type's element, if it has any
     phone_key_settings settings;
     std::vector<phone_key_cf_state> cf_states;
-    std::vector<phone_key_display> cond_displays; // aon, moff, mon
+    std::vector<phone_key_display> cond_displays; // displays for the conditions aon, moff and mon
 
     // Replaces the key by an <f> element, and returns the number of attributes read. A key of
     // unknown type stays empty, and isn't written.

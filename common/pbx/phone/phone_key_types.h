@@ -9,7 +9,7 @@ namespace tarv_os {
 struct phone_key_type {
     enum class form : uint8_t {
         plain,        // an element with attributes
-        with_display, // with the attributes of a display first
+        with_display, // an element whose first attributes describe the key's display
         nested,       // written with an end tag, and may have children
     };
 

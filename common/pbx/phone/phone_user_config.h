@@ -16,11 +16,11 @@ namespace tarv_os {
 enum class phone_second_directory : uint8_t { disabled, enabled };
 
 enum class phone_removal : uint8_t {
-    named,    // whole elements; without an id, all entries or keys
-    matching, // equal values; the location and keys only as a whole
+    named,    // removes whole elements; an element without an id removes all entries or keys
+    matching, // removes equal values, but the location and keys only as a whole
 };
 
-// A value type: owns all that it holds, and copies it.
+// A copy of the configuration is independent of the original.
 struct phone_user_config {
     phone_preferences pref;
     phone_language lang;
@@ -53,7 +53,7 @@ struct phone_user_config {
     int merge_xml(const xml_io& xml, xml_io::index element);
     int merge_elements(std::string_view phones); // one or more <phone> elements
     int remove_xml(const xml_io& xml, xml_io::index element, phone_removal what);
-    int remove_text(std::string_view text, phone_removal what); // with any root element
+    int remove_text(std::string_view text, phone_removal what); // `text` may have any root element
 
     // Sets a value by its path, such as "pref.callwait" or "div.0.e164". Null means that no value
     // was given. Returns false if the value is rejected.

@@ -9,13 +9,13 @@ namespace tarv_os {
 
 struct phone_switch {
     bool on = false;
-    bool set_off = false; // once set off it is always written, so that it overrides a template
+    bool set_off = false; // explicitly off: always written, so that it overrides a template
 
     friend bool operator==(const phone_switch&, const phone_switch&) = default;
 };
 
 struct phone_digits {
-    static constexpr size_t max_length = 253; // of a party number
+    static constexpr size_t max_length = 253; // maximum length of a party number
     std::string digits;
 
     friend bool operator==(const phone_digits&, const phone_digits&) = default;
@@ -36,8 +36,8 @@ struct phone_user_config;
 
 // Selects values to write besides those that differ from their defaults.
 struct phone_write_options {
-    bool passwords = false;   // in clear, not masked
-    bool all_entries = false; // of sig, ring and div, including empty ones
+    bool passwords = false;   // write passwords in clear text, not masked
+    bool all_entries = false; // all entries of sig, ring and div, including empty ones
     bool all_values = false;
     const phone_user_config* inherited = nullptr; // the defaults, except for keys and the location
 };

@@ -8,7 +8,7 @@ namespace tarv_os {
 
 class xml_body_element;
 
-// Which numbers may be called.
+// A number filter: the numbers that a user may call.
 struct filter_record {
     static constexpr char element_name[] = "filter";
     static constexpr size_t max_name = 15;
@@ -51,7 +51,8 @@ public:
     access_list open;          // <access>: for all phones
     access_list with_password; // <access-pwd>: for phones that authenticate
 
-    bool admits(const ip_addr& addr, bool authenticated) const; // all if both lists are empty
+    // True for all addresses if both lists are empty.
+    bool admits(const ip_addr& addr, bool authenticated) const;
     bool operator==(const access_lists&) const = default;
 };
 

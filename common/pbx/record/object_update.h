@@ -42,14 +42,14 @@ struct pbx_object_update {
     std::optional<std::string> h323;
     std::optional<std::string> e164;
     std::optional<std::string> hw_id;
-    std::optional<std::string> email; // separated by ';'
+    std::optional<std::string> email; // addresses separated by ';'
     std::optional<bool> h323_email;
     std::optional<std::string> loc;
     std::optional<std::string> node;
     std::optional<std::string> fake;
     std::optional<std::string> text;
     std::optional<std::string> url;
-    std::optional<std::string> pwd; // in clear
+    std::optional<std::string> pwd; // the new password in clear text
     std::optional<std::string> type;
     user_settings settings; // stored only where they differ from what the templates give
     std::optional<std::string> gi;

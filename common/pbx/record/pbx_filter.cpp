@@ -6,7 +6,7 @@ static std::string_view prefix_of_pattern(std::string_view pattern) {
     return pattern.substr(0, pattern.find('.'));
 }
 
-// Compares only as many digits as the shorter one has.
+// Compares only as many digits as the shorter text has.
 static bool fits_pattern(std::string_view pattern, std::string_view digits) {
     const std::string_view prefix = prefix_of_pattern(pattern);
     for (size_t i = 0; i < std::min(prefix.size(), digits.size()); ++i)

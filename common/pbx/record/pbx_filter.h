@@ -23,8 +23,9 @@ private:
 // The filters of a PBX. A filter that is referenced but not defined exists without destinations.
 class filter_table {
 public:
-    using bool_finder = std::function<bool(const std::string& name)>; // a boolean object's value
-    using filter_ref = named_ref<const pbx_filter>;                   // the table must outlive it
+    // Returns the value of a boolean object.
+    using bool_finder = std::function<bool(const std::string& name)>;
+    using filter_ref = named_ref<const pbx_filter>; // must not outlive the table
 
     explicit filter_table(bool_finder value_of) : value_of_(std::move(value_of)) {}
 
@@ -52,7 +53,8 @@ private:
 
     bool_finder value_of_;
     named_table<pbx_filter> filters_;
-    std::vector<named_ref<pbx_filter>> defined_; // also the filters that they lead to
+    // The defined filters, and those to which they lead.
+    std::vector<named_ref<pbx_filter>> defined_;
 };
 
 } // namespace tarv_os

@@ -58,13 +58,14 @@ struct diversion_record {
 
     enum class kind : uint8_t { cfu, cfb, cfnr, unknown };
     struct source {
-        party_record party; // a number matches all that begin with it
+        party_record party; // a number matches all numbers that begin with it
         std::optional<bool> external;
         bool names(const sig_party& who) const;
         bool layout(record_io& io);
         bool operator==(const source&) const = default;
     };
-    enum class source_rule : uint8_t { any, only, all_but }; // <src type="do">, "dont"
+    // `only` is stored as <src type="do">, `all_but` as "dont".
+    enum class source_rule : uint8_t { any, only, all_but };
 
     kind type = kind::cfu;
     bool_condition condition;
@@ -86,7 +87,7 @@ struct fork_record {
     party_record target;
     std::string mobility; // the object that places the call
     bool_condition condition;
-    uint32_t delay = 0; // in seconds, like min and max
+    uint32_t delay = 0; // seconds; `min` and `max` are in seconds, too
     std::string hw;
     bool off = false;
     bool cw = false; // call waiting
@@ -103,7 +104,7 @@ struct device_record {
 
     // A registration that the PBX makes on behalf of the device.
     struct registration {
-        std::string voip; // the name of the interface
+        std::string voip; // name of the VoIP interface
         ip_addr prim;
         ip_addr alt;
         bool media_relay = false;

@@ -21,7 +21,7 @@ class xml_body_element;
 
 // The rights of an administrator. Each level after `full` allows less than the one before.
 enum class admin_level : uint8_t { none, full, all_objects, non_critical, cf_grp, view };
-const char* admin_level_name(admin_level level); // null if none
+const char* admin_level_name(admin_level level); // null for admin_level::none
 admin_level admin_level_from_name(std::string_view name);
 
 using stored_password = std::array<uint8_t, 24>; // encrypted with the PBX's key
@@ -38,7 +38,7 @@ struct user_record {
     std::string hw_id;
     std::vector<std::string> emails;
     bool h323_email = false; // the H.323 name is an e-mail address too
-    std::string loc;         // the PBX that serves the user; empty: the local one
+    std::string loc;         // the PBX that serves the user; empty: this PBX
     std::string node;        // where the number is valid; empty: the local location
     bool hide = false;
     std::vector<std::string> rep;  // PBXs that keep a copy of the entry
@@ -74,13 +74,14 @@ struct user_record {
     std::string pseudo;              // <pseudo>: makes it a special object
     std::string phone;               // <phone>: phone configuration
     std::vector<std::string> others; // <gw> and unknown elements
-    std::vector<std::pair<std::string, std::string>> other_attributes; // of <user>
+    // Further attributes of <user>.
+    std::vector<std::pair<std::string, std::string>> other_attributes;
 
     bool is_gateway() const { return type == "gw"; }
     std::string pseudo_type() const; // empty for a plain user
     // Devices derived from hw-id and H.323 name, then the listed ones; each id once.
     std::vector<device_record> all_devices() const;
-    std::vector<std::string> template_names() const; // at most four
+    std::vector<std::string> template_names() const; // names of at most four templates
 
     std::string email_text() const; // ".;anna@example.com": the marker, then the addresses
     void set_email_text(std::string_view list);

@@ -15,10 +15,11 @@ class xml_body_node;
 struct user_settings {
     static constexpr uint32_t no_busy_limit = 0xffff;
 
-    std::optional<std::string> filter;    // for numbers that the user may call
-    std::optional<std::string> cd_filter; // for numbers that the user may divert to
-    std::optional<uint32_t> cfnr;         // no-reply timeout in seconds; 0: the PBX's timeout
-    std::optional<uint32_t> busy_out;     // number of calls that make the user busy
+    std::optional<std::string> filter; // name of the filter for numbers that the user may call
+    // Name of the filter for numbers to which the user may divert calls.
+    std::optional<std::string> cd_filter;
+    std::optional<uint32_t> cfnr;     // no-reply timeout in seconds; 0: the PBX's timeout
+    std::optional<uint32_t> busy_out; // number of calls that make the user busy
     std::optional<bool> rej_ext;
     std::optional<bool> no_disc;
     std::optional<bool> dnd;
@@ -29,7 +30,7 @@ struct user_settings {
     std::optional<std::string> voicemail_num;
     std::optional<std::string> uc;
 
-    void inherit(const user_settings& from); // for members that aren't set here
+    void inherit(const user_settings& from); // sets the members that aren't set yet
     // Applies what `wanted` sets. Unsets values that equal the inherited ones.
     void change(const user_settings& wanted, const user_settings& inherited);
 
@@ -39,7 +40,7 @@ struct user_settings {
         directory_switches, // all that are set, except numbers
         directory_numbers,
         stored,    // for editors: all that are set, except numbers that mean "none"
-        effective, // only what is on
+        effective, // all settings except those that are off
     };
     bool layout(record_io& io, form as);
     void write_xml(xml_body_node element, form as) const;

@@ -14,7 +14,7 @@ struct admission {
     ip_addr elsewhere;        // another PBX at which to register instead
     std::string name;         // the alias that identified the endpoint, else its first one
     std::string hw;           // hardware id of the user's device; empty if none
-    std::string password;     // in clear text; empty if it needs none
+    std::string password;     // in clear text; empty if the endpoint needs none
 
     static admission of(pbx_api& pbx, const packet& aliases);
 };

@@ -19,8 +19,8 @@ public:
     // False if the stack creates no signaling.
     bool open(voip_provider& provider, signaling_config config);
     void listen(const char* name);
-    // Neither function ends calls under way. close() calls `done` when the listener has confirmed
-    // its end, maybe at once.
+    // close() and drop() don't end calls under way. close() calls `done` when the listener has
+    // confirmed its end, maybe at once.
     void close(std::function<void()> done);
     void drop();
 
@@ -31,8 +31,9 @@ public:
 protected:
     using pbx_receiver::context;
     pbx_api& pbx() const { return pbx_; }
-    virtual pbx_registration* caller(const sig_event_setup& setup) const = 0; // null if none
-    virtual void on_signaling_event(event& e) = 0; // all but those of the listener
+    // Null if the caller isn't registered.
+    virtual pbx_registration* caller(const sig_event_setup& setup) const = 0;
+    virtual void on_signaling_event(event& e) = 0; // handles all events but those of the listener
 
 private:
     void on_event(serial* sender, event& e) final;

@@ -51,9 +51,10 @@ public:
         return origin_ == registration_origin::endpoint ? reference_ : 0;
     }
 
-    // Sends an event to its stack: to the interface's gatekeeper, or to its own signaling.
+    // Sends an event to the endpoint's protocol stack: to the interface's gatekeeper, or to the
+    // registration's own signaling.
     void send(event e) const;
-    // <ep addr port hw/> and <product text version/>
+    // ep_xml() returns <ep addr port hw/>, product_xml() returns <product text version/>.
     std::string ep_xml() const;
     std::string product_xml() const;
 
@@ -74,7 +75,7 @@ private:
     voip_interface* const interface_;
     const shared_signaling sig_;
     registered_endpoint endpoint_;
-    std::optional<std::string> proved_password_; // none if it was never authenticated
+    std::optional<std::string> proved_password_; // none if the endpoint was never authenticated
     serial_ref awaiting_;
 };
 

@@ -34,7 +34,8 @@ public:
     pbx_user* registered_master() const;
     // Whether the object is another PBX, whose information about callers is trusted.
     bool is_pbx(const pbx_user& object) const;
-    pbx_address serving_address(const pbx_user& object) const; // of another PBX
+    // Address of the PBX for which the object stands.
+    pbx_address serving_address(const pbx_user& object) const;
     pbx_address location_address(std::string_view location) const;
     // Called when that PBX has registered here, or this PBX there.
     void pbx_registered(const pbx_user& object) const;

@@ -15,7 +15,8 @@ namespace provisioning_command {
 enum : uint8_t { phone_config = 1, profiles, contact_change };
 }
 
-void provision(const pbx_registration& registration); // does nothing without that setting
-std::string provisioning_of(const pbx_user& user);    // changes when the phones need an update
+// Does nothing unless the user has "phone-config".
+void provision(const pbx_registration& registration);
+std::string provisioning_of(const pbx_user& user); // changes when the phones need an update
 
 } // namespace tarv_os

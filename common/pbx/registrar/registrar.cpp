@@ -102,8 +102,8 @@ void registrar::refresh(pbx_registration& registration, pbx_user& user,
         user.registrations().changed(registration);
 }
 
-// A stack can only unregister all endpoints at an address. If there are others, ask them all to
-// register again: this one will then be refused.
+// A stack can only unregister all endpoints at an address. If other endpoints share the address,
+// ask all of them to register again. This endpoint will then be refused.
 void registrar::release(pbx_registration& registration) {
     const registered_endpoint& endpoint = registration.endpoint();
     remove(registration);

@@ -20,7 +20,7 @@ public:
     explicit registrar(pbx_api& pbx);
     ~registrar();
 
-    pbx_registration* find(context_t reference) const; // null if none
+    pbx_registration* find(context_t reference) const; // null if not found
     size_t count() const { return by_reference_.size(); }
 
     // Handles the events of an interface's gatekeeper.
@@ -29,13 +29,13 @@ public:
 
     // Whether the device's `reg` names an interface without a protocol.
     bool is_websocket(const device_record& device) const;
-    // Registers a line for such a device; null for any other. The line lasts until release_sig() or
-    // pbx_sig_info::registration_gone().
+    // Registers a line for a device whose interface has no protocol. Null for any other device. The
+    // line lasts until release_sig() or pbx_sig_info::registration_gone().
     pbx_registration* register_sig(pbx_sig_info& info, pbx_user& user, std::string_view hw,
                                    std::string phys, const ip_addr& addr);
     void release_sig(context_t reference);
 
-    // For signalings that the PBX has created itself.
+    // Adds a registration for a signaling that the PBX has created itself.
     pbx_registration& add(registration_origin from, pbx_user& user, voip_interface* interface,
                           shared_signaling sig, registered_endpoint endpoint);
     void remove(pbx_registration& registration); // doesn't notify the endpoint's protocol stack
@@ -47,7 +47,7 @@ public:
     void verify_admin_devices(); // verifies the devices that use the PBX's own password
     void verify_all();
     void follow_devices(pbx_user& user); // adapts the registrations to the user's devices
-    void release(pbx_user& user);        // removes all, and notifies their endpoints
+    void release(pbx_user& user); // removes the user's registrations, and notifies their endpoints
 
 private:
     void on_discovery(ras_event_discovery& e, voip_interface& interface);
@@ -72,8 +72,10 @@ private:
     pbx_api& pbx_;
     context_t last_reference_ = 0;
     std::map<context_t, std::unique_ptr<pbx_registration>> by_reference_;
-    std::set<std::pair<std::string, context_t>> unknown_by_name_; // in lower case
-    std::map<std::pair<ip_addr, uint16_t>, unsigned> at_address_; // the number of endpoints
+    // Registrations of unknown endpoints, by name in lower case.
+    std::set<std::pair<std::string, context_t>> unknown_by_name_;
+    // Number of endpoints at each address.
+    std::map<std::pair<ip_addr, uint16_t>, unsigned> at_address_;
     std::multimap<const pbx_user*, std::unique_ptr<user_signaling>> signalings_;
 };
 

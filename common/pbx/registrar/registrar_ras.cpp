@@ -69,7 +69,8 @@ static bool proves_user(pbx_api& pbx, const ras_event_registration& e, const adm
 void registrar::on_registration(ras_event_registration& e, voip_interface& interface) {
     const admission found = admission::of(pbx_, e.alias);
     pbx_registration* known = e.verify ? find_endpoint(e.refreshed, interface) : nullptr;
-    if (known) { // the address it came from counts, not the one at which it asks to be called
+    // The sender's address counts, not the one at which the endpoint wants to be called.
+    if (known) {
         e.addr = known->endpoint().addr;
         e.port = known->endpoint().port;
     }

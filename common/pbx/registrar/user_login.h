@@ -12,7 +12,7 @@ class pbx_user;
 // Empty if the user has no password, or none that this PBX can read. The user then can't log in.
 std::string login_password(const pbx_user& user);
 
-// The PBX that serves a user's clients, as determined when one logs in.
+// The PBX that serves a user's clients, as determined when a client logs in.
 class login_server {
 public:
     explicit login_server(const pbx_user& user);

@@ -14,7 +14,8 @@ class user_signaling final : public listening_signaling {
 public:
     user_signaling(pbx_api& pbx, voip_interface& interface, device_record device = {});
 
-    void set_user(pbx_user& user) { user_ = &user; } // before it has a registration
+    // Call this before the signaling has a registration.
+    void set_user(pbx_user& user) { user_ = &user; }
     const device_record& device() const { return device_; }
     pbx_registration* registration() const;
     bool is_line() const { return is_line_; }

@@ -17,11 +17,11 @@ public:
     const std::string& name() const { return name_; } // name of the stack's module instance
     voip_provider* provider() const { return provider_; }
     using listening_signaling::sig;
-    void send_ras(event e) const; // to the interface's gatekeeper
+    void send_ras(event e) const; // sends an event to the interface's gatekeeper
     // Returns the password in the form that the stack expects.
     octets protect_password(const std::string& password) const;
 
-    void attach(); // does nothing if it is attached
+    void attach(); // does nothing if the interface is already attached
     void detach(const std::function<void()>& done);
     bool attached() const { return is_open(); }
 
@@ -44,7 +44,7 @@ public:
     // Ignores a stack that is already known. Attaches it at once if the others are attached.
     void add(voip_provider& provider);
     const std::list<voip_interface>& all() const { return interfaces_; }
-    voip_interface* find(std::string_view name); // an empty name finds the first
+    voip_interface* find(std::string_view name); // an empty name finds the first interface
 
     void attach_interfaces();
     void detach(const std::function<void()>& each_done);

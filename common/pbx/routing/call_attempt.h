@@ -48,16 +48,19 @@ public:
     // The endpoint of a called leg asks to divert the call.
     route_result deflect(pbx_connector_api& called_leg, const sig_party& target,
                          diversion_kind kind);
-    // True if the call goes on elsewhere. If not, `cause` may have been replaced by a better one.
+    // Returns true if the call continues at another party. Otherwise `cause` may have been replaced
+    // by a more fitting cause.
     bool called_leg_failed(const pbx_connector_api& called_leg, cause_ie& cause);
-    void hand_to(pbx_connector_api& transferred); // the ringing legs move, too
-    // Legs placed later show the new caller.
+    // `transferred` becomes the calling leg, also of the legs that ring.
+    void hand_to(pbx_connector_api& transferred);
+    // Call this when the caller is another party: legs placed later then show the new caller.
     void caller_changed() { routed_.set_calling(caller()); }
     const routed_setup& routed() const { return routed_; }
     void end();
 
 private:
-    // A fork's target rings in parallel to the user. Its own forks and no-reply time don't apply.
+    // How a user is called. As a `fork`, the user rings in parallel to the user who has the fork,
+    // and the called user's own forks and no-reply time don't apply.
     enum class branch : uint8_t { main, fork, phones_only, back };
     enum class digits : uint8_t { complete, collected_here, passed_on };
     // Legs that fail while others are still being placed are handled when all have been placed.
@@ -70,7 +73,7 @@ private:
     void new_state(uint16_t flags, const char* message, bool repeat) override;
     void leg_ended(pbx_connector_api&) override { end(); }
 
-    // call_attempt.cpp
+    // Defined in call_attempt.cpp
     template <class Way>
     route_result replace_called_legs(Way place, const cause_ie& cause_for_former = {});
     routed_setup with(std::vector<event> more_facilities) const;
@@ -80,7 +83,7 @@ private:
     uint32_t no_reply_time(const pbx_user& user) const;
     void on_no_reply();
 
-    // call_attempt_reach.cpp
+    // Defined in call_attempt_reach.cpp
     route_result look_up(pbx_user& by, std::string_view filter, routed_setup routed, branch on);
     route_result reach(pbx_user& object, routed_setup routed, branch on);
     route_result reach_other_pbx(pbx_user& object, pbx_user& through, routed_setup routed);
@@ -102,7 +105,7 @@ private:
 
     pbx_api& pbx_;
     pbx_connector_api* caller_; // unlike leg(), still set after end()
-    routed_setup routed_;       // as sent to the party being called now
+    routed_setup routed_;       // setup for the party that is being called now
     const calling_party calling_party_;
     digits digits_ = digits::complete;
     party_number dialled_; // the number that the caller's filter checks
@@ -111,7 +114,7 @@ private:
     user_ref picked_from_;
     placing placing_ = placing::no;
     bool found_busy_ = false;
-    std::vector<delayed_fork> delayed_forks_; // the earliest first
+    std::vector<delayed_fork> delayed_forks_; // forks that don't ring yet, the earliest first
     pbx_timer incomplete_timer_;
     pbx_timer no_reply_timer_;
     uint32_t first_to_proceed_ = 0; // id of the leg for which no_reply_timer_ runs

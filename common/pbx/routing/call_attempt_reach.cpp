@@ -252,8 +252,8 @@ bool call_attempt::ring_endpoints(pbx_user& user, const routed_setup& routed) {
     return rings;
 }
 
-// If no phone rings, the first fork starts at once, and the delays of the others become shorter by
-// as much.
+// If no phone rings, the first fork starts at once. Its delay is subtracted from the delays of the
+// other forks.
 bool call_attempt::ring_forks(pbx_user& user, const routed_setup& routed, bool busy,
                               bool phones_ring) {
     std::vector<delayed_fork> forks;
@@ -278,7 +278,7 @@ bool call_attempt::ring_forks(pbx_user& user, const routed_setup& routed, bool b
     return rings;
 }
 
-// For users whose mobiles are their only phones.
+// Rings the user's mobiles. Used when a user is called back, and no phone of the user rings.
 bool call_attempt::ring_mobiles(pbx_user& user, const routed_setup& routed) {
     bool rings = false;
     for (pbx_fork& fork : user.forks().all())

@@ -71,7 +71,8 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
 
     call_media& media = *sig_media_of(e);
     const bool from_phone = leg.user() && leg.user()->kind() == user_kind::user;
-    // Every phone sends these, so they are no progress for the caller. Keep only their media.
+    // Every phone sends these two messages, so they are no progress for the caller. Keep only their
+    // media.
     if (from_phone && e.is<sig_event_setup_ack, sig_event_call_proc>()) {
         if (media.channels)
             leg.setup().early_media = std::move(media);
@@ -230,7 +231,7 @@ void pass_received(pbx_connector_api& leg, event& e) {
                               sig_event_alert>()) {
         pass_progress(leg, *caller, e);
     } else if (caller && e.is<sig_event_conn>()) {
-        if (caller->released()) // answered too late
+        if (caller->released()) // the leg answered after the caller had hung up
             leg.release();
         else
             pass_answer(leg, *caller, *e.as<sig_event_conn>());

@@ -37,9 +37,10 @@ struct route_result {
     explicit operator bool() const { return cause.empty(); }
 };
 
-// Places calls for a leg. When a function returns, the observers of the called users know the new
-// legs. The calling leg's xmit gets the answers, and SIG_REL when all called legs have failed. The
-// calling party in a setup isn't changed. Only api_call sends the `facilities` in a setup.
+// Places calls for a leg. The observers of the called users are notified of the new legs before a
+// function returns. The calling leg's xmit gets the answers, and SIG_REL when all called legs have
+// failed. The calling party in a setup isn't changed. Only api_call sends the `facilities` in a
+// setup.
 class call_router {
 public:
     explicit call_router(pbx_api& pbx) : pbx_(pbx) {}

@@ -28,7 +28,7 @@ const click_to_dial_call* click_to_dial_call::find_order(const pbx_connector_api
         if (auto* order = leg->intercepts().find<click_to_dial_call>();
             order && leg->parties().device == placed.parties().device)
             of_phone.push_back(order);
-    // Every observer of the phone asks, and must get the same order.
+    // Several observers of the phone call this function, and all must get the same order.
     auto found = std::ranges::find(of_phone, placed.id(), &click_to_dial_call::fulfilled_by_);
     if (found == of_phone.end())
         found = std::ranges::find_if(of_phone, [&](auto* order) { return order->is_for(start); });
@@ -46,7 +46,7 @@ bool click_to_dial_call::intercept_recv(event& e) {
              message && find_facility<fty_event_ct_initiate_result>(
                             fty_packets_to_events(message->facilities)))
         leg()->release();
-    // Otherwise the call to the phone would never end.
+    // Release the call to the phone, which would otherwise never end.
     else if (const auto* disconnect = e.as<sig_event_disc>())
         leg()->release(disconnect->cause);
     return true;

@@ -32,7 +32,7 @@ private:
     const requester requester_;
     const sig_party target_;
     bool given_ = false;
-    uint32_t fulfilled_by_ = 0; // leg id
+    uint32_t fulfilled_by_ = 0; // id of the leg of the phone's new call; 0: none yet
 };
 
 } // namespace tarv_os

@@ -56,7 +56,7 @@ bool handle_park_notice(pbx_connector_api& leg) {
     return !peer || !leads_to_pbx(*peer);
 }
 
-// False: the facility is for the peer.
+// Handles a facility that requests a service of the PBX. False: the facility is for the peer.
 bool serve_request(pbx_connector_api& leg, const event& facility) {
     if (facility.is<fty_event_ct_identify>())
         transfer_identify(leg);

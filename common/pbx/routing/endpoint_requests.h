@@ -7,7 +7,7 @@ namespace tarv_os {
 
 class pbx_connector_api;
 
-constexpr uint8_t error_not_available = 3; // of the general errors of H.450.1
+constexpr uint8_t error_not_available = 3; // one of the general errors of H.450.1
 
 // Handles and removes the requests meant for the PBX. False if nothing is left for the peer.
 bool handle_requests(pbx_connector_api& leg, sig_event_facility& carrier);

@@ -15,8 +15,9 @@ namespace tarv_os {
 
 namespace {
 
+// The index is the "procedure" of H.450.3.
 constexpr diversion_kind procedures[] = {diversion_kind::cfu, diversion_kind::cfb,
-                                         diversion_kind::cfnr}; // by H.450.3 procedure
+                                         diversion_kind::cfnr};
 
 constexpr uint16_t result_code(bool done) {
     return done ? 0 : error_not_available;

@@ -73,9 +73,9 @@ void retrieve(pbx_connector_api& leg) {
         connect_media(leg, *peer);
 }
 
-// True for the result of a hold or retrieval that a former peer has requested, or the PBX when that
-// peer left. The new peer's stack would take it for the result of a request of its own, and lose
-// track of who holds.
+// True for the result of a hold or retrieval that a former peer requested, or that the PBX
+// requested when that peer left. The present peer's stack would take it for the result of its own
+// request, and then have the wrong hold state.
 static bool is_for_former_peer(const pbx_connector_api& leg, const event& facility) {
     const pbx_connector_api* peer = leg.links().peer();
     if (!peer)

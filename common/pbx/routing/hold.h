@@ -19,11 +19,12 @@ void retrieve(pbx_connector_api& leg); // notifies a held peer, and connects the
 void end_hold(pbx_connector_api& leg); // notifies the peer, which is about to get another party
 // Ends the hold of `held`, which already has a new peer.
 void end_hold(pbx_connector_api& leg, pbx_connector_api* held);
-void forget_hold(pbx_connector_api& leg); // when the leg's endpoint has a new party
+void forget_hold(pbx_connector_api& leg); // call this when the leg's endpoint has a new party
 // Handles a hold, a retrieval or their results from the leg's phone. False: the facility is for the
 // peer.
 bool handle_hold(pbx_connector_api& leg, const event& facility);
 
-void play_music_on_hold(pbx_connector_api& leg); // until its media are joined with another leg
+// Plays music until the leg's media are joined with another leg.
+void play_music_on_hold(pbx_connector_api& leg);
 
 } // namespace tarv_os

@@ -42,7 +42,8 @@ static void link_legs(pbx_connector_api& a, pbx_connector_api& b) {
     a.links().set_peer(&b);
     party_found(a);
     party_found(b);
-    // An observer may have ended one leg before the link existed that would also end the other.
+    // An observer may have ended one of the legs before they were linked. The other leg must then
+    // end, too.
     if (a.ended() || b.ended()) {
         unlink_and_release(a);
         unlink_and_release(b);

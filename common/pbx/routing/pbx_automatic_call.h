@@ -7,8 +7,9 @@ namespace tarv_os {
 
 class pbx_user;
 
-// Rings the user's phones, and repeats this as often as the order says if nobody answers. A user
-// who answers is connected with the order's target. Owned by the leg table; ends with the user.
+// Rings the user's phones. If nobody answers, calls again as often as the wake-up order says. A
+// user who answers is connected with the target of the order. Owned by the leg table; ends with the
+// user.
 void place_automatic_call(pbx_user& user, const wakeup_record& order);
 
 } // namespace tarv_os

@@ -17,8 +17,8 @@ class pbx_cc_request : public retirable {
 public:
     enum class answer : uint8_t { none, accepted, possible };
 
-    answer answered() const { return answer_; } // by the network of the mobile
-    virtual void withdraw() = 0;                // cancels it; no notification follows
+    answer answered() const { return answer_; } // the answer of the mobile's network
+    virtual void withdraw() = 0;                // cancels the request; no notification follows
 
 protected:
     void report(pbx_cc_info& info, answer now) {
@@ -30,7 +30,8 @@ private:
     answer answer_ = answer::none;
 };
 
-// Withdraws the request, even from within a notification to its observer.
+// Deleting the handle withdraws the request. This is allowed even within a notification to the
+// observer.
 struct cc_request_closer {
     void operator()(pbx_cc_request* request) const {
         request->withdraw();

@@ -34,7 +34,8 @@ protected:
     ~pbx_mobility_api() = default;
 };
 
-// For the user's fork with that hardware id. Null or false if none has a mobility object.
+// device_call() and device_cmd() use the user's fork with that hardware id. They return null or
+// false if no such fork has a mobility object.
 pbx_connector_api* device_call(pbx_user& user, std::string_view hw, sig_event_setup setup);
 bool device_cmd(pbx_user& user, std::string_view hw, arguments args);
 

@@ -19,7 +19,8 @@ public:
     static pbx_transfering* of(const pbx_connector_api& leg);
     // The transferring leg must have a user and a peer.
     static void begin(pbx_connector_api& transferring, const sig_party& target, uint32_t identity);
-    static void follow(pbx_connector_api& transferring); // for a target that already rings
+    // For a transfer to a target that already rings.
+    static void follow(pbx_connector_api& transferring);
     explicit pbx_transfering(pbx_connector_api& transferring);
 
     void succeeded();

@@ -50,7 +50,8 @@ std::optional<int32_t> find_park_position(const pbx_connector_api& leg, const pb
         return std::nullopt;
     if (party->marks().plays_tone) // an announcement would never hang up
         return std::nullopt;
-    if (party->marks().is_parked_elsewhere) // nobody would be left in the call
+    // No user would be left in a call that is parked at both ends.
+    if (party->marks().is_parked_elsewhere)
         return std::nullopt;
 
     std::set<int32_t> taken;

@@ -26,7 +26,7 @@ struct routed_setup {
     // Records a diversion by the user (H.450.3). Reason: 1 unconditional, 2 busy, 3 no reply.
     void add_diversion(const pbx_user& by, uint16_t reason);
 
-    // A call between people, not one that only carries a message or a subscription.
+    // True for a call between people, false for one that only carries a message or a subscription.
     bool is_ordinary() const;
     bool may_be_diverted() const; // ordinary, and diversions aren't overridden
 };

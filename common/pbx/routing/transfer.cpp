@@ -34,7 +34,7 @@ bool can_transfer(const pbx_connector_api& leg, const pbx_connector_api& other) 
     const pbx_connector_api* party = party_to_transfer(leg);
     if (!party || &other == &leg || are_one_call(leg, other) || other.released())
         return false;
-    // Two announcements or conferences would never hang up.
+    // Don't join two announcements or conferences: neither would ever hang up.
     const auto stays = [](const pbx_connector_api* far) {
         return far && (far->marks().plays_tone || far->marks().is_conference);
     };
@@ -119,7 +119,7 @@ public:
         timer_.start(10 * ticks_per_second);
     }
 
-    uint32_t identity() const { return identity_; } // 0 when all are in use
+    uint32_t identity() const { return identity_; } // 0 if all identities are in use
     void end() {
         book_.identified.erase(identity_);
         timer_.stop_receiving();
@@ -205,7 +205,8 @@ pbx_connector_api* take_identified_leg(const pbx_connector_api& asking, uint32_t
 }
 
 void refuse_transfer(pbx_connector_api& leg, uint8_t cause) {
-    constexpr uint16_t establishment_failure = 1 + 1006; // of H.450.2; 0 is success
+    // Result code of H.450.2; 0 would mean success.
+    constexpr uint16_t establishment_failure = 1 + 1006;
     leg.xmit_fty(fty_event_ct_initiate_result{.error = establishment_failure, .cause = cause});
 }
 

@@ -10,19 +10,20 @@ namespace tarv_os {
 
 class pbx_user;
 
-// While any are scheduled, checks every ten seconds for calls that are due.
+// While calls are scheduled, checks every ten seconds whether one is due.
 class wakeup_clock {
 public:
     explicit wakeup_clock(pbx_api& pbx);
 
-    void update(pbx_user& user); // by the user's record; calls under way continue
+    void update(pbx_user& user); // applies the user's record; calls under way continue
     void remove(const pbx_user& user);
 
     // Starts the user's wake-up call of that time now: "7:30" or "07:30:00". False without one.
     bool run_wakeup(pbx_user& user, std::string_view time);
 
 private:
-    using schedule = std::multimap<uint32_t, pbx_user*>; // by second of the day, the oldest first
+    // Users by the second of the day when they are called.
+    using schedule = std::multimap<uint32_t, pbx_user*>;
 
     void forget(const pbx_user& user);
     void keep_time();

@@ -16,9 +16,9 @@ struct pbx_event_set_tracing {
 // Stores the lines that started a PBX and its sub-objects, to start similar instances.
 class dyn_instances {
 public:
-    // Returns true if the PBX is such an instance itself.
+    // Returns true if this PBX was itself started at run time.
     bool store_start_line(std::string_view own_name, arguments positions);
-    void cmd(arguments args); // of a sub-object, up to its first option
+    void cmd(arguments args); // stores the command line of a sub-object, up to its first option
 
     // "start pbx NAME 0 ... ", to which the instance's options are appended.
     std::string dyn_start_format(std::string_view instance) const;

@@ -1,4 +1,4 @@
-// The modules that a PBX uses. Its start line names them by position.
+// The modules that a PBX uses. The arguments of its start line name them.
 #pragma once
 
 #include "common/lib/command_line.h"
@@ -11,17 +11,17 @@
 namespace tarv_os {
 
 struct pbx_links {
-    serial_ptr<ldapapi> directory;          // 0
-    serial_ptr<voip_provider> provider;     // 1, of the first VoIP interface
-    serial_ptr<signaling> tones;            // 2, also announcements and music on hold
-    serial_ref log;                         // 3
-    serial_ref directory_server;            // 4
-    serial_ref sockets;                     // 5, if it has sockets: knows the address of the device
-    serial_ptr<signaling> conference;       // 7
-    std::array<serial_ref, 2> call_records; // 8, 9
-    serial_ref kerberos;                    // 10
-    serial_ptr<ldapapi> replication;        // 11
-    text http_module;                       // 12
+    serial_ptr<ldapapi> directory;      // argument 0
+    serial_ptr<voip_provider> provider; // argument 1: the stack of the first VoIP interface
+    serial_ptr<signaling> tones;        // argument 2, also announcements and music on hold
+    serial_ref log;                     // argument 3
+    serial_ref directory_server;        // argument 4
+    serial_ref sockets; // argument 5, if it has sockets: knows the address of the device
+    serial_ptr<signaling> conference;       // argument 7
+    std::array<serial_ref, 2> call_records; // arguments 8 and 9
+    serial_ref kerberos;                    // argument 10
+    serial_ptr<ldapapi> replication;        // argument 11
+    text http_module;                       // argument 12
 
     // Sub-objects of the PBX, which set these links themselves.
     serial_ref admin;   // stores the PBX's forms

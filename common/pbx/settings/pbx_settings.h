@@ -22,9 +22,9 @@ struct pbx_settings {
 
     bool has_domain = false; // names are also known with "@" and the System Name
     text master_gk_id;
-    uint32_t cfnr = 0;           // in ticks
-    uint32_t incomplete = 0;     // in ticks
-    uint32_t default_rights = 0; // of users in the same group
+    uint32_t cfnr = 0;           // no-reply timeout in ticks
+    uint32_t incomplete = 0;     // timeout for an incomplete number, in ticks
+    uint32_t default_rights = 0; // rights of users to see others in the same group
     bool reg_unknown = false;
     bool reg_unknown_admin = false;
     bool int_no_clir = false; // users see restricted numbers
@@ -35,14 +35,14 @@ struct pbx_settings {
 
     struct replication {
         bool on = false;
-        bool local_only = false; // only the users of the local location
+        bool local_only = false; // copies only the users of the local location
         bool tls = false;
         text id;
     };
     replication from_master;
     replication from_active;
 
-    // For the user interfaces.
+    // Options for the user interfaces.
     bool client_enabled = false;
     text logo;
     text audioconf_format; // "%r" stands for the room
@@ -60,7 +60,8 @@ struct pbx_settings {
     bool is_slave() const { return mode == pbx_mode::slave || mode == pbx_mode::standby_slave; }
     bool is_standby() const { return mode == pbx_mode::standby || mode == pbx_mode::standby_slave; }
 
-    // A name that has its own domain keeps it.
+    // Appends "@" and the System Name if `has_domain` is set. A name that already has a domain is
+    // returned unchanged.
     std::string with_domain(std::string_view name) const;
     ucs2_text with_domain(const ucs2_text& name) const;
     std::string_view without_system_name(std::string_view name) const; // also drops the "@"

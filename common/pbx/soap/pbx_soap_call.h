@@ -9,8 +9,8 @@ namespace tarv_os {
 
 class pbx_soap_user;
 
-// Owned by its pbx_soap_user. An ordered call has no leg at first, and may never get one. Ends with
-// the leg.
+// Owned by its pbx_soap_user. A call ordered by an application has no leg at first, and may never
+// get one. Ends with the leg.
 class pbx_soap_call final : public soap_handle, public std::enable_shared_from_this<pbx_soap_call> {
 public:
     MEM_CLASS(pbx_soap_call, "pbx_soap_call")
@@ -25,7 +25,7 @@ public:
     void attach_leg(pbx_connector_api& leg, const char* message = "update");
     void watch_transfer(pbx_connector_api& leg); // the leg of the transferred party
     void clear_when_placed() { clear_requested_ = true; }
-    void end(); // reports "del", and deletes it
+    void end(); // reports "del", and deletes the call
 
     void add_info(pbx_soap_info info);
     void drop_infos() { infos_.clear(); }
@@ -41,7 +41,7 @@ private:
     pbx_soap_user& owner_;
     pbx_connector_api* leg_ = nullptr;
     pbx_intercept* hook_ = nullptr;
-    std::vector<pbx_soap_party> parties_; // to report in the next item, like infos_
+    std::vector<pbx_soap_party> parties_; // parties to report in the next item
     std::vector<pbx_soap_info> infos_;
     std::string uui_; // the pieces received so far
     bool transfer_watch_ = false;

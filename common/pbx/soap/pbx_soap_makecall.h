@@ -7,7 +7,8 @@
 
 namespace tarv_os {
 
-// The command for the parameter "rc". As 0 means none there, 1 stands for command 0.
+// Returns the command for the SOAP parameter "rc". In that parameter 0 means no command, so 1
+// stands for command 0.
 fty_event_tarvelonics_remote_control soap_remote_control(int32_t rc);
 
 // Holds the application's call until the phone places its own.
@@ -21,13 +22,14 @@ public:
         bool no_diversion = false;
     };
     pbx_soap_makecall(pbx_soap_user& owner, const options& what);
-    static pbx_soap_makecall* of(const pbx_soap_call& call); // null if none
+    // Null if no phone is about to place that call.
+    static pbx_soap_makecall* of(const pbx_soap_call& call);
 
     pbx_soap_call* call() const { return call_; }
     void add_digits(const party_number& more) { early_digits_ += more.digits(); }
     // Returns the application's call for the phone's new leg, whose setup it completes.
     pbx_soap_call* hand_over(const leg_start& start);
-    void cancel(); // the owner is deleted
+    void cancel(); // called when the owner is deleted
 
 private:
     bool intercept_recv(event& e) override;

@@ -9,7 +9,8 @@ namespace tarv_os {
 class pbx_soap_makecall;
 
 pbx_api& soap_pbx(const soap_request& request);
-pbx_user* soap_named_user(soap_request& request, const char* element); // by cn; null if not found
+// Finds the user with the cn in that element; null if not found.
+pbx_user* soap_named_user(soap_request& request, const char* element);
 sig_party soap_party(soap_request& request, const char* e164 = "e164", const char* h323 = "h323");
 
 // Owned by its session; ends with its user.
@@ -26,7 +27,7 @@ public:
 
     pbx_soap_session& session() const { return session_; }
     pbx_user& user() const { return user_; }
-    const text& hw() const { return hw_; } // empty: all devices
+    const text& hw() const { return hw_; } // hardware id of the watched device; empty: all devices
 
     pbx_soap_call& add_call();
     void remove_call(const pbx_soap_call& call);
@@ -51,7 +52,7 @@ private:
     const bool wants_disconnects_;
     std::list<std::shared_ptr<pbx_soap_call>> calls_;
     std::list<pbx_soap_makecall*> makecalls_;
-    pbx_soap_call* pickup_call_ = nullptr; // waits for its leg
+    pbx_soap_call* pickup_call_ = nullptr; // picked-up call that has no leg yet
 };
 
 } // namespace tarv_os

@@ -81,7 +81,8 @@ static void user_ct_complete(pbx_connector_api& leg, soap_request& request) {
         leg.xmit_fty(std::move(complete));
 }
 
-static void user_ctrl_call(soap_request& request) { // no kind of leg supports it
+// Does nothing: no kind of leg supports this method.
+static void user_ctrl_call(soap_request& request) {
     request.answer().put_string("return", "<ok/>");
 }
 

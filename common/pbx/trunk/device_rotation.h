@@ -22,7 +22,7 @@ public:
     const pbx_registration* next(const pbx_user& trunk, position& at); // null when none is left
 
 private:
-    std::vector<size_t> turns_; // by device: where the next call starts
+    std::vector<size_t> turns_; // for each device, the registration that gets the next call
 };
 
 } // namespace tarv_os

@@ -29,8 +29,8 @@ public:
 
 private:
     int32_t end_ = 0;
-    std::set<int32_t> free_;  // below end_
-    std::set<int32_t> ahead_; // taken, from end_ on
+    std::set<int32_t> free_;  // free indexes below end_
+    std::set<int32_t> ahead_; // taken indexes from end_ on
 };
 
 } // namespace tarv_os

@@ -12,7 +12,7 @@ namespace tarv_os {
 namespace {
 
 constexpr uint32_t auto_hangup_ticks = 100;
-constexpr uint16_t reason_unknown = 0; // of a diversion (H.450.3)
+constexpr uint16_t reason_unknown = 0; // one of the diversion reasons of H.450.3
 constexpr uint16_t reason_unconditional = 1;
 
 const cause_ie* clearing_cause(const event& e) { // null for an event that clears no call
@@ -37,7 +37,7 @@ void pbx_trunk_call::leg_ended(pbx_connector_api&) {
     trunk_.call_ended(line_);
 }
 
-// A call that needs this intercept to go on is released.
+// Releases the call if it can't continue without this intercept.
 void pbx_trunk_call::trunk_ends() {
     pbx_connector_api& left = *leg();
     const bool disconnected = hangup_timer_.is_pending();

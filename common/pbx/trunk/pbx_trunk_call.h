@@ -13,12 +13,13 @@ public:
     MEM_CLASS(pbx_trunk_call, "pbx_trunk_call")
     pbx_trunk_call(pbx_trunk_user& trunk, int32_t line, bool outgoing);
 
-    void accept_from_line(sig_event_setup& setup); // before it is routed
+    // Handles a call from the line before it is routed.
+    void accept_from_line(sig_event_setup& setup);
     void set_retry(trunk_setup call) { retry_ = std::move(call); }
     void trunk_ends();
 
 private:
-    // Each is used at most once.
+    // Reasons for which the trunk diverts a call. A call is diverted at most once for each.
     enum diversion : uint8_t { for_incomplete = 1, for_invalid = 2, for_no_resp = 4, for_busy = 8 };
 
     bool intercept_xmit(event& e) override;
@@ -47,7 +48,7 @@ private:
     bool media_answered_ = false; // the line's media offer has been answered
     uint8_t diverted_ = 0;
     party_number collected_;           // digits dialled while the setup is held for a name
-    std::optional<trunk_setup> retry_; // for the next gateway; none after the answer
+    std::optional<trunk_setup> retry_; // setup to send to the next gateway; none after the answer
     pbx_timer hangup_timer_;
 };
 

@@ -111,7 +111,8 @@ bool pbx_trunk_user::reroutes(party_number& called, party_number& diverting) con
 
 void pbx_trunk_user::connector_added(pbx_connector_api& leg, const leg_start& start) {
     std::optional<hand_over> given = std::exchange(pending_, {});
-    const bool parked = leg.marks().line_index >= 0; // for a parked call this is the park position
+    // In a parked call, `line_index` is the park position.
+    const bool parked = leg.marks().line_index >= 0;
     if (parked || !leg.state().is(call_state::idle))
         return;
     const int32_t line = lines_.take(given ? given->line : line_indexes::any);

@@ -71,8 +71,8 @@ private:
     const trunk_config config_;
     device_rotation devices_;
     line_indexes lines_;
-    std::map<int32_t, pbx_trunk_call*> calls_; // by line; owned by their legs
-    std::optional<hand_over> pending_;         // for the leg that is being placed
+    std::map<int32_t, pbx_trunk_call*> calls_; // calls by line index; owned by their legs
+    std::optional<hand_over> pending_; // data for the intercept of the leg that is being placed
     bool looping_back_ = false;
 };
 

@@ -14,7 +14,7 @@ struct trunk_config : trunk_numbering {
     endpoint_addr invalid;
     endpoint_addr no_resp;
     endpoint_addr busy;
-    endpoint_addr rej; // busy after alerting
+    endpoint_addr rej; // destination of calls that end as busy after alerting
 
     bool int_loopback = false; // `loopback` also takes calls that come back to the line later
     bool fake_conn = false;    // answers the line as soon as there is in-band audio

@@ -5,7 +5,7 @@
 namespace tarv_os {
 namespace {
 
-// In octet 3 (Q.931, section 4.5.8).
+// Bits of octet 3 that hold the type of number (Q.931, section 4.5.8).
 constexpr uint8_t type_of_number = 0x70;
 constexpr uint8_t type_international = 0x10;
 constexpr uint8_t type_national = 0x20;

@@ -7,8 +7,9 @@
 
 namespace tarv_os {
 
-// Both directions agree: A watches B exactly if B is watched by A. Users don't watch themselves,
-// but their observers are also notified of the users' own changes and calls.
+// Each user knows the users it watches and the users that watch it. These lists always match. Users
+// don't watch themselves, but their observers are also notified of the users' own changes and
+// calls.
 class group_peers {
 public:
     explicit group_peers(pbx_user& user);
@@ -18,17 +19,18 @@ public:
     bool watches(const pbx_user& other) const;
     bool may_pick_up(const pbx_user& other) const { return &other == &user_ || watches(other); }
 
-    // Without the groups that the user has temporarily left.
+    // The user's groups, except those that the user has temporarily left.
     std::vector<std::string> group_names() const;
     bool is_active_in(std::string_view group) const;
 
-    // The observer is notified at once of the watched users, then of the user, and then of null.
+    // Before this returns, the observer is notified of each watched user, then of the user itself,
+    // and finally with null.
     void add_user_info(pbx_user_info& info);
     // The observer is notified of the present legs at once.
     void add_group_connector_info(pbx_group_connector_info& info);
 
     // Called by the user, and by the user's calls.
-    void update_group_peers(); // by the user's present record
+    void update_group_peers(); // applies the groups in the user's present record
     void end();
     void notify_changed(pbx_user_info::change what) const;
     void notify_leg_added(pbx_connector_api& leg, const leg_start& start) const;

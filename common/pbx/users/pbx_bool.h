@@ -23,7 +23,8 @@ public:
     explicit pbx_bool(std::string name) : name_(std::move(name)) {}
 
     const std::string& name() const { return name_; }
-    void define(const pbx_bool_api* object) { object_ = object; } // null before the object ends
+    // The object calls this with null before it ends.
+    void define(const pbx_bool_api* object) { object_ = object; }
     bool value() const { return object_ && object_->value(); }
     bool_reason reason() const { return object_ ? object_->reason() : bool_reason::undefined; }
 

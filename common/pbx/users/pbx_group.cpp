@@ -20,7 +20,7 @@ std::optional<pbx_group::member> pbx_group::member_list::take(uint64_t number) {
 void pbx_group::member_list::find_last(uint64_t changed) {
     if (all.size() <= max_peers) {
         last_ = next_ = nobody;
-    } else if (changed <= next_) { // later members don't change them
+    } else if (changed <= next_) { // members after next_ change neither last_ nor next_
         const auto at = std::next(all.begin(), max_peers - 1);
         last_ = at->first;
         next_ = std::next(at)->first;

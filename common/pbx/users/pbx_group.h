@@ -20,11 +20,12 @@ protected:
     ~pbx_group_info() = default;
 };
 
-// Kept alive by its members and observers. Users who are temporarily out aren't members: they
-// neither see others nor are seen.
+// A group lives as long as it has members or observers. Users who have temporarily left aren't
+// members: they neither see others nor are seen.
 class pbx_group {
 public:
-    static constexpr size_t max_peers = 2048; // of one user, in each direction
+    // Limits how many users one user sees, and how many see that user.
+    static constexpr size_t max_peers = 2048;
 
     struct member {
         pbx_user* user = nullptr;
@@ -34,9 +35,8 @@ public:
     explicit pbx_group(std::string name) : name_(std::move(name)) {}
 
     const std::string& name() const { return name_; }
-    const std::map<uint64_t, member>& members() const { // by group_peers::number
-        return members_.all;
-    }
+    // The keys are the users' group_peers::number().
+    const std::map<uint64_t, member>& members() const { return members_.all; }
     const std::map<uint64_t, member>& active_members() const { return active_.all; }
     // In a group larger than max_peers, only the oldest members are seen, and only the oldest
     // active ones see them.

@@ -11,7 +11,8 @@ class pbx_user;
 
 class pbx_location {
 public:
-    using number_table = std::map<std::string, pbx_user*, std::less<>>; // by digits
+    // Users by the digits of their numbers.
+    using number_table = std::map<std::string, pbx_user*, std::less<>>;
 
     explicit pbx_location(std::string name) : name_(std::move(name)) {}
 
@@ -24,11 +25,11 @@ public:
     pbx_user* object() const { return object_; }
     const std::string& escape() const { return escape_; }
     void define(pbx_user* object, std::string escape);
-    const pbx_location* above() const; // null without an object
+    const pbx_location* above() const; // null if no object defines this location
 
     const number_table& numbers() const { return numbers_; }
     pbx_user* find_number(std::string_view digits) const;
-    bool add_number(std::string_view digits, pbx_user& user); // false when it is taken
+    bool add_number(std::string_view digits, pbx_user& user); // false if the number is taken
     void remove_number(std::string_view digits);
 
 private:

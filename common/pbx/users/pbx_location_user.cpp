@@ -14,7 +14,7 @@ using location_options = std::map<std::string, std::string, std::less<>>;
 
 struct location_option {
     const char* name;
-    const char* child = nullptr; // the element whose attribute it is, if not `pseudo` itself
+    const char* child = nullptr; // child element with the attribute; null: `pseudo` itself has it
     bool is_flag = false;
 
     std::string key() const { return child ? lib_string("%s.%s", child, name) : name; }

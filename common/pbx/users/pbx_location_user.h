@@ -36,7 +36,8 @@ private:
     void set_domain(std::string domain);
 
     pbx_user& user_;
-    std::map<std::string, std::string, std::less<>> options_; // "esc", "incomplete.e164"
+    // Options by name, such as "esc" or "incomplete.e164".
+    std::map<std::string, std::string, std::less<>> options_;
     named_ref<pbx_location> location_;
     pbx_address slave_;
     std::string domain_; // the slave's domain; empty if another location had it first

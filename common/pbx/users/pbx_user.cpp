@@ -113,7 +113,7 @@ void pbx_user::apply(user_record next, source from) {
     const user_table::key_list given_up = identity().leave();
     user_record before = std::exchange(record_, std::move(next));
     identity().enter();
-    if (address().number && !had_number) // another user had it
+    if (address().number && !had_number) // another user had the number until now
         before.e164.clear();
     if (address().h323 && !had_name)
         before.h323.clear();

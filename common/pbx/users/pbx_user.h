@@ -53,17 +53,17 @@ public:
     const user_record& record() const { return record_; } // valid until the next change
     const std::string& cn() const { return record_.cn; }
     const std::string& display_name() const { return record_.dn.empty() ? cn() : record_.dn; }
-    const user_settings& settings() const; // including inherited ones
+    const user_settings& settings() const; // the user's own settings and the inherited ones
     user_kind kind() const;
     bool is_reserved() const { return is_reserved_cn(cn()); }
     bool is_export_skipped() const;
     bool ending() const { return ending_; }
     user_ref ref() const { return user_ref(self_); }
 
-    // From the user's identity: without a number or name that another user had first.
+    // The user's number and names, except those that another user had first.
     const endpoint_addr& address() const;
-    party_number calling_number() const; // as presented to called parties
-    std::string mail_text() const;       // H.323 name if it is an email address, else the first one
+    party_number calling_number() const; // the number that called parties see
+    std::string mail_text() const; // H.323 name if it is an email address, else the first address
     pbx_location& location() const;
     pbx_location& node() const;
     pbx_pseudo_user* pseudo() const; // null for a plain user
@@ -92,11 +92,12 @@ public:
     // A change by the user: it takes effect at once, and is then written to the directory.
     void rewrite(const std::function<void(user_record&)>& change);
     void template_changed();
-    void state_changed(); // registrations, calls or chats
+    void state_changed(); // call this when the user's registrations, calls or chats have changed
 
     enum class with_registrations : bool { no, yes };
-    void release(with_registrations what); // the user's calls
-    user_table::key_list end(); // called by the user_table; returns keys that others wait for
+    void release(with_registrations what); // releases the user's calls
+    // Called by the user_table; returns the keys for which other users wait.
+    user_table::key_list end();
 
 private:
     struct parts;

@@ -22,8 +22,9 @@ public:
     uint64_t id() const { return id_; }
     pbx_user& user() const { return user_; }
     const fork_record& record() const { return record_; }
-    bool is_on() const;                 // the fork isn't switched off, and its condition holds
-    pbx_mobility_api* mobility() const; // null when it names none, or no object has that name
+    bool is_on() const; // the fork isn't switched off, and its condition holds
+    // Null if the fork names no mobility object, or if no object has that name.
+    pbx_mobility_api* mobility() const;
 
     void set_off(bool off); // also stores the user's record
     // The number that the next call from its mobile will reach.
@@ -49,7 +50,8 @@ public:
 
     const std::string& name() const { return name_; }
     pbx_mobility_api* object() const { return object_; }
-    void define(pbx_mobility_api* object) { object_ = object; } // null before the object ends
+    // The object calls this with null before it ends.
+    void define(pbx_mobility_api* object) { object_ = object; }
 
     // The fork of a calling mobile, the oldest if several match.
     pbx_fork* find_fork(const party_number& number, const ucs2_text& name) const;
@@ -67,9 +69,10 @@ class user_forks {
 public:
     explicit user_forks(pbx_user& user) : user_(user) {}
 
-    std::list<pbx_fork>& all() { return forks_; } // in the order of the record
+    std::list<pbx_fork>& all() { return forks_; } // forks in the order of the user's record
     pbx_fork* find(uint64_t id);
-    pbx_fork* find_mobility(std::string_view hw); // one that names a mobility object
+    // The fork with that hardware id, if it names a mobility object.
+    pbx_fork* find_mobility(std::string_view hw);
 
     // Changes the given values of the fork that find_mobility() returns, and stores the record.
     void set_mobility(std::string_view hw, const std::optional<party_record>& target,

@@ -15,9 +15,10 @@ class user_identity {
 public:
     user_identity(pbx_api& pbx, pbx_user& user) : pbx_(pbx), user_(user) {}
 
-    // Enters what the user's present record names. Location and node stay valid after leave().
+    // Claims the names and numbers in the user's present record. Location and node stay valid after
+    // leave().
     void enter();
-    user_table::key_list leave(); // returns the keys that others wait for
+    user_table::key_list leave(); // returns the keys for which other users wait
 
     const endpoint_addr& address() const { return address_; }
     const std::string& h323() const { return h323_; }
@@ -27,8 +28,9 @@ public:
     pbx_location& location() const { return *location_; }
     pbx_location& node() const { return *node_; }
 
-    const std::string& fault() const { return fault_; }    // first conflict in the record, or empty
-    bool has_all_keys() const { return refused_.empty(); } // has all that the record names
+    const std::string& fault() const { return fault_; } // first conflict in the record, or empty
+    // The user has every name and number in the record.
+    bool has_all_keys() const { return refused_.empty(); }
 
 private:
     using index = user_table::index;

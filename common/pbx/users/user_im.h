@@ -13,7 +13,8 @@ public:
 
     explicit user_im(pbx_user& user) : user_(user) {}
 
-    // The user is open for chats while an observer is. So observers must leave by remove_info().
+    // The user can receive chats while at least one observer has the state `open`. Observers must
+    // leave by remove_info(), which updates that state.
     void add_info(pbx_im_session_info& info, presence_of state = presence_of::closed);
     void remove_info(pbx_im_session_info& info);
     void set_im_state(const pbx_im_session_info& info, presence_of state);

@@ -29,14 +29,14 @@ bool user_locations::entry::has_registration() const {
 void user_locations::entry::on_timeout() {
     if (has_registration())
         return timer_.start(entry_lifetime);
-    // This deletes the entry.
+    // This also deletes the entry whose timer has expired.
     user_.rewrite(
         [of = list_, name = name_](user_record& record) { std::erase(record.*of, name); });
 }
 
 void user_locations::update() {
     std::list<entry> old = std::exchange(entries_, {});
-    if (!user_.pbx().settings().is_slave()) // the master maintains these
+    if (!user_.pbx().settings().is_slave()) // the master maintains the entries of its slaves
         merge_user_list(&user_record::rep, old);
     merge_user_list(&user_record::phys, old);
 }

@@ -16,7 +16,7 @@ class user_locations {
 public:
     explicit user_locations(pbx_user& user) : user_(user) {}
 
-    void update(); // by the user's present record
+    void update(); // applies the user's present record
     void end() { entries_.clear(); }
 
 private:

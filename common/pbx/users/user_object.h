@@ -24,7 +24,7 @@ public:
     pbx_pseudo_user* pseudo() const { return pseudo_.get(); }
     const pbx_pseudo_handler* handler() const { return pseudo_ ? handler_ : nullptr; }
 
-    void update(); // by the user's present record
+    void update(); // applies the user's present record
     void end();
 
 private:
@@ -32,7 +32,7 @@ private:
     void update_indication(const std::string& group);
 
     pbx_user& user_;
-    std::string element_; // last given to the object
+    std::string element_; // `pseudo` element with which the object was last updated
     const pbx_pseudo_handler* handler_ = nullptr;
     std::unique_ptr<pbx_pseudo_user> pseudo_;
     std::string indicated_group_;

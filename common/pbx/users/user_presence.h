@@ -11,7 +11,7 @@ class pbx_user;
 
 class pbx_presence_watcher : public observer {
 public:
-    virtual void presence_changed(pbx_user& user) = 0; // may also come without a change
+    virtual void presence_changed(pbx_user& user) = 0; // may also be called without a change
 
 protected:
     ~pbx_presence_watcher() = default;

@@ -6,11 +6,11 @@
 
 namespace tarv_os {
 
-// Each change is in force when its function returns, and observers have been notified. A change of
-// an unknown profile or contact does nothing.
+// Each change takes effect, and observers are notified, before its function returns. A change of an
+// unknown profile or contact does nothing.
 class user_profiles {
 public:
-    static constexpr size_t max_contacts = 1000; // in all profiles
+    static constexpr size_t max_contacts = 1000; // in all profiles together
 
     explicit user_profiles(pbx_user& user) : user_(user) {}
 

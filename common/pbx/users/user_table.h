@@ -34,7 +34,7 @@ public:
     explicit user_table(pbx_api& pbx);
     ~user_table();
 
-    // All return null if there is no such user.
+    // The following functions return null if there is no such user.
     pbx_user* find_user_by_cn(std::string_view cn) const;
     pbx_user* find_user_by_guid(const guid& id) const;
     pbx_user* find_user_by_h323(std::string_view name) const; // also with "@" and the System Name
@@ -55,7 +55,7 @@ public:
     }
     size_t count() const { return by_cn_.size(); }
 
-    // A user without a record yet; pbx_user::update supplies it.
+    // Adds a user without a record. Call pbx_user::update() to supply the record.
     pbx_user& add();
     pbx_user& add(built_in which);
     // Notifies the user's holders, ends the user's calls and registrations, and deletes the user.
@@ -68,7 +68,7 @@ public:
     bool enter(index where, std::string_view key, pbx_user& user);
     void leave(index where, std::string_view key);
 
-    // A user who is refused a key waits for it, and gets it when it is given up.
+    // A user who is refused a key waits for it, and gets it when its present owner gives it up.
     void await(const unique_key& key, const pbx_user& user);
     void stop_waiting(const unique_key& key, const pbx_user& user);
     bool is_awaited(const unique_key& key) const { return waiting_.contains(key); }

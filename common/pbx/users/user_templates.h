@@ -42,8 +42,8 @@ public:
     std::vector<const user_record*> records() const; // highest priority first
     std::string inherited_phone_config() const;      // the `phone` elements, lowest priority first
 
-    void inherit();          // from the user's present record and the present templates
-    void publish_template(); // if the user is a template itself, or was one
+    void inherit();          // updates what the user inherits from the templates
+    void publish_template(); // updates the template that this object defines, if any
     void end();
 
 private:

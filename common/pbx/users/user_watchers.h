@@ -15,18 +15,19 @@ struct watcher_identity {
     static watcher_identity of(const pbx_user& user);
 };
 
-// The interface of a monitor to the watched user.
+// Notifies a monitor of changes to the user that it watches.
 class pbx_watcher : public observer {
 public:
     virtual const watcher_identity& identity() const = 0;
-    virtual void target_changed() = 0; // names, groups or allow entries
+    // The watched user's names, groups or allow entries have changed.
+    virtual void target_changed() = 0;
     virtual void target_ends() = 0;
 
 protected:
     ~pbx_watcher() = default;
 };
 
-// The interface of a monitor to the user who has asked for it.
+// Notifies a monitor of changes to its owner, the user who has requested it.
 class pbx_own_monitor : public observer {
 public:
     virtual void set_names() = 0; // the owner's name or groups have changed
@@ -47,7 +48,7 @@ public:
     std::optional<uint32_t> evaluate(const watcher_identity& watcher) const;
     bool may_see_calls(const pbx_user& watcher) const;
     std::vector<watcher_identity> unallowed() const; // named watchers, without duplicates
-    // Sets the rights of a user or a group. None removes the entry.
+    // Sets the rights of a user or a group. Without `rights`, removes the entry.
     void set_allow(const std::string& name, bool group, std::optional<uint32_t> rights);
 
     void add(pbx_watcher& watcher);

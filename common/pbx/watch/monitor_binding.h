@@ -31,7 +31,8 @@ public:
     void set_groups(std::vector<std::string> groups);
     void members_wanted_changed(); // call when the observer's wants_calls() has a new result
 
-    pbx_user* target_user() const { return bound_.user; } // null for a group, or one elsewhere
+    // Null for a group, and for a user of another system.
+    pbx_user* target_user() const { return bound_.user; }
 
 protected:
     pbx_monitor(pbx_user& owner, monitor_request request, uint32_t group_rights);
@@ -41,12 +42,13 @@ protected:
     const endpoint_addr& address() const { return address_; } // the target's address
     uint32_t rights() const { return rights_; }
 
-    // Nothing is reported after the end.
+    // Reports whether the target is being watched. Does nothing after the monitor's end.
     virtual void report_state(bool up) = 0;
     virtual void report_rights() {}
-    virtual void watch(pbx_user&) {} // the target, or a member of it
+    virtual void watch(pbx_user&) {} // starts watching the target, or a member of the target group
     virtual void unwatch(pbx_user&) {}
-    virtual void unwatch_all() {}                       // also calls reported by another system
+    // Stops watching all users, and removes the calls that another system has reported.
+    virtual void unwatch_all() {}
     virtual bool wants_members() const { return true; } // whether to watch the members of a group
     virtual event subscribe_facility() const { return {}; }
     // Handles facilities from the other system that serves the target.
@@ -95,7 +97,7 @@ private:
     remote_monitor_leg* leg_ = nullptr;
     endpoint_addr address_;
     uint32_t rights_ = 0;
-    bool members_wanted_ = true; // the last value used
+    bool members_wanted_ = true; // result of wants_members() that is in force
     pbx_timer retry_timer_;
 };
 

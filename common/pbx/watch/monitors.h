@@ -22,11 +22,12 @@ struct monitor_closer {
 };
 using monitor_handle = std::unique_ptr<pbx_monitor, monitor_closer>;
 
-enum class monitor_retry : bool { no, yes }; // every 20 seconds while the target isn't there
+// Whether to try again every 20 seconds while the target is unavailable.
+enum class monitor_retry : bool { no, yes };
 
 // The target is named as the user would dial it. A name that begins with '.' is a group. If the
-// target is served here, the observer is notified of the present state before these return, and
-// must outlive that.
+// target is served here, the observer is notified of the present state before these functions
+// return, and must exist until then.
 monitor_handle monitor_presence(pbx_user& user, pbx_presence_info& info, sig_party target,
                                 monitor_retry retry = monitor_retry::yes);
 monitor_handle monitor_dialog(pbx_user& user, pbx_dialog_info& info, sig_party target);

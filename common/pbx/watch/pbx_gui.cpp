@@ -4,7 +4,7 @@
 namespace tarv_os {
 namespace {
 
-// Needs no rights: the object itself decides what to show.
+// Opens the display of a special object. Needs no rights: the object itself decides what to show.
 class pbx_gui final : public pbx_monitor {
 public:
     pbx_gui(pbx_user& owner, pbx_gui_info& info, sig_party target)

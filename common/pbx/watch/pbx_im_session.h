@@ -16,13 +16,14 @@ public:
     const endpoint_addr& remote() const { return parties().remote; }
 
     void add_ep(pbx_im_session_ep& ep); // the first endpoint sends an alert to the other side
-    void accept(pbx_im_session_ep& ep); // all others are removed
+    void accept(pbx_im_session_ep& ep); // this endpoint takes the chat; all others are removed
     void send(const pbx_im_session_ep& from, fty_event_im_message message);
     // The session ends with its last endpoint. remove_ep() notifies the endpoint, leave() doesn't.
     void remove_ep(pbx_im_session_ep& ep, const cause_ie& cause = {});
     void leave(pbx_im_session_ep& ep, const cause_ie& cause = {});
 
-    void offer(pbx_user& user, pbx_connector_api& caller); // to the user's observers
+    // Offers the chat to the user's observers.
+    void offer(pbx_user& user, pbx_connector_api& caller);
 
 private:
     void send(event e) override;

@@ -11,7 +11,7 @@ bool is_same_presence(const fty_event_presence_notify& a, const fty_event_presen
            a.contact == b.contact;
 }
 
-// Reports only what its rights allow, and only when that has changed.
+// Reports only the presence that the watcher's rights allow, and only when that has changed.
 class pbx_presence_monitor final : public pbx_monitor {
 public:
     MEM_CLASS(pbx_presence_monitor, "pbx_presence_monitor")
@@ -54,7 +54,7 @@ private:
             std::ranges::equal(entries, known->second.reported, is_same_presence))
             return;
         known->second.reported = entries;
-        if (!target_user()) // a member of a group
+        if (!target_user()) // the user is a member of the watched group
             for (fty_event_presence_notify& entry : entries)
                 entry.party = {user.address().number, user.address().h323};
         info_.presence_update(entries);

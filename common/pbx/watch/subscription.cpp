@@ -66,7 +66,7 @@ bool subscription::intercept_recv(event& e) {
     const std::vector<event> facilities = fty_packets_to_events(carrier->facilities);
     if (is_from_pbx() && find_facility<fty_event_monitor_group>(facilities))
         monitor_->set_groups(groups_among(facilities));
-    if (monitor_) // set_groups() may have ended it
+    if (monitor_) // set_groups() may have ended the monitor
         on_facilities(facilities);
     return false;
 }

@@ -15,7 +15,8 @@ protected:
     void connect_or_release(const endpoint_addr& target, bool up, uint32_t rights);
     void send_rights(uint32_t rights);
     void leg_ended(pbx_connector_api&) override { monitor_.reset(); }
-    virtual void on_facilities(const std::vector<event>& /*facilities*/) {} // from later messages
+    // Facilities from later messages of the call.
+    virtual void on_facilities(const std::vector<event>& /*facilities*/) {}
     void members_wanted_changed() { monitor_->members_wanted_changed(); }
 
 private:

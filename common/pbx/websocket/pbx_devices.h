@@ -30,7 +30,7 @@ public:
     MEM_CLASS(pbx_devices_session, "pbx_devices_session")
     pbx_devices_session(pbx_devices& module, serial& client, pbx_user& user);
 
-    pbx_user& user() const { return user_; } // only while a request is handled
+    pbx_user& user() const { return user_; } // valid only while a request is handled
 
 private:
     void user_ends(pbx_user&) override;

@@ -23,7 +23,8 @@ struct websocket_message {
 
 // Has no user until a login proves the password. Closes when the user is deleted.
 class pbx_websocket_session final : public ws_connection,
-                                    public list_element, // in pbx_websocket::unauthenticated_
+                                    // Element of pbx_websocket::unauthenticated_.
+                                    public list_element,
                                     private pbx_user_holder {
 public:
     MEM_CLASS(pbx_websocket_session, "pbx_websocket_session")
@@ -56,7 +57,7 @@ private:
     uint32_t open_line(const char* hw, std::string_view place); // 0 if there is no device for it
     void on_delete_sig(request message);
     void on_sig_channels(request message);
-    pbx_websocket_sig* line_of(request message) const; // null if none
+    pbx_websocket_sig* line_of(request message) const; // null if not found
 
     void on_subscribe(request message);
     void on_unsubscribe(request message);
@@ -69,7 +70,7 @@ private:
     const ip_addr address_;
     const bool secure_;
     const guid id_ = kernel::create_guid();
-    uint32_t nonce_ = 0; // of the challenge sent last; 0 once it has been used
+    uint32_t nonce_ = 0; // nonce of the last challenge; 0 once it has been used
 
     pbx_user* user_ = nullptr;
     uint32_t last_line_ = 0;

@@ -8,14 +8,14 @@ namespace tarv_os {
 
 namespace {
 
-// State of a form while it is read.
+// The entries of a form that have been read so far.
 struct list_form {
     pbx_object_update update;
     std::string echo; // the entries, repeated in the answer
     const char* error = nullptr;
     form_entry given; // options of the current entry
     std::optional<xml_io> diversion;
-    std::vector<contact_record> contacts; // of the current profile
+    std::vector<contact_record> contacts; // contacts of the current profile
     std::string contact_elements;
     form_entry last_fork;
 };
@@ -67,7 +67,7 @@ void close_old_group(list_form& form) {
     form.echo += close_group(form);
 }
 
-// The answer doesn't repeat the new group, so that the row for another one is empty.
+// Leaves the new group out of the answer, so that the form's row for adding a group is empty again.
 void close_new_group(list_form& form) {
     close_group(form);
 }
@@ -113,7 +113,7 @@ void close_diversion(list_form& form) {
 
 void close_fork(list_form& form) {
     form_entry& given = form.given;
-    if (!given.has("bool")) // then the condition of the previous fork applies
+    if (!given.has("bool")) // a fork without this option has the condition of the previous one
         for (const std::string_view name : {"bool", "bool-not"})
             if (!given.has(name) && form.last_fork.has(name))
                 given.set({name, std::string(form.last_fork[name])});
@@ -190,7 +190,7 @@ void set_rights(list_form& form) { // run for each of the three options
     if (!given.has("admin"))
         return;
     update.admin = admin_level_from_name(given["admin"]);
-    if (*update.admin <= admin_level::full) // full rights aren't restricted to a place
+    if (*update.admin <= admin_level::full) // full rights can't be limited to a node or a PBX
         update.admin_node = update.admin_pbx = "";
 }
 

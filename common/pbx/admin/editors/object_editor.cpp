@@ -68,7 +68,7 @@ packet form_page(const admin_line& line, object_form& form, const char* error) {
 struct object_page {
     std::string tab;
     std::optional<guid> id;
-    std::string cn; // of a new object
+    std::string cn; // name for a new object
 
     packet write(pbx_admin_session& session) const;
 };

@@ -68,7 +68,7 @@ object_form::object_form(arguments words) : words_(words) {
     if (const std::string_view password = given_["pwd"];
         given_.has("pwd") && password != hidden_password)
         update_.pwd = password;
-    user_record addresses; // reads the list, in which "." stands for the H.323 name
+    user_record addresses; // parses the addresses, where "." stands for the H.323 name
     addresses.set_email_text(update_.email.value_or(""));
     if (addresses.h323_email)
         update_.h323_email = true;

@@ -22,7 +22,8 @@ public:
 
     const pbx_object_update& update() const { return update_; }
     bool is_new() const { return update_.guid.value_or("").empty(); }
-    // The number "?200" asks for a free number from 200 on, and changes nothing.
+    // With the number "?200", the form only asks for a free number, 200 or higher. The object isn't
+    // changed.
     bool asks_for_number() const { return update_.e164.value_or("").starts_with('?'); }
     std::string_view option(std::string_view name) const { return given_[name]; }
     xml_body_node echo() { return {echo_, 0}; } // <user> with the submitted values

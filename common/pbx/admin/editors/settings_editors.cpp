@@ -128,7 +128,7 @@ public:
     explicit global_form(arguments words);
     const char* error() const;
     admin_update update() const;
-    packet answer(const char* error) const; // with the form's values as sent
+    packet answer(const char* error) const; // answers with the values that the form has sent
 
 private:
     void add_destination();

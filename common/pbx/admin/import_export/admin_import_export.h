@@ -1,5 +1,5 @@
-// Import and export of a PBX's objects, as XML or as a table, in pieces. A session has at most one
-// of each at a time.
+// Import and export of a PBX's objects, as XML or as a table, in pieces. A session runs at most one
+// import and one export at a time.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -20,7 +20,7 @@ public:
     enum class format : uint8_t { xml, table };
 
     void start_export(format as);
-    // Returns true if another piece follows; false without an export.
+    // Returns true if another piece follows, and false if no export is running.
     bool next_piece(packet& piece);
     bool is_exporting() const { return static_cast<bool>(download_); }
 

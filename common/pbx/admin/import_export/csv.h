@@ -8,6 +8,6 @@
 namespace tarv_os {
 
 std::string csv_field(std::string_view value); // quoted if needed, and always on one line
-std::vector<std::string> csv_fields(std::string_view row); // at most 100
+std::vector<std::string> csv_fields(std::string_view row); // at most 100 fields
 
 } // namespace tarv_os

@@ -16,7 +16,7 @@ public:
     pbx_download(pbx_api& pbx, admin_import_export::format as, with_secrets secrets)
         : pbx_(pbx), format_(as), secrets_(secrets) {}
 
-    bool next(packet& piece); // false if this is the last piece
+    bool next(packet& piece); // returns false for the last piece
 
 private:
     void write(packet& piece, const pbx_user& object) const;
@@ -25,7 +25,7 @@ private:
     pbx_api& pbx_;
     const admin_import_export::format format_;
     const with_secrets secrets_;
-    std::string last_cn_; // empty before the first piece
+    std::string last_cn_; // name of the last exported object; empty before the first piece
 };
 
 } // namespace tarv_os

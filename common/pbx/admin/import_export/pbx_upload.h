@@ -1,4 +1,5 @@
-// An import of objects. Each is changed as it arrives; failures go to the log.
+// An import of objects. Each object is written to the directory as soon as its data has arrived.
+// Failures are logged.
 #pragma once
 
 #include "common/pbx/admin/import_export/admin_import_export.h"
@@ -17,8 +18,9 @@ public:
 
 protected:
     explicit pbx_upload(pbx_api& pbx) : pbx_(pbx) {}
-    virtual bool read_objects(std::string_view piece, bool last) = 0; // false if it can't be read
-    virtual unsigned line() const = 0;                                // the current line
+    // False if the piece is malformed.
+    virtual bool read_objects(std::string_view piece, bool last) = 0;
+    virtual unsigned line() const = 0; // number of the current line, for the log
 
     void log(const char* fault) const; // does nothing if there is no fault
     pbx_api& pbx_;

@@ -27,7 +27,7 @@ private:
         return std::string_view(text_).substr(markup_, at_ - markup_);
     }
 
-    std::string text_;   // from the start of the current element or tag
+    std::string text_;   // text from the start of the current element or tag
     size_t at_ = 0;      // after the last character examined
     size_t element_ = 0; // start of the current element
     size_t markup_ = 0;  // start of the current tag, comment or section

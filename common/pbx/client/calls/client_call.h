@@ -22,7 +22,7 @@ public:
     uint32_t id() const { return id_; }
     call_state state() const { return call_state_in(flags_); }
 
-    void unpark();                       // makes it ring at the user's phones
+    void unpark();                       // lets the parked call ring at the user's phones
     void follow(pbx_connector_api& leg); // from now on, `leg` carries the call
 
 private:
@@ -38,9 +38,9 @@ private:
     uint16_t flags_ = 0;         // state and call_flag bits, as last reported
     uint32_t replaced_leg_ = 0;  // parked leg, to return to if the phone declines
     std::string looked_up_;      // number last looked up in the directory
-    std::string directory_name_; // the name found for it
+    std::string directory_name_; // name found for that number
     std::unique_ptr<name_lookup> lookup_;
-    text activity_; // sent by the remote phone when it rang
+    text activity_; // presence text that the remote phone sent when it rang
     text note_;
     std::optional<std::string> rang_as_; // number shown while the current party rang
     std::unique_ptr<pbx_pickup_req> pickup_;

@@ -136,7 +136,7 @@ void send_to_phone(pbx_client_session& session, const pbx_client_request& reques
     if (const pbx_registration* phone = session.user().registrations().find_device(request["hw"]))
         phone->send(ras_event_tarvelonics_data{
             .reference = phone->reference(),
-            .data = packet(byte_view(Xml, strlen(Xml) + 1)), // with its terminating zero
+            .data = packet(byte_view(Xml, strlen(Xml) + 1)), // includes the terminating zero
             .cmd = show_command});
 }
 

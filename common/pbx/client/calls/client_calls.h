@@ -2,8 +2,8 @@
 //
 //   client_call.h        one call
 //   client_makecall.h    a call that the user's phone places for the client
-//   client_endpoints.h   owns the following:
-//   client_gui.h         the display of a special object
+//   client_endpoints.h   owns the displays and lookups of a client
+//   client_gui.h         the display that a special object offers
 //   client_ep_request.h  a lookup of a number or name, with its presence
 #pragma once
 
@@ -18,10 +18,10 @@ public:
     explicit pbx_client_calls(pbx_client_session& session);
     ~pbx_client_calls();
 
-    void observe(); // called at login; first reports the calls that exist
+    void observe(); // called at login; reports the existing calls, and then each change
 
     size_t count() const { return calls_.size(); }
-    pbx_client_call* find(uint32_t id) const; // null if none
+    pbx_client_call* find(uint32_t id) const; // null if not found
     pbx_client_call* connected_at(std::string_view device) const;
     void remove(const pbx_client_call& call);
 

@@ -13,7 +13,7 @@ public:
     explicit pbx_client_endpoints(pbx_client_session& session) : session_(session) {}
 
     void open_gui(const sig_party& target);
-    pbx_client_gui_session* find_gui(uint32_t id) const; // null if none
+    pbx_client_gui_session* find_gui(uint32_t id) const; // null if not found
     void close_gui(uint32_t id) { guis_.erase(id); }
 
     void look_up(std::string number, std::string name); // replaces an earlier lookup

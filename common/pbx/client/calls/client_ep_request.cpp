@@ -10,7 +10,8 @@
 
 namespace tarv_os {
 
-constexpr uint32_t presence_wait_ticks = 10; // the answer then goes without the presence
+// After this time the answer is sent without the presence.
+constexpr uint32_t presence_wait_ticks = 10;
 constexpr uint32_t presence_rights = pbx_right::activity | pbx_right::online | pbx_right::note;
 
 pbx_client_ep_request::pbx_client_ep_request(pbx_client_session& session, std::string number,

@@ -10,7 +10,7 @@ namespace tarv_os {
 
 class pbx_client_session;
 
-// Ends when it has answered, possibly before start() returns.
+// The lookup ends when it has answered the client, possibly before start() returns.
 class pbx_client_ep_request final : public retirable, private serial, private pbx_presence_info {
 public:
     MEM_CLASS(pbx_client_ep_request, "pbx_client_ep_request")
@@ -18,7 +18,7 @@ public:
     ~pbx_client_ep_request() override;
 
     void start();
-    void abort(); // because a newer lookup replaces it
+    void abort(); // ends the lookup when a newer one replaces it
 
 private:
     struct dialogs final : pbx_dialog_info {

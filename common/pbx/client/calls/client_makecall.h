@@ -9,7 +9,7 @@ namespace tarv_os {
 class pbx_connector_api;
 class pbx_registration;
 
-// Doesn't depend on the client, which may log out meanwhile.
+// The call continues if the client logs out.
 class pbx_client_makecall final : public click_to_dial_call {
 public:
     MEM_CLASS(pbx_client_makecall, "pbx_client_makecall")

@@ -28,7 +28,7 @@ public:
 
     void open_conference(const std::string& hw, size_t seats);
     void start_meeting();
-    std::vector<std::string> urls() const; // for a party that joins the chat
+    std::vector<std::string> urls() const; // URLs to send to a party that joins the chat
     void close();
 
     // ---- Events of the conference and the meeting

@@ -2,9 +2,9 @@
 //
 //   client_im_session.h  one chat, of which the client is the hub
 //   client_im_call.h     one party in a chat
-//   chat_meetings.h      its conference and its meeting
+//   chat_meetings.h      a chat's audio conference and its application sharing
 //   client_audioconf.h   the call to the conference room
-//   client_im_meeting.h  its meeting at a provider of application sharing
+//   client_im_meeting.h  a chat's meeting at a provider of application sharing
 #pragma once
 
 #include "common/pbx/pbx_observers.h"
@@ -28,7 +28,7 @@ public:
 
     pbx_client_im_session& add(std::string_view pseudo = {});
     size_t count() const { return chats_.size(); }
-    pbx_client_im_session* find(uint32_t id) const; // null if none
+    pbx_client_im_session* find(uint32_t id) const; // null if not found
     void end(pbx_client_im_session& chat);
 
 private:

@@ -23,14 +23,14 @@ public:
     direction from() const { return direction_; }
     im_state state() const { return state_; }
     const endpoint_addr& remote() const { return remote_; }
-    uint8_t cause() const { return cause_; } // why it ended
+    uint8_t cause() const { return cause_; } // why the party's connection ended
 
     // False if the party can't be reached.
     bool call(pbx_user& user, const sig_party& target);
     void attach(pbx_im_session& offered); // the party has opened the chat
     void accept();
     void clear(); // ends the connection, and notifies the chat
-    void leave(); // ends it without notifying the chat
+    void leave(); // ends the connection without notifying the chat
     void send(fty_event_im_message message) const;
 
 private:

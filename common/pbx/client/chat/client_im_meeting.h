@@ -18,8 +18,10 @@ public:
     ~pbx_client_im_meeting() override;
 
     void create(text name, text owner);
-    const appshare_meeting* urls() const { return meeting_.get(); } // null if none yet
-    void remove(); // detaches it from its chat; it then deletes the meeting
+    // Null until the provider has created the meeting.
+    const appshare_meeting* urls() const { return meeting_.get(); }
+    // Detaches this object from its chat; it then deletes the meeting at the provider.
+    void remove();
 
 private:
     void serial_event(serial* sender, event& e) override;
@@ -30,7 +32,7 @@ private:
     void release();
 
     pbx_client& client_;
-    chat_meetings* meetings_; // null once it is removed
+    chat_meetings* meetings_; // null after remove()
     std::unique_ptr<serial> provider_;
     std::shared_ptr<appshare_meeting> meeting_;
     bool awaits_result_ = false;

@@ -21,7 +21,7 @@ public:
 
     uint32_t id() const { return id_; }
     void show(std::string_view pseudo) const; // notifies the client of the new chat
-    void add_caller(pbx_im_session& offered); // the party that has opened this chat
+    void add_caller(pbx_im_session& offered); // adds the party that has opened this chat
     void close();                             // called by pbx_client_chats, which then deletes it
 
     // ---- Client requests
@@ -46,7 +46,7 @@ private:
     using party = pbx_client_im_call;
     using party_ptr = std::unique_ptr<party>;
 
-    party* find(uint32_t id) const; // null if none
+    party* find(uint32_t id) const; // null if not found
     party& add(party_ptr added, std::string_view number, std::string_view name);
     party_ptr extract_party(party& leaving, uint8_t cause = 0);
     void remove(party& leaving, uint8_t cause = 0);
@@ -73,7 +73,7 @@ private:
     const uint32_t id_;
     std::map<uint32_t, party_ptr> parties_;
     uint32_t next_party_ = 0;
-    bool up_ = false; // a party is connected
+    bool up_ = false; // true while a party is connected
     bool closing_ = false;
     std::string subject_;
     chat_meetings meetings_;

@@ -18,7 +18,8 @@ public:
     client_contact_calls& calls() { return calls_; }
 
 private:
-    // Shown under the rights `online` (both statuses), `activity` and `note`.
+    // The user sees each text only with a right: `online` for the two statuses, `activity` and
+    // `note` for the others.
     struct presence_texts {
         text phone_status, im_status;
         text activity;

@@ -30,7 +30,8 @@ private:
     const uint16_t contact_;
     uint32_t rights_ = 0;
     uint32_t next_call_ = 0;
-    std::map<uint32_t, std::unique_ptr<pbx_client_contact_call>> calls_; // by the ids of their legs
+    // The keys are the ids of the legs.
+    std::map<uint32_t, std::unique_ptr<pbx_client_contact_call>> calls_;
     monitor_handle monitor_;
 };
 

@@ -168,7 +168,7 @@ void pbx_client_contacts::set_presence(const std::string& activity, const std::s
 namespace {
 
 void add_client_profile(pbx_client_session& session, const pbx_client_request& request) {
-    session.user().profiles().add_profile(request["name"]); // selects it
+    session.user().profiles().add_profile(request["name"]); // also selects the new profile
 }
 
 void remove_client_profile(pbx_client_session& session, const pbx_client_request& request) {
@@ -185,7 +185,7 @@ void select_client_profile(pbx_client_session& session, const pbx_client_request
         session.contacts().select(profile);
 }
 
-// None if an argument that its type needs is missing.
+// None if the request lacks an argument that this type of contact needs.
 std::optional<contact_record> requested_contact(const pbx_client_request& request) {
     using external = contact_record::external;
     contact_record contact{.id = entry_id(request.number("id")),
@@ -208,7 +208,7 @@ void add_client_contact(pbx_client_session& session, const pbx_client_request& r
     if (!contact)
         return;
     if (!profiles.find(session.contacts().profile()))
-        profiles.add_profile("."); // selects it
+        profiles.add_profile("."); // also selects the new profile
     profiles.add_contact(session.contacts().profile(), *contact);
 }
 

@@ -13,9 +13,9 @@ public:
     void report(uint32_t profile); // selects that profile, or else the user's first one
     void observe();
 
-    uint16_t profile() const { return profile_; } // 0 if there is none
+    uint16_t profile() const { return profile_; } // 0 if no profile is selected
     void select(uint16_t profile);
-    pbx_client_contact* find(uint16_t contact) const; // null if none
+    pbx_client_contact* find(uint16_t contact) const; // null if not found
     void set_presence(const std::string& activity, const std::string& note);
 
 private:
@@ -36,9 +36,10 @@ private:
 
     pbx_client_session& session_;
     uint16_t profile_ = 0;
-    std::list<std::unique_ptr<pbx_client_contact>> contacts_; // in the order of the profile
+    // Contacts in the order of the profile.
+    std::list<std::unique_ptr<pbx_client_contact>> contacts_;
     bool full_ = false;
-    bool has_im_presence_ = false; // activity or note set for chats
+    bool has_im_presence_ = false; // the user has set an activity or a note for chats
     monitor_handle own_presence_;
 };
 

@@ -71,8 +71,8 @@ void pbx_client_searches::start() {
     internal_.busy = next.internal && prepare(internal_);
     external_.busy = next.external && prepare(external_);
     running_ = true;
-    // The first search may end within start(). Mark both as busy before, or the result would be
-    // sent without the second one.
+    // The first search may end within start(). Mark both searches as busy first, or the result
+    // would be sent without waiting for the second one.
     const bool in_external = external_.busy;
     if (internal_.busy)
         internal_.search->start(next.query);

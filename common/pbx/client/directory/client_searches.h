@@ -17,7 +17,7 @@ public:
     explicit pbx_client_searches(pbx_client_session& session);
     ~pbx_client_searches();
 
-    void search(const pbx_client_request& request); // "dirsearch-result" follows
+    void search(const pbx_client_request& request); // the client later receives "dirsearch-result"
 
     // A separate search in the external directory, such as for the name of a caller. `user` must
     // release it. Null without an external directory.

@@ -12,7 +12,7 @@ class pbx_client_session;
 // Owned by the requester, which may delete it from within the callback.
 class name_lookup final : pbx_client_ldap_user {
 public:
-    // `number` is that of the call. Without a match `report` isn't called.
+    // Looks up the number of a call. `report` is called only if a name is found.
     name_lookup(const pbx_client_session& session, const std::string& number,
                 std::function<void(const std::string& name)> report);
     ~name_lookup();

@@ -53,7 +53,7 @@ private:
     serial_ptr<ldapapi> directory_;
     serial_ptr<ldap_conn> connection_;
     const pbx_client_ldap_config* config_;
-    pbx_client_ldap_user* user_; // null once it is released
+    pbx_client_ldap_user* user_; // null after release()
     std::optional<directory_query> query_;
     bool bound_ = false;
     bool searching_ = false;

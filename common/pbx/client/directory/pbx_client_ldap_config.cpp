@@ -47,7 +47,8 @@ void pbx_client_ldap_config::read_names(std::string_view list) {
             names.emplace_back(name);
 }
 
-void pbx_client_ldap_config::read_numbers(std::string_view list) { // "telephoneNumber:D,mobile:M"
+// The list is written as "telephoneNumber:D,mobile:M".
+void pbx_client_ldap_config::read_numbers(std::string_view list) {
     constexpr size_t max_numbers = 10;
     while (!list.empty() && numbers.size() < max_numbers) {
         std::string_view type = str::take_until(list, ",");
@@ -58,7 +59,8 @@ void pbx_client_ldap_config::read_numbers(std::string_view list) { // "telephone
     }
 }
 
-void pbx_client_ldap_config::read_details(std::string_view list) { // two lines: "street,zip city"
+// The list is written as "street,zip city", which means two lines.
+void pbx_client_ldap_config::read_details(std::string_view list) {
     size_t left = 10;
     while (!list.empty()) {
         std::string_view line = str::take_until(list, ",");

@@ -69,11 +69,11 @@ struct pbx_client_ldap_config {
     std::vector<std::string> names;
     struct number_attribute {
         std::string name;
-        std::string type; // label shown for the number: "M"
+        std::string type; // label shown for the number, such as "M"
     };
     std::vector<number_attribute> numbers;
     std::string mail;
-    std::vector<std::vector<std::string>> details; // attributes of each line
+    std::vector<std::vector<std::string>> details; // for each line, the attributes that it shows
 
 private:
     void read_names(std::string_view list);

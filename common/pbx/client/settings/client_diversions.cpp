@@ -56,7 +56,8 @@ namespace {
 
 // ---- Diversions without conditions
 
-// As last written to the directory. It may not have been read back yet.
+// The user's phone configuration as last written to the directory, even if it hasn't been read back
+// yet.
 const std::string& latest_own_phone(const pbx_client_session& session) {
     return session.pbx().store().latest(session.user()).phone;
 }

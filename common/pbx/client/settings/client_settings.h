@@ -20,7 +20,7 @@ public:
     // Called at login, before and after the contacts are reported.
     void report_site();
     void report_user();
-    void observe(); // called at login; first reports the registrations that exist
+    void observe(); // called at login; reports the existing registrations, and then each change
 
 private:
     void reg_added(pbx_registration& registration) override;
@@ -32,14 +32,14 @@ private:
     void report_devices() const;
     void report_forwarding();
     void report_mobility();
-    // Sends the update if it differs from the last one. The first one is sent only if it has
+    // Sends the update if it differs from the last one. The first update is sent only if it has
     // content.
     void report_change(std::string& last, xml_body_writer& update, bool has_content) const;
 
     pbx_client_session& session_;
     std::string forwarding_; // last update sent
     std::string mobility_;   // last update sent
-    std::string unallowed_;  // name in the last update
+    std::string unallowed_;  // name of the watcher without rights that was reported last
 };
 
 } // namespace tarv_os
