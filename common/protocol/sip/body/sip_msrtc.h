@@ -13,11 +13,12 @@ namespace tarv_os {
 // A batch subscription, "application/msrtc-adrl-categorylist+xml".
 class msrtc_adrl_categorylist_xml {
 public:
-    msrtc_adrl_categorylist_xml() = default; // a new list
+    msrtc_adrl_categorylist_xml() = default; // creates an empty list
     explicit msrtc_adrl_categorylist_xml(str::view body);
 
     bool decode_failed() const { return decode_failed_; }
-    text get_resource(size_t n) const; // n starts at 0; empty after the last one
+    // Counts from 0; returns an empty text after the last resource.
+    text get_resource(size_t n) const;
     text get_category(size_t n) const;
 
     void add_resource(text uri) { resources_.push_back(std::move(uri)); }

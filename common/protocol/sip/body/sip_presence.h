@@ -24,7 +24,8 @@ public:
         text note;
         bool dnd = false;
     };
-    static constexpr size_t max_entries = 5; // for tuples and for persons; further ones are ignored
+    // Limit for tuples and for persons; further elements are ignored.
+    static constexpr size_t max_entries = 5;
 
     explicit sip_presence(bool trace) : trace_(trace) {}
 

@@ -13,7 +13,7 @@ static std::vector<fty_event_presence_notify> notifies_among(std::span<const eve
     return notifies;
 }
 
-static const char* named_activity(uint32_t activity) { // null if it has no name
+static const char* named_activity(uint32_t activity) { // returns null if the activity has no name
     return activity == presence::none ? nullptr : presence_activity_name(activity);
 }
 

@@ -25,6 +25,7 @@ struct reginfo_document {
     text contact;    // only written if the state is active
 };
 
-std::string reginfo_encode(const reginfo_document& document); // empty when too long
+// Returns an empty text if the body would be too long.
+std::string reginfo_encode(const reginfo_document& document);
 
 } // namespace tarv_os

@@ -266,8 +266,9 @@ void sip_call_route::follow_move(const SIPMessage& reinvite, const sip_transacti
                  : !named)
         return;
     client.registration.moved();
+    // The old connection leads to the peer's former address.
     if (client.get_connection())
-        client.keep_connection(came_by.connection()); // the old one leads to where the peer was
+        client.keep_connection(came_by.connection());
     if (nameless)
         client.set_addr_port({source, came_by.source_port()});
     else

@@ -18,7 +18,7 @@ sip_option_tag_set sip_supported_by(const sip_signaling& sig_app) {
     return tags;
 }
 
-// Whether a host name lies in the domain.
+// True if the host name is in the domain.
 static bool is_host_in(std::string_view name, std::string_view domain) {
     return !domain.empty() && name.size() >= domain.size() &&
            str::equal_nocase(name.substr(name.size() - domain.size()), domain) &&

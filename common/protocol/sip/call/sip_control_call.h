@@ -27,11 +27,11 @@ struct sip_control_offer {
     sig_party calling, called;
     bool sending_complete = true;
     bool anonymous = false;        // the sender has asked for privacy
-    std::vector<event> facilities; // the first one names the service
+    std::vector<event> facilities; // the first facility names the service
     uint32_t fty_type = 0;         // names the service if it has no facility
 
-    sip_subscription* subscription = nullptr; // is linked with the call
-    sip_tas* pending = nullptr;               // is answered when the call ends
+    sip_subscription* subscription = nullptr; // will be linked with the call
+    sip_tas* pending = nullptr;               // request that is answered when the call ends
 };
 
 // Makes a control call, binds it to the endpoint and sends its SIG_SETUP. The answer comes later,

@@ -12,7 +12,8 @@ bool sip_is_soft_key(const fty_event_cisco_remotecc_request& request) {
     return request.kind == remotecc_facility::soft_key && request.text1;
 }
 
-// The first other call, in the order of the endpoints. Incoming calls come before outgoing ones.
+// Returns the first call other than `given`, in the order of the endpoints. Incoming calls come
+// before outgoing ones.
 static const sip_call* other_call_of(const sip_signaling& sig_app, const sip_call* given) {
     const auto place = [](const sip_call& call) {
         return std::pair(call.client()->rank, call.outgoing);
@@ -81,7 +82,7 @@ void sip_interface_requests::on_refer_response(sip_tac& refer, const SIPMessage&
     const sip_call* about = sig_app_.provider.find_call(str::to_unsigned(refer.call_id(), 16));
     const bool known = about && !about->is_control() && about->client() &&
                        &about->client()->port() == sig_app_.port();
-    // Must be reported in any case.
+    // A challenge that can't be answered must be reported even if the call has ended.
     const bool hopeless = refer.is_signed() || sig_app_.config.account.password.empty();
     if (known || hopeless)
         answer_challenge(refer, response, lib_string("sip:%a", sig_app_.addresses.server().addr));

@@ -50,7 +50,7 @@ sip_call_transfer::~sip_call_transfer() {
 
 // ---- REFER to the peer
 
-// Waits long, because some phones report nothing until the other party has answered.
+// Waits for three minutes, because some phones report nothing until the other party has answered.
 void sip_call_transfer::await_result() {
     constexpr uint32_t ringing_ticks = 180 * ticks_per_second; // as long as calls ring here
     if (pending_)

@@ -31,11 +31,14 @@ public:
 
     // ---- REFER from the peer. Ten can be under way in the whole process.
 
-    uint32_t keep(const sip_blind_transfer& asked); // returns its identity, or 0
-    // The REFER for the identity in a new call's FTY_CT_SETUP. The identity is free afterwards.
+    // Returns an identity for the REFER, or 0 if none is free.
+    uint32_t keep(const sip_blind_transfer& asked);
+    // Returns the REFER for the identity in a new call's FTY_CT_SETUP. The identity is free
+    // afterwards.
     static std::optional<sip_blind_transfer> take(uint32_t identity);
 
-    // The peer's media stay as they are until the outcome is known.
+    // If the peer leaves the call by a transfer, its media stay unchanged until the outcome is
+    // known.
     void peer_leaves(bool leaves) { peer_leaves_ = leaves; }
     bool is_peer_leaving() const { return peer_leaves_; }
 
@@ -51,9 +54,11 @@ public:
     // ---- An INVITE with Replaces waits at another endpoint, until the call layer agrees
 
     void await_replacement(sip_client& by);
-    sip_client* replacing_client() const; // null for none
-    sip_tas_invite* take_replacement();   // no longer waits; null when it was cancelled
-    void refuse_replacement();            // because the call has ended
+    // Endpoint of the INVITE that replaces this call; null if there is none.
+    sip_client* replacing_client() const;
+    // Returns the waiting INVITE, which no longer waits; null if it was cancelled.
+    sip_tas_invite* take_replacement();
+    void refuse_replacement(); // refuses the waiting INVITE, because the call has ended
 
 private:
     sip_call& call_;

@@ -17,7 +17,8 @@ public:
 
     const event_type* awaited() const { return awaited_; } // null: no event is waiting
     void await(const event_type& type) { awaited_ = &type; }
-    // If the awaited event never comes, the first one is handled without it.
+    // If the awaited event never comes, the timer expires, and the first waiting event is handled
+    // without it.
     void start_guard_timer() { guard_timer_.start(4 * ticks_per_second); }
     void give_up() { given_up_ = true; }
     bool take_given_up() { return std::exchange(given_up_, false); }

@@ -23,7 +23,7 @@ public:
     const text& local_uri() const { return dialog_.from; } // with its tag
     const text& remote_uri() const { return dialog_.to; }  // with its tag
     const text& target() const { return dialog_.request_uri; }
-    const text& contact() const { return dialog_.contact; } // our own
+    const text& contact() const { return dialog_.contact; } // our own Contact
     const sip_route_set& routes() const { return dialog_.route_set; }
     bool is(const sip_dialog_key& key) const;
 
@@ -44,7 +44,7 @@ public:
 
 private:
     sip_dialog dialog_;
-    size_t begun_by_ = 0; // the fingerprint of the peer's request
+    size_t begun_by_ = 0; // fingerprint of the peer's request that began the dialog
 };
 
 } // namespace tarv_os

@@ -34,7 +34,7 @@ public:
         return open(purpose) == &request;
     }
     sip_tac* take(sip_purpose purpose) { return at(purpose).take(); }
-    // True if this was the open one, which is now answered.
+    // Returns true if this was the open request for the purpose. It then counts as answered.
     bool take(sip_purpose purpose, const sip_transaction& request) {
         return has(purpose, request) && take(purpose);
     }

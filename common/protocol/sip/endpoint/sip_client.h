@@ -57,7 +57,7 @@ public:
     // Returns false if there will be no result.
     bool look_up(str::view host, sip_server_transaction& waiting, uint16_t port = 0);
     void expire_soon(); // ends an unregistered endpoint later, unless it gets a call
-    // End of its registration, or of an unregistered endpoint.
+    // Expires at the end of the endpoint's registration, or of an unregistered endpoint's lifetime.
     sys_timer& expiry_timer() { return expiry_timer_; }
 
     // ---- Parts
@@ -106,8 +106,8 @@ public:
     sip_admission admission{*this};
 
 private:
-    friend class sip_registration; // changes its state
-    friend class sip_endpoints;    // adds it to its indexes
+    friend class sip_registration; // changes the state of the endpoint
+    friend class sip_endpoints;    // adds the endpoint to its indexes
 
     // Must differ from the contexts of subscription timers.
     static constexpr context_t expiry_timer_id = 0;

@@ -41,13 +41,14 @@ public:
     // Null if the SUBSCRIBE has been answered.
     sip_tas* take_unanswered() { return subscribe_.take(); }
     void refresh(sip_tas& tas);
-    void notify(const SIP_Body& body);            // includes the remaining seconds
-    void notify_terminated(const SIP_Body& body); // ends the subscription for the peer
+    void notify(const SIP_Body& body); // includes the remaining seconds
+    // Notifies the peer that the subscription has ended.
+    void notify_terminated(const SIP_Body& body);
     uint32_t next_document_version() { return document_version_++; }
 
-    // Digits dialled in a call (RFC 4730)
+    // Functions for digits dialled in a call (RFC 4730)
     void watch_digits(sip_call& dialling, const kpml_request& wanted);
-    void notify_digit(char digit); // 0 if there is no digit
+    void notify_digit(char digit); // `digit` is 0 if there is none to report
     bool is_digit_timer(context_t timer) const { return timer == number_ + 1; }
     void digits_have_paused(); // call this when the digit timer has expired
 
@@ -58,7 +59,8 @@ private:
     bool has_control_call() const override { return package != sip_event_package::kpml; }
     void grant(sip_tas& tas);
     void send_notify(const text& state, const SIP_Body& body);
-    void sign_notify(sip_tac& notify) const; // with the credentials of its call; defined in call/
+    // Uses the credentials of the subscription's call; defined in call/.
+    void sign_notify(sip_tac& notify) const;
 
     text_index<sip_inbound_subscription>::entry by_call_id_;
     serial_ptr<sip_tas> subscribe_;

@@ -47,7 +47,7 @@ private:
     void pass_on(Answer& answer);
     void leave_port();
 
-    sip_port* port_ = nullptr; // null unless it is started
+    sip_port* port_ = nullptr; // null unless the registrar is started
     std::unordered_map<context_t, sip_registration*> discoveries_;
     context_t last_context_ = 0;
 };

@@ -21,7 +21,8 @@ class sip_registration {
 public:
     explicit sip_registration(sip_client& client);
 
-    context_t handle() const { return handle_; } // reference of the call layer; 0 if not registered
+    // The call layer's reference to the registration; 0 if not registered.
+    context_t handle() const { return handle_; }
     const text& contact() const { return contact_; } // empty if nothing was ever registered
     const text& gruu() const { return gruu_; }
     // Numbers and names; also set for unregistered endpoints.
@@ -99,7 +100,7 @@ private:
     text contact_, gruu_;
     packet aliases_; // in the format of RAS events
     text product_, version_;
-    sip_registrar* registrar_ = nullptr; // it ends its endpoints before it is deleted
+    sip_registrar* registrar_ = nullptr; // the registrar ends its endpoints before it is deleted
     context_t discovery_ = 0;     // context at the registrar while the answer is due; otherwise 0
     serial_ptr<sip_tas> pending_; // REGISTER that waits for the call layer or for DNS
     sip_socket_addr source_;      // source address of the last REGISTER

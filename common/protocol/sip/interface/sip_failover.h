@@ -36,7 +36,7 @@ public:
 
     void on_up(ras_event_registration_up& up, const serial* sender);
     void on_down(ras_event_registration_down& down, const serial* sender);
-    void report_again(); // notifies a new user of the interface
+    void report_again(); // reports the state again, for a new user of the interface
     void calls_changed();
     void connection_lost(tsip_conn_ref connection);
     void request_unanswered(sip_method method); // a request within a call got no response

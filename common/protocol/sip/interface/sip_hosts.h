@@ -18,7 +18,7 @@ public:
     sip_hosts(sip_signaling& sig_app, sip_interface_lifecycle& lifecycle, context_t timer);
 
     void set_proxies(const std::array<str::view, 4>& names);
-    void set_default_proxy(); // address or domain of the interface
+    void set_default_proxy(); // uses the address or domain of the interface
     void set_stun_server(str::view name);
 
     void look_up(); // looks up all names now, and from now on whenever they expire
@@ -36,7 +36,7 @@ public:
     void set_failed(const sip_socket_addr& proxy, bool failed);
 
 private:
-    static constexpr unsigned stun_index = 4; // the proxies have the indexes before
+    static constexpr unsigned stun_index = 4; // indexes below this one stand for the proxies
 
     // The DNS queries for one host. Answers to an earlier lookup have another number, and are
     // ignored.
@@ -60,7 +60,7 @@ private:
     std::array<sip_host, 4> proxies_;
     sip_host stun_server_;
     std::array<lookup, stun_index + 1> lookups_;
-    bool refreshes_ = false; // true while the timer runs
+    bool refreshes_ = false; // true while the timer for the next lookup runs
     bool alarm_ = false;
     sys_timer timer_;
 };

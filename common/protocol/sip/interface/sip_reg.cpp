@@ -222,7 +222,8 @@ std::string sip_reg::new_from() const {
 }
 
 void sip_reg::send_register(uint32_t expires) {
-    constexpr unsigned most_live_registers = 50; // there may be thousands of interfaces
+    // Limits the load, as there may be thousands of interfaces.
+    constexpr unsigned most_live_registers = 50;
     constexpr uint32_t shortest_wait = 2, longest_wait = 10, probe_seconds = 2;
     note("sip_reg::send_register(%s.%u) Send REGISTER to %#a:%u(%s) ...", name(), level(),
          server_.addr().addr, server_.addr().port, server_.name());

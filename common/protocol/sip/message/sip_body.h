@@ -24,7 +24,7 @@ public:
     explicit SIP_Body(const packet& content); // without a content type
     explicit SIP_Body(str::view content);
 
-    // These return the number of bytes added.
+    // These functions return the number of added bytes.
     size_t append(const packet& bytes);
     size_t append_text(str::view more) { return append_data(more); }
     size_t append_data(byte_view bytes);
@@ -34,8 +34,9 @@ public:
     }
 
     bool empty() const { return data.empty(); }
-    size_t count_lines(size_t limit = str::no_limit) const; // looks at the first `limit` bytes
-    std::string content_type_text() const;                  // includes the parameters
+    // Counts the lines in the first `limit` bytes.
+    size_t count_lines(size_t limit = str::no_limit) const;
+    std::string content_type_text() const; // includes the parameters
 
     sip_content_type content_type = sip_content_type::none;
     sip_body_parameters parameters;

@@ -23,7 +23,7 @@ std::string_view sip_read_fields(std::string_view text, std::initializer_list<si
 // True if the text has this parameter without a value.
 bool sip_has_flag(std::string_view text, std::string_view name);
 
-// Returns the first tokens, for a structured binding. Missing ones are empty.
+// Returns the first `Count` tokens, for a structured binding. Missing tokens are empty.
 template <size_t Count>
 std::array<std::string_view, Count> sip_leading_tokens(std::string_view text,
                                                        std::string_view separators) {
@@ -65,7 +65,7 @@ public:
     // Omits the separator before the first item.
     sip_header_writer& item(str::view separator, str::view text);
 
-    // These write nothing for an empty value.
+    // These functions write nothing for an empty value.
     sip_header_writer& optional(str::view prefix, str::view value);
     sip_header_writer& optional_quoted(str::view prefix, str::view value);
 

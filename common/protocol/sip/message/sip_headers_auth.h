@@ -34,7 +34,8 @@ struct sip_credentials {
     std::string realm;
     std::string nonce;
     std::string opaque;
-    std::string gssapi_data; // for NTLM and Kerberos; these three are only written, never read
+    // For NTLM and Kerberos, as are targetname and version; only written, never read.
+    std::string gssapi_data;
     std::string targetname;
     std::string version;
 };

@@ -24,14 +24,14 @@ struct SIP_Accept : sip_header_in<sip_header::accept> {
 
     bool has_type(sip_content_type type) const;
 
-    std::vector<sip_content_type> types; // the first eight that are known
+    std::vector<sip_content_type> types; // the first eight known types
 };
 
 struct SIP_Allow : sip_header_in<sip_header::allow> {
     explicit SIP_Allow(const SIPMessage& message);
     std::string encode() const override { return text; }
 
-    bool has_method(sip_method method) const; // searches the text for the name in capitals
+    bool has_method(sip_method method) const; // searches the text for the method's name in capitals
 
     std::string text; // all lines, joined with ","
 };
@@ -76,7 +76,7 @@ struct SIP_User_Agent : sip_header_in<sip_header::user_agent> {
     bool contains(std::string_view word) const { return str::contains(text, word); }
 
     std::string text;              // value as received
-    std::vector<product> products; // the first ten
+    std::vector<product> products; // the first ten products
     std::string comment;
 };
 

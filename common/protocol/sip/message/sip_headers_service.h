@@ -43,7 +43,8 @@ struct SIP_Call_Info : sip_header_in<sip_header::call_info> {
     explicit SIP_Call_Info(const SIPMessage& message, size_t n = 0);
     std::string encode() const override;
 
-    std::vector<std::string> parts; // the first eight: the URI, followed by complete parameters
+    // The first eight parts: the URI, followed by complete parameters.
+    std::vector<std::string> parts;
 };
 
 struct SIP_Answer_Mode : sip_header_in<sip_header::answer_mode> {

@@ -40,7 +40,7 @@ private:
 struct sip_body_part {
     sip_content_type type = sip_content_type::none;
     std::string text;
-    std::string content_id; // empty if the part has none
+    std::string content_id; // empty if the part has no Content-ID
 };
 
 struct sip_message_options {
@@ -89,8 +89,9 @@ public:
     size_t fingerprint() const { return fingerprint_; } // computed from all received bytes
 
     // These functions return whole lines, including commas.
-    const char* get_header(sip_header row, size_t n = 0) const;  // null for none
-    std::string_view header(sip_header row, size_t n = 0) const; // empty for none
+    const char* get_header(sip_header row, size_t n = 0) const; // null if there is no such header
+    // Returns an empty text if there is no such header.
+    std::string_view header(sip_header row, size_t n = 0) const;
     sip_header_values headers(sip_header row) const;
     size_t count_header(sip_header row) const;
     // Also true for an empty header.
@@ -114,7 +115,7 @@ public:
     // values.
     bool replace_header(sip_header row, str::view value);
     bool replace_parameter(const SIP_Generic_Parameter& parameter);
-    void copy_header(const SIPMessage& source, sip_header row); // all values of the header
+    void copy_header(const SIPMessage& source, sip_header row); // copies all values of the header
 
     // Sets Authorization or Proxy-Authorization. It is sent before all other headers, and stored
     // outside of the buffer.

@@ -86,8 +86,8 @@ bool SIPMessage::decode(packet received) {
     return readable;
 }
 
-// Refers to the value where it is in the buffer, and ends it with a zero byte. The character there
-// is no longer needed.
+// Stores a header value without copying it: refers to its place in the buffer, and ends it with a
+// zero byte. The character there is no longer needed.
 void SIPMessage::link_in_place(sip_header row, std::string_view value) {
     const size_t offset = value.data() - buffer_.data();
     buffer_[offset + value.size()] = 0;

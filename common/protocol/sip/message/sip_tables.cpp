@@ -213,7 +213,8 @@ constexpr method_letters sip_methods[] = {
     {"PRACK", 2},    {"PUBLISH", 2}, {"SUBSCRIBE", 2}, {"NOTIFY", 2},   {"REFER", 2}, {"INFO", 2},
     {"UPDATE", 2},   {"MESSAGE", 3}, {"SERVICE", 2},   {"BENOTIFY", 1},
 };
-static_assert(std::size(sip_methods) + 1 == enum_size<sip_method>()); // all but none
+// The table has all methods except `none`.
+static_assert(std::size(sip_methods) + 1 == enum_size<sip_method>());
 
 sip_method sip_method_id(str::view token) {
     for (size_t i = 0; i < std::size(sip_methods); ++i) {

@@ -144,7 +144,7 @@ std::string sip_escape_quoted(str::view text, size_t limit) {
     return escaped;
 }
 
-static bool may_stand_in_user(char c) { // RFC 3261, section 25.1
+static bool may_stand_in_user(char c) { // characters allowed by RFC 3261, section 25.1
     const char lower = str::lower_char(c);
     return (lower >= 'a' && lower <= 'z') || str::is_digit(c) ||
            std::string_view("-_.!~*'()&=+$,;?/").find(c) != std::string_view::npos;

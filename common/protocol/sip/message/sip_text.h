@@ -13,7 +13,8 @@ constexpr size_t sip_header_limit = 511; // characters read from a header value 
 
 // ---- Tokens and lines
 
-enum class sip_quotes : uint8_t { keep, remove }; // one enclosing pair of '"' or '\''
+// Whether to remove one enclosing pair of '"' or '\''.
+enum class sip_quotes : uint8_t { keep, remove };
 
 std::string_view sip_trim(str::view text, std::string_view characters = str::white_space,
                           sip_quotes quotes = sip_quotes::keep);
@@ -24,7 +25,7 @@ std::string_view sip_trim(str::view text, std::string_view characters = str::whi
 std::optional<std::string_view> sip_next_token(std::string_view& cursor,
                                                std::string_view separators);
 
-// The first token alone; empty when there is none.
+// Returns only the first token. Empty if there is none.
 std::string_view sip_first_token(str::view text, std::string_view separators);
 
 // for (std::string_view parameter : sip_tokens(value, ";"))
@@ -67,12 +68,15 @@ inline uint32_t sip_number_or_zero(str::view text) {
 
 // ---- Escaping
 
-std::string sip_remove_backslashes(str::view text); // keeps the character after a backslash
-std::string sip_escape_quoted(str::view text, size_t limit = str::no_limit); // '\' and '"'
+// Removes each backslash, but keeps the character after it.
+std::string sip_remove_backslashes(str::view text);
+// Puts a backslash before each '\' and '"'.
+std::string sip_escape_quoted(str::view text, size_t limit = str::no_limit);
 
 // Escapes the user part of a URI, with %XX for characters that aren't allowed there.
 std::string sip_escape_user(str::view text, size_t limit = str::no_limit);
-std::string sip_unescape(str::view text); // drops %00, and keeps a '%' without two digits
+// Decodes %XX, but drops %00, and keeps a '%' without two digits.
+std::string sip_unescape(str::view text);
 // Decodes like a URL, where '+' stands for a blank.
 std::u16string sip_unescape_to_ucs2(str::view text, size_t limit = str::no_limit);
 
@@ -81,9 +85,10 @@ std::u16string sip_unescape_to_ucs2(str::view text, size_t limit = str::no_limit
 struct sip_name_addr_parts {
     std::string_view display_name; // unchanged, with quotes and blanks
     std::string_view uri;          // between the angle brackets
-    std::string_view parameters;   // everything after them
+    std::string_view parameters;   // the text after the closing '>'
 };
-std::optional<sip_name_addr_parts> sip_split_name_addr(str::view text); // none without <>
+// Returns none if the text has no angle brackets.
+std::optional<sip_name_addr_parts> sip_split_name_addr(str::view text);
 
 // For "Al" <sip:al@host;user=phone?x=1>;tag=7 these functions return, in this order:
 //

@@ -9,8 +9,9 @@ namespace tarv_os {
 
 // The contents of the call layer's last channels besides their description.
 struct sip_app_channels {
-    channels_type type = channels_type::none; // LOCAL, REMOTE or RELAY, or none before the first
-    channels_descriptor offer{sip_side::app}; // the last PROPOSAL
+    // LOCAL, REMOTE or RELAY; none before the first channels.
+    channels_type type = channels_type::none;
+    channels_descriptor offer{sip_side::app}; // the offer in the last PROPOSAL
     // The command for the peer's answer; none if the call layer has chosen already.
     channels_command wanted_answer = channels_command::select;
     bool had_sdp = false;          // the last event brought SDP, with or without channels
@@ -39,11 +40,11 @@ public:
     void begin_exchange() { last_.wanted_answer = channels_command::select; }
 
     // Handles the channels of an event from the call layer (sip_app_media_in.cpp). If the event has
-    // to wait for another one, returns that one's type, else null.
+    // to wait for another event, returns the type of that event, otherwise null.
     const event_type* handle(event& e);
 
-    // Adds the peer's channels to an event on its way to the call layer. False if the event needs
-    // channels and there are none.
+    // Adds the peer's channels to an event on its way to the call layer. Returns false if the event
+    // needs channels, but there are none.
     bool complete(event& e);
     call_media channels_out(); // the peer's channels that the call layer waits for; may be empty
     void report_channels();    // SIG_CHANNELS, filled from channels_out() when it passes

@@ -22,7 +22,8 @@ public:
           peer_(descriptions.peer), app_(descriptions.app), last_(last), given_(given),
           new_(call, peer_.record, given) {}
 
-    // False if the local ports aren't open yet. The channels come again when they are.
+    // Returns false if the local ports aren't open yet. The channels come again when the ports are
+    // open.
     bool handle();
 
 private:
@@ -166,7 +167,8 @@ const received_channels::rule received_channels::end_of_media[] = {
 // An answer without an offer means that the call layer has other media now.
 const received_channels::rule received_channels::answers_without_offer[] = {
     {{select}, {idle}, &self::relay_switches_to_fax, do_nothing, go_on},
-    {{select}, {idle}, &self::call_is_on_hold, &self::note_silence, go_on}, // no offer would come
+    // A call on hold gets no offer from the other party.
+    {{select}, {idle}, &self::call_is_on_hold, &self::note_silence, go_on},
     {{select}, {idle}, &self::confirms_crossed_offer, do_nothing, handled},
     {{select}, {idle}, &self::relay_keeps_codec, do_nothing, handled},
     {{select}, {idle}, always, &self::turn_into_request, go_on},

@@ -33,13 +33,13 @@ public:
     void peer_offers(sdp::direction offered);
     void peer_answers(sdp::direction answered);
     void peer_retrieves();
-    void on_facility(const event& facility); // a hold or a retrieval by the call layer
+    void on_facility(const event& facility); // handles a hold or a retrieval by the call layer
 
     // How we notified the peer that the other party holds the call. Offers of the peer don't change
     // this.
     enum class notice : uint8_t {
         none,
-        in_sdp,  // by "a=sendonly"
+        in_sdp,  // by "a=sendonly" in our SDP
         by_hold, // by a hold of our own
     };
     notice hold_notice() const { return hold_notice_; }
@@ -55,8 +55,8 @@ public:
     void retrieve_with_offer() { offer_retrieves_ = true; }
     bool retrieves_with_offer() const { return offer_retrieves_; }
     bool clear_due_retrieval() { return std::exchange(offer_retrieves_, false); }
-    // The peer only sent when the call was put on hold. The call layer is notified if the peer also
-    // receives after the retrieval.
+    // The peer was only sending when the call was put on hold. The call layer is notified if the
+    // peer also receives after the retrieval.
     bool clear_due_retrieve_notify() { return std::exchange(retrieve_notify_due_, false); }
 
 private:

@@ -26,7 +26,7 @@ public:
     // Inactive audio, for an offerless INVITE while the call layer wants an offer from the peer.
     text describe_inactive() const;
 
-    // Instant messages in place of media.
+    // Describes a session of instant messages in place of media.
     void begin_message_session(const sip_socket_addr& local);
     bool is_message_session() const { return descriptions_.message_session; }
 

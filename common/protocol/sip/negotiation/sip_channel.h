@@ -25,10 +25,11 @@ public:
     void serial_event(serial* sender, event& e) override;
 
     state_id state() const { return state_; }
-    void request_close(); // PH-DEACTIVATE tells its user when it has closed
+    void request_close(); // PH-DEACTIVATE notifies the channel's user when the channel has closed
     bool close_requested() const { return close_requested_; }
 
-    const coder_config& get_preferences(const ip_addr& remote) const; // asks the IP stack
+    // Asks the IP stack about the address.
+    const coder_config& get_preferences(const ip_addr& remote) const;
 
     sip_channel_preferences preferences;
     sip_channel_coders coders;
@@ -41,7 +42,7 @@ public:
     // Sends channels to the call as if they came from the call layer.
     void send_channels(packet channels, channels_command command);
 
-    trace_switch note; // with the provider's "/dbg-trace"
+    trace_switch note; // enabled by the provider's "/dbg-trace"
     sip_call_user& owner;
     sip_provider& provider;
     sip_local_media media{*this};

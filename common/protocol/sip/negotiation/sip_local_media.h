@@ -23,7 +23,8 @@ public:
 
     bool failed() const { return engine_.error != 0; }
     bool encrypted() const { return engine_.encrypted; }
-    const media_transport& transport() const { return engine_.own; } // port 0 for none
+    // Has port 0 if no port is open.
+    const media_transport& transport() const { return engine_.own; }
     channels_type type() const { return offered_.type; }
     // True if the peer accepts digits as RTP events.
     bool peer_accepts_digits() const { return engine_.of_network.dtmf; }
@@ -31,10 +32,10 @@ public:
     // Takes the payload types of the selected codecs. If the call layer answers, its answer also
     // gets the peer's redundant audio (RFC 2198).
     void set_payload_types(const channels& of_network, channels& of_app, bool app_answers);
-    const srtp_key& make_key(uint16_t suite); // stays the same while an incoming call rings
+    const srtp_key& make_key(uint16_t suite); // returns the same key while an incoming call rings
     void renew_key();
 
-    // Send the local channels to the call as if they came from the call layer.
+    // These functions send the local channels to the call as if they came from the call layer.
     void offer();
     void answer();
     void offer_fax();

@@ -21,7 +21,7 @@ void sip_media_agreement::settle() {
     channels_descriptor &peer = descriptions_.peer, &app = descriptions_.app;
     const channels_descriptor& offer = app.offers() ? app : peer;
     const channels_descriptor& answer = app.answers() ? app : peer;
-    // Copied before select_coders() drops a key that we refuse.
+    // This copy must be made before select_coders() drops a key that we refuse.
     channels now_agreed{.key = peer.record.key, .coders = peer.record.coders};
     descriptions_.dtls_roles.agree(peer, app);
     const bool selected = select_coders(*channel);

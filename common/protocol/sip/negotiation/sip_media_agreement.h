@@ -30,7 +30,7 @@ public:
     bool take_crossed_answer() { return std::exchange(answer_has_crossed_, false); }
 
 private:
-    bool select_coders(sip_channel& channel); // false if there is none for audio
+    bool select_coders(sip_channel& channel); // returns false if no audio codec was selected
     void run_coders(const channels_descriptor& offer, const channels_descriptor& answer);
     bool leaves_caller_without_srtp() const;
     bool revert_fax_switch(const channels_descriptor& offer);

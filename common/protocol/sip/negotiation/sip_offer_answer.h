@@ -28,7 +28,7 @@ enum class sip_exchange : uint8_t {
 };
 
 enum class sip_exchange_event : uint8_t {
-    // From the peer:
+    // Events caused by the peer:
     peer_offers,             // in an INVITE or UPDATE
     peer_offers_in_response, // to our offerless INVITE, or a substitute for a missing offer
     peer_answers,
@@ -40,7 +40,7 @@ enum class sip_exchange_event : uint8_t {
     peer_moves_media,     // in its answer to a retrieval
     another_fork_answers, // our INVITE rang several phones
 
-    // From the call layer:
+    // Events caused by the call layer:
     app_offers,
     app_answers,
     app_requests_offer,
@@ -75,7 +75,8 @@ public:
 
     // Changes the state as the table says. False if the event doesn't fit the state, which stays.
     bool accept(sip_exchange_event what);
-    void description_sent(); // the offer or answer that the peer is due, if any
+    // Must be called when the peer has been sent an offer or answer, if one was due.
+    void description_sent();
     // Only notes which side made an offer that needs no exchange, such as a hold.
     void set_offerer(sip_side offerer);
 
@@ -99,7 +100,7 @@ private:
     void change_state(sip_exchange next, const char* reason);
 
     sip_call& call_;
-    sip_descriptions& descriptions_; // each has its role in the exchange
+    sip_descriptions& descriptions_; // each description has its role in the exchange
     sip_exchange state_ = sip_exchange::idle;
 };
 

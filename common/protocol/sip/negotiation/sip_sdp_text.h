@@ -48,8 +48,8 @@ struct sip_sdp_text {
     // later refuse any other profile.
     bool has_optional_key() const;
 
-    std::string head;                  // the lines of the session
-    std::vector<std::string> sections; // each from its "m=" line
+    std::string head;                  // the lines before the first "m=" line
+    std::vector<std::string> sections; // media sections, each from its "m=" line
 };
 
 } // namespace tarv_os

@@ -17,7 +17,8 @@ static bool is_named_stream(const channels& record, size_t number) {
 
 void sip_session_streams::note(str::view peers_description, const sdp::session& session,
                                const channels& record, directions count) {
-    constexpr size_t most_kept = 64; // an INVITE can have a thousand
+    // Limits the memory, because an INVITE can have a thousand media lines.
+    constexpr size_t most_kept = 64;
     streams_.clear();
     for (const std::string& section : sip_sdp_text(peers_description).sections) {
         const size_t place = streams_.size();

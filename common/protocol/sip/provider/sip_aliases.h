@@ -18,10 +18,11 @@ std::u16string sip_alias_first_name(const packet& aliases);
 sig_party sip_party_from_aliases(const packet& aliases); // first number and first name
 
 bool sip_aliases_contain(const packet& aliases, str::view name_or_number);
-// Also true if one list is empty.
+// True if `present` contains all entries of `wanted`. Also true if one of the lists is empty.
 bool sip_alias_list_covers(const packet& wanted, const packet& present);
 void sip_alias_list_merge(packet& into, const packet& from); // adds missing entries
 
-std::string sip_aliases_for_log(const packet& aliases); // ",NAME:anna,NUMBER:12"
+// Returns a text such as ",NAME:anna,NUMBER:12"
+std::string sip_aliases_for_log(const packet& aliases);
 
 } // namespace tarv_os

@@ -19,7 +19,7 @@ struct sip_dns_query_context {
     std::string name; // the queried name, or for an interface the configured one
     dns_type qtype = dns_type::a;
     uint16_t port = 0;       // port for the addresses found by an A query
-    uint16_t priority = 0;   // priority for these addresses
+    uint16_t priority = 0;   // priority for the addresses found by an A query
     unsigned host_index = 0; // index of the configured host, for an interface
     // For an interface, the number of the lookup; otherwise, the number of SRV names tried before.
     unsigned request_num = 0;

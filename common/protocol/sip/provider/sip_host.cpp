@@ -132,7 +132,7 @@ void sip_host::set_results(std::span<const sip_srv_target> found, uint16_t defau
     for (const sip_srv_target& target : found)
         add_addr({target.addr, target.port ? target.port : default_port}, target.priority);
     refresh_ = refresh::at_deadline;
-    // One second more, so that the last second has passed.
+    // Waits one second more, because the uptime has no fractions of a second.
     deadline_ = kernel::get_uptime() + (ttl & ttl_bits) + 1;
     lookup_failed = found.empty();
     if (lookup_failed)

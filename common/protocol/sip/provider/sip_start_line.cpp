@@ -92,7 +92,7 @@ const start_option start_options[] = {
 // its default.
 struct option_setter {
     sip_start_line& line;
-    const char* value; // null if missing
+    const char* value; // null if the option has no value
 
     const char* operator()(all_traces) const {
         sip_traces& traces = line.traces;
@@ -123,7 +123,7 @@ struct option_setter {
     }
     const char* operator()(text sip_start_line::*map) const {
         line.*map = value ? value : "";
-        return nullptr; // shown as a list instead
+        return nullptr; // the form shows the rows of a cause map instead of this text
     }
 };
 

@@ -13,7 +13,7 @@ namespace {
 // The contents of a MESSAGE.
 struct instant_message {
     SIP_Body::text_kind kind = SIP_Body::text_kind::plain;
-    text words; // empty if it only reports typing
+    text words; // empty if the message only reports typing
     bool composing = false;
     text from, to, subject, participants; // only set by a CPIM wrapper
 };

@@ -32,7 +32,8 @@ static void fail_transfer(sip_call& call, unsigned code, uint16_t error) {
 }
 
 void sip_transfer_unanswered(sip_call& call) {
-    constexpr unsigned request_timeout = 408; // RFC 3261, section 8.1.3.1
+    // A request without a response counts as 408 (RFC 3261, section 8.1.3.1).
+    constexpr unsigned request_timeout = 408;
     if (call.transfer.end_refer())
         fail_transfer(call, request_timeout, 0);
 }

@@ -59,7 +59,7 @@ static void on_being_forwarded(sip_call& call, const SIPMessage& response) {
     sig_party party = identity.uri.get_party();
     if (party.empty())
         return;
-    if (identity.restricted) // a name can't be marked restricted, and is left out
+    if (identity.restricted) // is left out, because a name can't be marked as restricted
         party = {.number = identity.party().number};
     call.report_facility(fty_event_diverting_leg1{.nominated = {party.number, party.name}});
 }
@@ -167,7 +167,7 @@ static void read_final_media(sip_call& call, sip_reinvite_reason reason, const S
                     client.level());
         call.sdp.read(sdp, sip_call_sdp::carrier::success, reason);
     }
-    if (call.exchange.awaits_peer()) { // no SDP, or none that can be read
+    if (call.exchange.awaits_peer()) { // the response has no SDP, or none that can be read
         debug::printf("SIP: Negotiation error: No SDP offer/answer in 200/OK from %a",
                       client.remote().addr);
         call.media.assume_current_coder();
@@ -199,8 +199,9 @@ static void report_success(sip_call& call, sip_reinvite_reason reason, const SIP
         call.report_facility(fty_event_remote_hold_result{});
     } else if (reason == sip_reinvite_reason::retrieve) {
         call.report_facility(fty_event_remote_retrieve_result{});
+        // Otherwise the peer still holds the call.
         if (call.hold.clear_due_retrieve_notify() && call.hold.mode() != sdp::direction::recvonly)
-            call.report_facility(fty_event_retrieve_notify{}); // otherwise the peer still holds
+            call.report_facility(fty_event_retrieve_notify{});
     }
 }
 
@@ -232,7 +233,8 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
     else if (call->exchange.is(sip_exchange::peer_answered))
         call->app_media.report_channels();
 
-    const bool answers_update = call->invites.update(); // the answer is due in its response instead
+    // The answer is due in the response to the UPDATE instead.
+    const bool answers_update = call->invites.update();
     if (current && call->exchange.is(sip_exchange::app_must_answer) && !answers_update)
         return call->answer_deadline.await(sip_answer_deadline::due::final);
     if (current && call->exchange.is(sip_exchange::app_answered)) {

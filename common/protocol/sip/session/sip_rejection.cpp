@@ -15,7 +15,8 @@ namespace tarv_os {
 constexpr unsigned max_glare_retries = 2;
 constexpr unsigned max_invite_challenges = 4;
 constexpr uint32_t glare_retry_ticks = ticks_per_second / 2;
-constexpr uint32_t glare_owner_ticks = 21 * ticks_per_second / 10; // RFC 3261, section 14.1
+// Retry delay of the side that began the dialog (RFC 3261, section 14.1).
+constexpr uint32_t glare_owner_ticks = 21 * ticks_per_second / 10;
 constexpr uint32_t plain_media_retry_ticks = ticks_per_second / 5;
 
 // ---- Redirects
@@ -54,7 +55,7 @@ static std::optional<uint16_t> port_in_context(std::string_view context) {
     return static_cast<uint16_t>(sip_parse_number(context.substr(colon + 1)).value_or(0));
 }
 
-// False while the address is being looked up.
+// Sends the INVITE to another target. Returns false while the address is being looked up.
 static bool redirect_to(sip_call& call, const SIP_URI& target) {
     sip_client& client = *call.client();
     sip_socket_addr to{target.get_host_addr(), target.get_port(call.provider.default_port())};
@@ -80,7 +81,7 @@ static bool redirect_to(sip_call& call, const SIP_URI& target) {
     return true;
 }
 
-// False if the response has no contact.
+// Returns false if the response has no contact.
 static bool follow_redirect(sip_call& call, const SIPMessage& response) {
     sip_client& client = *call.client();
     const bool choice = response.response_code() == 300;
@@ -309,7 +310,8 @@ static bool on_setup_timeout(sip_call& call, const sip_tac_invite& invite) {
         call.client()->calls.unbind(call, {.cause = cause_ie::of(cause_channel_unavailable)});
         return false;
     }
-    call.requests.take(sip_purpose::cancel); // it will time out too, which must not end the call
+    // The CANCEL will time out too, which must not end the call.
+    call.requests.take(sip_purpose::cancel);
     call.invites.send_new();
     return true;
 }
@@ -369,7 +371,7 @@ void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request,
     } else if (requests.has(sip_purpose::message, transaction)) {
         call->process_net_event(sig_event_rel{.cause = cause_ie::of(cause_timer_expiry)});
     } else if (requests.has(sip_purpose::dtmf, transaction)) {
-        call->dialling.dtmf.clear(); // queued digits would follow the next one
+        call->dialling.dtmf.clear(); // otherwise, the queued digits would follow the next digit
     } else if (transaction.method() == sip_method::refer) {
         sip_transfer_unanswered(*call);
     } else if (lost == open.modifying()) {

@@ -68,7 +68,8 @@ static bool withdraw_invite(sip_client& client, sip_call& call, uint8_t cause) {
     if (call.requests.has(sip_purpose::cancel))
         return true;
     open.cancel_earlier();
-    if (open.sent() && open.sent()->is_final()) { // refused, and waiting to be repeated
+    // The INVITE was refused, and waits to be sent again.
+    if (open.sent() && open.sent()->is_final()) {
         call.invites.forget_sent();
         client.calls.unbind(call);
     } else if (open.sent()) {
@@ -85,7 +86,7 @@ static bool withdraw_invite(sip_client& client, sip_call& call, uint8_t cause) {
 
 static unsigned refusal_code(const sip_call& call, uint8_t cause) {
     if (cause == cause_incompatible_destination && call.media.peer_insists_on_srtp())
-        return 488; // so the caller may try again without (RFC 3261, section 21.4.26)
+        return 488; // tells the caller that a new attempt without SRTP may succeed
     return call.provider.map_q931_to_sip(cause);
 }
 

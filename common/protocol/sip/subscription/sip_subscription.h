@@ -18,7 +18,7 @@ class sip_inbound_subscription;
 class sip_subscription : public list_element {
 public:
     virtual ~sip_subscription() = default;
-    // Null for an outbound subscription.
+    // Returns this object if it is an inbound subscription, otherwise null.
     virtual sip_inbound_subscription* inbound() { return nullptr; }
     virtual void terminate(const cause_ie& cause = {}) = 0;
 

@@ -30,7 +30,7 @@ class sip_password {
 public:
     static constexpr size_t max_length = 32;
 
-    sip_password() = default; // no password
+    sip_password() = default; // creates an empty password
     static sip_password protect(str::view clear);
     static sip_password from_protected(byte_view bytes); // encrypted bytes, as carried in events
 

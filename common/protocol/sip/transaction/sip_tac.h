@@ -20,9 +20,10 @@ public:
     // Sends the request again with a new CSeq number. Returns false unless the transaction has a
     // final response and still exists.
     bool restart(uint32_t cseq);
-    bool restart(sip_auth_data& auth, uint32_t cseq); // answers a challenge
+    // Also adds credentials, to answer a challenge.
+    bool restart(sip_auth_data& auth, uint32_t cseq);
     unsigned restart_count() const { return restart_count_; }
-    bool was_sent_three_times() const; // over TCP: at least once
+    bool was_sent_three_times() const; // over TCP, true if the request was sent at least once
 
 protected:
     struct intervals {
@@ -66,7 +67,8 @@ enum class sip_reinvite_reason : uint8_t {
     obsolete, // the owner ignores its responses
     refresh,
 };
-const char* sip_reinvite_reason_name(sip_reinvite_reason reason); // "CALL_SETUP" ...
+// Returns a text such as "CALL_SETUP", for traces.
+const char* sip_reinvite_reason_name(sip_reinvite_reason reason);
 
 class sip_tac_invite final : public sip_client_transaction {
 public:
@@ -114,7 +116,7 @@ private:
     bool in_dialog_ = false;
 };
 
-// Every method but INVITE.
+// A client transaction for any method but INVITE.
 class sip_tac final : public sip_client_transaction {
 public:
     MEM_CLASS(sip_tac, "sip_tac");
@@ -122,7 +124,7 @@ public:
     static sip_tac& create(sip_transaction_user& user, uint32_t cseq, const sip_destination& to);
     ~sip_tac() override;
 
-    static unsigned live_registers(); // count for the whole process
+    static unsigned live_registers(); // number of REGISTER transactions in the whole process
 
     // These requests follow the route set of the dialog.
     bool xmit_bye_request(const sip_dialog& dialog, const sip_bye_request& bye = {});

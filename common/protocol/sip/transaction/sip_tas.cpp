@@ -75,7 +75,7 @@ void sip_tas::deliver() {
     case sip_method::benotify:
         xmit_response(405);
         return;
-    case sip_method::invite: // has its own class, which also handles ACK
+    case sip_method::invite: // INVITE has its own class, which also handles ACK
     case sip_method::ack:
         return;
     }

@@ -30,7 +30,7 @@ protected:
                                              str::view phrase = {}) const;
 };
 
-// Every method but INVITE and ACK.
+// A server transaction for any method but INVITE and ACK.
 class sip_tas final : public sip_server_transaction {
 public:
     MEM_CLASS(sip_tas, "sip_tas");
@@ -113,7 +113,7 @@ private:
     bool send_response(std::unique_ptr<SIPMessage> response);
 
     bool has_sent_provisional_ = false;
-    sip_transaction_timer trying_timer_; // for an automatic 100
+    sip_transaction_timer trying_timer_; // sends a 100 automatically when it expires
     sip_transaction_timer repeat_timer_; // timer G
     sip_transaction_timer ack_timer_;    // timer H
     sip_transaction_timer linger_timer_; // timer I

@@ -32,10 +32,11 @@ public:
     sip_transaction_timer(serial& owner, uint32_t ticks);
 
     void start();
-    void start_once(uint32_t ticks) { timer_.start(ticks); } // without changing the interval
+    // Starts the timer without changing the interval.
+    void start_once(uint32_t ticks) { timer_.start(ticks); }
     void stop() { timer_.stop(); }
     void set_interval(uint32_t ticks) { interval_ = ticks; }
-    uint32_t interval() const { return interval_; } // for the next start
+    uint32_t interval() const { return interval_; } // interval for the next start
     bool is(context_t expired) const { return expired == context(); }
 
 private:
@@ -55,8 +56,8 @@ struct transaction_by_memory : list_element {};
 
 } // namespace detail
 
-// A transaction belongs to its transport and ends automatically when its timers expire. So
-// everybody else must keep it in a serial_ptr. If it ends during a callback to its owner, it sends
+// A transaction belongs to its transport and ends automatically when its timers expire. So all
+// other objects must keep it in a serial_ptr. If it ends during a callback to its owner, it sends
 // and reports nothing more, and is deleted after the callback.
 class sip_transaction : public serial,
                         public detail::transaction_of_transport,
@@ -170,7 +171,8 @@ protected:
                   size_t fingerprint = 0);
 
     std::unique_ptr<SIPMessage> new_message(size_t length) const;
-    void add_product(SIPMessage& message, sip_header row) const; // as User-Agent or Server
+    // Adds the product name as User-Agent or Server.
+    void add_product(SIPMessage& message, sip_header row) const;
     bool xmit(SIPMessage& message);
     // Frees the message now, or when the running handlers have returned.
     void retire(std::unique_ptr<SIPMessage>& message);

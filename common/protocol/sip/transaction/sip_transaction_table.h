@@ -33,7 +33,7 @@ public:
     // Remembers the response code of a transaction that was freed to save memory, so that
     // retransmissions get the same code. Only the latest codes are kept.
     struct answer {
-        uint64_t number; // of the transaction
+        uint64_t number; // number of the transaction
         unsigned code;
     };
     void remember_answer(const sip_transaction& request);
@@ -52,7 +52,8 @@ private:
     public:
         sip_transaction* find(const key& wanted) const; // finds the oldest match
         void put(sip_transaction& transaction);
-        void remove(sip_transaction& transaction); // does nothing if it isn't in this index
+        // Does nothing if the transaction isn't in this index.
+        void remove(sip_transaction& transaction);
 
     private:
         // The hash of the key leads to a list, in order of creation. Empty lists are removed.

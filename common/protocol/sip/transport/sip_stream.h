@@ -28,7 +28,7 @@ public:
 
 private:
     struct frame {
-        size_t header = 0; // without the empty line at the end
+        size_t header = 0; // length of the header block, without the empty line at the end
         uint32_t content = 0;
         uint64_t total = 0;
     };

@@ -24,7 +24,7 @@ struct sip_transport_config {
     const char* name = "SIP_TRANSPORT";
 };
 
-// The way on which a message arrived.
+// The path on which a message arrived.
 struct sip_arrival {
     tsip_conn_ref connection;
     sip_socket_addr local;
@@ -91,7 +91,7 @@ public:
     // If the connection fails before the message is sent, the transaction is notified, if there is
     // one.
     bool xmit(SIPMessage& message, sip_transaction* transaction, const sip_destination& to);
-    // Send messages without a transaction.
+    // These functions send messages without a transaction.
     bool xmit_ack(const SIPMessage& response, const sip_destination& to);
     bool xmit_response(const SIPMessage& request, unsigned code, const sip_destination& to);
     // Acknowledges a final response for which there is no transaction. If the INVITE was accepted,
@@ -100,7 +100,7 @@ public:
     void send_keepalive(const ip_addr& addr, uint16_t port);
 
     tsip_connections& connections() const { return *connections_; } // only for TCP and TLS
-    void shutdown_connections(); // closes all, and accepts no new ones
+    void shutdown_connections(); // closes all connections, and accepts no new ones
 
     // ---- Life
 
@@ -147,7 +147,7 @@ protected:
     virtual bool is_from_unregistered(const sip_new_request&) { return false; }
     // Called after the ACK when a final response arrives for an INVITE transaction that is gone.
     virtual void late_invite_response(const SIPMessage&, const sip_destination& /*source*/) {}
-    virtual bool in_use() const = 0; // true while a registrar or an interface uses it
+    virtual bool in_use() const = 0; // true while a registrar or an interface uses the transport
     // Called last, before the transport is destroyed. Nothing can be sent any more.
     virtual void drop_endpoints() = 0;
     virtual void update_users() = 0;
@@ -185,7 +185,7 @@ private:
     bool dropping_endpoints_ = false; // prevents recursion through try_delete()
 
 public:
-    sip_nat_mapping nat; // for the UDP port
+    sip_nat_mapping nat; // public address of the UDP port
 
 private:
     std::unique_ptr<sip_transaction_table> transactions_;

@@ -63,13 +63,13 @@ private:
 // Owns the connections, in one list for each direction.
 class tsip_conn_table {
 public:
-    // Appends it to its list.
+    // Creates a connection and appends it to the list for its direction.
     tsip_conn& add(tsip_direction direction, const sip_socket_addr& remote);
     void move_to_end(tsip_conn& connection);
     void erase(tsip_conn& connection);
 
     bool empty() const { return by_number_.empty(); }
-    tsip_conn* find(tsip_conn_ref ref) const; // null if it is closed
+    tsip_conn* find(tsip_conn_ref ref) const; // returns null if the connection is closed
     // Finds the connections to an address, with one of two port numbers, in the order of their
     // list. 0 means that there is no second port.
     std::vector<tsip_conn*> find(tsip_direction direction, const sip_socket_addr& remote,
