@@ -24,7 +24,7 @@ struct dialog_info {
     dialog_info& operator=(const dialog_info&) = delete;
     ~dialog_info();
 
-    bool decode(str::view body); // false if there is no dialog
+    bool decode(str::view body); // returns false if the document has no dialog
 
     bool full = false;
     bool recipient = false;

@@ -15,9 +15,9 @@ struct kpml_request {
     };
     static constexpr size_t max_regexes = 5; // further patterns are ignored
 
-    void decode(const packet& body); // keeps the defaults if the body has no pattern
+    void decode(const packet& body); // keeps the default values if the body has no digit pattern
 
-    uint32_t inter_digit_timer = 4000; // milliseconds
+    uint32_t inter_digit_timer = 4000; // in milliseconds
     uint32_t critical_digit_timer = 1000;
     uint32_t extra_digit_timer = 500;
     text persist;

@@ -39,7 +39,7 @@ public:
     tuple first_tuple() const { return tuples.empty() ? tuple() : tuples.front(); }
     person first_person() const { return persons.empty() ? person() : persons.front(); }
 
-    text entity; // without "sip:" or "sips:"
+    text entity; // the URI without "sip:" or "sips:"
     text display_name;
     std::vector<tuple> tuples;
     std::vector<person> persons;

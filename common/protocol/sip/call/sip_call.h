@@ -85,7 +85,7 @@ public:
     sip_subscription* subscription() const { return subscription_; }
     // Null if the call has no subscription, or an outbound one.
     sip_inbound_subscription* inbound_subscription() const;
-    void try_delete(); // deletes the call unless something still holds it
+    void try_delete(); // deletes the call unless another object still uses it
 
     void serial_timeout(context_t timer) override;
     // Defined in call/sip_call_setup.cpp.
@@ -126,7 +126,7 @@ public:
 
     // ---- The session: call/sip_call_session.cpp
 
-    sip_tac& send_update(const text& sdp = {}); // the caller must keep track of the response
+    sip_tac& send_update(const text& sdp = {}); // sends an UPDATE; the caller handles its response
     void verify_session();       // soon asks the peer whether it still has the session
     void lose_session();         // ends the call after a missing refresh
     void replace();              // opens a new dialog with the same peer

@@ -9,10 +9,10 @@ class sip_call_protection {
 public:
     explicit sip_call_protection(const sip_call& call);
 
-    const char* type() const;             // "ST-secure", "ST-insecure" or null
+    const char* type() const;             // returns "ST-secure", "ST-insecure" or null
     bool is_secure() const;               // true if the type is "ST-secure"
-    bool read(const SIPMessage& message); // true if the peer's type has changed
-    bool update_app_state(bool secure);   // true if the call layer's state has changed
+    bool read(const SIPMessage& message); // returns true if the peer's type has changed
+    bool update_app_state(bool secure);   // returns true if the call layer's state has changed
 
 private:
     const sip_call& call_;

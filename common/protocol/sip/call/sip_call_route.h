@@ -52,7 +52,8 @@ public:
 
     // ---- Requests within the dialog
 
-    void follow(const SIPMessage& message, const sip_transaction& came_by); // sets up the dialog
+    // Takes the route of the dialog from this message.
+    void follow(const SIPMessage& message, const sip_transaction& came_by);
     void follow_move(const SIPMessage& reinvite, const sip_transaction& came_by);
     // True if the peer has sent from that address before, or if the dialog names the address.
     // Requests may come through any proxy of the dialog, or directly.

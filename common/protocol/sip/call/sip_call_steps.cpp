@@ -86,7 +86,7 @@ void sip_continue_exchange(sip_call& call) {
     if (call.exchange.is(sip_exchange::app_must_answer))
         call.answer_deadline.await(sip_answer_deadline::due::final);
     else if (call.exchange.is_one_of({sip_exchange::app_offered, sip_exchange::peer_must_offer}))
-        sip_send_media(call); // an offer, or a request for one, that the INVITE didn't carry
+        sip_send_media(call); // sends an offer, or a request for one, that the INVITE didn't carry
 }
 
 void sip_resume_after_invite(sip_call& call, const char* handler) {

@@ -10,7 +10,7 @@ sip_option_tag_set sip_supported_by(const sip_signaling& sig_app);
 
 // True if this request of the peer has no final response yet. False for null.
 bool sip_is_unanswered(const sip_server_transaction* request);
-void sip_terminate_invite(sip_tas_invite* invite); // sends 487 if it is unanswered
+void sip_terminate_invite(sip_tas_invite* invite); // sends 487 if the INVITE is unanswered
 
 // True if our INVITE has received a 2xx, and its ACK waits for the call layer's answer.
 bool sip_awaits_ack(const sip_tac_invite& invite);

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Digits may be sent in RTP and by INFO, until the peer has used one of them.
+// Digits may be sent in RTP and by INFO, until the peer has used one of these ways.
 class sip_dtmf_transport {
 public:
     bool by_rtp() const { return by_rtp_; }
@@ -34,7 +34,8 @@ public:
     void serial_event(serial* sender, event& e) override;
 
     sip_call* linked_call() const { return call_; }
-    sip_channel* channel() const { return channel_; } // the last channel made, or null
+    // The channel that was created last; null if there is none.
+    sip_channel* channel() const { return channel_; }
     // SIG_REL waits for the channel to close.
     bool release_postponed() const { return static_cast<bool>(held_release_); }
 

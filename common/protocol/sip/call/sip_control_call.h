@@ -20,7 +20,7 @@ using sip_control_services =
                      fty_event_cp_group_indication_on, fty_event_cp_group_indication_off,
                      fty_event_cp_pick_req, fty_event_cc_request, fty_event_cc_exec_possible>;
 
-constexpr size_t sip_control_number_size = 32; // the longest number of a party, in bytes
+constexpr size_t sip_control_number_size = 32; // maximum length of a party's number, in bytes
 
 struct sip_control_offer {
     sip_route_kind route = sip_route_kind::registered_client;

@@ -13,7 +13,7 @@ namespace tarv_os {
 // The contents of a received REFER, until the call layer has set up the new call.
 struct sip_blind_transfer {
     text referrer, refer_to;
-    text raw_headers; // whole lines, from the header fields of the Refer-To
+    text raw_headers; // complete header lines for the new INVITE, taken from the Refer-To
 };
 
 // For the call layer, an identity of four digits stands for a call or a REFER. The call layer
@@ -27,7 +27,7 @@ public:
 
     void refer() { pending_ = true; }
     void await_result(); // the transfer fails if no result comes within three minutes
-    bool end_refer();    // true if a REFER was under way
+    bool end_refer();    // returns true if a REFER was under way
 
     // ---- REFER from the peer. Ten can be under way in the whole process.
 

@@ -1,5 +1,5 @@
-// Events of the call layer that wait. The first of them needs another event, such as the one that
-// brings the local ports.
+// Events of the call layer that wait until another event arrives, such as the event with the local
+// ports.
 #pragma once
 
 #include "common/os/event.h"

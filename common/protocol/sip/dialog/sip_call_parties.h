@@ -21,9 +21,8 @@ public:
     explicit sip_call_parties(bool outgoing) : outgoing_(outgoing) {}
 
     const sip_call_party& calling() const { return calling_; }
-    const sip_call_party& called() const {
-        return called_;
-    } // the connected party, once the call is answered
+    // The called party. After the answer, this is the connected party.
+    const sip_call_party& called() const { return called_; }
     // The party on our side.
     const sip_call_party& own() const { return outgoing_ ? calling_ : called_; }
 
@@ -37,7 +36,8 @@ public:
     void dial(std::string_view digits);                // appends the digits to those dialled before
     std::string dial_whole(const party_number& whole); // returns the new digits
     bool connect(const party_number& number);          // returns false if the number hasn't changed
-    void divert_to(const party_number& number);        // the caller gets a 181
+    // Stores the new party of a diverted call, whose caller gets a 181.
+    void divert_to(const party_number& number);
     bool take_diversion() { return std::exchange(diversion_due_, false); }
 
     // ---- Addresses for identity headers

@@ -32,7 +32,7 @@ public:
     void stop_indicating(const call_identifier& dialog_id);
     // Null if there is none.
     const sip_gpi_ctx* find_indicated(const call_identifier& dialog_id) const;
-    const sip_gpi_ctx* first_indicated() const; // null if none
+    const sip_gpi_ctx* first_indicated() const; // null if there is none
 
     // ---- Presence of a list of users. Returns the whole list with the last user, else none.
     packet add_presences(std::span<const event> presences, const char* boundary,

@@ -45,8 +45,9 @@ public:
     void proceed() { proceeds_ = true; }
     bool proceeds() const { return proceeds_; }
 
-    sip_digit_queue overlap{31}; // sent in NOTIFYs to a peer that has subscribed to key presses
-    sip_digit_queue dtmf{255};   // sent in INFOs
+    // Digits sent in NOTIFYs to a peer that has subscribed to key presses.
+    sip_digit_queue overlap{31};
+    sip_digit_queue dtmf{255}; // digits sent in INFOs
 
 private:
     bool number_complete_ = false;

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-const char* sip_sdp_of(const SIPMessage& message); // null if there is none
+const char* sip_sdp_of(const SIPMessage& message); // returns null if the message has no SDP
 octets sip_user_user_of(const SIPMessage& message);
 // Empty if the message has no Reason header with a Q.850 cause.
 cause_ie sip_cause_of(const SIPMessage& message);

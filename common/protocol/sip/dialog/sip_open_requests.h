@@ -18,7 +18,7 @@ enum class sip_purpose : uint8_t {
     announcement, // an INFO with a QSIG DISCONNECT: the peer still hears an announcement
     publication,
     message,
-    forwarding, // a SERVICE
+    forwarding, // a SERVICE that sets call forwarding
     count
 };
 

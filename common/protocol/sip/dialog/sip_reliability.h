@@ -20,7 +20,7 @@ public:
     // ---- The peer's responses to the last INVITE
 
     void read_response(const SIPMessage& response);
-    bool has_received() const { return received_ != 0; } // the last response was reliable
+    bool has_received() const { return received_ != 0; } // true if the last response was reliable
     bool prack_is_due() const { return received_ > acknowledged_; }
     uint32_t acknowledge() { return acknowledged_ = received_; } // returns the number for the PRACK
     void forget_received() { received_ = acknowledged_ = 0; }

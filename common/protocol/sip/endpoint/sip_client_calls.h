@@ -36,8 +36,8 @@ public:
     void update(); // call this when trace switches have changed
 
     bool empty() const { return incoming_.empty() && outgoing_.empty() && control_.empty(); }
-    const calls& incoming() const { return incoming_; } // without control calls
-    const calls& outgoing() const { return outgoing_; } // without control calls
+    const calls& incoming() const { return incoming_; } // incoming calls, except control calls
+    const calls& outgoing() const { return outgoing_; } // outgoing calls, except control calls
     sip_call* find(const SIPMessage& message) const;    // compares only the Call-ID
     // True if the peer of the call is known to send from this address.
     static bool comes_from(const sip_call& call, const ip_addr& source);
@@ -49,7 +49,8 @@ public:
     // An INVITE that replaces another call. It waits until the call layer sends
     // FTY_CT_IDENTIFY_RESULT.
     void keep_replacing(sip_tas_invite& invite) { replacing_ = &invite; }
-    sip_tas_invite* replacing() const { return replacing_.get(); } // null if there is none
+    // The waiting INVITE; null if there is none.
+    sip_tas_invite* replacing() const { return replacing_.get(); }
     sip_tas_invite* take_replacing() { return replacing_.take(); }
 
 private:

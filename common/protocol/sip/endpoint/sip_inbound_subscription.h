@@ -33,7 +33,7 @@ public:
     };
     sip_inbound_subscription(sip_client& subscriber, sip_tas& tas, const SIPMessage& request,
                              const config& config);
-    ~sip_inbound_subscription() override; // releases its control call
+    ~sip_inbound_subscription() override; // releases the control call of the subscription
     sip_inbound_subscription* inbound() override { return this; }
     void terminate(const cause_ie& cause = {}) override;
 
@@ -41,7 +41,7 @@ public:
     // Null if the SUBSCRIBE has been answered.
     sip_tas* take_unanswered() { return subscribe_.take(); }
     void refresh(sip_tas& tas);
-    void notify(const SIP_Body& body); // includes the remaining seconds
+    void notify(const SIP_Body& body); // the NOTIFY also contains the remaining seconds
     // Notifies the peer that the subscription has ended.
     void notify_terminated(const SIP_Body& body);
     uint32_t next_document_version() { return document_version_++; }
@@ -67,7 +67,7 @@ private:
     const bool of_passing_peer_;
     uint32_t document_version_ = 0; // version of the next "dialog-info" document
     text digit_tag_;                // tag of the digit pattern that the subscriber has sent
-    uint32_t inter_digit_time_ = 0; // milliseconds
+    uint32_t inter_digit_time_ = 0; // in milliseconds
 };
 
 } // namespace tarv_os

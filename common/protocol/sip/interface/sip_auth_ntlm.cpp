@@ -12,8 +12,8 @@ namespace tarv_os {
 namespace {
 
 constexpr size_t shortest_ntlm_challenge = 52;
-constexpr size_t longest_target_info = 975; // so that the response stays below 1024 bytes
-constexpr size_t longest_ntlm_name = 128;   // UTF-16 units
+constexpr size_t longest_target_info = 975; // limit, so that the response stays below 1024 bytes
+constexpr size_t longest_ntlm_name = 128;   // in UTF-16 units
 constexpr size_t longest_dns_domain = 255;
 constexpr uint16_t dns_domain_tag = 4;
 

@@ -27,7 +27,7 @@ public:
     ~sip_failover();
 
     void start(); // does nothing unless the interface registers
-    // Notifies the call layer of the failure.
+    // Notifies the call layer that the interface could not start.
     void fail_start(const char* reason, const char* details);
     bool servers_have_moved() const;
     void follow_servers();
@@ -39,7 +39,8 @@ public:
     void report_again(); // reports the state again, for a new user of the interface
     void calls_changed();
     void connection_lost(tsip_conn_ref connection);
-    void request_unanswered(sip_method method); // a request within a call got no response
+    // Must be called if a request within a call got no response.
+    void request_unanswered(sip_method method);
 
     bool up() const { return up_; }
     bool idle() const;

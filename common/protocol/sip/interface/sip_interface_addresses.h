@@ -28,7 +28,7 @@ public:
 private:
     sip_signaling& sig_app_;
     sip_socket_addr server_;
-    ip_addr local_; // unspecified until it is known
+    ip_addr local_; // our address; unspecified until it is known
 };
 
 } // namespace tarv_os

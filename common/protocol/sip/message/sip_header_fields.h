@@ -8,7 +8,7 @@ namespace tarv_os {
 // ---- Reading
 
 struct sip_field {
-    std::string_view prefix; // such as "tag="; letter case is ignored
+    std::string_view prefix; // start of the parameter, such as "tag="; letter case is ignored
     std::string& value;
     sip_quotes quotes = sip_quotes::keep;
 };

@@ -46,7 +46,7 @@ struct SIP_Authorization : SIP_Generic_Parameter, sip_credentials {
     SIP_Authorization(const SIPMessage& request, sip_challenger asked_by);
     SIP_Authorization(sip_challenger asked_by, sip_credentials credentials);
     sip_header get_header_index() const final;
-    std::string encode() const override; // empty for TLS-DSK
+    std::string encode() const override; // returns an empty text for TLS-DSK
 
     sip_challenger challenger = sip_challenger::server;
     sip_auth_scheme scheme = sip_auth_scheme::digest;

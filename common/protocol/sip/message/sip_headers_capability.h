@@ -33,7 +33,7 @@ struct SIP_Allow : sip_header_in<sip_header::allow> {
 
     bool has_method(sip_method method) const; // searches the text for the method's name in capitals
 
-    std::string text; // all lines, joined with ","
+    std::string text; // all lines of the header, joined with ","
 };
 
 // Unknown tags are skipped.
@@ -46,7 +46,7 @@ struct SIP_Option_Tag_List : SIP_Generic_Parameter {
     bool has_tag(sip_option_tag tag) const { return tags.has(tag); }
 
     sip_header row = sip_header::supported;
-    sip_option_tag_set tags;          // tags of all lines
+    sip_option_tag_set tags;          // option tags of all lines
     std::vector<sip_option_tag> list; // the first 16 tags in their order; only these are written
 
 private:

@@ -25,7 +25,7 @@ struct SIP_Request_Method : sip_header_in<sip_header::request_method> {
 
 // Common part of From and To. All other parameters are ignored.
 struct sip_dialog_party {
-    std::string address; // with display name: "Al" <sip:al@host;user=phone>
+    std::string address; // includes the display name: "Al" <sip:al@host;user=phone>
     std::string user;    // parameter "user" of the header, not the user part of the URI
     std::string tag;
     std::string epid;
@@ -87,7 +87,7 @@ struct SIP_Replaces : sip_header_in<sip_header::replaces> {
     std::string call_id;
     std::string to_tag;
     std::string from_tag;
-    bool early_only = false; // never written
+    bool early_only = false; // read, but never written
 };
 
 struct SIP_Target_Dialog : sip_header_in<sip_header::target_dialog> {

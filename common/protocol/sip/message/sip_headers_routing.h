@@ -17,7 +17,7 @@ struct SIP_Request_URI : sip_text_header<sip_header::request_uri, str::no_limit>
 struct sip_via_values {
     str::view transport; // "UDP", "TCP" or "TLS"
     str::view host;
-    uint16_t port = 0; // always written
+    uint16_t port = 0; // the port is always written
     str::view branch;
     bool alias = false;
 };

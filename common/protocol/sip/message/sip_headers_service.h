@@ -60,10 +60,10 @@ struct SIP_Answer_Mode : sip_header_in<sip_header::answer_mode> {
 // The data are passed without a length octet.
 struct SIP_User_To_User : sip_header_in<sip_header::user_to_user> {
     explicit SIP_User_To_User(const SIPMessage& message);
-    explicit SIP_User_To_User(byte_view data); // the first 249 bytes
+    explicit SIP_User_To_User(byte_view data); // uses the first 249 bytes
     std::string encode() const override { return text; }
 
-    octets get_data(size_t limit = str::no_limit) const; // none if the header has no value
+    octets get_data(size_t limit = str::no_limit) const; // returns none if the header has no value
 
     std::string text;
 };

@@ -16,7 +16,7 @@ std::string sip_make_call_id(const ip_addr& local) {
     return sip_make_call_id(local, kernel::create_guid());
 }
 
-constexpr uint32_t highest_sequence = 0x7fffffff; // RFC 3261, section 8.1.1.5
+constexpr uint32_t highest_sequence = 0x7fffffff; // limit of RFC 3261, section 8.1.1.5
 
 uint32_t sip_first_sequence(uint32_t random) {
     constexpr uint32_t near_the_end = 0x7f000000; // 16 million numbers before the highest one

@@ -11,7 +11,8 @@ namespace tarv_os {
 
 constexpr size_t sip_number_size = 64;
 
-bool sip_is_number(str::view text); // not empty, and nothing but digits, '+', '*' and '#'
+// True if the text isn't empty and contains only digits, '+', '*' and '#'.
+bool sip_is_number(str::view text);
 
 // A leading '+' makes the number international. Returns none if there are other characters than
 // digits, '*' and '#'.

@@ -204,7 +204,8 @@ const char* sip_header_name(sip_header row, bool compact) {
 namespace {
 struct method_letters {
     const char* name;
-    size_t telling; // the first letter and the letter at this index identify the method
+    // Index of the letter that, together with the first letter, identifies the method.
+    size_t telling;
 };
 } // namespace
 

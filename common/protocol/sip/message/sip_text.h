@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-constexpr size_t sip_header_limit = 511; // characters read from a header value or a URI
+constexpr size_t sip_header_limit = 511; // limit for characters read from a header value or a URI
 
 // ---- Tokens and lines
 
@@ -83,8 +83,8 @@ std::u16string sip_unescape_to_ucs2(str::view text, size_t limit = str::no_limit
 // ---- Parts of a From, To or Contact value. Quoted display names are never searched.
 
 struct sip_name_addr_parts {
-    std::string_view display_name; // unchanged, with quotes and blanks
-    std::string_view uri;          // between the angle brackets
+    std::string_view display_name; // display name, with its quotes and blanks
+    std::string_view uri;          // the text between the angle brackets
     std::string_view parameters;   // the text after the closing '>'
 };
 // Returns none if the text has no angle brackets.

@@ -24,9 +24,10 @@ public:
 
     bool is_sip() const { return scheme == sip_scheme::sip || scheme == sip_scheme::sips; }
     bool is_phone() const; // true if the URI has "user=phone"
-    std::string get_display_name(size_t limit = str::no_limit) const; // without backslashes
+    // Returns the display name without backslashes.
+    std::string get_display_name(size_t limit = str::no_limit) const;
 
-    // The user as a number when it is one, else as a name.
+    // Returns the user as a number if it is one, otherwise as a name.
     sig_party get_number(sip_number_options options = {}) const;
     sig_party get_party() const; // like get_number(), but without the number if it has no digits
 
@@ -35,11 +36,11 @@ public:
     size_t get_user_length() const { return user.size(); }
 
     sip_scheme scheme = sip_scheme::other;
-    bool anonymous = false;   // the user or the display name was "anonymous", and is empty now
+    bool anonymous = false; // true if the user or the display name was "anonymous"; it is empty now
     std::string display_name; // without quotes
     std::string user;         // with its escapes decoded
     std::string password;
-    std::string host; // an IPv6 address with its brackets
+    std::string host; // includes the brackets of an IPv6 address
     std::string port;
 
     // Parameters of the URI
@@ -49,7 +50,7 @@ public:
     bool loose_routing = false;
 
     // Headers in the URI, with their escapes decoded
-    std::vector<std::string> headers; // the first four, each as name=value
+    std::vector<std::string> headers; // the first four headers, each as name=value
     std::string reason, replaces;
 
 private:

@@ -34,7 +34,7 @@ public:
     void dump() const;
 
     channels record;
-    uint64_t id = 0, version = 0; // from the origin line of the SDP
+    uint64_t id = 0, version = 0; // id and version in the origin line of the SDP
     text sdp;                     // the SDP text of the record; may be empty
     bool srtp_alternatives = false;
     uint32_t srtp_streams = 0;    // bit n: stream n has SRTP; may be 0 if all have it

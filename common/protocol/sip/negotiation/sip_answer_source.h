@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-void sip_get_answer_for_ack(sip_call& call); // also for a PRACK
-// `retrieves_call`: the peer's offer also ends its hold.
+void sip_get_answer_for_ack(sip_call& call); // also used for a PRACK
+// `retrieves_call` is true if the peer's offer also ends its hold.
 void sip_get_answer_for_reinvite(sip_call& call, bool retrieves_call);
 void sip_get_answer_for_update(sip_call& call, bool retrieves_call);
 void sip_get_offer(sip_call& call); // obtains the offer that answers an offerless re-INVITE

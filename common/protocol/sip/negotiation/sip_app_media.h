@@ -1,5 +1,5 @@
-// The call layer's side of the exchange. Events of the call carry its offers and answers, which are
-// called channels.
+// The call layer's side of the exchange. Its offers and answers are called channels, and arrive in
+// events of the call.
 #pragma once
 
 #include "common/protocol/sip/negotiation/sip_call_media.h"
@@ -47,7 +47,8 @@ public:
     // needs channels, but there are none.
     bool complete(event& e);
     call_media channels_out(); // the peer's channels that the call layer waits for; may be empty
-    void report_channels();    // SIG_CHANNELS, filled from channels_out() when it passes
+    // Sends SIG_CHANNELS; channels_out() fills it on its way to the call layer.
+    void report_channels();
 
     void offer_music(); // forgets both descriptions; the peer will only receive
     void treat_next_as_new() { last_.next_is_new = true; }

@@ -60,13 +60,14 @@ public:
     // the peer doesn't have to give any.
     bool assume_peer_coder(const coder_entry& coder);
     void assume_current_coder();
-    void answer_with_peers_coder(); // answers with the peer's own first codec
+    void answer_with_peers_coder(); // answers with the first codec that the peer has offered
     // Does nothing unless the exchange awaits the peer; doesn't notify the call layer.
     void abandon_exchange();
-    void withdraw_peer_offer(); // the peer cancelled its re-INVITE; restores the old state
+    void withdraw_peer_offer(); // restores the old state after the peer has cancelled its re-INVITE
     void extend_peer_offer(const coder_entry& coder);
 
-    // A refused offer may succeed without its SRTP keys.
+    // True if the call layer's description has an SRTP key. A peer that refuses such an offer may
+    // accept the same offer without the key.
     bool offers_srtp() const { return descriptions_.app.record.key.suite != srtp_suite::none; }
     void drop_srtp() { descriptions_.app.drop_srtp(); }
     // The peer can't refuse an offer that it has asked for, so a plain call stays without SRTP.

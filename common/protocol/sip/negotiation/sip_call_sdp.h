@@ -12,7 +12,8 @@ public:
     sip_call_sdp(sip_call& call, sip_descriptions& descriptions)
         : call_(call), descriptions_(descriptions) {}
 
-    // Takes the peer's SDP into the exchange (sip_call_sdp_in.cpp).
+    // Reads SDP from the peer. `came_in` is the kind of message that had it. Defined in
+    // sip_call_sdp_in.cpp.
     enum class carrier : uint8_t { request, provisional, success, ack };
     enum class result : uint8_t { rejected, handled, no_change, unusable };
     result read(const char* description, carrier came_in, sip_reinvite_reason reason);
@@ -23,7 +24,8 @@ public:
     text describe() const;
     text describe_current_direction() const;
     text describe_for(sip_reinvite_reason reason) const; // the SDP for an INVITE that we send
-    // Inactive audio, for an offerless INVITE while the call layer wants an offer from the peer.
+    // Describes inactive audio, for an offerless INVITE while the call layer wants an offer from
+    // the peer.
     text describe_inactive() const;
 
     // Describes a session of instant messages in place of media.
@@ -36,7 +38,7 @@ private:
     sdp::options options() const;
     std::string origin() const;
     text fitted(sip_sdp_text description, sip_session_streams::source from) const;
-    bool app_tells_direction() const; // the call layer's SDP text has the current direction
+    bool app_tells_direction() const; // true if the call layer's SDP text has the current direction
 
     sip_call& call_;
     sip_descriptions& descriptions_;

@@ -36,7 +36,7 @@ public:
 
     // ---- For `media` and `pause`
 
-    sip_call* call() const; // null if the call has another channel now
+    sip_call* call() const; // null if the call now has another channel
     void change_state(state_id next);
     void media_closed();
     // Sends channels to the call as if they came from the call layer.

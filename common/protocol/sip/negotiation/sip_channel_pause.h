@@ -20,7 +20,8 @@ public:
 
     bool handle(event& e); // returns false if the event has nothing to do with pauses
     bool unpausing() const { return own_.ref != 0; } // true until UNPAUSE_DONE has arrived
-    bool ack_due() const { return own_.ack_due; }    // UNPAUSE_ACK waits for old media to close
+    // True if UNPAUSE_ACK waits for old media to close.
+    bool ack_due() const { return own_.ack_due; }
     bool start_due() const { return own_.start_due; }
     void resume();               // does nothing while old media are still closing
     void cancel() { own_ = {}; } // must be called when the channel closes

@@ -25,7 +25,7 @@ inline bool entry_is_srtp(const coder_entry& entry) {
 }
 bool entry_has_address(const coder_entry& entry); // true for a unicast or multicast address
 bool entry_has_port(const coder_entry& entry);
-// Compares address and port.
+// Compares addresses and ports.
 bool entries_share_address(const coder_entry& a, const coder_entry& b);
 // True for the same codec, and for variants that understand each other.
 bool coders_match(uint16_t a, uint16_t b);
@@ -40,8 +40,8 @@ bool channels_has_fingerprint(const channels& record);
 // True if the record has a key or a DTLS fingerprint.
 bool channels_has_srtp(const channels& record);
 uint16_t channels_first_coder(const channels& record); // returns 0 if the record has no entries
-uint16_t channels_payload_type(const channels& record,
-                               uint16_t coder); // no_payload_type if the codec is missing
+// Returns no_payload_type if the record doesn't have the codec.
+uint16_t channels_payload_type(const channels& record, uint16_t coder);
 bool channels_equal(const channels& a, const channels& b);
 bool channels_has_srtp_alternatives(const channels& record);
 bool channels_mixes_media_kinds(const channels& record);

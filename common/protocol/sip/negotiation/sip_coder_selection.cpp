@@ -6,7 +6,7 @@ namespace tarv_os {
 
 namespace {
 
-constexpr uint16_t selected_streams = 10; // stream numbers 0 to 9
+constexpr uint16_t selected_streams = 10; // number of streams, counted from 0 to 9
 
 // Returns the place for an active entry of that codec. Null for companions of speech, such as DTMF.
 coder_entry* active_slot(sip_active_coders& active, uint16_t coder) {

@@ -39,7 +39,7 @@ public:
     void offer();
     void answer();
     void offer_fax();
-    void use_addr(const ip_addr& addr); // the local address that faces the call's endpoint
+    void use_addr(const ip_addr& addr); // sets our local address towards the call's endpoint
 
     void initialized(const media_transport& own) override;
     void media_closed() override;
@@ -56,8 +56,8 @@ private:
         bool initializing = false;
         bool closing = false;
         bool for_offer = false;
-        bool mapped = false;      // the peer gets the ports outside the NAT
-        bool addr_is_due = false; // our address is unknown until the call has an endpoint
+        bool mapped = false;      // true if the peer gets the ports outside of the NAT
+        bool addr_is_due = false; // true if our address is unknown until the call has an endpoint
         bool encrypted = false;
         uint8_t error = 0;
         payload_types of_network, of_app;
@@ -74,7 +74,7 @@ private:
     sip_channel& channel_;
     sip_provider& provider_;
     const coder_config& preferences_;
-    const coder_entry& audio_; // the codec that runs
+    const coder_entry& audio_; // the codec that runs now
     srtp_key key_;
     channels offered_; // our last offer or answer, with our ports
     engine_state engine_;

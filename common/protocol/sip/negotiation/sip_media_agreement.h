@@ -20,7 +20,7 @@ public:
     // True if the entry has the call layer's media address from the last agreement.
     bool is_agreed_address(const coder_entry& of_app) const;
 
-    // True if the peer's switch to T.38 has failed: it gets 488.
+    // True if the peer's switch to T.38 has failed. The peer then gets a 488.
     bool take_refusal();
 
     // Both sides have made an offer, and that of the call layer counts as its answer. The call

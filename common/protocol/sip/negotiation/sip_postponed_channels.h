@@ -15,7 +15,8 @@ public:
     void keep(const private_event_media& given) { given_ = given; }
     bool empty() const { return !given_; }
     void drop() { given_.reset(); }
-    void drop_if_answered(const channels& answer); // drops an offer that the answer has overtaken
+    // Drops a kept offer if this answer has overtaken it.
+    void drop_if_answered(const channels& answer);
     // Sends the kept channels to the call again. Returns false if there are none. `handler` is only
     // used in traces.
     bool resume(const char* handler = nullptr);

@@ -15,7 +15,7 @@ class sip_provider;
 struct sip_dns_query_context {
     MEM_CLASS(sip_dns_query_context, "sip_dns_query_context")
 
-    serial_ref owner; // must be a sip_dns_asker
+    serial_ref owner; // owner of the query; must be a sip_dns_asker
     std::string name; // the queried name, or for an interface the configured one
     dns_type qtype = dns_type::a;
     uint16_t port = 0;       // port for the addresses found by an A query

@@ -67,9 +67,9 @@ private:
     text_index<sip_client> by_contact_; // finds endpoints by Contact and by GRUU
     text_index<sip_client> by_sender_;  // finds unregistered endpoints by address and AOR
     text_index<sip_client> by_alias_;   // finds endpoints by address and alias
-    text_index<sip_client> by_handle_;  // registered endpoints only
-    text_index<sip_client> by_aor_;     // registered endpoints only
-    text_index<sip_client> by_address_; // registered endpoints only
+    text_index<sip_client> by_handle_;  // finds registered endpoints by handle
+    text_index<sip_client> by_aor_;     // finds registered endpoints by AOR
+    text_index<sip_client> by_address_; // finds registered endpoints by address
     owning_list<sip_client> clients_;
     owning_list<sip_client> ended_;
 };

@@ -12,7 +12,7 @@ namespace tarv_os {
 struct sip_target_uri {
     std::string host;
     ip_addr addr;      // from "maddr" or the host; unspecified if that is a name
-    uint16_t port = 0; // 0 if none is given
+    uint16_t port = 0; // 0 if the URI has no port
     std::optional<sip_protocol> protocol;
 
     bool is_null_address() const { return host == "0.0.0.0"; }
@@ -62,7 +62,7 @@ public:
     bool is_failed(size_t index) const { return failed_mask >> index & 1; }
 
     std::string name;
-    uint16_t fixed_port = 0;  // if configured, used for all addresses
+    uint16_t fixed_port = 0;  // port for all addresses; 0 if none is configured
     uint32_t failed_mask = 0; // bit n: address n has failed
     bool lookup_failed = false;
 
@@ -85,7 +85,7 @@ public:
         std::string target; // target of an SRV record; empty if the entry has an address
         ip_addr addr;
         uint16_t port = 0;
-        uint32_t ends = forever; // uptime in seconds
+        uint32_t ends = forever; // uptime in seconds at which the entry expires
     };
     // Entries for the hosts of interfaces never expire, because interfaces repeat their lookups
     // anyway.

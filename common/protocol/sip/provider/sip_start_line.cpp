@@ -148,7 +148,7 @@ sip_start_line::sip_start_line(arguments words) {
         return next < words.size() && words[next][0] != '/' ? words[next++] : nullptr;
     };
 
-    take_plain_word(); // this number has no meaning
+    take_plain_word(); // skips a number that has no meaning
     for (text* name : {&ip4_provider, &ip6_provider, &log_provider, &dns_provider})
         *name = take_plain_word();
     if (next < words.size() && words[next] != tcp_word) {

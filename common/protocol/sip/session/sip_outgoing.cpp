@@ -59,7 +59,7 @@ static void on_being_forwarded(sip_call& call, const SIPMessage& response) {
     sig_party party = identity.uri.get_party();
     if (party.empty())
         return;
-    if (identity.restricted) // is left out, because a name can't be marked as restricted
+    if (identity.restricted) // the name is left out, because it can't be marked as restricted
         party = {.number = identity.party().number};
     call.report_facility(fty_event_diverting_leg1{.nominated = {party.number, party.name}});
 }

@@ -206,7 +206,8 @@ static bool on_modification_rejected(sip_call& call, unsigned code) {
 // Ends the session if the peer no longer knows it, or if our own refresh was refused.
 bool sip_refresh_refused(sip_call& call, unsigned code) {
     const sip_session_timer& timer = call.session_timer;
-    const bool unknown = code == 481 || code == 408; // RFC 4028, section 10
+    // The peer doesn't know the session any more (RFC 4028, section 10).
+    const bool unknown = code == 481 || code == 408;
     const bool collided = code == 491; // the peer's own request refreshes the session too
     if (!unknown && (collided || !timer.interval() || !timer.refreshes_here()))
         return false;
@@ -357,8 +358,8 @@ void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request,
                requests.take(sip_purpose::cancel, transaction)) {
         calls.unbind(*call);
     } else if (lost == open.opening() && call->was_connected()) {
-        // No ACK for the 2xx (RFC 3261, section 13.3.1.4). The transaction retransmits the BYE even
-        // after the call has ended.
+        // The peer has sent no ACK for the 2xx (RFC 3261, section 13.3.1.4). The transaction
+        // retransmits the BYE even after the call has ended.
         const cause_ie cause = cause_ie::of(cause_timer_expiry);
         open.detach_opening();
         sip_send_release(*call, {cause});

@@ -62,7 +62,8 @@ static void end_modifications(const sip_client& client, sip_call& call) {
     }
 }
 
-// Ends an outgoing call by CANCEL, or without a request. False if it needs a BYE instead.
+// Ends an outgoing call by CANCEL, or without a request. Returns false if the call needs a BYE
+// instead.
 static bool withdraw_invite(sip_client& client, sip_call& call, uint8_t cause) {
     sip_call_invites& open = call.invites;
     if (call.requests.has(sip_purpose::cancel))
@@ -90,7 +91,7 @@ static unsigned refusal_code(const sip_call& call, uint8_t cause) {
     return call.provider.map_q931_to_sip(cause);
 }
 
-// Ends an incoming call by rejecting its INVITE. False if it needs a BYE instead.
+// Ends an incoming call by rejecting its INVITE. Returns false if the call needs a BYE instead.
 static bool refuse_invite(sip_client& client, sip_call& call, uint8_t cause,
                           const sip_release& why) {
     constexpr size_t max_phrase = 63;

@@ -18,7 +18,7 @@ public:
         text from, to, contact; // `from` includes its tag
         uint32_t expires = 3600;
         bool eventlist = false;
-        sig_party served_user, message_centre; // for a mailbox only
+        sig_party served_user, message_centre; // only needed for a mailbox
     };
     // Indexes for owners with many subscriptions.
     struct index {

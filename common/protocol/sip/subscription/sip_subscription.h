@@ -61,7 +61,7 @@ protected:
     text resource_;
     bool microsoft_peer_ = false;
     const context_t number_; // always even; the digit timer has the next number
-    uint32_t expires_;       // seconds
+    uint32_t expires_;       // in seconds
     // Every subscription has a digit timer and an expiry timer, because scripts may name them.
     p_timer digit_timer_;
     sys_timer expiry_timer_; // end of an inbound subscription, or next SUBSCRIBE of an outbound one

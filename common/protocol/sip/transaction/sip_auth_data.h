@@ -18,7 +18,7 @@ struct sip_auth_data {
     std::string method, uri, user, nonce;
     std::string cnonce; // empty: no nonce count is sent
     sip_password password;
-    uint32_t nonce_count = 0; // requests signed so far
+    uint32_t nonce_count = 0; // number of requests signed so far
 
     // Data for NTLM
     std::string target_name;

@@ -11,7 +11,7 @@ enum class sip_refresher : uint8_t { none, uac, uas };
 
 // A party that a call was diverted away from.
 struct sip_diverting_party {
-    text address;        // with angle brackets
+    text address;        // the address with angle brackets
     unsigned reason = 0; // numbered as in facilities: 1 unconditional, 2 busy, 3 no reply
 };
 
@@ -61,7 +61,7 @@ struct sip_bye_request {
 
 struct sip_cancel_request {
     unsigned code = 0; // for the Reason header: 200 if another phone has answered
-    text accepted_by;  // ignored without a code
+    text accepted_by;  // ignored if `code` is 0
 };
 
 struct sip_info_request {

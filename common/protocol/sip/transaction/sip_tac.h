@@ -94,7 +94,7 @@ public:
     bool can_be_freed() const;
     void shrink_to_fit() override;
 
-    sip_reinvite_reason reason; // used by the owner only
+    sip_reinvite_reason reason; // for the owner; the transaction itself doesn't use it
 
     sip_tac_invite(by_launch, sip_transaction_user& user, uint32_t cseq, const sip_destination& to,
                    sip_reinvite_reason reason);

@@ -92,7 +92,7 @@ bool sip_tas::send_response(std::unique_ptr<SIPMessage> response) {
     return false;
 }
 
-// Whether the same request may be handled twice. Over TCP nothing is retransmitted, and for some
+// True if the same request may be handled twice. Over TCP nothing is retransmitted, and for some
 // methods a retransmission does no harm. Scripts can then send the same request again, byte for
 // byte.
 bool sip_tas::is_repeatable() const {

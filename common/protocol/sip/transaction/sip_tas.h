@@ -82,7 +82,7 @@ public:
     bool xmit_redirect(unsigned code, str::view contact);
     bool xmit_reject(unsigned code, const sip_invite_reject& reject = {});
 
-    void cancel() override; // gives up waiting for the ACK
+    void cancel() override; // stops waiting for the ACK
     bool has_its_ack() const { return state_ == state_id::confirmed && !request_; }
     // A peer that has received a provisional response no longer retransmits its INVITE.
     bool has_sent_provisional() const { return has_sent_provisional_; }
@@ -92,7 +92,7 @@ public:
     // True if the INVITE came with a To tag. The owner can't tell, because it gets every INVITE
     // with our tag.
     bool in_dialog = false;
-    bool sdp_sent_in_provisional = false; // used by the owner only
+    bool sdp_sent_in_provisional = false; // for the owner; the transaction itself doesn't use it
 
     sip_tas_invite(by_launch, sip_transaction_user& user, const sip_destination& reply_to);
 

@@ -95,7 +95,7 @@ public:
     SIPMessage* response() const { return response_.get(); } // last response that was kept
 
     sip_transaction_user& user() const { return *user_; }
-    sip_transport* transport() const { return transport_; } // null after the end
+    sip_transport* transport() const { return transport_; } // null after the end of the transaction
 
     // Destination of messages.
     const ip_addr& remote_addr() const { return remote_addr_; }
@@ -162,7 +162,7 @@ protected:
     virtual void stop_timers() = 0;
 
     bool ended() const { return !transport_; }
-    bool reliable() const { return reliable_; } // TCP or TLS
+    bool reliable() const { return reliable_; } // true over TCP and TLS
     uint32_t by_protocol(uint32_t udp, uint32_t tcp) const { return reliable_ ? tcp : udp; }
 
     // Makes the transaction known to the transport's indexes, if the method isn't `none`. Only
@@ -201,7 +201,7 @@ private:
     ip_addr remote_addr_;
     uint16_t remote_port_;
     text remote_name_;
-    sip_source source_; // its port is the destination's alternative port until a message arrives
+    sip_source source_; // before a message arrives, its port is the destination's alternative port
     unsigned error_code_ = 0;
 
     sip_method method_ = sip_method::none;

@@ -50,7 +50,7 @@ private:
     template <class Link>
     class index {
     public:
-        sip_transaction* find(const key& wanted) const; // finds the oldest match
+        sip_transaction* find(const key& wanted) const; // returns the oldest match
         void put(sip_transaction& transaction);
         // Does nothing if the transaction isn't in this index.
         void remove(sip_transaction& transaction);
@@ -70,11 +70,11 @@ private:
     void remove_from_indexes(sip_transaction& transaction);
 
     transaction_list clients_, servers_;
-    by_cseq by_cseq_;       // client transactions, and received INVITEs
-    by_request by_request_; // received requests
+    by_cseq by_cseq_;       // contains client transactions, and received INVITEs
+    by_request by_request_; // contains received requests
 
     std::unordered_map<size_t, answer> answers_; // the keys are fingerprints of requests
-    std::deque<size_t> remembered_;              // the same fingerprints, oldest first
+    std::deque<size_t> remembered_;              // the fingerprints in answers_, oldest first
 };
 
 } // namespace tarv_os

@@ -46,7 +46,7 @@ public:
     virtual void recv_response(sip_tac&, SIPMessage&) {}
     virtual void recv_provisional(sip_tac_invite&, SIPMessage&) {}
     virtual void recv_connect(sip_tac_invite&, SIPMessage&) {}
-    virtual void recv_reject(sip_tac_invite& invite, SIPMessage&); // by default sends a plain ACK
+    virtual void recv_reject(sip_tac_invite& invite, SIPMessage&); // sends a plain ACK by default
 
     // Called after recv_response() if the response is 487.
     virtual void request_terminated(sip_method, uint32_t /*cseq*/, std::string_view /*call_id*/) {}
@@ -57,10 +57,11 @@ public:
 
     // ---- Our data in its messages
 
-    virtual std::string get_user_agent() { return {}; } // empty: the default User-Agent is used
+    virtual std::string get_user_agent() { return {}; } // if empty, the default User-Agent is used
     virtual std::string get_local_addr_text() { return "0.0.0.0"; }
     virtual uint16_t get_local_port() { return 0; }
-    virtual tsip_conn_ref get_connection() { return {}; } // empty: the transport chooses one
+    // If empty, the transport chooses the connection.
+    virtual tsip_conn_ref get_connection() { return {}; }
 
     sip_transport* transport = nullptr; // must be set before the first transaction is created
 

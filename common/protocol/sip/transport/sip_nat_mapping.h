@@ -53,7 +53,8 @@ private:
     sip_socket_addr mapped_;
     p_timer timer_;
     packet request_;
-    unsigned unanswered_ = 0; // requests to the server in use; 0 if no answer is expected
+    // Number of unanswered requests to the server in use; 0 if no answer is expected.
+    unsigned unanswered_ = 0;
     bool failed_ = false;
 };
 

@@ -43,7 +43,8 @@ public:
     virtual text default_tls_name() const = 0;
     // SRV target that was found for the host name; empty if there is none.
     virtual std::string host_alias(std::string_view name) const = 0;
-    virtual bool is_local_addr(const ip_addr& addr) = 0; // asks the IP stack, which scripts see
+    // Asks the IP stack; scripts see this question.
+    virtual bool is_local_addr(const ip_addr& addr) = 0;
 
     // Called when a transport begins to close. The stack must not return it to its users any more.
     virtual void retire_transport(sip_transport& closing) = 0;
@@ -51,8 +52,8 @@ public:
     // immediately.
     virtual void delete_transport(sip_transport& closed) = 0;
 
-    // Sent to the log provider, if there is one, in the name of the sender. The details are XML for
-    // "fault_sip.xsl".
+    // Sends an alarm to the log provider, if there is one, in the name of the sender. The details
+    // are XML for "fault_sip.xsl".
     void raise_alarm(serial& sender, uint32_t code, const char* message, std::string_view details);
     void clear_alarm(serial& sender, uint32_t code);
     void log_error(serial& sender, uint32_t code, const char* message, std::string_view details);

@@ -84,7 +84,7 @@ public:
 
     sip_transaction_table& transactions() const { return *transactions_; }
     void forget_user(sip_transaction_user& owner); // must be called before the owner is destroyed
-    void dump(packet* into) const;                 // writes to the debug output if null
+    void dump(packet* into) const;                 // writes to the debug output if `into` is null
 
     // ---- Sending: true when the message has left, or waits for its connection
 
@@ -99,7 +99,7 @@ public:
     void acknowledge_and_end(const SIPMessage& response, const sip_destination& source);
     void send_keepalive(const ip_addr& addr, uint16_t port);
 
-    tsip_connections& connections() const { return *connections_; } // only for TCP and TLS
+    tsip_connections& connections() const { return *connections_; } // exists only for TCP and TLS
     void shutdown_connections(); // closes all connections, and accepts no new ones
 
     // ---- Life
@@ -155,7 +155,7 @@ protected:
 private:
     enum timer_context : context_t { tcp_timer = 1, nat_timer };
 
-    // The port's own sockets
+    // Functions for the port's own sockets
     void open_port(sip_port_socket& of);
     sip_port_socket* own_socket(const serial* candidate); // null if it isn't one of our own sockets
     void on_bind_result(socket_event_bind_result& e, serial* sender);
@@ -165,7 +165,7 @@ private:
     sip_socket_addr port_to_map() const override;
     void send_datagram(const sip_socket_addr& to, packet data) override;
 
-    // Received messages
+    // Functions for received messages
     void check_overload();
     bool is_dropped_in_overload(const SIPMessage& request) const;
     bool exceeds_memory_limit(const sip_new_request& request);

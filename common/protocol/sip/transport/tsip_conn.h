@@ -50,14 +50,14 @@ public:
     certificate_names peer;
     uint32_t last_activity = 0; // uptime in seconds; 0 means that it is never idle
     sip_transport_error error = sip_no_transport_error;
-    bool has_sent_message = false; // true after a complete message
-    int unfinished_rounds = 0;     // checks since the last complete message
+    bool has_sent_message = false; // true after the peer has sent a complete message
+    int unfinished_rounds = 0;     // number of checks since the last complete message
     unread_answers unread;
     bool aborted = false;
 
 private:
     friend class tsip_conn_table;
-    uint64_t place_ = 0; // position in its list
+    uint64_t place_ = 0; // position of the connection in its list
 };
 
 // Owns the connections, in one list for each direction.
@@ -86,7 +86,7 @@ private:
     tsip_conn& append(std::unique_ptr<tsip_conn> connection);
     std::unique_ptr<tsip_conn> take_out(tsip_conn& connection);
 
-    std::array<owning_list<tsip_conn, tsip_listed>, 2> lists_; // the index is the direction
+    std::array<owning_list<tsip_conn, tsip_listed>, 2> lists_; // one list for each direction
     std::unordered_map<uint64_t, tsip_conn*> by_number_;
     std::map<remote_key, tsip_conn*> by_remote_;
     uint64_t last_place_ = 0;
