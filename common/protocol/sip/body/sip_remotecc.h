@@ -45,7 +45,8 @@ struct remotecc_softkey {
     uint32_t application_id = 0;
 };
 
-// A received request. When sending, it only holds the dialogs that the request refers to.
+// A remote-control request. If we send it, the object only holds the dialogs that the request
+// refers to.
 class cisco_remotecc_request {
 public:
     void decode(str::view body); // leaves the kind at `none` if the request is unknown

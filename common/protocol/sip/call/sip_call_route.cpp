@@ -275,7 +275,7 @@ void sip_call_route::follow_move(const SIPMessage& reinvite, const sip_transacti
         send_to_first_hop(call_.dialog.target(), came_by);
 }
 
-// A GRUU names the phone, not its address: its host is this system.
+// True if the URI is a GRUU. A GRUU identifies the phone, but its host part is this system.
 bool sip_call_route::is_gruu(str::view uri) const {
     const sip_client& client = *call_.client();
     return client.registered() && !uri.empty() && client.registration.gruu().view() == uri;

@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// Sends what an event of the call layer means, its facilities first. Returns false for an event
-// that doesn't fit the call.
+// Translates an event of the call layer into SIP messages, the event's facilities first. Returns
+// false if the event doesn't fit the call.
 bool sip_send_event(sip_call& call, const event& e, const std::vector<event>& facilities);
 
 // The steps for single events. Each is defined in the file of the folder "session" that is named

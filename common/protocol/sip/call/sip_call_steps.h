@@ -27,7 +27,7 @@ void sip_assume_answer(sip_call& call);
 // Handles the peer's refusal of an UPDATE with our offer.
 void sip_handle_refused_update(sip_call& call);
 
-// The transfer fails, because the peer has not reported its outcome.
+// Ends a transfer as failed, because the peer has not reported its outcome.
 void sip_transfer_unanswered(sip_call& call);
 
 // Handles the refusal of a session refresh. Returns true if that ends the call.

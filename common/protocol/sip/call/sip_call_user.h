@@ -36,7 +36,7 @@ public:
     sip_call* linked_call() const { return call_; }
     // The channel that was created last; null if there is none.
     sip_channel* channel() const { return channel_; }
-    // SIG_REL waits for the channel to close.
+    // True while SIG_REL waits for the channel to close.
     bool release_postponed() const { return static_cast<bool>(held_release_); }
 
     void report_error(uint32_t code, const char* message, packet details = {});

@@ -41,7 +41,7 @@ sip_call& offer_control_call(sip_client& client, sip_signaling& sig_app, sip_con
 // an endpoint of its own, which ends with the call.
 void offer_control_call(sip_signaling& sig_app, sip_control_offer offer);
 
-// Sends SIG_CONN, with the facility if there is one, if the call is still waiting for it.
+// If the call still waits for SIG_CONN, sends it with the given facility.
 void connect_control_call(sip_call& call, event facility = {});
 
 } // namespace tarv_os

@@ -36,7 +36,7 @@ public:
     // Each INVITE says whether the SIG_SETUP had the complete number.
     void announce_complete(bool complete) { announced_complete_ = complete; }
     bool announced_complete() const { return announced_complete_; }
-    // No INVITE is open, and the next one needs more digits.
+    // Notes that no INVITE is open, and that the next INVITE needs more digits.
     void await_digits() { awaits_digits_ = true; }
     bool stop_awaiting() { return std::exchange(awaits_digits_, false); }
 

@@ -33,7 +33,7 @@ struct sip_digest_check {
 sip_digest_check sip_check_digest(const sip_client& client, const sip_credentials& shown,
                                   str::view method, const ip_addr& source, const char* operation);
 
-// The nonce for the next challenge, after the check has failed.
+// Returns the nonce for the next challenge, after the check has failed.
 std::string sip_next_nonce(const sip_provider& provider, const sip_digest_check& failed,
                            const ip_addr& source);
 

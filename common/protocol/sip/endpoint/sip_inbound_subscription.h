@@ -20,8 +20,8 @@ class sip_inbound_subscription final : public sip_subscription {
 public:
     MEM_CLASS_DESCRIBED(sip_inbound_subscription, "sip_subscription", describe_inbound)
 
-    // Limit for all unregistered peers together. Each subscription may last a week, and a single
-    // sender can use any number of addresses of record.
+    // Limits the subscriptions of all unregistered peers together. Each subscription may last a
+    // week, and a single sender can use any number of addresses of record.
     static constexpr size_t max_of_passing_peers = 10000;
     static bool has_room(const sip_client& subscriber, size_t most);
 

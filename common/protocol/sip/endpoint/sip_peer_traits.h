@@ -13,7 +13,7 @@ public:
     bool same_vendor() const { return same_vendor_; }
     // True if the peer needs reliable provisional responses.
     bool rtc_client() const { return rtc_client_; }
-    // True for a peer that is called by number instead of its Contact.
+    // True for a peer that must be called by number instead of its Contact.
     bool multipoint_unit() const { return multipoint_unit_; }
     bool allows_update() const { return allows_update_; }
     bool allows_info() const { return allows_info_; }

@@ -30,7 +30,7 @@ public:
     const packet& aliases() const { return aliases_; }
     const text& product() const { return product_; } // product name from the User-Agent header
     const text& version() const { return version_; }
-    // The registrar that is asked, or has accepted the endpoint.
+    // The registrar that has accepted the endpoint, or is still being asked.
     const sip_registrar* registrar() const { return registrar_; }
     // If empty, no credentials are needed.
     const sip_password& password() const { return password_; }

@@ -14,7 +14,8 @@ struct sip_dns_query_context;
 // looked up again when the answers have expired.
 class sip_hosts {
 public:
-    // The interface forwards the events of this timer. `lifecycle` is notified after each lookup.
+    // `timer` is the context of timer events that the interface forwards. `lifecycle` is notified
+    // after each lookup.
     sip_hosts(sip_signaling& sig_app, sip_interface_lifecycle& lifecycle, context_t timer);
 
     void set_proxies(const std::array<str::view, 4>& names);
@@ -38,8 +39,8 @@ public:
 private:
     static constexpr unsigned stun_index = 4; // indexes below this one stand for the proxies
 
-    // The DNS queries for one host. Answers to an earlier lookup have another number, and are
-    // ignored.
+    // The DNS queries for one host. Each lookup has its own number, so that answers to an earlier
+    // lookup are recognised and ignored.
     struct lookup {
         unsigned number = 0;
         unsigned open_queries = 0;

@@ -18,7 +18,7 @@ public:
     void use_server(const sip_socket_addr& server) { server_ = server; }
 
     const ip_addr& local() { return find_local(server_.addr); }
-    // Asks the IP stack if the address isn't known yet.
+    // Returns our address towards this peer. Asks the IP stack if our address isn't known yet.
     const ip_addr& find_local(const ip_addr& towards);
     const ip_addr& known_local() const { return local_; }
     void use_local(const ip_addr& addr) { local_ = addr; }

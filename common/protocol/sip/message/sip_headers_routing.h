@@ -30,7 +30,7 @@ struct SIP_Via : sip_header_in<sip_header::via> {
 
     uint16_t port_or(uint16_t otherwise) const;
 
-    std::string text;     // line as received; if present, written instead of the other fields
+    std::string text;     // the line as received; if present, written instead of the other fields
     std::string protocol; // "SIP/2.0/UDP"
     std::string transport;
     std::string host; // an IPv6 address is in brackets

@@ -7,12 +7,13 @@
 
 namespace tarv_os {
 
-// The contents of the call layer's last channels besides their description.
+// Details of the call layer's last channels, in addition to their description.
 struct sip_app_channels {
     // LOCAL, REMOTE or RELAY; none before the first channels.
     channels_type type = channels_type::none;
     channels_descriptor offer{sip_side::app}; // the offer in the last PROPOSAL
-    // The command for the peer's answer; none if the call layer has chosen already.
+    // The command with which the call layer gets the peer's answer; none if the call layer has
+    // already chosen the codecs.
     channels_command wanted_answer = channels_command::select;
     bool had_sdp = false;          // the last event brought SDP, with or without channels
     bool no_address = false;       // the call layer can't receive, so we offer to send only

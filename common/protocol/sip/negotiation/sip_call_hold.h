@@ -44,7 +44,7 @@ public:
     };
     notice hold_notice() const { return hold_notice_; }
     void set_hold_notice(notice what) { hold_notice_ = what; }
-    void set_hold_notice(const text& sdp) { // the text may come from the holding party
+    void set_hold_notice(const text& sdp) { // `sdp` may come from the holding party
         if (str::contains(sdp.view(), "a=sendonly"))
             hold_notice_ = notice::in_sdp;
         else if (hold_notice_ == notice::in_sdp && str::contains(sdp.view(), "a=sendrecv"))

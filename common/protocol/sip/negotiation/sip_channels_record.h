@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// Payloads that accompany speech, and all that an audio stream may carry.
+// Payloads that accompany speech, and all payloads that an audio stream may carry.
 constexpr uint64_t audio_companions = coder_bits(coder::dtmf, coder::red);
 constexpr uint64_t audio_stream_coders =
     audio_coders | audio_companions | coder_bit(coder::xparent);

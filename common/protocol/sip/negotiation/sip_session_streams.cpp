@@ -43,8 +43,8 @@ bool sip_session_streams::fits(const std::vector<std::string>& own, role as) con
            std::equal(streams_.begin(), streams_.end(), own.begin(), fits_there);
 }
 
-// Puts our sections in the order of the peer's media lines. Prefers lines that also have, or also
-// lack, SRTP.
+// Puts our sections in the order of the peer's media lines. A section prefers a line that agrees
+// with it about SRTP.
 void sip_session_streams::arrange(std::vector<std::string>& own, source from, role as) const {
     const bool answer = as == role::answer;
     std::ranges::for_each(own, sip_sdp_text::end_last_line);

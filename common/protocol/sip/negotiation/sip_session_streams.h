@@ -29,11 +29,11 @@ public:
     // Returns true if it has changed the description.
     bool fit(sip_sdp_text& description, source from, role as) const;
 
-    // The peer has offered audio, but only with SRTP.
+    // True if the peer has offered audio, but only with SRTP.
     bool have_only_srtp() const {
         return sip_have_only_srtp(std::views::transform(streams_, &stream::line));
     }
-    // The peer has offered an SDES key with plain RTP.
+    // True if the peer has offered an SDES key with plain RTP.
     bool have_optional_key() const {
         return std::ranges::any_of(
             streams_, [](const stream& each) { return each.line.is_plain_with_key(); });

@@ -50,7 +50,7 @@ public:
     text_index<sip_call> calls_by_id;
     text_index<sip_inbound_subscription> subscriptions_by_id;
 
-    // Must be destroyed before the indexes, which contain calls of these endpoints.
+    // The endpoints must be destroyed before the indexes, which contain calls of these endpoints.
     sip_endpoints endpoints{*this};
 
 private:

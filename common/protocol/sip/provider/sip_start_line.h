@@ -17,7 +17,7 @@ struct sip_given_option {
     std::string value;
 };
 
-// Missing items have their default values.
+// A parsed start line. Missing words have their default values.
 struct sip_start_line {
     sip_start_line() = default;
     explicit sip_start_line(arguments words);

@@ -13,8 +13,8 @@ sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<ev
 
 // Finds the call that a request belongs to. If there is none, answers the request with 481.
 sip_call* sip_require_call(sip_client& client, sip_tas& tas, const SIPMessage& request);
-// Like sip_require_call(), for a request that could harm the call: it needs the peer's address or
-// credentials.
+// Like sip_require_call(), for a request that could harm the call: it must come from the peer's
+// address or have valid credentials.
 sip_call* sip_admit_to_call(sip_client& client, sip_tas& tas, SIPMessage& request);
 
 // Peers disagree about which tag is local and which is remote, so both ways are tried.

@@ -249,7 +249,7 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
     sip_resume_after_invite(call, "recv_reject");
 }
 
-// Over TCP, only an offerless re-INVITE that crossed one of the peer is retried: both were
+// Over TCP, only an offerless re-INVITE that crossed a re-INVITE of the peer is retried: both were
 // rejected, so otherwise neither side would learn the other's new media address. The side that
 // began the dialog waits longer, so that the retries don't cross again.
 static bool repeat_after_glare(sip_call& call, sip_tac_invite& invite) {

@@ -56,7 +56,7 @@ private:
     unsigned restart_count_ = 0;
 };
 
-// Why an INVITE was sent.
+// The reason for which an INVITE was sent.
 enum class sip_reinvite_reason : uint8_t {
     call_setup,
     hold,
@@ -80,8 +80,8 @@ public:
 
     // If the To header has a tag, this is a re-INVITE, which must be answered within three seconds.
     bool xmit_invite_request(const sip_dialog& dialog, const sip_call_options& options = {});
-    // Call this after the final response. Another call sends the same ACK again. After a 2xx over
-    // TCP or TLS, the ACK ends the transaction.
+    // Call this after the final response. Calling it again sends the same ACK again. After a 2xx
+    // over TCP or TLS, the ACK ends the transaction.
     bool xmit_ack_request(const sip_ack_request& ack = {});
 
     void cancel() override; // send the CANCEL first, because it copies headers from the INVITE

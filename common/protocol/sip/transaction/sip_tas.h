@@ -63,7 +63,7 @@ private:
                                                copying what, size_t extra = 0) const;
     bool send_response(std::unique_ptr<SIPMessage> response);
     bool is_repeatable() const;
-    // Without a response, retransmissions aren't answered.
+    // If `response` is null, retransmissions of the request get no answer.
     void answered(unsigned code, std::unique_ptr<SIPMessage> response);
 
     sip_transaction_timer linger_timer_; // timer J

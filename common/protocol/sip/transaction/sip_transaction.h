@@ -89,8 +89,8 @@ public:
     uint32_t cseq() const { return cseq_; }
     const std::string& call_id() const { return call_id_; }
 
-    // Null if there is none. A received request is freed when its final response has been sent, and
-    // an INVITE when its ACK has arrived. So read it before you answer.
+    // The request, or null. A received request is freed when its final response has been sent, and
+    // an INVITE when its ACK has arrived. So read the request before you answer it.
     SIPMessage* request() const { return request_.get(); }
     SIPMessage* response() const { return response_.get(); } // last response that was kept
 

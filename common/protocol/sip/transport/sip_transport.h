@@ -1,4 +1,4 @@
-// Where SIP messages enter and leave the system.
+// The transports, through which SIP messages enter and leave the system.
 #pragma once
 
 #include "common/lib/list.h"

@@ -46,7 +46,8 @@ public:
     sip_stream received;
     std::vector<queued_message> send_queue; // messages to send when the connection is up
     std::string host;                       // name of the host to which we connect
-    // Names in the peer's certificate; before that, the host to which we connect.
+    // Names in the peer's certificate. Before the certificate arrives, the host to which we
+    // connect.
     certificate_names peer;
     uint32_t last_activity = 0; // uptime in seconds; 0 means that it is never idle
     sip_transport_error error = sip_no_transport_error;
@@ -79,7 +80,7 @@ public:
     std::vector<tsip_conn_ref> all(tsip_direction direction) const;
 
 private:
-    // The number is the position in the list.
+    // Key of a connection: direction, remote address, and position in the list.
     using remote_key = std::tuple<tsip_direction, sip_socket_addr, uint64_t>;
 
     static remote_key key_of(const tsip_conn& connection);

@@ -270,8 +270,8 @@ void tsip_connections::make_permanent(tsip_conn_ref ref) {
     connection->permanent = !ending_;
 }
 
-// If other registrations have used the same connection, they can't be reached any more, so they
-// register again.
+// If other registrations have used the connection, they can't be reached any more, so they register
+// again.
 void tsip_connections::close(tsip_conn_ref ref) {
     tsip_conn* connection = find_outgoing(ref);
     if (!connection)
