@@ -1,4 +1,4 @@
-// The life of a call, and its timers.
+// Creation and deletion of a call, and its timers.
 #include "common/protocol/sip/call/sip_call.h"
 
 #include "common/protocol/sip/call/sip_call_steps.h"

@@ -179,7 +179,7 @@ public:
     sip_call_protection protection{*this};
     sip_postponed_facilities postponed_facilities;
     sip_allowed_events peer_allows;
-    sip_call_service service; // what a control call is for
+    sip_call_service service; // the service that a control call represents
 
 private:
     friend class sip_client_calls; // binds calls to endpoints

@@ -16,7 +16,7 @@ public:
 
 private:
     const sip_call& call_;
-    bool app_is_secure_; // as set by the interface or the call layer
+    bool app_is_secure_; // the state as set by the interface or the call layer
     const char* peer_type_ = nullptr;
 };
 

@@ -44,10 +44,10 @@ public:
 
     // ---- Attended transfer
 
-    uint32_t identify(); // returns a new identity, for the other call to refer to this one
+    uint32_t identify(); // returns a new identity, by which the other call can refer to this one
     // Finds the call with that identity, and removes the identity from it. Null if there is none.
     static sip_call* claim(uint32_t identity, const sip_port& port);
-    void link(sip_call& partner); // each call becomes the only partner of the other
+    void link(sip_call& partner); // makes each call the only partner of the other
     void unlink();
     sip_call* partner() const;
 

@@ -15,7 +15,7 @@ class sip_app_queue {
 public:
     sip_app_queue(serial& owner, context_t timer_context) : guard_timer_(owner, timer_context) {}
 
-    const event_type* awaited() const { return awaited_; } // null: no event is waiting
+    const event_type* awaited() const { return awaited_; } // null if no event is waiting
     void await(const event_type& type) { awaited_ = &type; }
     // If the awaited event never comes, the timer expires, and the first waiting event is handled
     // without it.

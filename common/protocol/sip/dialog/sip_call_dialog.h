@@ -40,7 +40,7 @@ public:
     // Reads the routes from the message that sets up the dialog.
     sip_routing read_routes(const SIPMessage& message);
     sip_route_set release_routes(); // moves the routes to the subscription of a control call
-    void reset();                   // a new INVITE must not refer to the dialog of the last one
+    void reset();                   // forgets the dialog, so that a new INVITE doesn't refer to it
     // Returns false if the target hasn't changed.
     bool update_target(const SIPMessage& reinvite, uint16_t default_port);
 

@@ -20,9 +20,9 @@ public:
     bool refreshes_here() const { return refreshes_here_; }
 
     // These functions read the peer's messages.
-    // For the INVITE of a new call.
+    // Reads the INVITE of a new call.
     void read_invite(const SIPMessage& invite, bool peer_can_refresh);
-    // For an INVITE with Replaces that answers our call.
+    // Reads an INVITE with Replaces that answers our call.
     void read_replacing_invite(const SIPMessage& invite);
     void read_connect(const SIPMessage& ok);           // also starts the timer
     void read_modification(const SIPMessage& request); // restarts the timer if it is running

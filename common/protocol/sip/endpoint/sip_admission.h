@@ -36,7 +36,7 @@ public:
     // valid credentials; an unregistered endpoint must name both tags of the dialog, or gets 403.
     bool require_address_or_credentials(sip_server_transaction& tas, SIPMessage& request);
 
-    // These functions don't answer the request.
+    // These functions only check the sender, and never answer the request.
     bool comes_from_phone(const sip_server_transaction& tas) const;
     // True for the addresses of the peer and its proxies.
     bool is_at_peer(const ip_addr& source, const sip_call* call = nullptr) const;

@@ -1,4 +1,4 @@
-// The calls with an endpoint.
+// The calls that are bound to one endpoint.
 #pragma once
 
 #include "common/lib/list.h"

@@ -161,7 +161,8 @@ void sip_reg::turn_to_next_server() {
     subscription_.forget();
 }
 
-// True if the server could not open a new connection to us, or if that would take too long.
+// True if we keep the connection open: the server could not open a new one to us, or that would
+// take too long.
 bool sip_reg::keeps_connection() const {
     return nat_detected_ || provider.is_tls();
 }

@@ -9,7 +9,8 @@ namespace tarv_os {
 enum class sip_user_param : uint8_t { keep, drop };
 enum class sip_brackets : uint8_t { without, with };
 
-// Owns its texts, and writes them unchanged. Empty parts are omitted.
+// An address to be written. The object owns its texts, and writes them unchanged. Empty parts are
+// omitted.
 class sip_address {
 public:
     sip_address() = default;

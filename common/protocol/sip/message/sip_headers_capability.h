@@ -36,7 +36,7 @@ struct SIP_Allow : sip_header_in<sip_header::allow> {
     std::string text; // all lines of the header, joined with ","
 };
 
-// Unknown tags are skipped.
+// A list of option tags. Unknown tags are skipped.
 struct SIP_Option_Tag_List : SIP_Generic_Parameter {
     SIP_Option_Tag_List(const SIPMessage& message, sip_header list_row);
     SIP_Option_Tag_List(sip_header list_row, sip_option_tag_set option_tags);

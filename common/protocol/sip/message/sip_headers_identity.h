@@ -64,7 +64,7 @@ struct SIP_Private_Alias : sip_header_in<sip_header::p_alias> {
     static std::vector<SIP_Private_Alias> from_alias_list(const packet& aliases);
 
     alias_form type = number; // peers may send other values, too
-    uint32_t length = 0;      // length given by the peer
+    uint32_t length = 0;      // length of the alias, as given by the peer
     std::string text;
 };
 

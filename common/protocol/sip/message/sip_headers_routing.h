@@ -65,7 +65,7 @@ struct SIP_Contact : sip_header_in<sip_header::contact>, sip_parameter_list {
     uint32_t get_expires(uint32_t otherwise) const;
     unsigned get_q() const; // q value in thousandths; 0 if missing
 
-    std::string address; // with display name and brackets, if present; may be "*"
+    std::string address; // includes display name and brackets, if present; may be "*"
 
 private:
     SIP_Contact() = default;

@@ -17,8 +17,8 @@ struct SIP_Reason : sip_header_in<sip_header::reason> {
 
     sip_reason_protocol protocol = sip_reason_protocol::sip;
     uint32_t cause = 0;
-    std::string accepted_by; // only read: value of "ms-acceptedby", without quotes
-    std::string extra;       // only written: a complete parameter
+    std::string accepted_by; // value of "ms-acceptedby" without quotes; never written
+    std::string extra;       // a complete parameter; written, but never read
 };
 
 struct SIP_Priority : sip_header_in<sip_header::priority> {

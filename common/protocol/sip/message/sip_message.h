@@ -51,7 +51,7 @@ struct sip_message_options {
 // Memory used by all existing messages.
 struct sip_message_allocations {
     unsigned messages = 0;
-    unsigned alloc_size = 0; // the sum of their buffer sizes
+    unsigned alloc_size = 0; // sum of the buffer sizes of all messages
     unsigned alloc_size_max = 0;
 };
 

@@ -29,7 +29,8 @@ public:
 
     // Returns the user as a number if it is one, otherwise as a name.
     sig_party get_number(sip_number_options options = {}) const;
-    sig_party get_party() const; // like get_number(), but without the number if it has no digits
+    // Returns the same as get_number(), but no number if it has no digits.
+    sig_party get_party() const;
 
     ip_addr get_host_addr() const; // unspecified if the host is a name
     uint16_t get_port(uint16_t default_port) const;

@@ -469,7 +469,7 @@ void received_channels::restart_answer() {
                                            : sip_answer_deadline::due::final);
 }
 
-// Both sides have made an offer. That of the call layer counts as its answer.
+// Both sides have made an offer. The call layer's offer counts as its answer to the peer's offer.
 void received_channels::answer_with_offer() {
     if (new_.empty())
         return;

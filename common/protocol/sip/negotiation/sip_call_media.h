@@ -54,7 +54,8 @@ public:
     const channels_descriptor& app() const { return descriptions_.app; }
     bool peer_insists_on_srtp() const; // the peer offers audio, but only with SRTP
 
-    void renew_offer_direction(); // the next offer repeats the last one with another direction
+    // The next offer repeats the previous offer with another direction.
+    void renew_offer_direction();
 
     // Substitutes this codec for an offer or answer that the peer failed to give. Returns false if
     // the peer doesn't have to give any.

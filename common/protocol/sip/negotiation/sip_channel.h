@@ -61,8 +61,8 @@ private:
     bool close_requested_ = false;
 };
 
-// The channel's current codec, or G.711 if there is none. Replaces a description that the peer
-// failed to give.
+// Returns the channel's current codec, or G.711 if there is none. This codec is used if the peer
+// failed to give a description.
 coder_entry sip_current_coder(const sip_call& call);
 
 } // namespace tarv_os

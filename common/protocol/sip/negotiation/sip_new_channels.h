@@ -26,7 +26,7 @@ public:
 
     channels record;
     channels_command command;
-    std::string sdp; // the same media as SDP text, from a call layer that has it
+    std::string sdp; // these channels as SDP text, if the call layer has sent any
 
 private:
     void drop_positions();

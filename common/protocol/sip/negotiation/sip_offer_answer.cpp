@@ -76,7 +76,8 @@ constexpr exchange_step exchange_steps[] = {
     {app_requests_offer, {app_offered}, app_must_offer, "CFNR"}, // both sides request an offer
     {peer_offers_in_response, {peer_must_offer}, peer_offered},
 
-    // Both sides offer. The call layer's offer is dropped, or counts as its answer.
+    // Both sides offer. The call layer's offer is dropped, or counts as its answer to the peer's
+    // offer.
     {peer_offers_first, {app_must_offer, app_offered}, idle, "collision"},
     {peer_wins_glare, any, idle, "collision"},
     {app_offers, {app_must_answer}, app_answered},

@@ -20,7 +20,7 @@ struct sip_dns_query_context {
     dns_type qtype = dns_type::a;
     uint16_t port = 0;       // port for the addresses found by an A query
     uint16_t priority = 0;   // priority for the addresses found by an A query
-    unsigned host_index = 0; // index of the configured host, for an interface
+    unsigned host_index = 0; // for an interface, the index of the configured host
     // For an interface, the number of the lookup; otherwise, the number of SRV names tried before.
     unsigned request_num = 0;
     serial_ref waiting; // server transaction that waits until its sender has been verified

@@ -73,7 +73,7 @@ private:
     std::vector<uint16_t> priorities_; // the n-th priority belongs to the n-th address
     bool outdated_ = false;            // true if the addresses are from an earlier lookup
     refresh refresh_ = refresh::never;
-    uint32_t deadline_ = 0; // uptime in seconds
+    uint32_t deadline_ = 0; // uptime in seconds at which the next lookup is due
 };
 
 // The results of the last lookups, at most forty for the whole process. Host names are compared

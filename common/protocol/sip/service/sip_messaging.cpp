@@ -15,7 +15,7 @@ struct instant_message {
     SIP_Body::text_kind kind = SIP_Body::text_kind::plain;
     text words; // empty if the message only reports typing
     bool composing = false;
-    text from, to, subject, participants; // only set by a CPIM wrapper
+    text from, to, subject, participants; // only set if the message has a CPIM wrapper
 };
 
 // The header block of "message/cpim" (RFC 3862) and the text after it. All views point into the

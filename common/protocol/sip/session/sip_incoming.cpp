@@ -112,7 +112,7 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
                                        : sip_reinvite_reason::call_setup);
         if (!call->client())
             return;
-        sip_assume_answer(*call); // in case the answer was unreadable
+        sip_assume_answer(*call); // needed if the answer was unreadable
         if (!call->exchange.is_idle())
             return;
     }

@@ -18,8 +18,8 @@ struct sip_diverting_party {
 // Call data for an INVITE or for the response to one.
 struct sip_call_options {
     // Headers of the INVITE and of its response
-    text identity;                  // for P-Preferred-Identity
-    bool identity_asserted = false; // use P-Asserted-Identity instead
+    text identity;                  // identity for P-Preferred-Identity
+    bool identity_asserted = false; // sends the identity in P-Asserted-Identity instead
     uint32_t session_expires = 0;   // in seconds
     sip_refresher refresher = sip_refresher::none;
     sip_option_tag_set supported, require;
@@ -60,7 +60,7 @@ struct sip_bye_request {
 };
 
 struct sip_cancel_request {
-    unsigned code = 0; // for the Reason header: 200 if another phone has answered
+    unsigned code = 0; // code for the Reason header: 200 if another phone has answered
     text accepted_by;  // ignored if `code` is 0
 };
 

@@ -181,8 +181,8 @@ void sip_tac_invite::shrink_to_fit() {
 
 // ---- Ending
 
-// A called phone may ring for any time. A restarted re-INVITE has no timer X, so timer B also
-// limits its time after a provisional response.
+// A called phone may ring for any length of time. A restarted re-INVITE has no timer X, so timer B
+// also limits its time after a provisional response.
 bool sip_tac_invite::can_time_out() const {
     return in_dialog_ ? waiting() : state_ == state_id::trying;
 }

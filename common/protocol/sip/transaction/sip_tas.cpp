@@ -110,7 +110,7 @@ void sip_tas::answered(unsigned code, std::unique_ptr<SIPMessage> response) {
     response_ = std::move(response);
     retire(request_);
     linger_timer_.start();
-    if (repeatable) // an identical request now counts as a new one
+    if (repeatable) // from now on, an identical request counts as a new one
         remove_from_indexes();
 }
 

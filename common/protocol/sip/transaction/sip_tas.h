@@ -41,7 +41,7 @@ public:
     bool xmit_response(unsigned code, const sip_response& response = {});
     bool xmit_reject(unsigned code, const sip_reject& reject = {});
     bool xmit_update_response(unsigned code, const sip_update_response& response = {});
-    // The result of sending is ignored. A REGISTER sent to the multicast address gets no error
+    // Returns true even if sending fails. A REGISTER sent to the multicast address gets no error
     // response.
     bool xmit_register_response(unsigned code, const sip_register_response& response = {});
     bool xmit_register_redirect(str::view contact, sip_moved moved = sip_moved::temporarily);

@@ -56,7 +56,8 @@ private:
         void remove(sip_transaction& transaction);
 
     private:
-        // The hash of the key leads to a list, in order of creation. Empty lists are removed.
+        // Lists of transactions whose keys have the same hash, in the order of creation. Empty
+        // lists are removed.
         std::unordered_map<size_t, list<sip_transaction, Link>> lists_;
     };
     using by_cseq = index<detail::transaction_by_cseq>;

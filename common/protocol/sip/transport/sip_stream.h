@@ -16,7 +16,7 @@ public:
     static constexpr size_t max_buffer = 204800;
 
     struct piece {
-        packet message;        // its sort key is the length of the header block
+        packet message;        // the sort key of the packet is the length of the header block
         std::string too_large; // header block of a refused message, instead of a message
     };
 
