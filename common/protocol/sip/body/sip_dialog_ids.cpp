@@ -53,8 +53,8 @@ public:
 private:
     using age = uint64_t; // lower values are older
 
-    // Returns all keys by which the entry can be found: any of its texts may be empty in the key,
-    // but not all.
+    // Returns all keys by which the entry can be found: any of the three texts may be empty in a
+    // key, but not all.
     static std::array<dialog_key, 7> keys_of(const entry& known) {
         const std::string_view call = known.call_id, local = known.local_tag,
                                remote = known.remote_tag;

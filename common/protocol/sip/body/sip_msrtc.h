@@ -31,7 +31,7 @@ private:
     std::vector<text> categories_;
 };
 
-// Creates a rule that forwards calls for `uri` to `target` after this number of seconds.
+// Creates a rule that forwards calls for `uri` to `target` after `wait_seconds`.
 packet msrtc_routing_publish(str::view uri, str::view target, uint32_t wait_seconds);
 packet msrtc_provisioning_group_list(const text& subnet = {});
 packet msrtc_roaming_self_list();

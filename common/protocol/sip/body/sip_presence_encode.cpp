@@ -23,7 +23,7 @@ static xml_body_node declare_person_namespaces(xml_body_node root) {
         .attribute("xmlns:rpid", pidf::rpid);
 }
 
-// Adds a tuple, and returns its status element, so that extensions can be added to that.
+// Adds a tuple, and returns its status element for extensions.
 static xml_body_node add_pidf_tuple(xml_body_node root, const char* id, const text& contact,
                                     uint32_t basic) {
     const xml_body_node tuple = root.add("tuple").attribute("id", id);

@@ -61,7 +61,7 @@ public:
     remotecc_dialog join_dialog;
     remotecc_dialog consult_dialog;
 
-    // Only the values of the received kind are set.
+    // Only the values for the kind of this request are set.
     struct {
         text tone_type;
         text direction;

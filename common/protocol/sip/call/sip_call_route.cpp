@@ -77,7 +77,7 @@ sip_client* sip_call_route::find_endpoint(context_t reference) {
     return nullptr;
 }
 
-// The proxy's host as URIs name it. Empty if none is configured.
+// Returns the proxy's host as written in URIs. Empty if none is configured.
 static std::string proxy_text(const sip_host& host) {
     const str::ip_text numeric = str::to_ip(host.name);
     if (!host.name.empty() && !(numeric && numeric.end == host.name.size()))

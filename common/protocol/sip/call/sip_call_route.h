@@ -45,7 +45,8 @@ public:
     bool count_redirect(); // returns false if the call was already redirected three times
     bool is_redirected() const { return redirects_; }
 
-    // Looks up the host of a redirect before the next INVITE. False if that isn't possible.
+    // Looks up the host of a redirect before the next INVITE. Returns false if no lookup is
+    // possible.
     bool await_redirect(const sip_target_uri& target);
     bool has_redirect_to(str::view host); // forgets the redirect if it returns true
     bool drop_redirect();                 // returns false if there was no redirect

@@ -72,8 +72,8 @@ void sip_assume_answer(sip_call& call) {
     call.app_media.report_channels();
 }
 
-// If the UPDATE was sent during an offerless INVITE, there is still time for the answer: the 200
-// repeats the offer, and the ACK has the answer.
+// If the UPDATE was sent during an offerless INVITE, nothing needs to be done: the 200 to the
+// INVITE repeats the offer, and the ACK has the answer.
 void sip_handle_refused_update(sip_call& call) {
     const sip_tas_invite* opening = call.invites.opening();
     if (!opening || sip_sdp_of(*opening->request()))

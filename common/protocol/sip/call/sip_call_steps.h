@@ -33,7 +33,7 @@ void sip_transfer_unanswered(sip_call& call);
 // Handles the refusal of a session refresh. Returns true if that ends the call.
 bool sip_refresh_refused(sip_call& call, unsigned code);
 
-// Sends the request again with credentials; false when it could not be sent.
+// Sends the request again with credentials. Returns false if it could not be sent.
 bool sip_answer_challenge(sip_call& call, sip_client_transaction& tac, const SIPMessage& response);
 void sip_report_refused_password(const sip_call& call);
 

@@ -59,7 +59,7 @@ void sip_send_soft_key(sip_signaling& sig_app, const sip_call* call,
     sig_app.note("sip_signaling::cisco_remotecc_softkeyevent(%s.%u) %x and %x", sig_app.name(),
                  sig_app.level(), call ? call->call_number : 0, second ? second->call_number : 0);
 
-    // The NOTIFY with the result finds the call by this Call-ID.
+    // The NOTIFY with the result leads to the call by this Call-ID.
     const text call_id = lib_string("%8.8x", call ? call->call_number : kernel::get_random());
     const ip_addr local = sig_app.addresses.local();
     const sip_socket_addr& server = sig_app.addresses.server();

@@ -16,8 +16,8 @@ struct sip_blind_transfer {
     text raw_headers; // complete header lines for the new INVITE, taken from the Refer-To
 };
 
-// For the call layer, an identity of four digits stands for a call or a REFER. The call layer
-// returns it later.
+// A call or a REFER gets an identity of four digits, which the call layer receives and returns
+// later.
 class sip_call_transfer {
 public:
     sip_call_transfer(sip_call& call, context_t timer) : call_(call), timer_context_(timer) {}
@@ -45,7 +45,7 @@ public:
     // ---- Attended transfer
 
     uint32_t identify(); // returns a new identity, by which the other call can refer to this one
-    // Finds the call with that identity, and removes the identity from it. Null if there is none.
+    // Finds the call with this identity, which is then no longer valid. Null if there is none.
     static sip_call* claim(uint32_t identity, const sip_port& port);
     void link(sip_call& partner); // makes each call the only partner of the other
     void unlink();

@@ -7,7 +7,8 @@
 
 namespace tarv_os {
 
-// Each digit is sent when the previous one has been answered. Digits beyond the limit are lost.
+// The digits that wait to be sent. Each digit is sent when the peer has answered the previous one.
+// Digits beyond the limit are lost.
 class sip_digit_queue {
 public:
     explicit sip_digit_queue(size_t limit) : limit_(limit) {}

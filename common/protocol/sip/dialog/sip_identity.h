@@ -22,7 +22,8 @@ struct sip_identity {
     void add_name(packet_list& facilities, sip_name_kind kind) const;
 };
 
-// P-Asserted-Identity, else P-Preferred-Identity, else Remote-Party-ID, else `last_resort`.
+// Reads the first of these headers that is present: P-Asserted-Identity, P-Preferred-Identity,
+// Remote-Party-ID, `last_resort`.
 sip_identity sip_read_identity(const SIPMessage& message, std::optional<sip_header> last_resort);
 
 } // namespace tarv_os

@@ -27,9 +27,9 @@ public:
     // For a federation over TLS, asks DNS whether the sender belongs to its domain. The request is
     // handled again when DNS has answered.
     bool validate_calling_domain(sip_server_transaction& tas, SIPMessage& request);
-    // If the endpoint has a password, the request must have valid credentials. Otherwise it gets a
-    // challenge: 407 for INVITE, 401 for other methods. MESSAGE and PUBLISH need no credentials if
-    // they come from the registered address of the phone.
+    // If the endpoint has a password, the request must have valid credentials. A request without
+    // them gets a challenge: 407 for INVITE, 401 for other methods. MESSAGE and PUBLISH need no
+    // credentials if they come from the registered address of the phone.
     bool require_credentials(sip_server_transaction& tas, SIPMessage& request);
     // Checks a request within a call. Peers usually send no credentials in such a request, so it is
     // accepted from a known address of the peer. From other addresses, a registered endpoint needs

@@ -46,7 +46,7 @@ public:
     // Finds the other party of a call that was reported to this endpoint for pickup.
     std::optional<sig_party> find_pickup_party(const call_identifier& pickup_id) const;
 
-    // An INVITE that replaces another call. It waits until the call layer sends
+    // Keeps an INVITE that replaces another call, until the call layer sends
     // FTY_CT_IDENTIFY_RESULT.
     void keep_replacing(sip_tas_invite& invite) { replacing_ = &invite; }
     // The waiting INVITE; null if there is none.

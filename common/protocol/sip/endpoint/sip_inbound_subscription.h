@@ -15,7 +15,7 @@ uint32_t sip_subscription_min_interval(sip_event_package package);
 // When a control call or subscription ends, answers the request that has created it.
 void sip_answer_with_cause(const sip_provider& provider, sip_tas& tas, uint8_t cause);
 
-// Belongs to the endpoint that has subscribed.
+// A subscription that belongs to the endpoint of the subscriber.
 class sip_inbound_subscription final : public sip_subscription {
 public:
     MEM_CLASS_DESCRIBED(sip_inbound_subscription, "sip_subscription", describe_inbound)

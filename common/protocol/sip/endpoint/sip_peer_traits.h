@@ -19,7 +19,7 @@ public:
     bool allows_info() const { return allows_info_; }
     bool allows_prack() const { return allows_prack_; }
     bool accepts_qsig() const { return accepts_qsig_; }
-    // Accepts unencrypted media although it offers only SRTP.
+    // True if the peer accepts unencrypted media although it offers only SRTP.
     bool accepts_plain_media() const { return accepts_plain_media_; }
     // True if the peer supports typing notifications.
     bool accepts_typing() const { return accepts_typing_; }

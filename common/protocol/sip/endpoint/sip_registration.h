@@ -16,7 +16,7 @@ namespace tarv_os {
 struct SIP_Contact;
 struct SIP_User_Agent;
 
-// Every endpoint has this part, but only registered endpoints use all of it.
+// The registration data of an endpoint. Unregistered endpoints use only a part of them.
 class sip_registration {
 public:
     explicit sip_registration(sip_client& client);
@@ -26,7 +26,7 @@ public:
     // The registered Contact; empty if nothing was ever registered.
     const text& contact() const { return contact_; }
     const text& gruu() const { return gruu_; }
-    // Numbers and names; also set for unregistered endpoints.
+    // Numbers and names of the endpoint; also set for unregistered endpoints.
     const packet& aliases() const { return aliases_; }
     const text& product() const { return product_; } // product name from the User-Agent header
     const text& version() const { return version_; }
@@ -37,7 +37,7 @@ public:
     const sip_socket_addr& source() const { return source_; }
 
     void recv_register(sip_tas& tas, const SIPMessage& request);
-    // An unspecified address means that the lookup has failed.
+    // `found` is unspecified if the lookup has failed.
     void contact_resolved(const sip_socket_addr& found, const text& host);
     void expired();
     // The phone has moved during a call, and will register again from its new address.

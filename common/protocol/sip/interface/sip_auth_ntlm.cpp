@@ -24,7 +24,7 @@ enum ntlm_flag : uint32_t {
     ntlm_key_exchange = 0x40000000,
     ntlm_56_bit = 0x80000000,
 };
-// Unicode, sign, datagram, extended session security, identify, 128 bits and key exchange
+// Flags: Unicode, sign, datagram, extended session security, identify, 128 bits and key exchange.
 constexpr uint32_t authenticate_flags = 0x60180051;
 
 std::vector<uint8_t> ntlm_name(std::string_view name) {

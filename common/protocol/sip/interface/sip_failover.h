@@ -14,8 +14,8 @@ class sip_interface_lifecycle;
 class sip_nat_keepalive;
 
 // An interface registers with two servers at the same time. It uses the primary registration
-// whenever that is up. But if calls began while the secondary was in use, it keeps using that until
-// they end.
+// whenever that is up. But if calls began while the secondary registration was in use, the
+// interface keeps using the secondary until these calls end.
 class sip_failover {
 public:
     struct parts {

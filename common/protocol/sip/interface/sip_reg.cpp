@@ -37,7 +37,7 @@ sip_reg::~sip_reg() {
 }
 
 void sip_reg::describe(const void* object, packet& into) {
-    // The cast is safe: reading a timer doesn't change it.
+    // The cast is safe, because reading a timer doesn't change the timer.
     sip_reg& reg = *const_cast<sip_reg*>(static_cast<const sip_reg*>(object));
     into.put_tail(lib_string("state=%i aor=%s time=%i/%i last_reason=%u", reg.state_,
                              reg.identity_.aor, reg.timer_.remaining(), reg.timer_.interval(),
@@ -131,7 +131,7 @@ void sip_reg::probe_first() {
     close_connection();
 }
 
-// If the server is known only from a redirection, it isn't tried again.
+// A server that is known only from a redirection isn't tried again.
 void sip_reg::fail(state_id next) {
     change_state(next);
     close_connection();

@@ -10,8 +10,8 @@ namespace tarv_os {
 
 class sip_interface_lifecycle;
 
-// Owns the subscriptions. When a subscription ends, it is kept until the server has confirmed that.
-// An interface that stops waits for this.
+// Owns the subscriptions. An ended subscription is kept until the server has confirmed its end. An
+// interface that stops waits for this.
 class sip_server_subscriptions {
 public:
     sip_server_subscriptions(sip_signaling& sig_app, sip_interface_lifecycle& lifecycle)

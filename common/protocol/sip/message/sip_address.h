@@ -19,7 +19,8 @@ public:
     static sip_address from_number_and_host(const ip_addr& host, uint16_t port, str::view user,
                                             str::view display_name = {});
 
-    // Uses the party's number, else its name. A restricted party has neither, and no display name.
+    // Uses the party's number or, if there is none, its name. For a restricted party, leaves out
+    // number, name and display name.
     static sip_address from_party(str::view host, const sig_party& party,
                                   str::view display_name = {});
     // '#' is not escaped.

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Parameters of a Content-Type. Empty ones are omitted.
+// Parameters of a Content-Type. Empty parameters are omitted.
 struct sip_body_parameters {
     std::string version, charset, type, boundary, cmd;
 };

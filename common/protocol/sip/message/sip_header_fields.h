@@ -43,8 +43,7 @@ std::string sip_join_lines(const SIPMessage& message, sip_header row,
 
 // ---- Building
 
-// Limits the total length of all texts in a header. Each text counts one character more than it
-// has.
+// Limits the total length of all texts in a header. Each text counts one extra character.
 class sip_text_budget {
 public:
     std::string fit(str::view text); // cuts the text to the remaining length

@@ -66,7 +66,7 @@ public:
     enum class message_kind : uint8_t { request, response, unknown };
     static constexpr size_t max_size = 8192;
 
-    // The buffer gets room for `length` characters; 0 stands for the maximum.
+    // Creates a buffer for `length` characters; 0 stands for the maximum.
     explicit SIPMessage(size_t length = 0, sip_message_options options = {});
     SIPMessage(const SIPMessage&) = delete;
     SIPMessage& operator=(const SIPMessage&) = delete;
@@ -100,7 +100,8 @@ public:
     // ---- Building. Without enough room nothing is added: false, and a debug line.
 
     void set_request_line(sip_method method, str::view uri);
-    // The code must be known to sip_reason_phrase(). An empty reason stands for its phrase.
+    // `code` must be known to sip_reason_phrase(). If `reason` is empty, the standard phrase is
+    // used.
     void set_status_line(unsigned code, str::view reason = {});
 
     bool add_header(sip_header row, str::view value);    // also adds an empty value

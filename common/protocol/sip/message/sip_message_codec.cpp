@@ -48,8 +48,8 @@ uint32_t sip_content_length(std::string_view header_block) {
     return 0;
 }
 
-// Length of the line end and the empty line after the last header, which are at the start of the
-// packet.
+// Returns the length of the line end and the empty line after the last header, which are at the
+// start of the packet.
 static int length_of_block_end(const packet& rest) {
     int start = 0, length = 0;
     return rest.find_empty_line(start, length) && start == 0 ? length : 0;

@@ -496,7 +496,7 @@ const char* sip_diversion_reason_name(sip_diversion_reason reason) {
     return sip_diversion_reasons[reason];
 }
 
-// Indexed by the number of the reason in facilities.
+// The index is the number of the reason in facilities.
 constexpr std::array sip_redirect_reasons = {
     sip_diversion_reason::unknown, sip_diversion_reason::unconditional,
     sip_diversion_reason::user_busy, sip_diversion_reason::no_answer};

@@ -214,7 +214,7 @@ enum class sip_scheme : uint8_t { none, sip, sips, tel, fax, modem, cid, other }
 
 // ---- Response codes
 
-// Null for a code that the system doesn't know; no response can be built for such a code.
+// Returns null for a code that the system doesn't know. No response can be built for such a code.
 const char* sip_reason_phrase(unsigned code);
 
 // ---- Bodies
@@ -387,7 +387,8 @@ enum class sip_diversion_reason : uint8_t {
 sip_diversion_reason sip_diversion_reason_id(str::view text);
 const char* sip_diversion_reason_name(sip_diversion_reason reason);
 
-// Convert from and to the reasons in facilities: 1 unconditional, 2 busy, 3 no reply, 0 other.
+// These functions convert from and to the diversion reasons in facilities: 1 unconditional, 2 busy,
+// 3 no reply, 0 other.
 unsigned sip_diversion_to_redirect_reason(sip_diversion_reason reason);
 sip_diversion_reason sip_redirect_reason_to_diversion(unsigned reason);
 

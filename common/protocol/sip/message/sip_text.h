@@ -19,9 +19,10 @@ enum class sip_quotes : uint8_t { keep, remove };
 std::string_view sip_trim(str::view text, std::string_view characters = str::white_space,
                           sip_quotes quotes = sip_quotes::keep);
 
-// The text up to the next separator, trimmed and without enclosing quotes; none if the cursor is
-// empty. The cursor moves past all following separators and blanks. Separators within quotes, (),
-// <> and [] don't count; if one of these isn't closed, the token is the rest of the text.
+// Returns the text up to the next separator, trimmed and without enclosing quotes, or none if the
+// cursor is empty. The cursor moves past all following separators and blanks. Separators within
+// quotes, (), <> and [] don't count. If a quote or bracket isn't closed, the token is the rest of
+// the text.
 std::optional<std::string_view> sip_next_token(std::string_view& cursor,
                                                std::string_view separators);
 
@@ -56,11 +57,12 @@ std::optional<std::string_view> sip_next_line(std::string_view& cursor);
 struct sip_pair {
     std::string_view name, value;
 };
-// The trimmed texts before and after the first separator; none if there is no separator.
+// Returns the trimmed texts before and after the first separator, or none if there is no separator.
 std::optional<sip_pair> sip_split_pair(str::view text, char separator,
                                        sip_quotes quotes = sip_quotes::keep);
 
-// A decimal number at the start of the text, at most 0xffffffff; none without a digit.
+// Returns the decimal number at the start of the text, at most 0xffffffff, or none if there is no
+// digit.
 std::optional<uint32_t> sip_parse_number(str::view text);
 inline uint32_t sip_number_or_zero(str::view text) {
     return sip_parse_number(text).value_or(0);
@@ -101,7 +103,7 @@ std::string_view sip_get_uri_with_params(str::view text, size_t limit = sip_head
 std::string_view sip_get_name_addr(str::view text, size_t limit = sip_header_limit);
 std::string_view sip_get_tag(str::view text, size_t limit = sip_header_limit);
 
-// The text from the '<' on, or the whole text if there is none.
+// Returns the text from the '<' on, or the whole text if there is no '<'.
 std::string_view sip_skip_display_name(str::view text);
 
 } // namespace tarv_os

@@ -79,13 +79,13 @@ public:
     std::string number, ext, isub, phone_context, postd, tsp, tgrp, trunk_context;
 };
 
-// A sip or sips URI with a host.
+// True for a sip or sips URI with a host.
 bool sip_is_sip_uri(std::u16string_view text);
 bool sip_is_sip_uri_utf8(str::view text);
 
 bool sip_has_domain_part(str::view text); // true for a text such as user@example.com
 
-// A URI that the call layer passed as a name, with its user part escaped.
+// Returns a URI that the call layer passed as a name, with its user part escaped.
 std::string sip_uri_from_ucs2(std::u16string_view text, size_t limit = str::no_limit);
 
 } // namespace tarv_os

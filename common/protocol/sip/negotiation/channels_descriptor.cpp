@@ -49,8 +49,8 @@ private:
     uint16_t last_ = 0;
 };
 
-// The record's entries with their static payload types (RFC 3551). If the whole record has SRTP,
-// each entry is marked as SRTP.
+// Returns the record's entries with their static payload types (RFC 3551). If the whole record has
+// SRTP, each entry is marked as SRTP.
 std::vector<coder_entry> entries_for_sdp(const channels& record) {
     const bool all_srtp = record.key.suite && !channels_has_srtp_alternatives(record);
     std::vector<coder_entry> entries = record.coders;

@@ -23,7 +23,7 @@ public:
     bool take_early() { return std::exchange(early_, false); }
     void stop() { timer_.stop(); }
 
-    // If an ACK waits for the call layer's answer, sends the ACK with an answer made here.
+    // If an ACK waits for the call layer's answer, sends the ACK with an answer that we create.
     void answer_now();
     void on_timer();
 

@@ -33,7 +33,7 @@ public:
     bool had_sdp() const { return last_.had_sdp; }
     // The other party has closed its media for now. It answers no new offer until it resumes.
     bool has_closed_media() const { return last_.has_closed_media; }
-    // False if the call layer doesn't learn the peer's latest description.
+    // False if the call layer won't be given the peer's latest description.
     bool learns_peer_description() const {
         return !last_.has_closed_media && last_.wanted_answer != channels_command::none;
     }

@@ -71,7 +71,8 @@ public:
     // accept the same offer without the key.
     bool offers_srtp() const { return descriptions_.app.record.key.suite != srtp_suite::none; }
     void drop_srtp() { descriptions_.app.drop_srtp(); }
-    // The peer can't refuse an offer that it has asked for, so a plain call stays without SRTP.
+    // Removes SRTP from an offer that the peer has requested, if the call has no SRTP: the peer
+    // can't refuse such an offer.
     void keep_requested_offer_plain();
     void move_local_media(const ip_addr& from, const ip_addr& to);
     // The call layer's next channels then count as new.

@@ -18,9 +18,10 @@ public:
     enum class result : uint8_t { rejected, handled, no_change, unusable };
     result read(const char* description, carrier came_in, sip_reinvite_reason reason);
 
-    // The SDP for a message; empty without codecs. describe() has the call layer's latest
-    // description, if possible in the call layer's own SDP text. describe_current_direction()
-    // writes a new text with the current direction, for holds and for answers that are made here.
+    // Returns the SDP for a message, or an empty text if there are no codecs. describe() has the
+    // call layer's latest description, if possible in the call layer's own SDP text.
+    // describe_current_direction() writes a new text with the current direction, for holds and for
+    // answers that we create.
     text describe() const;
     text describe_current_direction() const;
     text describe_for(sip_reinvite_reason reason) const; // the SDP for an INVITE that we send

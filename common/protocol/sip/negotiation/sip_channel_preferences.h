@@ -5,8 +5,8 @@
 
 namespace tarv_os {
 
-// One set of preferences is for local peers, the other for all others. If only one is given, it
-// serves both.
+// One set of preferences is for local peers, the other for all other peers. If only one set is
+// given, it applies to all.
 class sip_channel_preferences {
 public:
     const coder_config& general() const { return general_; }

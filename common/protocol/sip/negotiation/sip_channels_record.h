@@ -34,7 +34,8 @@ bool same_candidates(const candidate_section& a,
 
 bool channels_has_audio(const channels& record);
 bool channels_has_stream(const channels& record, uint16_t number);
-// The first entry on a stream that the earlier record doesn't have; null if there is none.
+// Returns the first entry on a stream that the earlier record doesn't have, or null if there is
+// none.
 const coder_entry* channels_find_new_stream(const channels& record, const channels& earlier);
 bool channels_has_fingerprint(const channels& record);
 // True if the record has a key or a DTLS fingerprint.

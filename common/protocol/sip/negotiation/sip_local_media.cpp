@@ -111,7 +111,7 @@ void sip_local_media::allocate_ports(sip_call& call, const channels& record, con
                       .t38 = preferences_.fax});
 }
 
-// The ICE candidate with the address outside the NAT; null if there is none.
+// Returns the ICE candidate with the address outside the NAT, or null if there is none.
 static const candidate* outside_of_nat(const candidate_section& section) {
     const auto found =
         std::ranges::find(section.candidates, candidate_type::srflx, &candidate::type);
@@ -235,7 +235,7 @@ void sip_local_media::answer() {
                            channels_command::select);
 }
 
-// Also offers audio, for a peer that has no T.38.
+// Offers T.38, and also audio for a peer that has no T.38.
 void sip_local_media::offer_fax() {
     constexpr uint16_t packet_time = 30;
     const sip_call& call = *channel_.call();

@@ -143,7 +143,7 @@ bool sip_media_agreement::revert_fax_switch(const channels_descriptor& offer) {
     call_.note("sip_call::channels_updated(0x%X) Coder selection failed - restore channel config",
                call_.call_number);
     revert();
-    // The exchange goes on with the same roles.
+    // The roles of both sides in the exchange stay the same.
     call_.exchange.set_offerer(descriptions_.app.offers() ? sip_side::app : sip_side::peer);
     refuses_fax_ = true;
     return true;

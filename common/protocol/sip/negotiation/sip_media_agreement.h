@@ -23,7 +23,7 @@ public:
     // True if the peer's switch to T.38 has failed. The peer then gets a 488.
     bool take_refusal();
 
-    // Both sides have made an offer, and that of the call layer counts as its answer. The call
+    // Both sides have made an offer, and the call layer's offer counts as its answer. The call
     // layer still gets the peer's offer and answers it: take_crossed_answer() recognises that
     // answer.
     void offers_collide() { collision_ = true; }

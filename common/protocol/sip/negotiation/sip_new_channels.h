@@ -9,7 +9,7 @@ namespace tarv_os {
 
 class sip_new_channels {
 public:
-    // The codec preferences depend on the peer's network, so this asks the IP stack about the peer.
+    // Asks the IP stack about the peer, because the codec preferences depend on the peer's network.
     sip_new_channels(sip_call& call, const channels& of_peer, const private_event_media& given);
 
     bool empty() const { return record.coders.empty(); }

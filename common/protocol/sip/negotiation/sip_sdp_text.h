@@ -38,7 +38,7 @@ struct sip_sdp_text {
     explicit sip_sdp_text(std::string_view description);
     std::string join() const;
 
-    // The direction of a media section, or of the session if the section has none.
+    // Returns the direction of a media section, or of the session if the section has none.
     sdp::direction direction_of(const std::string& section) const;
     static void set_direction(std::string& section, sdp::direction which);
     static void end_last_line(std::string& section); // adds a missing line end

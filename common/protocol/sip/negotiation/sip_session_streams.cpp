@@ -84,7 +84,8 @@ void sip_session_streams::arrange(std::vector<std::string>& own, source from, ro
     own = std::move(arranged);
 }
 
-// The direction that an answer may have: it sends only if the offer receives, and vice versa.
+// Returns the direction that an answer may have: it sends only if the offer receives, and vice
+// versa.
 static sdp::direction allowed_by(sdp::direction offered, sdp::direction wanted) {
     const auto allows = [&](sdp::direction own, sdp::direction peers) {
         const auto has = [](sdp::direction which, sdp::direction part) {

@@ -27,7 +27,7 @@ sip_target_uri sip_parse_target_uri(str::view text) {
 
 namespace {
 
-// Targets with the same priority, in the order of the DNS answer.
+// SRV targets with the same priority, in the order of the DNS answer.
 struct srv_group {
     std::vector<sip_srv_target> targets;
     std::vector<uint16_t> weights;

@@ -43,7 +43,7 @@ public:
     bool find_active_sig_app() const; // true if an interface accepts registrations
 
     // ---- Calls of its endpoints: ordered by endpoint, then outgoing, incoming and control calls.
-    // Calls add themselves to this index, and remove themselves.
+    // Calls add themselves to the index `calls_by_id`, and remove themselves.
 
     sip_call* find_call(const sip_dialog_key& dialog, const sip_client* only_of = nullptr) const;
     sip_cancelled_invites cancelled_invites;

@@ -160,7 +160,7 @@ void end_with_call(sip_subscription& subscription, sip_signaling& sig_app, const
     inbound->client.subscriptions.remove(*inbound);
 }
 
-// Reports that the watched party has no call. This is true until the call layer reports one.
+// Reports that the watched party has no call. We assume this until the call layer reports a call.
 void notify_no_dialog(sip_inbound_subscription& subscription) {
     subscription.notify(SIP_Body::of(
         sip_content_type::dialog_info,

@@ -1,5 +1,5 @@
-// Received instant messages (RFC 3428). Those within a call belong to that call, and each other one
-// becomes a control call.
+// Received instant messages (RFC 3428). A message within a call belongs to that call. Any other
+// message becomes a control call.
 #include "common/lib/document/xml_body.h"
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/dialog/sip_identity.h"

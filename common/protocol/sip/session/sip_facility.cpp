@@ -1,4 +1,4 @@
-// The supplementary services that the call layer asks of a call.
+// The supplementary services that the call layer requests for a call.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_sending.h"
 #include "common/protocol/sip/call/sip_call_steps.h"

@@ -29,7 +29,8 @@ void sip_recv_reinvite(sip_client& client, sip_call& call, sip_tas_invite& tas,
 // Ends an INVITE that has received no ACK, as if the ACK had arrived.
 void sip_end_unacknowledged_invite(sip_client& client, sip_call& call, sip_tas_invite& answered);
 
-// Facilities for the parties that have transferred or diverted the call, from its INVITE.
+// Returns facilities for the parties that, according to the INVITE, have transferred or diverted
+// the call.
 std::vector<event> sip_read_call_history(const SIPMessage& invite, const sip_settings& settings);
 
 } // namespace tarv_os

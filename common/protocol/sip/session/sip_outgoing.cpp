@@ -42,7 +42,8 @@ static void read_provisional_traits(sip_call& call, const SIPMessage& response) 
     call.reliability.read_response(response);
 }
 
-// Returns false without usable SDP. If there is no common codec, the call has been released.
+// Returns false if the response has no usable SDP. If there is no common codec, the call has been
+// released.
 static bool read_early_media(sip_call& call, const SIPMessage& response) {
     const char* sdp = sip_sdp_of(response);
     if (!sdp || call.sig_app.has(sip_option::no_early_media))
@@ -101,7 +102,7 @@ static void on_ringing(sip_call& call, const SIPMessage& response) {
                                                   .in_band_info = true});
 }
 
-// RFC 3262: the PRACK for a response with an offer carries the answer.
+// The PRACK for a response with an offer carries the answer (RFC 3262).
 static void acknowledge_provisional(sip_call& call, const sip_tac_invite& invite) {
     if (!call.client()->peer.allows_prack() || !call.reliability.prack_is_due())
         return;

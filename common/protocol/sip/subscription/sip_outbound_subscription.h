@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// Belongs to an interface or to its registration.
+// A subscription that belongs to an interface or to its registration.
 class sip_outbound_subscription final : public sip_subscription {
 public:
     MEM_CLASS_DESCRIBED(sip_outbound_subscription, "sip_subscription", describe_outbound)

@@ -24,7 +24,7 @@ static void hand_over(sip_transaction& transaction, std::unique_ptr<SIPMessage> 
 }
 
 // During an overload, UDP requests that begin something are dropped, because the sender retransmits
-// them. All others are served until messages hold twice the memory limit.
+// them. All other requests are served until messages hold twice the memory limit.
 bool sip_transport::is_dropped_in_overload(const SIPMessage& request) const {
     constexpr sip_set<sip_method> endings = {sip_method::ack, sip_method::bye, sip_method::cancel};
     if (!stack_.overloaded || reliable() || endings.has(SIP_CSeq(request).method))

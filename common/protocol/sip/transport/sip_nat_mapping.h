@@ -24,7 +24,7 @@ public:
         ~port() = default;
     };
 
-    // The owner forwards timer events with this context to on_timeout().
+    // The owner must forward timer events with `timer_context` to on_timeout().
     sip_nat_mapping(port& mapped, serial& owner, context_t timer_context, const trace_switch& note);
 
     // Also starts the requests. Does nothing if the first address is unspecified. Port 0 stands for

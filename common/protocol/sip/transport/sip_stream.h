@@ -12,7 +12,7 @@ namespace tarv_os {
 class sip_stream {
 public:
     static constexpr size_t max_header = 8190;
-    // When the buffer holds more, received data are discarded.
+    // If the buffer holds more than this, received data are discarded.
     static constexpr size_t max_buffer = 204800;
 
     struct piece {

@@ -52,8 +52,8 @@ struct sip_port_socket {
     sip_socket_addr local;
 };
 
-// The User-Agent text for owners that have none. The first transport sets it for all others. May be
-// empty.
+// Returns the User-Agent text for owners without their own. The first transport sets it for all
+// others. May be empty.
 std::string_view sip_default_user_agent();
 
 // Handles one protocol on one local port, for IPv4 and IPv6. It owns the sockets, connections and
@@ -75,7 +75,7 @@ public:
     bool mutual_tls() const { return config_.mutual_tls; }
     bool bound() const { return bound_; } // true when it can send and receive
 
-    // The configured addresses, and after the bind result the actual ones.
+    // Local ports and addresses: first as configured, and after the bind result as assigned.
     uint16_t local_port() const { return ip4_.local.port; }
     const sip_socket_addr& local_ip4() const { return ip4_.local; }
     const sip_socket_addr& local_ip6() const { return ip6_.local; }

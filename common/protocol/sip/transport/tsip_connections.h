@@ -9,7 +9,7 @@ namespace tarv_os {
 
 class tsip_connections {
 public:
-    // The transport calls supervise() for events of this timer.
+    // The transport must call supervise() for events of `timer`.
     tsip_connections(sip_transport& transport, const sip_transport_config& config, context_t timer);
 
     void start(); // starts to check for idle and lost connections
