@@ -12,7 +12,8 @@ namespace {
 
 using dialog_key = std::array<std::string_view, 3>; // Call-ID, local tag, remote tag
 
-// The key of a dialog. Each entry has 512 bytes for its id and three zero-terminated texts.
+// Returns the key of a dialog. Long texts are cut, because each entry has 512 bytes for its id and
+// three zero-terminated texts.
 dialog_key dialog_key_of(sip_dialog_name name) {
     size_t room = 512 - sizeof(call_identifier) - 3;
     dialog_key key{name.call_id, name.local_tag, name.remote_tag};
@@ -52,8 +53,8 @@ public:
 private:
     using age = uint64_t; // lower values are older
 
-    // Returns all keys by which the entry can be found: any of its texts may be empty in the key,
-    // but not all.
+    // Returns all keys by which the entry can be found: any of the three texts may be empty in a
+    // key, but not all.
     static std::array<dialog_key, 7> keys_of(const entry& known) {
         const std::string_view call = known.call_id, local = known.local_tag,
                                remote = known.remote_tag;

@@ -16,14 +16,15 @@ struct dialog_info_h450 { // negative numbers mean that the attribute is missing
     int32_t park_position = -1;
 };
 
-// The first dialog of a document. The id of a terminated dialog is valid as long as this object.
+// The first dialog of a document. For a terminated dialog, `dialog_id` is valid only as long as
+// this object.
 struct dialog_info {
     dialog_info() = default;
     dialog_info(const dialog_info&) = delete;
     dialog_info& operator=(const dialog_info&) = delete;
     ~dialog_info();
 
-    bool decode(str::view body); // false if there is no dialog
+    bool decode(str::view body); // returns false if the document has no dialog
 
     bool full = false;
     bool recipient = false;
@@ -54,6 +55,7 @@ struct dialog_info_document {
     dialog_info_h450 h450;
 };
 
-std::string dialog_info_encode(const dialog_info_document& document); // empty if it is too long
+// Returns an empty text if the body would be too long.
+std::string dialog_info_encode(const dialog_info_document& document);
 
 } // namespace tarv_os

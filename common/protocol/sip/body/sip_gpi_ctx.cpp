@@ -10,7 +10,7 @@ static uint32_t next_gpi_sequence = 0;
 sip_gpi_ctx::sip_gpi_ctx(const call_identifier& dialog_id)
     : sequence(next_gpi_sequence++), dialog_id(dialog_id) {}
 
-// The bits above the low four are flags, such as the direction.
+// In a call state, the bits above the low four are flags, such as the direction.
 static dialog_info_state dialog_state_of_call(int32_t call_state) {
     constexpr int32_t idle = 0, connected = 5;
     const int32_t progress = call_state & 0x0f;

@@ -7,14 +7,14 @@
 
 namespace tarv_os {
 
-// Belongs to the control call that reports it.
+// An indicated call. It belongs to the control call that reports it to the group member.
 struct sip_gpi_ctx {
     MEM_CLASS(sip_gpi_ctx, "sip_gpi_ctx")
 
-    explicit sip_gpi_ctx(const call_identifier& dialog_id); // has a new sequence number
+    explicit sip_gpi_ctx(const call_identifier& dialog_id); // takes a new sequence number
 
-    // Creates the body of a NOTIFY. The parties become URIs of the given domain. Empty if it is too
-    // long.
+    // Creates the body of a NOTIFY. The parties become URIs of the given domain. Returns an empty
+    // text if the body would be too long.
     std::string encode_dialog_info(uint32_t version, const text& entity, str::view domain) const;
 
     const uint32_t sequence;

@@ -13,11 +13,11 @@ struct kpml_request {
         text tag;
         text pattern;
     };
-    static constexpr size_t max_regexes = 5; // further ones are ignored
+    static constexpr size_t max_regexes = 5; // further patterns are ignored
 
-    void decode(const packet& body); // keeps the defaults if the body has no pattern
+    void decode(const packet& body); // keeps the default values if the body has no digit pattern
 
-    uint32_t inter_digit_timer = 4000; // milliseconds
+    uint32_t inter_digit_timer = 4000; // in milliseconds
     uint32_t critical_digit_timer = 1000;
     uint32_t extra_digit_timer = 500;
     text persist;
@@ -26,7 +26,8 @@ struct kpml_request {
 
 constexpr uint32_t kpml_success = 200;
 
-// Creates a response. Digits and tag may be empty. Returns an empty text if it is too long.
+// Creates a response. Digits and tag may be empty. Returns an empty text if the response would be
+// too long.
 std::string kpml_response_encode(uint32_t code, const text& digits, const text& tag);
 
 } // namespace tarv_os

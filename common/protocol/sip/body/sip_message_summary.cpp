@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// Returns the number of new messages from a text such as "2/8 (0/2)". It lists new and old
+// Returns the number of new messages from a text such as "2/8 (0/2)". The text lists new and old
 // messages, and in parentheses how many of them are urgent.
 static std::optional<uint32_t> new_message_count(std::string_view counts) {
     bool urgent = false;

@@ -10,7 +10,7 @@ struct message_summary {
     std::optional<uint32_t> new_messages;
 };
 
-// Reads at most 512 bytes. Returns none if they don't say whether messages are waiting.
+// Reads at most 512 bytes of the body. Returns none if they don't say whether messages are waiting.
 std::optional<message_summary> message_summary_decode(str::view body);
 std::string message_summary_encode(uint32_t new_messages, str::view account);
 

@@ -13,11 +13,12 @@ namespace tarv_os {
 // A batch subscription, "application/msrtc-adrl-categorylist+xml".
 class msrtc_adrl_categorylist_xml {
 public:
-    msrtc_adrl_categorylist_xml() = default; // a new list
+    msrtc_adrl_categorylist_xml() = default; // creates an empty list
     explicit msrtc_adrl_categorylist_xml(str::view body);
 
     bool decode_failed() const { return decode_failed_; }
-    text get_resource(size_t n) const; // n starts at 0; empty after the last one
+    // Counts from 0; returns an empty text after the last resource.
+    text get_resource(size_t n) const;
     text get_category(size_t n) const;
 
     void add_resource(text uri) { resources_.push_back(std::move(uri)); }
@@ -30,7 +31,7 @@ private:
     std::vector<text> categories_;
 };
 
-// Creates a rule that forwards calls for `uri` to `target` after this number of seconds.
+// Creates a rule that forwards calls for `uri` to `target` after `wait_seconds`.
 packet msrtc_routing_publish(str::view uri, str::view target, uint32_t wait_seconds);
 packet msrtc_provisioning_group_list(const text& subnet = {});
 packet msrtc_roaming_self_list();

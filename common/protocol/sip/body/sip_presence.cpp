@@ -35,7 +35,8 @@ sip_presence::tuple pidf_reader::read_tuple(xml_body_element element) const {
             .activity = dnd ? presence::dnd : presence_activity_from_name(activity.c_str())};
 }
 
-// The activity "other" is ignored after another activity: it only adds to that one.
+// The activity "other" is ignored after another activity, because it only adds details to that
+// activity.
 void read_rpid_activity(xml_body_element element, sip_presence::person& person) {
     const std::string name(element.local_name());
     if (name == "note") {

@@ -24,7 +24,8 @@ public:
         text note;
         bool dnd = false;
     };
-    static constexpr size_t max_entries = 5; // for tuples and for persons; further ones are ignored
+    // Limit for tuples and for persons; further elements are ignored.
+    static constexpr size_t max_entries = 5;
 
     explicit sip_presence(bool trace) : trace_(trace) {}
 
@@ -38,7 +39,7 @@ public:
     tuple first_tuple() const { return tuples.empty() ? tuple() : tuples.front(); }
     person first_person() const { return persons.empty() ? person() : persons.front(); }
 
-    text entity; // without "sip:" or "sips:"
+    text entity; // the URI without "sip:" or "sips:"
     text display_name;
     std::vector<tuple> tuples;
     std::vector<person> persons;

@@ -13,7 +13,7 @@ static std::vector<fty_event_presence_notify> notifies_among(std::span<const eve
     return notifies;
 }
 
-static const char* named_activity(uint32_t activity) { // null if it has no name
+static const char* named_activity(uint32_t activity) { // returns null if the activity has no name
     return activity == presence::none ? nullptr : presence_activity_name(activity);
 }
 
@@ -23,7 +23,7 @@ static xml_body_node declare_person_namespaces(xml_body_node root) {
         .attribute("xmlns:rpid", pidf::rpid);
 }
 
-// Adds a tuple, and returns its status element, so that extensions can be added to that.
+// Adds a tuple, and returns its status element for extensions.
 static xml_body_node add_pidf_tuple(xml_body_node root, const char* id, const text& contact,
                                     uint32_t basic) {
     const xml_body_node tuple = root.add("tuple").attribute("id", id);

@@ -10,7 +10,7 @@ enum class reginfo_state : uint32_t { init, active, terminated, none };
 
 // The first registration of a document.
 struct reginfo {
-    bool decode(str::view body); // false if there is no registration
+    bool decode(str::view body); // returns false if the document has no registration
 
     reginfo_state state = reginfo_state::none;
     text id;
@@ -21,10 +21,11 @@ struct reginfo_document {
     reginfo_state state = reginfo_state::init;
     uint32_t version = 0;
     uint32_t id = 0; // id of the registration
-    text aor;        // with or without angle brackets
-    text contact;    // only written if the state is active
+    text aor;        // the address of record, with or without angle brackets
+    text contact;    // the Contact; only written if the state is active
 };
 
-std::string reginfo_encode(const reginfo_document& document); // empty when too long
+// Returns an empty text if the body would be too long.
+std::string reginfo_encode(const reginfo_document& document);
 
 } // namespace tarv_os

@@ -45,21 +45,23 @@ struct remotecc_softkey {
     uint32_t application_id = 0;
 };
 
-// A received request. When sending, it only holds the dialogs that the request refers to.
+// A remote-control request. If we send it, the object only holds the dialogs that the request
+// refers to.
 class cisco_remotecc_request {
 public:
-    void decode(str::view body); // leaves the kind at `none` if it is unknown
+    void decode(str::view body); // leaves the kind at `none` if the request is unknown
 
     void set_dialog(text call_id, text local_tag, text remote_tag);
     void set_consult_dialog(text call_id, text local_tag, text remote_tag);
-    std::string encode_softkeyevent(const remotecc_softkey& key) const; // empty when too long
+    // Returns an empty text if the body would be too long.
+    std::string encode_softkeyevent(const remotecc_softkey& key) const;
 
     remotecc_kind kind = remotecc_kind::none;
     remotecc_dialog dialog;
     remotecc_dialog join_dialog;
     remotecc_dialog consult_dialog;
 
-    // Only the values of the received kind are set.
+    // Only the values for the kind of this request are set.
     struct {
         text tone_type;
         text direction;
@@ -100,6 +102,7 @@ private:
     void decode_softkeyeventmsg(xml_body_element request);
 };
 
-uint32_t cisco_remotecc_response_code(const packet& body); // 0 if there is none
+// Returns 0 if the body has no response code.
+uint32_t cisco_remotecc_response_code(const packet& body);
 
 } // namespace tarv_os

@@ -7,10 +7,11 @@ namespace tarv_os {
 
 // Limit for bodies of other kinds than presence, in bytes.
 constexpr size_t sip_max_xml_body = 4095;
-// Only this number of bytes is read from documents about dialogs, persons or registrations.
+// At most this number of bytes is read from a document about dialogs, persons or registrations.
 constexpr size_t sip_max_state_document = 2047;
 
-// Returns a URI as written in bodies: without angle brackets, at most 255 bytes. None stays none.
+// Returns a URI as written in bodies: without angle brackets, at most 255 bytes. Returns none if
+// there is no URI.
 text sip_body_uri(document_text uri);
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// The life of a call, and its timers.
+// Creation and deletion of a call, and its timers.
 #include "common/protocol/sip/call/sip_call.h"
 
 #include "common/protocol/sip/call/sip_call_steps.h"
@@ -57,8 +57,8 @@ sip_call::~sip_call() {
 
 decltype(sig_event_setup::bc) sip_call::bearer_capability() const {
     if (is_control_)
-        return {0xa8, 0x80};   // a connection for signalling alone (H.450.1)
-    return {0x80, 0x90, 0xa3}; // speech
+        return {0xa8, 0x80};   // bearer capability of a connection for signalling alone (H.450.1)
+    return {0x80, 0x90, 0xa3}; // bearer capability for speech
 }
 
 sip_channel* sip_call::channel() const {

@@ -36,13 +36,13 @@ namespace tarv_os {
 
 enum class sip_call_state : uint8_t {
     idle,
-    initiated, // incoming: the call layer has accepted it
-    ringback,  // incoming: it rings here
-    waiting,   // outgoing: the INVITE is sent or due
-    alerting,  // outgoing: the peer rings
+    initiated, // incoming call that the call layer has accepted
+    ringback,  // incoming call that rings here
+    waiting,   // outgoing call whose INVITE is sent or due
+    alerting,  // outgoing call that rings at the peer
     connected,
-    suspended, // the peer holds this side
-    holding,   // this side holds the peer
+    suspended, // the peer has put this side on hold
+    holding,   // this side has put the peer on hold
     disconnected,
 };
 
@@ -55,8 +55,8 @@ struct sip_call_setup {
     uint8_t hops = 0;
     std::optional<uint16_t> answer_mode;
 
-    // For peers that expect the two tags of a Replaces the other way round. False if the to-tag
-    // doesn't come first.
+    // Swaps the two tags in the Replaces header, for peers that expect them in reverse order.
+    // Returns false if the to-tag doesn't come first.
     bool swap_replaces_tags();
 };
 
@@ -80,56 +80,59 @@ public:
     decltype(sig_event_setup::bc) bearer_capability() const;
     sip_client* client() const { return client_; }          // null while the call has no endpoint
     sip_call_user* call_user() const { return call_user_; } // null until a listener has accepted it
-    sip_channel* channel() const;                           // null without one
-    // Reports to the call or takes its digits; null if there is none.
+    sip_channel* channel() const;                           // null if the call has no channel
+    // The subscription that reports to this call or receives its digits. Null if there is none.
     sip_subscription* subscription() const { return subscription_; }
-    sip_inbound_subscription* inbound_subscription() const; // null also for an outbound one
-    void try_delete(); // deletes the call unless something still holds it
+    // Null if the call has no subscription, or an outbound one.
+    sip_inbound_subscription* inbound_subscription() const;
+    void try_delete(); // deletes the call unless another object still uses it
 
     void serial_timeout(context_t timer) override;
+    // Defined in call/sip_call_setup.cpp.
     void dns_result(const dns_event_query_result& answer,
-                    const sip_dns_query_context& query) override; // call/sip_call_setup.cpp
+                    const sip_dns_query_context& query) override;
 
-    void set_call_id(const text& id);            // the endpoint finds the call by this
-    void adopt_dialog(const SIPMessage& invite); // the dialog that the peer has opened
+    void set_call_id(const text& id); // the endpoint finds the call by its Call-ID
+    // Takes over the dialog that the peer's INVITE opens.
+    void adopt_dialog(const SIPMessage& invite);
 
     // ---- State: call/sip_call_state.cpp
 
     sip_call_state state() const { return state_; }
     void change_state(sip_call_state next);
     bool was_connected() const { return was_connected_; }
-    bool announces_call_waiting() const {
-        return announces_call_waiting_;
-    } // its 180 has an Alert-Info for that
+    // True if the 180 must have an Alert-Info for call waiting.
+    bool announces_call_waiting() const { return announces_call_waiting_; }
     // The call was redirected, so its release sends no BYE.
     void reroute() { rerouted_ = true; }
     bool is_rerouted() const { return rerouted_; }
-    // If not 0, the release has this cause in place of the call layer's.
+    // Cause for the release, in place of the call layer's cause. 0 if not set.
     uint8_t disconnect_cause() const { return disconnect_cause_; }
 
     // ---- Events: call/sip_call_events.cpp
 
     void serial_event(serial* sender, event& e) override;
-    void process_app_event(event e);      // from the call layer
-    void process_net_event(event e);      // to the call layer
-    void report_facility(event facility); // to the call layer, in a SIG_FACILITY
+    void process_app_event(event e);      // handles an event from the call layer
+    void process_net_event(event e);      // handles an event for the call layer
+    void report_facility(event facility); // sends the facility to the call layer in a SIG_FACILITY
     // Queues the event for this call, as if it came from the call layer.
     void send_to_call_user(event e);
     void send_facility_to_call_user(event facility);
-    bool awaits_ports() const;     // events of the call layer wait for PRIVATE_MEDIA
-    void await_channels_instead(); // they wait for SIG_CHANNELS, as the channel starts again
+    bool awaits_ports() const; // true while events of the call layer wait for PRIVATE_MEDIA
+    // Waiting events then need SIG_CHANNELS, as the channel starts again.
+    void await_channels_instead();
     // Handles the facilities that had to wait for the end of an INVITE transaction.
     void resume_postponed_facilities();
 
     // ---- The session: call/sip_call_session.cpp
 
-    sip_tac& send_update(const text& sdp = {}); // the caller must keep track of the response
+    sip_tac& send_update(const text& sdp = {}); // sends an UPDATE; the caller handles its response
     void verify_session();       // soon asks the peer whether it still has the session
     void lose_session();         // ends the call after a missing refresh
     void replace();              // opens a new dialog with the same peer
-    void report_security_info(); // SIG_SECURITY_INFO
+    void report_security_info(); // sends SIG_SECURITY_INFO to the call layer
 
-    trace_switch note; // with the provider's "/dbg-trace"
+    trace_switch note; // enabled by the provider's "/dbg-trace"
 
     // ---- Parts. Scripts see the order in which they request timers, so keep it.
 
@@ -169,19 +172,19 @@ private:
 public:
     sip_session_timer session_timer;
     sip_call_invites invites{*this, retry_timer_id};
-    sip_open_requests requests; // all other unanswered requests
-    sip_auth_data auth;         // signs its requests
+    sip_open_requests requests; // unanswered requests other than INVITE
+    sip_auth_data auth;         // credentials for the call's requests
     sip_call_route route{*this};
     sip_call_transfer transfer{*this, transfer_timer_id};
     sip_call_protection protection{*this};
     sip_postponed_facilities postponed_facilities;
     sip_allowed_events peer_allows;
-    sip_call_service service; // what a control call is for
+    sip_call_service service; // the service that a control call represents
 
 private:
-    friend class sip_client_calls; // binds and unbinds it
-    friend class sip_call_user;    // the call layer's end, or a listener
-    friend class sip_subscription; // links itself with it
+    friend class sip_client_calls; // binds calls to endpoints
+    friend class sip_call_user;    // links calls with call objects
+    friend class sip_subscription; // links itself with the call
 
     enum timer_id : context_t {
         state_timer_id = 1,
@@ -192,7 +195,7 @@ private:
         transfer_timer_id,
     };
 
-    // The SIG_SETUP of the call layer and all later events, while its host is being looked up.
+    // The call layer's SIG_SETUP and all later events wait here while DNS looks up the peer's host.
     struct pending_setup {
         event setup;
         std::vector<event> later;
@@ -202,11 +205,12 @@ private:
     static sip_call& create(sip_signaling& sig_app, sip_call_user* user);
     static void describe(const void* call, packet& into);
 
-    // call/sip_call.cpp
+    // Defined in call/sip_call.cpp.
     void lose_call_user(event held_release);
     void file_by_id();
 
-    // call/sip_call_state.cpp, and recv_facility() in call/sip_call_facilities.cpp
+    // Defined in call/sip_call_state.cpp, except recv_facility(), which is in
+    // call/sip_call_facilities.cpp.
     void process_event(sip_side from, event& e);
     void handle_stateless_event(const event& e);
     void step_from_app(event& e);
@@ -214,7 +218,7 @@ private:
     void recv_facility(const std::vector<event>& facilities);
     void on_state_timer();
 
-    // call/sip_call_events.cpp
+    // Defined in call/sip_call_events.cpp.
     void handle_while_waiting(event e);
     void postpone(event e);
     void on_guard_timer();
@@ -226,12 +230,12 @@ private:
     void accepted_by(sip_call_user& taker);
     void refused(const sig_event_accept& refusal);
 
-    // call/sip_call_setup.cpp
+    // Defined in call/sip_call_setup.cpp.
     void sig_setup(event& e);
     void resume_setup(const sip_socket_addr& found, const text& host);
     void begin_dialog(sip_client& client, const event& e);
 
-    // call/sip_call_session.cpp
+    // Defined in call/sip_call_session.cpp.
     void refresh_session(); // sends an UPDATE or a re-INVITE
     void on_session_timer();
     void on_security_info(const sig_event_security_info& info);
@@ -239,7 +243,7 @@ private:
     sip_call_state state_ = sip_call_state::idle;
     bool was_connected_ = false;
     bool is_control_ = false;
-    bool released_ = false; // the call layer has got SIG_REL
+    bool released_ = false; // the call layer has received SIG_REL
     bool rerouted_ = false;
     bool announces_call_waiting_ = false;
     uint8_t disconnect_cause_ = 0;
@@ -248,7 +252,8 @@ private:
     sip_client* client_ = nullptr;
     sip_call_user* call_user_ = nullptr;
     sip_subscription* subscription_ = nullptr;
-    text_index<sip_call>::entry by_id_; // in the index of its endpoint's port
+    // Index entry by Call-ID, at the port of the call's endpoint.
+    text_index<sip_call>::entry by_id_;
 
     sip_call_distribution distribution_;
     std::unique_ptr<pending_setup> pending_setup_;

@@ -49,7 +49,7 @@ static std::string shown_name(const sip_call_party& party) {
 }
 
 static std::string anonymous_at(const sip_call& call, const party_number& number, str::view host) {
-    constexpr uint8_t screening = 0x03, network_provided = 0x03; // in octet 3a
+    constexpr uint8_t screening = 0x03, network_provided = 0x03; // bits in octet 3a of the number
     const bool has_octet3a = number.length() > 1 && !(number.octet3() & 0x80);
     if (has_octet3a && (number.view()[1] & screening) == network_provided)
         return sip_address(host, "gateway").to_name_addr();

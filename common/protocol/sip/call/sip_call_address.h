@@ -6,15 +6,16 @@
 
 namespace tarv_os {
 
-text sip_own_domain(const sip_signaling& sig_app); // empty if the interface has only an address
+// Returns an empty text if the interface has an address, but no domain.
+text sip_own_domain(const sip_signaling& sig_app);
 
-// For outgoing calls that have an endpoint
+// Functions for outgoing calls that have an endpoint:
 void sip_init_call_id(sip_call& call);
 void sip_init_from(sip_call& call);
 void sip_init_to(sip_call& call);
 void sip_init_request_uri(sip_call& call);
 
-// For all calls
+// Functions for all calls:
 void sip_init_contact(sip_call& call);
 void sip_init_identity(sip_call& call); // does nothing if the call has no endpoint
 

@@ -177,7 +177,7 @@ void sip_call::offer_to_listeners(event setup) {
     sig_app.send(stand_in, sig_event_accept{});
 }
 
-// Returns false if another listener has decided on the call before.
+// Returns false if another listener has already decided on the call.
 bool sip_call::listener_answers(const sip_call_user& listener, sip_call_user* taker,
                                 const sig_event_accept& answer) {
     if (!distribution_.remove(listener)) {

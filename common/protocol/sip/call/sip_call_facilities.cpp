@@ -57,7 +57,7 @@ static void on_app_facility(sip_call& call, const event& facility) {
     } else if (const auto* result = facility.as<fty_event_cc_request_result>()) {
         on_completion_result(call, *result);
     } else if (const auto* key = facility.as<fty_event_cisco_remotecc_request>()) {
-        // A call that has no dialog yet is a control call, whose setup sends the key.
+        // If the call has no endpoint yet, it is a control call, whose setup sends the key.
         if (sip_is_soft_key(*key) && call.client())
             sip_send_soft_key(call.sig_app, &call, *key);
     }

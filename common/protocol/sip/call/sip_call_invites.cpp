@@ -81,7 +81,7 @@ void sip_call_invites::end() {
         if (invite && !invite->is_final())
             invite->cancel();
         else if (invite && invite->state() == sip_transaction::state_id::terminated)
-            invite->abandon(); // over TCP, only its ACK would end it otherwise
+            invite->abandon(); // over TCP, only an ACK would otherwise end the transaction
 }
 
 // ---- Received from the peer
@@ -213,7 +213,8 @@ void sip_call_invites::forget_sent() {
 
 void sip_call_invites::on_retry_timer() {
     sip_tac_invite* invite = sent_;
-    // Newer channels replace a refused offer. A hold or retrieval is repeated before they are sent.
+    // Newer channels replace a refused offer. But a refused hold or retrieval is sent again before
+    // the newer channels.
     if (!call_.postponed_channels.empty() &&
         (!invite || invite->reason == sip_reinvite_reason::modification)) {
         sent_ = nullptr;
@@ -244,11 +245,12 @@ void sip_call_invites::expect_next() {
 }
 
 void sip_call_invites::confirm(sip_tac_invite& answered) {
-    call_.setup.raw_headers = {}; // they belong to a transfer that is now complete
+    call_.setup.raw_headers = {}; // the headers belong to a transfer that is now complete
     if (earlier_ == &answered) {
         std::swap(earlier_, sent_);
     } else if (sent_ && sent_ != &answered && sent_->reason == sip_reinvite_reason::call_setup) {
-        sent_->reason = sip_reinvite_reason::obsolete; // of three INVITEs, the first was answered
+        // The peer has answered the first of three INVITEs.
+        sent_->reason = sip_reinvite_reason::obsolete;
         sent_ = &answered;
     }
     if (sip_tac_invite* other = earlier_.take())

@@ -19,19 +19,20 @@ public:
 
     // ---- Received from the peer. Null if there is none.
 
-    sip_tas_invite* opening() const { return opening_; }     // the first one, until its ACK
-    sip_tas_invite* modifying() const { return modifying_; } // a later one, until its ACK
-    sip_tas* update() const { return update_; } // an UPDATE that waits for the call layer's answer
+    sip_tas_invite* opening() const { return opening_; } // the peer's first INVITE, until its ACK
+    sip_tas_invite* modifying() const { return modifying_; } // the peer's re-INVITE, until its ACK
+    // The peer's UPDATE while it waits for the call layer's answer.
+    sip_tas* update() const { return update_; }
     void set_opening(sip_tas_invite& invite) { opening_ = &invite; }
     void set_modifying(sip_tas_invite& invite) { modifying_ = &invite; }
     void set_update(sip_tas& update) { update_ = &update; }
-    // Detach the transaction from the call.
+    // These functions detach the transaction from the call.
     sip_tas_invite* detach_opening() { return opening_.take(); }
     sip_tas_invite* take_modifying() { return modifying_.take(); }
     sip_tas* take_update() { return update_.take(); }
     void on_ack(const sip_tas_invite& invite);
 
-    // A CANCEL of the opening INVITE is answered when the call layer gets SIG_REL.
+    // A CANCEL of the peer's opening INVITE is answered when the call layer gets SIG_REL.
     void set_cancel(sip_tas& cancel) { cancel_ = &cancel; }
     bool is_cancelled() const { return cancel_; }
     void answer_cancel();
@@ -42,12 +43,11 @@ public:
 
     // ---- Sent to the peer
 
-    sip_tac_invite* sent() const { return sent_; } // null for none
-    void set_call_info(const text& info) {
-        call_info_ = info;
-    } // a call manager wants it in our INVITEs
+    sip_tac_invite* sent() const { return sent_; } // our open INVITE; null if there is none
+    // Value of the Call-Info header that a call manager expects in our INVITEs.
+    void set_call_info(const text& info) { call_info_ = info; }
     void send_new();
-    void send_again(sip_reinvite_reason reason); // a re-INVITE
+    void send_again(sip_reinvite_reason reason); // sends a re-INVITE
     void send_ack(sip_tac_invite& invite, const text& sdp = {});
     void send_prack(uint32_t invite_cseq);
     void cancel(unsigned code);
@@ -57,7 +57,7 @@ public:
     void set_crossed() { has_crossed_ = true; }
     bool has_crossed() const { return has_crossed_; }
 
-    // After a refusal, the same INVITE is sent again.
+    // Sends a refused INVITE again after this time.
     void retry_after(uint32_t ticks) { retry_timer_.start(ticks); }
     bool awaits_retry() { return retry_timer_.running(); }
     void on_retry_timer();
@@ -65,7 +65,8 @@ public:
     // ---- Overlap dialling: each INVITE has more digits than the last, which is still unanswered
 
     void expect_next(); // call this before another INVITE is sent
-    // This INVITE has a 2xx. From now on, responses to the others can't end the call.
+    // The peer has accepted this INVITE with a 2xx. From now on, responses to the call's other
+    // INVITEs can't end the call.
     void confirm(sip_tac_invite& answered);
     bool on_rejection(const sip_tac_invite& rejected); // false if another INVITE is still open
     void cancel_earlier();

@@ -77,7 +77,7 @@ sip_client* sip_call_route::find_endpoint(context_t reference) {
     return nullptr;
 }
 
-// The proxy's host as URIs name it. Empty if none is configured.
+// Returns the proxy's host as written in URIs. Empty if none is configured.
 static std::string proxy_text(const sip_host& host) {
     const str::ip_text numeric = str::to_ip(host.name);
     if (!host.name.empty() && !(numeric && numeric.end == host.name.size()))
@@ -266,15 +266,16 @@ void sip_call_route::follow_move(const SIPMessage& reinvite, const sip_transacti
                  : !named)
         return;
     client.registration.moved();
+    // The old connection leads to the peer's former address.
     if (client.get_connection())
-        client.keep_connection(came_by.connection()); // the old one leads to where the peer was
+        client.keep_connection(came_by.connection());
     if (nameless)
         client.set_addr_port({source, came_by.source_port()});
     else
         send_to_first_hop(call_.dialog.target(), came_by);
 }
 
-// A GRUU names the phone, not its address: its host is this system.
+// True if the URI is a GRUU. A GRUU identifies the phone, but its host part is this system.
 bool sip_call_route::is_gruu(str::view uri) const {
     const sip_client& client = *call_.client();
     return client.registered() && !uri.empty() && client.registration.gruu().view() == uri;

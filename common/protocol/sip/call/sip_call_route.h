@@ -27,11 +27,13 @@ public:
     explicit sip_call_route(sip_call& call);
 
     sip_route_kind kind() const { return kind_; }
-    void set_kind(sip_route_kind kind) { kind_ = kind; } // for an incoming call
+    // Sets the kind of peer of an incoming call.
+    void set_kind(sip_route_kind kind) { kind_ = kind; }
 
     // ---- The endpoint of an outgoing call
 
-    // The endpoint that SIG_SETUP refers to. Null for none, or while its host is being looked up.
+    // Returns the endpoint that a SIG_SETUP refers to. Null if there is none, or while its host is
+    // being looked up.
     sip_client* find_endpoint(context_t reference);
     bool awaits_host() const { return !awaited_aor_.empty(); }
     sip_client& make_awaited_endpoint(const sip_socket_addr& found, const text& host);
@@ -40,17 +42,19 @@ public:
 
     bool switch_to_next_proxy();
     bool switch_to_fallback();
-    bool count_redirect(); // counts them; false after three
+    bool count_redirect(); // returns false if the call was already redirected three times
     bool is_redirected() const { return redirects_; }
 
-    // Looks up the host of a redirect before the next INVITE. False if that isn't possible.
+    // Looks up the host of a redirect before the next INVITE. Returns false if no lookup is
+    // possible.
     bool await_redirect(const sip_target_uri& target);
-    bool has_redirect_to(str::view host); // if true, forgets the redirect
-    bool drop_redirect();                 // false if there was none
+    bool has_redirect_to(str::view host); // forgets the redirect if it returns true
+    bool drop_redirect();                 // returns false if there was no redirect
 
     // ---- Requests within the dialog
 
-    void follow(const SIPMessage& message, const sip_transaction& came_by); // sets up the dialog
+    // Takes the route of the dialog from this message.
+    void follow(const SIPMessage& message, const sip_transaction& came_by);
     void follow_move(const SIPMessage& reinvite, const sip_transaction& came_by);
     // True if the peer has sent from that address before, or if the dialog names the address.
     // Requests may come through any proxy of the dialog, or directly.
@@ -64,7 +68,7 @@ public:
 
     // ---- Our addresses
 
-    ip_addr local_addr(); // our address that faces the endpoint
+    ip_addr local_addr(); // our address towards the endpoint
     ip_addr local_media_addr();
 
 private:
@@ -80,9 +84,9 @@ private:
     sip_call& call_;
     sip_route_kind kind_ = sip_route_kind::none;
     const unsigned first_proxy_;
-    unsigned proxy_retries_ = 0; // the proxy in use comes so many places after the first
+    unsigned proxy_retries_ = 0; // position of the proxy in use, counted from the first proxy
     unsigned redirects_ = 0;
-    text awaited_aor_;        // belongs to the endpoint whose host is being looked up
+    text awaited_aor_;        // address of record of the endpoint whose host is being looked up
     uint16_t named_port_ = 0; // the port for the host that is being looked up
     text redirected_to_;      // host of a redirect, until the next INVITE is sent
     std::optional<ip_addr> last_source_;

@@ -1,4 +1,4 @@
-// How a session is refreshed (RFC 4028) and replaced.
+// Refreshes a session (RFC 4028), and replaces its dialog.
 #include "common/protocol/sip/call/sip_call_address.h"
 #include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
@@ -60,7 +60,8 @@ void sip_call::lose_session() {
     process_net_event(sig_event_disc{.cause = cause_ie::of(cause_timer_expiry)});
 }
 
-// The peer ends the old dialog when it takes the new one (RFC 3891, section 3).
+// Opens a new dialog that replaces the old one. The peer ends the old dialog when it accepts the
+// new one (RFC 3891, section 3).
 void sip_call::replace() {
     if (!client_ || state_ != sip_call_state::connected || invites.any_open() ||
         !exchange.is_idle())

@@ -103,7 +103,7 @@ void sip_call::begin_dialog(sip_client& client, const event& e) {
 
 // ---- After a DNS lookup of the endpoint's host
 
-// An unspecified address means that the lookup has failed.
+// `found` is unspecified if the lookup has failed.
 void sip_call::resume_setup(const sip_socket_addr& found, const text& host) {
     const std::unique_ptr<pending_setup> pending = std::move(pending_setup_);
     if (state_ != sip_call_state::waiting) {

@@ -111,8 +111,9 @@ void sip_call::process_event(sip_side from, event& e) {
     const call_transition& transition = from_app ? step->from_app : step->towards_app;
     if (released_ || !transition.in.has(state_)) {
         note_not_handled(*this, e, from);
-        // A call that is joined with a new one also gets the new one's SIG_ALERT and SIG_CONN. The
-        // exchange has taken their channels, and the peer may be waiting for them.
+        // If this call was joined with a new call, it also gets the SIG_ALERT and SIG_CONN of that
+        // call. The exchange has already taken the channels in these events, and the peer may be
+        // waiting for them.
         const call_media* media = sip_media_of(e);
         if (from_app && media && (media->channels || media->command > channels_command::proposal) &&
             client_ && talking.has(state_))

@@ -18,7 +18,7 @@ sip_option_tag_set sip_supported_by(const sip_signaling& sig_app) {
     return tags;
 }
 
-// Whether a host name lies in the domain.
+// True if the host name is in the domain.
 static bool is_host_in(std::string_view name, std::string_view domain) {
     return !domain.empty() && name.size() >= domain.size() &&
            str::equal_nocase(name.substr(name.size() - domain.size()), domain) &&
@@ -72,8 +72,8 @@ void sip_assume_answer(sip_call& call) {
     call.app_media.report_channels();
 }
 
-// If the UPDATE was sent during an offerless INVITE, there is still time for the answer: the 200
-// repeats the offer, and the ACK has the answer.
+// If the UPDATE was sent during an offerless INVITE, nothing needs to be done: the 200 to the
+// INVITE repeats the offer, and the ACK has the answer.
 void sip_handle_refused_update(sip_call& call) {
     const sip_tas_invite* opening = call.invites.opening();
     if (!opening || sip_sdp_of(*opening->request()))
@@ -86,7 +86,7 @@ void sip_continue_exchange(sip_call& call) {
     if (call.exchange.is(sip_exchange::app_must_answer))
         call.answer_deadline.await(sip_answer_deadline::due::final);
     else if (call.exchange.is_one_of({sip_exchange::app_offered, sip_exchange::peer_must_offer}))
-        sip_send_media(call); // an offer, or a request for one, that the INVITE didn't carry
+        sip_send_media(call); // sends an offer, or a request for one, that the INVITE didn't carry
 }
 
 void sip_resume_after_invite(sip_call& call, const char* handler) {

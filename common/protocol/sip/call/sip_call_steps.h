@@ -5,17 +5,18 @@
 
 namespace tarv_os {
 
-// The extensions that its messages list as supported.
+// The extensions that messages of this interface list in the Supported header.
 sip_option_tag_set sip_supported_by(const sip_signaling& sig_app);
 
 // True if this request of the peer has no final response yet. False for null.
 bool sip_is_unanswered(const sip_server_transaction* request);
-void sip_terminate_invite(sip_tas_invite* invite); // sends 487 if it is unanswered
+void sip_terminate_invite(sip_tas_invite* invite); // sends 487 if the INVITE is unanswered
 
-// True if the INVITE has a 2xx, and its ACK waits for the call layer's answer.
+// True if our INVITE has received a 2xx, and its ACK waits for the call layer's answer.
 bool sip_awaits_ack(const sip_tac_invite& invite);
 
-// Resumes what had to wait for the end of the call's INVITE. The trace names the handler.
+// Resumes the operations that had to wait for the end of the call's INVITE. `handler` is only used
+// in traces.
 void sip_resume_after_invite(sip_call& call, const char* handler);
 
 // Continues an exchange of offer and answer that is still open after the end of an INVITE.
@@ -23,15 +24,16 @@ void sip_continue_exchange(sip_call& call);
 
 // If the peer's answer is due but can't come any more, keeps the media as they were.
 void sip_assume_answer(sip_call& call);
-void sip_handle_refused_update(sip_call& call); // the peer has refused an UPDATE with our offer
+// Handles the peer's refusal of an UPDATE with our offer.
+void sip_handle_refused_update(sip_call& call);
 
-// The transfer fails, because the peer has not reported its outcome.
+// Ends a transfer as failed, because the peer has not reported its outcome.
 void sip_transfer_unanswered(sip_call& call);
 
 // Handles the refusal of a session refresh. Returns true if that ends the call.
 bool sip_refresh_refused(sip_call& call, unsigned code);
 
-// Sends the request again with credentials; false when it could not be sent.
+// Sends the request again with credentials. Returns false if it could not be sent.
 bool sip_answer_challenge(sip_call& call, sip_client_transaction& tac, const SIPMessage& response);
 void sip_report_refused_password(const sip_call& call);
 

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Digits may be sent in RTP and by INFO, until the peer has used one of them.
+// Digits may be sent in RTP and by INFO, until the peer has used one of these ways.
 class sip_dtmf_transport {
 public:
     bool by_rtp() const { return by_rtp_; }
@@ -34,15 +34,16 @@ public:
     void serial_event(serial* sender, event& e) override;
 
     sip_call* linked_call() const { return call_; }
-    sip_channel* channel() const { return channel_; } // the last channel made, or null
-    // SIG_REL waits for the channel to close.
+    // The channel that was created last; null if there is none.
+    sip_channel* channel() const { return channel_; }
+    // True while SIG_REL waits for the channel to close.
     bool release_postponed() const { return static_cast<bool>(held_release_); }
 
     void report_error(uint32_t code, const char* message, packet details = {});
     void coder_selection_failed();
     void media_config_failed();
 
-    trace_switch note; // with the provider's "/dbg-trace"
+    trace_switch note; // enabled by the provider's "/dbg-trace"
     sip_signaling& sig_app;
     sip_dtmf_transport digits;
     const bool sends_rtp_dtmf; // set by a call flag
@@ -52,12 +53,12 @@ private:
 
     struct offer {
         serial_ptr<sip_call> call;
-        event setup; // empty when it has been sent
+        event setup; // the SIG_SETUP; empty when it has been sent
     };
 
     static void describe(const void* object, packet& into);
 
-    // As a listener
+    // Functions of a listener
     void add_offer(sip_call& offered, event setup);
     void send_first_offer();
     void on_listen(sig_event_listen&);
@@ -65,7 +66,7 @@ private:
     void on_accept(sig_event_accept& accept);
     void stop_listening();
 
-    // With a call
+    // Functions of a call object that has a call
     bool hold_release(event& release); // false if no channel has to close first
     void release_without_call();
     void on_close(serial_event_close& close);
@@ -74,7 +75,8 @@ private:
     sip_channel* channel_ = nullptr;
     std::vector<std::unique_ptr<sip_channel>> channels_;
     event held_release_;
-    std::deque<offer> offers_; // a SIG_ACCEPT answers the first one
+    // Calls offered to this listener; a SIG_ACCEPT answers the first offer.
+    std::deque<offer> offers_;
 };
 
 } // namespace tarv_os

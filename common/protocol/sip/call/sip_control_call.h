@@ -20,18 +20,18 @@ using sip_control_services =
                      fty_event_cp_group_indication_on, fty_event_cp_group_indication_off,
                      fty_event_cp_pick_req, fty_event_cc_request, fty_event_cc_exec_possible>;
 
-constexpr size_t sip_control_number_size = 32; // the longest number of a party, in bytes
+constexpr size_t sip_control_number_size = 32; // maximum length of a party's number, in bytes
 
 struct sip_control_offer {
     sip_route_kind route = sip_route_kind::registered_client;
     sig_party calling, called;
     bool sending_complete = true;
     bool anonymous = false;        // the sender has asked for privacy
-    std::vector<event> facilities; // the first one names the service
+    std::vector<event> facilities; // the first facility names the service
     uint32_t fty_type = 0;         // names the service if it has no facility
 
-    sip_subscription* subscription = nullptr; // is linked with the call
-    sip_tas* pending = nullptr;               // is answered when the call ends
+    sip_subscription* subscription = nullptr; // will be linked with the call
+    sip_tas* pending = nullptr;               // request that is answered when the call ends
 };
 
 // Makes a control call, binds it to the endpoint and sends its SIG_SETUP. The answer comes later,
@@ -41,7 +41,7 @@ sip_call& offer_control_call(sip_client& client, sip_signaling& sig_app, sip_con
 // an endpoint of its own, which ends with the call.
 void offer_control_call(sip_signaling& sig_app, sip_control_offer offer);
 
-// Sends SIG_CONN, with the facility if there is one, if the call is still waiting for it.
+// If the call still waits for SIG_CONN, sends it with the given facility.
 void connect_control_call(sip_call& call, event facility = {});
 
 } // namespace tarv_os

@@ -12,7 +12,8 @@ bool sip_is_soft_key(const fty_event_cisco_remotecc_request& request) {
     return request.kind == remotecc_facility::soft_key && request.text1;
 }
 
-// The first other call, in the order of the endpoints. Incoming calls come before outgoing ones.
+// Returns the first call other than `given`, in the order of the endpoints. Incoming calls come
+// before outgoing ones.
 static const sip_call* other_call_of(const sip_signaling& sig_app, const sip_call* given) {
     const auto place = [](const sip_call& call) {
         return std::pair(call.client()->rank, call.outgoing);
@@ -58,7 +59,7 @@ void sip_send_soft_key(sip_signaling& sig_app, const sip_call* call,
     sig_app.note("sip_signaling::cisco_remotecc_softkeyevent(%s.%u) %x and %x", sig_app.name(),
                  sig_app.level(), call ? call->call_number : 0, second ? second->call_number : 0);
 
-    // The NOTIFY with the result finds the call by this Call-ID.
+    // The NOTIFY with the result leads to the call by this Call-ID.
     const text call_id = lib_string("%8.8x", call ? call->call_number : kernel::get_random());
     const ip_addr local = sig_app.addresses.local();
     const sip_socket_addr& server = sig_app.addresses.server();
@@ -81,7 +82,7 @@ void sip_interface_requests::on_refer_response(sip_tac& refer, const SIPMessage&
     const sip_call* about = sig_app_.provider.find_call(str::to_unsigned(refer.call_id(), 16));
     const bool known = about && !about->is_control() && about->client() &&
                        &about->client()->port() == sig_app_.port();
-    // Must be reported in any case.
+    // A challenge that can't be answered must be reported even if the call has ended.
     const bool hopeless = refer.is_signed() || sig_app_.config.account.password.empty();
     if (known || hopeless)
         answer_challenge(refer, response, lib_string("sip:%a", sig_app_.addresses.server().addr));

@@ -1,4 +1,4 @@
-// Reports soft keys that a user has pressed to the call manager, in a REFER.
+// Sends a REFER to the call manager when a user has pressed a soft key.
 #pragma once
 
 #include "common/protocol/sip/sip_forward.h"

@@ -24,7 +24,7 @@ struct blind_transfer_record {
 std::array<blind_transfer_record, record_count> blind_transfers;
 std::unordered_map<uint32_t, serial_ptr<sip_call>> identified_calls;
 
-// The identity has its four digits as characters. The first one is in the lowest byte.
+// The identity has its four digits as characters. The first digit is in the lowest byte.
 uint32_t transfer_identity_of(unsigned number) {
     uint32_t identity = 0;
     for (int place = 0; place < 4; ++place, number /= 10)
@@ -50,7 +50,7 @@ sip_call_transfer::~sip_call_transfer() {
 
 // ---- REFER to the peer
 
-// Waits long, because some phones report nothing until the other party has answered.
+// Waits for three minutes, because some phones report nothing until the other party has answered.
 void sip_call_transfer::await_result() {
     constexpr uint32_t ringing_ticks = 180 * ticks_per_second; // as long as calls ring here
     if (pending_)

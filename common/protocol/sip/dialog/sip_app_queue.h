@@ -1,5 +1,5 @@
-// Events of the call layer that wait. The first of them needs another event, such as the one that
-// brings the local ports.
+// Events of the call layer that wait until another event arrives, such as the event with the local
+// ports.
 #pragma once
 
 #include "common/os/event.h"
@@ -15,9 +15,10 @@ class sip_app_queue {
 public:
     sip_app_queue(serial& owner, context_t timer_context) : guard_timer_(owner, timer_context) {}
 
-    const event_type* awaited() const { return awaited_; } // null: no event is waiting
+    const event_type* awaited() const { return awaited_; } // null if no event is waiting
     void await(const event_type& type) { awaited_ = &type; }
-    // If the awaited event never comes, the first one is handled without it.
+    // If the awaited event never comes, the timer expires, and the first waiting event is handled
+    // without it.
     void start_guard_timer() { guard_timer_.start(4 * ticks_per_second); }
     void give_up() { given_up_ = true; }
     bool take_given_up() { return std::exchange(given_up_, false); }

@@ -48,7 +48,8 @@ static bool is_same_target(const SIP_URI& before, const SIP_URI& now, uint16_t d
            (now.port.empty() || now.get_port(0) == before.get_port(default_port));
 }
 
-// RFC 3261, section 12.2.2: the routes don't change. A strict router also remains the target.
+// The routes don't change during a dialog (RFC 3261, section 12.2.2). If the first route is a
+// strict router, it also remains the target.
 bool sip_call_dialog::update_target(const SIPMessage& reinvite, uint16_t default_port) {
     const sip_route_set& routes = dialog_.route_set;
     const std::string contact = SIP_Contact(reinvite).address;

@@ -17,13 +17,13 @@ enum class sip_routing : uint8_t {
 
 class sip_call_dialog {
 public:
-    operator const sip_dialog&() const { return dialog_; } // for the builders of our requests
+    operator const sip_dialog&() const { return dialog_; } // used by the builders of our requests
 
     const text& call_id() const { return dialog_.call_id; }
-    const text& local_uri() const { return dialog_.from; } // with its tag
-    const text& remote_uri() const { return dialog_.to; }  // with its tag
+    const text& local_uri() const { return dialog_.from; } // includes the tag
+    const text& remote_uri() const { return dialog_.to; }  // includes the tag
     const text& target() const { return dialog_.request_uri; }
-    const text& contact() const { return dialog_.contact; } // our own
+    const text& contact() const { return dialog_.contact; } // our own Contact
     const sip_route_set& routes() const { return dialog_.route_set; }
     bool is(const sip_dialog_key& key) const;
 
@@ -33,18 +33,20 @@ public:
     void set_target(const text& uri) { dialog_.request_uri = uri; }
     void set_contact(const text& address) { dialog_.contact = address; }
 
-    void read_parties(const SIPMessage& request);      // the peer's request begins the dialog
+    // Reads the parties from the peer's request that begins the dialog.
+    void read_parties(const SIPMessage& request);
     bool is_begun_by(const SIPMessage& request) const; // true also for a copy of the request
     bool is_begun_by_peer() const { return begun_by_ != 0; }
-    sip_routing read_routes(const SIPMessage& message); // the message sets up the dialog
-    sip_route_set release_routes(); // moves them to the subscription of a control call
-    void reset();                   // a new INVITE must not refer to the dialog of the last one
+    // Reads the routes from the message that sets up the dialog.
+    sip_routing read_routes(const SIPMessage& message);
+    sip_route_set release_routes(); // moves the routes to the subscription of a control call
+    void reset();                   // forgets the dialog, so that a new INVITE doesn't refer to it
     // Returns false if the target hasn't changed.
     bool update_target(const SIPMessage& reinvite, uint16_t default_port);
 
 private:
     sip_dialog dialog_;
-    size_t begun_by_ = 0; // the fingerprint of the peer's request
+    size_t begun_by_ = 0; // fingerprint of the peer's request that began the dialog
 };
 
 } // namespace tarv_os

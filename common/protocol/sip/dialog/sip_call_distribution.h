@@ -1,4 +1,4 @@
-// An incoming call that is offered to all listeners. The first one that accepts gets it.
+// An incoming call that is offered to all listeners. The first listener that accepts gets the call.
 #pragma once
 
 #include "common/os/event.h"
@@ -12,7 +12,7 @@ namespace tarv_os {
 class sip_call_distribution {
 public:
     void add(const sip_call_user& listener) { listeners_.push_back(&listener); }
-    // The listener has answered. Returns false if another one has decided before.
+    // Removes a listener that has answered. Returns false if the call no longer waits for answers.
     bool remove(const sip_call_user& listener) {
         std::erase(listeners_, &listener);
         return !decided_;

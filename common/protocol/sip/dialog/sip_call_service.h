@@ -27,10 +27,12 @@ public:
 
     // ---- Calls indicated to a member of a pickup group. Beyond ten, the oldest is dropped.
 
-    sip_gpi_ctx& indicate(const call_identifier& dialog_id); // a known or a new one
+    // Returns the indicated call with this id, or creates it.
+    sip_gpi_ctx& indicate(const call_identifier& dialog_id);
     void stop_indicating(const call_identifier& dialog_id);
-    const sip_gpi_ctx* find_indicated(const call_identifier& dialog_id) const; // null if none
-    const sip_gpi_ctx* first_indicated() const;                                // null if none
+    // Null if there is none.
+    const sip_gpi_ctx* find_indicated(const call_identifier& dialog_id) const;
+    const sip_gpi_ctx* first_indicated() const; // null if there is none
 
     // ---- Presence of a list of users. Returns the whole list with the last user, else none.
     packet add_presences(std::span<const event> presences, const char* boundary,

@@ -7,7 +7,8 @@
 
 namespace tarv_os {
 
-// Each digit is sent when the previous one has been answered. Digits beyond the limit are lost.
+// The digits that wait to be sent. Each digit is sent when the peer has answered the previous one.
+// Digits beyond the limit are lost.
 class sip_digit_queue {
 public:
     explicit sip_digit_queue(size_t limit) : limit_(limit) {}
@@ -36,7 +37,7 @@ public:
     // Each INVITE says whether the SIG_SETUP had the complete number.
     void announce_complete(bool complete) { announced_complete_ = complete; }
     bool announced_complete() const { return announced_complete_; }
-    // No INVITE is open, and the next one needs more digits.
+    // Notes that no INVITE is open, and that the next INVITE needs more digits.
     void await_digits() { awaits_digits_ = true; }
     bool stop_awaiting() { return std::exchange(awaits_digits_, false); }
 
@@ -45,8 +46,9 @@ public:
     void proceed() { proceeds_ = true; }
     bool proceeds() const { return proceeds_; }
 
-    sip_digit_queue overlap{31}; // sent in NOTIFYs to a peer that has subscribed to key presses
-    sip_digit_queue dtmf{255};   // sent in INFOs
+    // Digits sent in NOTIFYs to a peer that has subscribed to key presses.
+    sip_digit_queue overlap{31};
+    sip_digit_queue dtmf{255}; // digits sent in INFOs
 
 private:
     bool number_complete_ = false;

@@ -18,10 +18,12 @@ struct sip_identity {
     ucs2_text display_name() const;
     sig_party party() const; // a number, which may be restricted, or a name
     fty_event_name_identification name_facility(sip_name_kind kind) const;
-    void add_name(packet_list& facilities, sip_name_kind kind) const; // does nothing without a name
+    // Does nothing if the identity has no name.
+    void add_name(packet_list& facilities, sip_name_kind kind) const;
 };
 
-// P-Asserted-Identity, else P-Preferred-Identity, else Remote-Party-ID, else `last_resort`.
+// Reads the first of these headers that is present: P-Asserted-Identity, P-Preferred-Identity,
+// Remote-Party-ID, `last_resort`.
 sip_identity sip_read_identity(const SIPMessage& message, std::optional<sip_header> last_resort);
 
 } // namespace tarv_os

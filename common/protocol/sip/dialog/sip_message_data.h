@@ -6,9 +6,10 @@
 
 namespace tarv_os {
 
-const char* sip_sdp_of(const SIPMessage& message); // null if there is none
+const char* sip_sdp_of(const SIPMessage& message); // returns null if the message has no SDP
 octets sip_user_user_of(const SIPMessage& message);
-cause_ie sip_cause_of(const SIPMessage& message); // empty without a Q.850 Reason
+// Empty if the message has no Reason header with a Q.850 cause.
+cause_ie sip_cause_of(const SIPMessage& message);
 
 // The event packages that the called peer announced while it was ringing.
 struct sip_allowed_events {

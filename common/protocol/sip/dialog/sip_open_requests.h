@@ -18,7 +18,7 @@ enum class sip_purpose : uint8_t {
     announcement, // an INFO with a QSIG DISCONNECT: the peer still hears an announcement
     publication,
     message,
-    forwarding, // a SERVICE
+    forwarding, // a SERVICE that sets call forwarding
     count
 };
 
@@ -34,7 +34,7 @@ public:
         return open(purpose) == &request;
     }
     sip_tac* take(sip_purpose purpose) { return at(purpose).take(); }
-    // True if this was the open one, which is now answered.
+    // Returns true if this was the open request for the purpose. It then counts as answered.
     bool take(sip_purpose purpose, const sip_transaction& request) {
         return has(purpose, request) && take(purpose);
     }

@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// Keeps only the last one of each kind.
+// Keeps only the last facility of each kind.
 class sip_postponed_facilities {
 public:
     void add(fty_event_ct_identify identify) { identify_ = std::move(identify); }
@@ -18,7 +18,7 @@ public:
     void add_hold(event hold_or_retrieve) { hold_ = std::move(hold_or_retrieve); }
     void add_notice(event of_hold_or_retrieval) { notice_ = std::move(of_hold_or_retrieval); }
 
-    // Returns them in the order in which they must be handled.
+    // Returns the facilities in the order in which they must be handled.
     std::vector<event> take() {
         std::vector<event> waiting;
         for (event* facility : {&identify_, &initiate_, &notice_, &hold_})

@@ -11,21 +11,22 @@ class sip_reliability {
 public:
     // ---- Our responses
 
-    // If the peer requires reliable responses, all are sent reliably. Otherwise only those with
-    // SDP, and only if `wanted`.
+    // If the peer requires reliable responses, all provisional responses are sent reliably.
+    // Otherwise only those with SDP are, and only if `wanted`.
     void read_invite(const SIPMessage& invite, bool wanted);
-    uint32_t number_for(unsigned code, bool has_description); // 0 if no PRACK is required
+    // Returns 0 if the response needs no PRACK.
+    uint32_t number_for(unsigned code, bool has_description);
 
     // ---- The peer's responses to the last INVITE
 
     void read_response(const SIPMessage& response);
-    bool has_received() const { return received_ != 0; } // the last response was reliable
+    bool has_received() const { return received_ != 0; } // true if the last response was reliable
     bool prack_is_due() const { return received_ > acknowledged_; }
-    uint32_t acknowledge() { return acknowledged_ = received_; } // the number for the PRACK
+    uint32_t acknowledge() { return acknowledged_ = received_; } // returns the number for the PRACK
     void forget_received() { received_ = acknowledged_ = 0; }
 
 private:
-    uint32_t next_ = 0; // 0: no response is sent reliably
+    uint32_t next_ = 0; // number of the next reliable response; 0 if no response is sent reliably
     bool all_ = false;
     uint32_t received_ = 0, acknowledged_ = 0;
 };

@@ -15,7 +15,8 @@ static uint32_t counting_interval(uint32_t asked) {
 sip_session_timer::sip_session_timer(serial& owner, context_t context, uint32_t interval)
     : timer_(owner, context), interval_(std::min(interval, sip_max_interval)) {}
 
-// RFC 4028, section 9. If the peer asks for no interval, ours applies.
+// Determines the session interval of a received call (RFC 4028, section 9). If the peer asks for no
+// interval, ours applies.
 void sip_session_timer::read_invite(const SIPMessage& invite, bool peer_can_refresh) {
     const SIP_Session_Expires asked(invite);
     if (asked.interval)

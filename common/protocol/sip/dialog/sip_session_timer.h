@@ -12,20 +12,25 @@ namespace tarv_os {
 // expires when we must refresh the session, or when the peer has failed to.
 class sip_session_timer {
 public:
-    // `interval` is the one that we ask for, in seconds.
+    // `interval` is the session interval that we ask for, in seconds.
     sip_session_timer(serial& owner, context_t context, uint32_t interval);
 
-    uint32_t interval() const { return interval_; }         // 0: the session needs no refresh
-    bool refreshes_here() const { return refreshes_here_; } // false if the peer does
+    uint32_t interval() const { return interval_; } // 0: the session needs no refresh
+    // False if the peer refreshes the session.
+    bool refreshes_here() const { return refreshes_here_; }
 
-    // These read the peer's messages.
-    void read_invite(const SIPMessage& invite, bool peer_can_refresh); // a call begins
-    void read_replacing_invite(const SIPMessage& invite); // answers our call, by Replaces
-    void read_connect(const SIPMessage& ok);              // also starts the timer
-    void read_modification(const SIPMessage& request);    // restarts the timer if it is running
-    bool read_refusal(const SIPMessage& response);        // adopts its interval; false to give up
+    // These functions read the peer's messages.
+    // Reads the INVITE of a new call.
+    void read_invite(const SIPMessage& invite, bool peer_can_refresh);
+    // Reads an INVITE with Replaces that answers our call.
+    void read_replacing_invite(const SIPMessage& invite);
+    void read_connect(const SIPMessage& ok);           // also starts the timer
+    void read_modification(const SIPMessage& request); // restarts the timer if it is running
+    // Adopts the peer's minimum interval; returns false if the call must give up.
+    bool read_refusal(const SIPMessage& response);
 
-    // An unauthenticated sender claims that the call has ended. A refresh will soon check that.
+    // An unauthenticated sender claims that the call has ended. A refresh soon checks whether the
+    // peer still has the session.
     void expire_soon();
     bool take_early_expiry() { return std::exchange(expires_early_, false); }
 

@@ -177,8 +177,8 @@ sip_digest_check sip_admission::check_auth(const SIPMessage& request, const ip_a
     case sip_auth_scheme::digest: {
         sip_digest_check check = sip_check_digest(
             client_, shown, request.header(sip_header::request_method), source, "check_auth");
-        // The number may also differ because a proxy has changed it. A phone that signs a new nonce
-        // is accepted.
+        // The number may also differ because a proxy has changed it. So a phone is accepted if it
+        // signs a new nonce.
         if (check.lets_act() && !check.own_nonce && !signs_target(client_, shown.uri, request))
             check.ask_for_own_nonce();
         return check;

@@ -11,31 +11,32 @@ namespace tarv_os {
 class sip_server_transaction;
 struct sip_digest_check;
 
-// Checks requests. They need an interface that serves them, a sender that belongs to its domain,
-// and usually the password of the endpoint. If a check returns false, the request has been
+// Checks a request: an interface must serve it, the sender must belong to the domain, and usually
+// the request needs the password of the endpoint. If a check returns false, the request has been
 // answered, or will be answered later.
 class sip_admission {
 public:
     explicit sip_admission(sip_client& client) : client_(client) {}
 
-    // Makes the three checks below. If they fail, the endpoint of an unregistered peer is deleted.
+    // Calls the three functions below. If a check fails, the endpoint of an unregistered peer is
+    // deleted.
     bool admit(sip_server_transaction& tas, SIPMessage& request, const char* handler);
     // Finds the interface for the request, or answers 404, 403 or 407. `handler` is only used in
     // traces.
     bool require_interface(sip_server_transaction& tas, SIPMessage& request, const char* handler);
-    // For a federation over TLS, asks DNS whether the sender belongs to its domain. Then the
-    // request is handled again.
+    // For a federation over TLS, asks DNS whether the sender belongs to its domain. The request is
+    // handled again when DNS has answered.
     bool validate_calling_domain(sip_server_transaction& tas, SIPMessage& request);
-    // If the endpoint has a password, the request must have valid credentials. Otherwise it gets a
-    // challenge: 407 for INVITE, 401 for other methods. MESSAGE and PUBLISH need no credentials if
-    // they come from the registered address of the phone.
+    // If the endpoint has a password, the request must have valid credentials. A request without
+    // them gets a challenge: 407 for INVITE, 401 for other methods. MESSAGE and PUBLISH need no
+    // credentials if they come from the registered address of the phone.
     bool require_credentials(sip_server_transaction& tas, SIPMessage& request);
-    // For requests within a call, for which peers usually send no credentials. From a known address
-    // of the peer they are accepted. From other addresses, a registered endpoint needs valid
-    // credentials; an unregistered one must name both tags of the dialog, or gets 403.
+    // Checks a request within a call. Peers usually send no credentials in such a request, so it is
+    // accepted from a known address of the peer. From other addresses, a registered endpoint needs
+    // valid credentials; an unregistered endpoint must name both tags of the dialog, or gets 403.
     bool require_address_or_credentials(sip_server_transaction& tas, SIPMessage& request);
 
-    // These functions don't answer the request.
+    // These functions only check the sender, and never answer the request.
     bool comes_from_phone(const sip_server_transaction& tas) const;
     // True for the addresses of the peer and its proxies.
     bool is_at_peer(const ip_addr& source, const sip_call* call = nullptr) const;
@@ -44,7 +45,7 @@ public:
     bool interface_accepts(const sip_server_transaction& tas) const;
 
     void sender_looked_up(sip_server_transaction& tas, const ip_addr& found);
-    // True if requests from the endpoint's remote address may be attributed to it.
+    // True if requests from the endpoint's remote address may be attributed to the endpoint.
     bool trusts_remote_address() const;
 
 private:

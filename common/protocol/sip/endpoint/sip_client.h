@@ -32,7 +32,7 @@ public:
     sip_client(sip_port& port, const sip_new_client& peer);
     ~sip_client() override;
 
-    static unsigned count(); // for the whole process, without endpoints that have ended
+    static unsigned count(); // number of endpoints in the process, except those that have ended
     // Additional seconds for refresh intervals. They grow with the number of endpoints, to limit
     // the load.
     static uint32_t load_allowance();
@@ -48,7 +48,7 @@ public:
     // Ends the endpoint with its calls and subscriptions. The object exists until the current
     // handler has returned. If you continue to use it, check ended() first.
     void unregister();
-    void unregister_if_unused(); // ends it if it is neither registered nor in a call
+    void unregister_if_unused(); // ends the endpoint if it is neither registered nor in a call
     bool ended() const { return ended_; }
     state_id state() const { return state_; }
     bool registered() const { return state_ == state_id::registered; }
@@ -57,7 +57,7 @@ public:
     // Returns false if there will be no result.
     bool look_up(str::view host, sip_server_transaction& waiting, uint16_t port = 0);
     void expire_soon(); // ends an unregistered endpoint later, unless it gets a call
-    // End of its registration, or of an unregistered endpoint.
+    // Expires at the end of the endpoint's registration, or of an unregistered endpoint's lifetime.
     sys_timer& expiry_timer() { return expiry_timer_; }
 
     // ---- Parts
@@ -106,39 +106,41 @@ public:
     sip_admission admission{*this};
 
 private:
-    friend class sip_registration; // changes its state
-    friend class sip_endpoints;    // adds it to its indexes
+    friend class sip_registration; // changes the state of the endpoint
+    friend class sip_endpoints;    // adds the endpoint to its indexes
 
     // Must differ from the contexts of subscription timers.
     static constexpr context_t expiry_timer_id = 0;
 
     // ---- Callbacks of its transactions. Each is defined in the file named beside it.
 
-    void recv_register(sip_tas& tas, SIPMessage& request) override; // sip_register.cpp
+    void recv_register(sip_tas& tas, SIPMessage& request) override; // in sip_register.cpp
 
-    void recv_invite(sip_tas_invite& tas, SIPMessage& invite) override;          // sip_invite.cpp
-    bool accepts_ack(const sip_tas_invite& tas, const SIPMessage& ack) override; // sip_incoming.cpp
-    void recv_ack(sip_tas_invite& tas, SIPMessage& ack) override;                // sip_incoming.cpp
-    void recv_prack(sip_tas& tas, SIPMessage& request) override;                 // sip_incoming.cpp
-    void recv_cancel(sip_tas& tas, SIPMessage& request) override;                // sip_incoming.cpp
-    void recv_bye(sip_tas& tas, SIPMessage& request) override;                   // sip_incoming.cpp
-    void recv_update(sip_tas& tas, SIPMessage& request) override; // sip_modification.cpp
-    void recv_refer(sip_tas& tas, SIPMessage& request) override;  // sip_refer.cpp
-    void recv_info(sip_tas& tas, SIPMessage& request) override;   // sip_info.cpp
+    void recv_invite(sip_tas_invite& tas, SIPMessage& invite) override; // in sip_invite.cpp
+    // In sip_incoming.cpp.
+    bool accepts_ack(const sip_tas_invite& tas, const SIPMessage& ack) override;
+    void recv_ack(sip_tas_invite& tas, SIPMessage& ack) override; // in sip_incoming.cpp
+    void recv_prack(sip_tas& tas, SIPMessage& request) override;  // in sip_incoming.cpp
+    void recv_cancel(sip_tas& tas, SIPMessage& request) override; // in sip_incoming.cpp
+    void recv_bye(sip_tas& tas, SIPMessage& request) override;    // in sip_incoming.cpp
+    void recv_update(sip_tas& tas, SIPMessage& request) override; // in sip_modification.cpp
+    void recv_refer(sip_tas& tas, SIPMessage& request) override;  // in sip_refer.cpp
+    void recv_info(sip_tas& tas, SIPMessage& request) override;   // in sip_info.cpp
 
-    void recv_provisional(sip_tac_invite& tac, SIPMessage& response) override; // sip_outgoing.cpp
-    void recv_connect(sip_tac_invite& tac, SIPMessage& response) override;     // sip_outgoing.cpp
-    void recv_reject(sip_tac_invite& tac, SIPMessage& response) override;      // sip_rejection.cpp
+    // In sip_outgoing.cpp.
+    void recv_provisional(sip_tac_invite& tac, SIPMessage& response) override;
+    void recv_connect(sip_tac_invite& tac, SIPMessage& response) override; // in sip_outgoing.cpp
+    void recv_reject(sip_tac_invite& tac, SIPMessage& response) override;  // in sip_rejection.cpp
     void recv_timeout(sip_transaction& transaction, SIPMessage& request,
-                      bool proceeding) override;                     // sip_rejection.cpp
-    void recv_response(sip_tac& tac, SIPMessage& response) override; // sip_final_response.cpp
+                      bool proceeding) override;                     // in sip_rejection.cpp
+    void recv_response(sip_tac& tac, SIPMessage& response) override; // in sip_final_response.cpp
 
-    void recv_options(sip_tas& tas, SIPMessage& request) override;   // sip_client.cpp
-    void recv_message(sip_tas& tas, SIPMessage& request) override;   // sip_messaging.cpp
-    void recv_subscribe(sip_tas& tas, SIPMessage& request) override; // sip_subscribe.cpp
-    void recv_notify(sip_tas& tas, SIPMessage& request) override;    // sip_notify.cpp
-    void recv_publish(sip_tas& tas, SIPMessage& request) override;   // sip_notify.cpp
-    void recv_cisco_remotecc(sip_tas& tas, SIPMessage& request);     // sip_remote_control.cpp
+    void recv_options(sip_tas& tas, SIPMessage& request) override;   // in sip_client.cpp
+    void recv_message(sip_tas& tas, SIPMessage& request) override;   // in sip_messaging.cpp
+    void recv_subscribe(sip_tas& tas, SIPMessage& request) override; // in sip_subscribe.cpp
+    void recv_notify(sip_tas& tas, SIPMessage& request) override;    // in sip_notify.cpp
+    void recv_publish(sip_tas& tas, SIPMessage& request) override;   // in sip_notify.cpp
+    void recv_cisco_remotecc(sip_tas& tas, SIPMessage& request);     // in sip_remote_control.cpp
 
     // ---- endpoint/sip_client.cpp
 

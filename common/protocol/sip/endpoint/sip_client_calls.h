@@ -1,4 +1,4 @@
-// The calls with an endpoint.
+// The calls that are bound to one endpoint.
 #pragma once
 
 #include "common/lib/list.h"
@@ -36,8 +36,8 @@ public:
     void update(); // call this when trace switches have changed
 
     bool empty() const { return incoming_.empty() && outgoing_.empty() && control_.empty(); }
-    const calls& incoming() const { return incoming_; } // without control calls
-    const calls& outgoing() const { return outgoing_; } // without control calls
+    const calls& incoming() const { return incoming_; } // incoming calls, except control calls
+    const calls& outgoing() const { return outgoing_; } // outgoing calls, except control calls
     sip_call* find(const SIPMessage& message) const;    // compares only the Call-ID
     // True if the peer of the call is known to send from this address.
     static bool comes_from(const sip_call& call, const ip_addr& source);
@@ -46,10 +46,11 @@ public:
     // Finds the other party of a call that was reported to this endpoint for pickup.
     std::optional<sig_party> find_pickup_party(const call_identifier& pickup_id) const;
 
-    // An INVITE that replaces another call. It waits until the call layer sends
+    // Keeps an INVITE that replaces another call, until the call layer sends
     // FTY_CT_IDENTIFY_RESULT.
     void keep_replacing(sip_tas_invite& invite) { replacing_ = &invite; }
-    sip_tas_invite* replacing() const { return replacing_.get(); } // null if there is none
+    // The waiting INVITE; null if there is none.
+    sip_tas_invite* replacing() const { return replacing_.get(); }
     sip_tas_invite* take_replacing() { return replacing_.take(); }
 
 private:

@@ -13,7 +13,7 @@ namespace tarv_os {
 // that is valid only for its own address. To a phone, this looks as if the old nonce were outdated.
 struct sip_digest_check {
     bool realm = false, user = false, nonce = false, password = false;
-    bool own_nonce = false; // the sender must sign a nonce made for its own address
+    bool own_nonce = false; // true if the sender must sign a nonce made for its own address
 
     // A REGISTER may have any user name, because only the owner of the password can sign it.
     bool lets_register() const { return realm && nonce && password; }
@@ -33,7 +33,7 @@ struct sip_digest_check {
 sip_digest_check sip_check_digest(const sip_client& client, const sip_credentials& shown,
                                   str::view method, const ip_addr& source, const char* operation);
 
-// The nonce for the next challenge, after the check has failed.
+// Returns the nonce for the next challenge, after the check has failed.
 std::string sip_next_nonce(const sip_provider& provider, const sip_digest_check& failed,
                            const ip_addr& source);
 

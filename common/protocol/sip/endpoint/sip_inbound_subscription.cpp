@@ -63,7 +63,7 @@ sip_inbound_subscription::~sip_inbound_subscription() {
     by_call_id_.remove();
     subscriptions_of_passing_peers -= of_passing_peer_;
     sip_call* const control_call = leave();
-    // Must come before release(), which may delete the endpoint and its transactions.
+    // terminate() must come before release(), which may delete the endpoint and its transactions.
     if (subscribe_)
         terminate();
     release(control_call);

@@ -15,13 +15,13 @@ uint32_t sip_subscription_min_interval(sip_event_package package);
 // When a control call or subscription ends, answers the request that has created it.
 void sip_answer_with_cause(const sip_provider& provider, sip_tas& tas, uint8_t cause);
 
-// Belongs to the endpoint that has subscribed.
+// A subscription that belongs to the endpoint of the subscriber.
 class sip_inbound_subscription final : public sip_subscription {
 public:
     MEM_CLASS_DESCRIBED(sip_inbound_subscription, "sip_subscription", describe_inbound)
 
-    // Limit for all unregistered peers together. Each subscription may last a week, and a single
-    // sender can use any number of addresses of record.
+    // Limits the subscriptions of all unregistered peers together. Each subscription may last a
+    // week, and a single sender can use any number of addresses of record.
     static constexpr size_t max_of_passing_peers = 10000;
     static bool has_room(const sip_client& subscriber, size_t most);
 
@@ -33,7 +33,7 @@ public:
     };
     sip_inbound_subscription(sip_client& subscriber, sip_tas& tas, const SIPMessage& request,
                              const config& config);
-    ~sip_inbound_subscription() override; // releases its control call
+    ~sip_inbound_subscription() override; // releases the control call of the subscription
     sip_inbound_subscription* inbound() override { return this; }
     void terminate(const cause_ie& cause = {}) override;
 
@@ -41,13 +41,14 @@ public:
     // Null if the SUBSCRIBE has been answered.
     sip_tas* take_unanswered() { return subscribe_.take(); }
     void refresh(sip_tas& tas);
-    void notify(const SIP_Body& body);            // includes the remaining seconds
-    void notify_terminated(const SIP_Body& body); // ends the subscription for the peer
+    void notify(const SIP_Body& body); // the NOTIFY also contains the remaining seconds
+    // Notifies the peer that the subscription has ended.
+    void notify_terminated(const SIP_Body& body);
     uint32_t next_document_version() { return document_version_++; }
 
-    // Digits dialled in a call (RFC 4730)
+    // Functions for digits dialled in a call (RFC 4730)
     void watch_digits(sip_call& dialling, const kpml_request& wanted);
-    void notify_digit(char digit); // 0 if there is no digit
+    void notify_digit(char digit); // `digit` is 0 if there is none to report
     bool is_digit_timer(context_t timer) const { return timer == number_ + 1; }
     void digits_have_paused(); // call this when the digit timer has expired
 
@@ -58,14 +59,15 @@ private:
     bool has_control_call() const override { return package != sip_event_package::kpml; }
     void grant(sip_tas& tas);
     void send_notify(const text& state, const SIP_Body& body);
-    void sign_notify(sip_tac& notify) const; // with the credentials of its call; defined in call/
+    // Uses the credentials of the subscription's call; defined in call/.
+    void sign_notify(sip_tac& notify) const;
 
     text_index<sip_inbound_subscription>::entry by_call_id_;
     serial_ptr<sip_tas> subscribe_;
     const bool of_passing_peer_;
     uint32_t document_version_ = 0; // version of the next "dialog-info" document
     text digit_tag_;                // tag of the digit pattern that the subscriber has sent
-    uint32_t inter_digit_time_ = 0; // milliseconds
+    uint32_t inter_digit_time_ = 0; // in milliseconds
 };
 
 } // namespace tarv_os

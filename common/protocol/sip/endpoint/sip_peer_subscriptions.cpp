@@ -52,8 +52,8 @@ void sip_peer_subscriptions::on_timer(context_t timer) {
 }
 
 // If a NOTIFY isn't answered, the subscription ends (RFC 6665, section 4.2.2). Otherwise it could
-// remain for a week. Registered phones and the server of our registration keep theirs, because they
-// will return.
+// remain for a week. Registered phones and the server of our registration keep their subscriptions,
+// because they will return.
 void sip_peer_subscriptions::unanswered(const SIPMessage& notify) {
     const sip_signaling* const interface = client_.sig_app;
     if (client_.registered() || !interface || !interface->config.registers())

@@ -20,7 +20,7 @@ public:
     sip_inbound_subscription& add(std::unique_ptr<sip_inbound_subscription> made);
     void remove(sip_inbound_subscription& ended);
     void clear();
-    // Newest first.
+    // All subscriptions, newest first.
     const owning_list<sip_inbound_subscription>& all() const { return subscriptions_; }
     // Finds the newest subscription for the package. An empty Call-ID matches all.
     sip_inbound_subscription* find(sip_event_package package, std::string_view call_id = {}) const;

@@ -164,7 +164,7 @@ void sip_registration::set_binding(const sip_tas& tas, const SIP_Contact& contac
         client_.port().endpoints.update_indexes(client_);
 }
 
-// According to RFC 5627, or to its tenth draft.
+// Reads the GRUU parameters of RFC 5627, or of its tenth draft.
 void sip_registration::read_gruu(const SIPMessage& request, const SIP_Contact& contact) {
     constexpr size_t instance_limit = 255;
     const SIP_Supported supported(request);
@@ -240,7 +240,7 @@ void sip_registration::begin(sip_tas& tas) {
     pending_ = &tas;
     source_ = source_of(tas);
 
-    // Must be called before the loop. Scripts expect the question to the IP stack even if a
+    // This question to the IP stack must come before the loop. Scripts expect it even if a
     // registrar accepts the domain.
     const bool any = means_any_registrar(client_.provider, client_.domain);
     const list<sip_registrar>& registrars = client_.port().registrars;

@@ -99,7 +99,7 @@ void sip_registrar::on_data(ras_event_tarvelonics_data& e) {
     client->new_request().xmit_options_request(dialog, sip_own_data_body(e));
 }
 
-// SIP has no such message, so the answer is always empty.
+// SIP has no message for this event, so the answer is always empty.
 void sip_registrar::on_command(ras_event_non_standard_info& e) {
     send_bound(ras_event_non_standard_info{.context = e.context});
 }

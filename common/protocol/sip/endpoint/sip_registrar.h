@@ -26,8 +26,8 @@ public:
     void update(); // call this when trace switches have changed
     bool accepts_domain(str::view domain) const;
 
-    // Returns a context for the discovery request. The answer contains it, and so finds the
-    // registration. It is valid until forget_discovery().
+    // Returns a context for the discovery request. The answer has the same context, which leads
+    // back to the registration. The context is valid until forget_discovery().
     context_t queue_discovery(sip_registration& asking);
     void forget_discovery(context_t context) { discoveries_.erase(context); }
 
@@ -47,7 +47,7 @@ private:
     void pass_on(Answer& answer);
     void leave_port();
 
-    sip_port* port_ = nullptr; // null unless it is started
+    sip_port* port_ = nullptr; // null unless the registrar is started
     std::unordered_map<context_t, sip_registration*> discoveries_;
     context_t last_context_ = 0;
 };

@@ -16,31 +16,33 @@ namespace tarv_os {
 struct SIP_Contact;
 struct SIP_User_Agent;
 
-// Every endpoint has this part, but only registered endpoints use all of it.
+// The registration data of an endpoint. Unregistered endpoints use only a part of them.
 class sip_registration {
 public:
     explicit sip_registration(sip_client& client);
 
-    context_t handle() const { return handle_; } // reference of the call layer; 0 if not registered
-    const text& contact() const { return contact_; } // empty if nothing was ever registered
+    // The call layer's reference to the registration; 0 if not registered.
+    context_t handle() const { return handle_; }
+    // The registered Contact; empty if nothing was ever registered.
+    const text& contact() const { return contact_; }
     const text& gruu() const { return gruu_; }
-    // Numbers and names; also set for unregistered endpoints.
+    // Numbers and names of the endpoint; also set for unregistered endpoints.
     const packet& aliases() const { return aliases_; }
-    const text& product() const { return product_; } // from the User-Agent header
+    const text& product() const { return product_; } // product name from the User-Agent header
     const text& version() const { return version_; }
-    // The registrar that is asked, or has accepted the endpoint.
+    // The registrar that has accepted the endpoint, or is still being asked.
     const sip_registrar* registrar() const { return registrar_; }
     // If empty, no credentials are needed.
     const sip_password& password() const { return password_; }
     const sip_socket_addr& source() const { return source_; }
 
     void recv_register(sip_tas& tas, const SIPMessage& request);
-    // An unspecified address means that the lookup has failed.
+    // `found` is unspecified if the lookup has failed.
     void contact_resolved(const sip_socket_addr& found, const text& host);
     void expired();
     // The phone has moved during a call, and will register again from its new address.
     void moved() { moved_ = true; }
-    void end(); // also notifies the call layer
+    void end(); // ends the registration, and notifies the call layer
 
     // ---- Answers of the call layer
 
@@ -58,7 +60,7 @@ private:
         ucs2_text name;
     };
 
-    // REGISTER requests
+    // Functions for REGISTER requests
     bool check_request(sip_tas& tas, const SIPMessage& request) const;
     bool is_refresh(const sip_tas& tas, const SIP_Contact& contact, uint32_t interval) const;
     bool may_change(sip_tas& tas) const;
@@ -68,7 +70,7 @@ private:
     void refresh(sip_tas& tas);
     void begin(sip_tas& tas);
 
-    // Responses to REGISTER
+    // Functions for responses to REGISTER
     void accept(sip_tas& tas, const packet& aliases, const octets& own_data = {});
     void refuse(unsigned code, const sip_register_response& response = {});
     void refuse_and_block(unsigned code, const text& warning = {});
@@ -80,7 +82,7 @@ private:
     uint32_t seconds_left() const;
     bool has_calls() const;
 
-    // Events from and to the call layer
+    // Functions for events from and to the call layer
     void discover(sip_registrar& registrar, bool domain_matched = false);
     bool authenticate(const ras_event_discovery_confirm& confirm);
     ras_event_registration registration_request(const sip_socket_addr& from) const;
@@ -97,9 +99,9 @@ private:
     sip_client& client_;
     context_t handle_ = 0;
     text contact_, gruu_;
-    packet aliases_; // in the format of RAS events
+    packet aliases_; // alias list in the format of RAS events
     text product_, version_;
-    sip_registrar* registrar_ = nullptr; // it ends its endpoints before it is deleted
+    sip_registrar* registrar_ = nullptr; // the registrar ends its endpoints before it is deleted
     context_t discovery_ = 0;     // context at the registrar while the answer is due; otherwise 0
     serial_ptr<sip_tas> pending_; // REGISTER that waits for the call layer or for DNS
     sip_socket_addr source_;      // source address of the last REGISTER

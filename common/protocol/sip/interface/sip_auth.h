@@ -14,7 +14,7 @@ struct sip_account {
     friend bool operator==(const sip_account&, const sip_account&) = default;
 };
 
-// These functions replace `record` by the data for signed requests. The first one reads the Digest
+// These functions store the data for signed requests in `record`. This one reads the Digest
 // challenge of a 401 or 407, and returns true if the server says that the last nonce was stale.
 bool calc_auth_data(sip_provider& provider, const SIPMessage& response, str::view uri,
                     const sip_account& account, sip_auth_data& record);
@@ -25,8 +25,8 @@ void calc_auth_data(sip_provider& provider, unsigned status, str::view method, s
 bool calc_auth_data(sip_provider& provider, unsigned status, const SIP_NTLM_Authenticate& challenge,
                     const sip_account& account, sip_auth_data& record);
 
-// Whether to repeat a challenged request with credentials: only if it had none, and there is a
-// password. Otherwise writes the reason to the debug output.
+// Returns true if a challenged request may be repeated with credentials: only if it had none, and
+// there is a password. Otherwise writes the reason to the debug output.
 bool sip_can_authorize(const sip_transaction& challenged, const sip_account& account,
                        str::view aor);
 

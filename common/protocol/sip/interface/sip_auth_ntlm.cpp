@@ -12,8 +12,8 @@ namespace tarv_os {
 namespace {
 
 constexpr size_t shortest_ntlm_challenge = 52;
-constexpr size_t longest_target_info = 975; // so that the response stays below 1024 bytes
-constexpr size_t longest_ntlm_name = 128;   // UTF-16 units
+constexpr size_t longest_target_info = 975; // limit, so that the response stays below 1024 bytes
+constexpr size_t longest_ntlm_name = 128;   // in UTF-16 units
 constexpr size_t longest_dns_domain = 255;
 constexpr uint16_t dns_domain_tag = 4;
 
@@ -24,7 +24,7 @@ enum ntlm_flag : uint32_t {
     ntlm_key_exchange = 0x40000000,
     ntlm_56_bit = 0x80000000,
 };
-// Unicode, sign, datagram, extended session security, identify, 128 bits and key exchange
+// Flags: Unicode, sign, datagram, extended session security, identify, 128 bits and key exchange.
 constexpr uint32_t authenticate_flags = 0x60180051;
 
 std::vector<uint8_t> ntlm_name(std::string_view name) {

@@ -73,7 +73,7 @@ sip_failover::place sip_failover::place_for(const sip_reg& reg) const {
     return proxies[0].addr_count() > 1 ? place{proxies[0], 1} : place{proxies[1], 0};
 }
 
-static bool is_served(const sip_reg& reg) { // or a response is still due
+static bool is_served(const sip_reg& reg) { // also true while a response is still due
     return reg.registered() || reg.state() == sip_reg::state_id::registering;
 }
 

@@ -14,8 +14,8 @@ class sip_interface_lifecycle;
 class sip_nat_keepalive;
 
 // An interface registers with two servers at the same time. It uses the primary registration
-// whenever that is up. But if calls began while the secondary was in use, it keeps using that until
-// they end.
+// whenever that is up. But if calls began while the secondary registration was in use, the
+// interface keeps using the secondary until these calls end.
 class sip_failover {
 public:
     struct parts {
@@ -27,7 +27,7 @@ public:
     ~sip_failover();
 
     void start(); // does nothing unless the interface registers
-    // Notifies the call layer of the failure.
+    // Notifies the call layer that the interface could not start.
     void fail_start(const char* reason, const char* details);
     bool servers_have_moved() const;
     void follow_servers();
@@ -36,10 +36,11 @@ public:
 
     void on_up(ras_event_registration_up& up, const serial* sender);
     void on_down(ras_event_registration_down& down, const serial* sender);
-    void report_again(); // notifies a new user of the interface
+    void report_again(); // reports the state again, for a new user of the interface
     void calls_changed();
     void connection_lost(tsip_conn_ref connection);
-    void request_unanswered(sip_method method); // a request within a call got no response
+    // Must be called if a request within a call got no response.
+    void request_unanswered(sip_method method);
 
     bool up() const { return up_; }
     bool idle() const;

@@ -14,11 +14,12 @@ struct sip_dns_query_context;
 // looked up again when the answers have expired.
 class sip_hosts {
 public:
-    // The interface forwards the events of this timer. `lifecycle` is notified after each lookup.
+    // `timer` is the context of timer events that the interface forwards. `lifecycle` is notified
+    // after each lookup.
     sip_hosts(sip_signaling& sig_app, sip_interface_lifecycle& lifecycle, context_t timer);
 
     void set_proxies(const std::array<str::view, 4>& names);
-    void set_default_proxy(); // address or domain of the interface
+    void set_default_proxy(); // uses the address or domain of the interface
     void set_stun_server(str::view name);
 
     void look_up(); // looks up all names now, and from now on whenever they expire
@@ -30,16 +31,16 @@ public:
 
     const std::array<sip_host, 4>& proxies() const { return proxies_; }
     const sip_host& stun_server() const { return stun_server_; }
-    // Returns the first address of each proxy, if it has any.
+    // Returns the first address of each proxy that has any.
     std::vector<sip_socket_addr> proxy_addresses() const;
     bool has_proxy_at(const ip_addr& addr) const;
     void set_failed(const sip_socket_addr& proxy, bool failed);
 
 private:
-    static constexpr unsigned stun_index = 4; // the proxies have the indexes before
+    static constexpr unsigned stun_index = 4; // indexes below this one stand for the proxies
 
-    // The DNS queries for one host. Answers to an earlier lookup have another number, and are
-    // ignored.
+    // The DNS queries for one host. Each lookup has its own number, so that answers to an earlier
+    // lookup are recognised and ignored.
     struct lookup {
         unsigned number = 0;
         unsigned open_queries = 0;
@@ -60,7 +61,7 @@ private:
     std::array<sip_host, 4> proxies_;
     sip_host stun_server_;
     std::array<lookup, stun_index + 1> lookups_;
-    bool refreshes_ = false; // true while the timer runs
+    bool refreshes_ = false; // true while the timer for the next lookup runs
     bool alarm_ = false;
     sys_timer timer_;
 };

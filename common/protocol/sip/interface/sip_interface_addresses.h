@@ -18,7 +18,7 @@ public:
     void use_server(const sip_socket_addr& server) { server_ = server; }
 
     const ip_addr& local() { return find_local(server_.addr); }
-    // Asks the IP stack if the address isn't known yet.
+    // Returns our address towards this peer. Asks the IP stack if our address isn't known yet.
     const ip_addr& find_local(const ip_addr& towards);
     const ip_addr& known_local() const { return local_; }
     void use_local(const ip_addr& addr) { local_ = addr; }
@@ -28,7 +28,7 @@ public:
 private:
     sip_signaling& sig_app_;
     sip_socket_addr server_;
-    ip_addr local_; // unspecified until it is known
+    ip_addr local_; // our address; unspecified until it is known
 };
 
 } // namespace tarv_os

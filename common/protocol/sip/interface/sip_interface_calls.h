@@ -30,7 +30,7 @@ public:
     const owning_list<sip_call, sip_owned_by_interface>& all() const { return calls_; }
 
     call& create_user(uint32_t call_flags, const char* name, bool traced);
-    void close_user(serial* closing); // does nothing for other objects
+    void close_user(serial* closing); // does nothing if the object isn't a call object
     void listen(sip_call_user& user); // the call object later removes itself from the list
     const list<sip_call_user, sip_listening>& listeners() const { return listeners_; }
     // Handles calls for which the call layer has no listener.
@@ -41,7 +41,8 @@ public:
     void count_unbound() { --bound_; }
     bool busy() const { return bound_ != 0; }
 
-    void lookup_ended(str::view host, dns_result result); // for the host name of a call
+    // Handles the end of a lookup for a call's host name.
+    void lookup_ended(str::view host, dns_result result);
 
 private:
     sip_signaling& sig_app_;

@@ -30,7 +30,7 @@ struct sip_interface_config {
     packet aliases;
     std::string user;        // user part of the address of record
     std::string endpoint_id; // empty if there is none
-    text authorization_name; // as configured
+    text authorization_name; // user name for credentials, as configured
     sip_account account;
     text user_agent;
     uint32_t reg_ttl = sip_default_reg_ttl;

@@ -85,7 +85,7 @@ void sip_interface_lifecycle::ask_stun_server() {
 
 // The mapped port is only needed for a Contact over UDP.
 bool sip_interface_lifecycle::await_mapping() {
-    constexpr unsigned patience = 7; // checks, long enough to try both servers
+    constexpr unsigned patience = 7; // number of checks; long enough to try both servers
     if (!parts_.hosts.stun_server().addr_count())
         return true;
     if (state_ < state_id::mapping) {
@@ -147,7 +147,8 @@ void sip_interface_lifecycle::use_addresses() {
         sig_app_.send(sig_app_, ras_event_start{});
 }
 
-// An interface that registers gets this address from its registrations instead.
+// Sends requests to the proxy. An interface that registers gets the server's address from its
+// registrations instead.
 void sip_interface_lifecycle::use_proxy_address() {
     const sip_host& proxy = parts_.hosts.proxies()[0];
     if (!sig_app_.config.registers() && proxy.addr_count())

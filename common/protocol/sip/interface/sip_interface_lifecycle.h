@@ -25,7 +25,7 @@ public:
         sip_proxy_check& proxy_check;
         sip_server_subscriptions& subscriptions;
     };
-    // When this timer expires, the interface sends RAS_START to itself.
+    // When `timer` expires, the interface sends RAS_START to itself.
     sip_interface_lifecycle(sip_signaling& sig_app, const parts& used, context_t timer);
 
     state_id state() const { return state_; }

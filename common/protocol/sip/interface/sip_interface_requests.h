@@ -13,7 +13,8 @@ public:
     explicit sip_interface_requests(sip_signaling& sig_app);
 
     void recv_options(sip_tas& tas, SIPMessage& request) override;
-    void recv_notify(sip_tas& tas, SIPMessage& notify) override; // in service/sip_server_notify.cpp
+    // Defined in service/sip_server_notify.cpp.
+    void recv_notify(sip_tas& tas, SIPMessage& notify) override;
     void recv_response(sip_tac& tac, SIPMessage& response) override;
     void recv_timeout(sip_transaction& transaction, SIPMessage& request, bool proceeding) override;
 
@@ -29,9 +30,10 @@ public:
     void forget_credentials() { auth_ = {}; }
 
 private:
-    // Results of requests that were sent for calls.
-    void on_forwarding_result(const sip_transaction& service, bool accepted); // in service/
-    void on_refer_response(sip_tac& refer, const SIPMessage& response); // in call/sip_soft_key.cpp
+    // These functions handle the results of requests that were sent for calls.
+    void on_forwarding_result(const sip_transaction& service, bool accepted); // defined in service/
+    // Defined in call/sip_soft_key.cpp.
+    void on_refer_response(sip_tac& refer, const SIPMessage& response);
 
     sip_signaling& sig_app_;
     uint32_t cseq_;

@@ -37,7 +37,7 @@ sip_reg::~sip_reg() {
 }
 
 void sip_reg::describe(const void* object, packet& into) {
-    // The cast is safe: reading a timer doesn't change it.
+    // The cast is safe, because reading a timer doesn't change the timer.
     sip_reg& reg = *const_cast<sip_reg*>(static_cast<const sip_reg*>(object));
     into.put_tail(lib_string("state=%i aor=%s time=%i/%i last_reason=%u", reg.state_,
                              reg.identity_.aor, reg.timer_.remaining(), reg.timer_.interval(),
@@ -131,7 +131,7 @@ void sip_reg::probe_first() {
     close_connection();
 }
 
-// If the server is known only from a redirection, it isn't tried again.
+// A server that is known only from a redirection isn't tried again.
 void sip_reg::fail(state_id next) {
     change_state(next);
     close_connection();
@@ -161,7 +161,8 @@ void sip_reg::turn_to_next_server() {
     subscription_.forget();
 }
 
-// True if the server could not open a new connection to us, or if that would take too long.
+// True if we keep the connection open: the server could not open a new one to us, or that would
+// take too long.
 bool sip_reg::keeps_connection() const {
     return nat_detected_ || provider.is_tls();
 }
@@ -222,7 +223,8 @@ std::string sip_reg::new_from() const {
 }
 
 void sip_reg::send_register(uint32_t expires) {
-    constexpr unsigned most_live_registers = 50; // there may be thousands of interfaces
+    // Limits the load, as there may be thousands of interfaces.
+    constexpr unsigned most_live_registers = 50;
     constexpr uint32_t shortest_wait = 2, longest_wait = 10, probe_seconds = 2;
     note("sip_reg::send_register(%s.%u) Send REGISTER to %#a:%u(%s) ...", name(), level(),
          server_.addr().addr, server_.addr().port, server_.name());

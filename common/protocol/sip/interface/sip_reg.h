@@ -133,18 +133,19 @@ private:
     sip_reg_config config_;
     sip_reg_server server_;
     sip_reg_identity identity_;
-    sys_timer timer_{*this, timer_id}; // until the next REGISTER
+    sys_timer timer_{*this, timer_id}; // runs until the next REGISTER is due
 
     text call_id_;
     serial_ptr<sip_tac> pending_;
-    // The state is Unregistering, but only to test whether the server is back.
+    // True if the state is Unregistering only to test whether the server is back.
     bool probing_ = false;
     tsip_conn_ref connection_;
     bool nat_detected_ = false;
     ras_event_registration_up last_up_;
 
-    unsigned failures_ = 0, timeouts_ = 0, tries_without_address_ = 0; // in a row
-    unsigned last_failure_ = 0;                                        // response code
+    // Counters of consecutive events.
+    unsigned failures_ = 0, timeouts_ = 0, tries_without_address_ = 0;
+    unsigned last_failure_ = 0; // response code of the last failure
 
     sip_reg_subscription subscription_{*this};
 };

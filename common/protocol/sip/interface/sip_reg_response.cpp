@@ -55,7 +55,7 @@ static text diversion_text_of(const SIPMessage& ok) {
     return found;
 }
 
-// Leaves enough time before the end for a complete transaction.
+// Refreshes a registration early enough for a complete transaction before it expires.
 static uint32_t refresh_interval_for(uint32_t granted, uint32_t expires_header) {
     constexpr uint32_t transaction_seconds = 32;
     const uint32_t interval =
@@ -87,7 +87,8 @@ void sip_reg::on_accepted(const sip_tac& tac, const SIPMessage& ok) {
     if (server_.addr().addr == sip_multicast_addr)
         server_.found_at(tac.source_addr());
     if (connection_ != tac.connection())
-        // Otherwise this unused connection would be reopened whenever it is lost.
+        // Close the old connection: it is no longer used, but would be reopened whenever it is
+        // lost.
         close_connection();
     connection_ = tac.connection();
     const SIP_Via via(ok);

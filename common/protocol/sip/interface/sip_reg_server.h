@@ -24,7 +24,7 @@ public:
     // again.
     bool is_redirected() const { return redirected_ || !redirections_.empty(); }
     bool use_next(uint16_t default_port); // returns true if the address has changed
-    // The server has answered a multicast request.
+    // Stores the address of a server that has answered a multicast request.
     void found_at(const ip_addr& addr) { addr_.addr = addr; }
 
 private:

@@ -65,7 +65,7 @@ bool sip_reg_subscription::ended_by(const SIPMessage& notify) const {
 }
 
 void sip_reg_subscription::recv_notify(const SIPMessage& notify) {
-    constexpr uint32_t margin = 2; // seconds
+    constexpr uint32_t margin = 2; // in seconds
     // Any sender could name our address of record, but only the server knows the dialog.
     if (!has_dialog(notify.call_id(), sip_get_tag(notify.header(sip_header::to))))
         return;

@@ -10,9 +10,10 @@ class sip_reg_subscription {
 public:
     explicit sip_reg_subscription(sip_reg& reg) : reg_(reg) {}
 
-    void begin(); // does nothing if the subscription is active
+    void begin(); // does nothing if the subscription is already active
     void end();   // unsubscribes at the server
-    // Sends nothing: the server can't be reached, or has changed.
+    // Drops the subscription without unsubscribing, because the server can't be reached or has
+    // changed.
     void forget() { subscription_.reset(); }
     void on_timer();
     void recv_response(sip_tac& subscribe, SIPMessage& response);

@@ -11,8 +11,8 @@ namespace tarv_os {
 // count. If the mask allows every address, only the configured peer counts.
 bool sip_is_server(const sip_signaling& sig_app, const ip_addr& peer);
 
-// Some phones accept calls from any sender, not only through their server. True if `peer` is such a
-// direct caller. It may call, but we sign nothing for it and carry out no other requests.
+// True if `peer` calls us directly, although the interface has a server. Some phones accept such
+// calls. The peer may call, but we sign nothing for it and carry out no other requests.
 bool sip_bypasses_server(const sip_signaling& sig_app, const ip_addr& peer);
 
 // True if the interface accepts requests from `sender`. Usually only its server may send them.

@@ -10,8 +10,8 @@ namespace tarv_os {
 
 class sip_interface_lifecycle;
 
-// Owns the subscriptions. When a subscription ends, it is kept until the server has confirmed that.
-// An interface that stops waits for this.
+// Owns the subscriptions. An ended subscription is kept until the server has confirmed its end. An
+// interface that stops waits for this.
 class sip_server_subscriptions {
 public:
     sip_server_subscriptions(sip_signaling& sig_app, sip_interface_lifecycle& lifecycle)
@@ -27,14 +27,15 @@ public:
 
     void end(sip_outbound_subscription& subscription);
     void end_all();
-    // The server has confirmed its end, or doesn't answer.
+    // Removes a subscription after the server has confirmed its end, or doesn't answer.
     void remove(sip_outbound_subscription& ended);
     void clear(); // call this when the interface is being deleted
 
     void resubscribe(sip_outbound_subscription& ended_by_server);
     void recv_response(sip_tac& subscribe, SIPMessage& response);
     void recv_timeout(sip_transaction& subscribe, SIPMessage& request);
-    bool on_timer(context_t timer); // false if the timer belongs to none of them
+    // Returns false if the timer belongs to none of the subscriptions.
+    bool on_timer(context_t timer);
 
 private:
     sip_outbound_subscription* find_sender(const SIPMessage& subscribe) const;

@@ -26,7 +26,7 @@ std::string sip_own_from(str::view aor, str::view endpoint_id);
 // at a server. The provider owns it until the call layer closes it. Its calls and call objects end
 // with it.
 class sip_signaling final : public signaling,
-                            public list_element, // links it into the list of interfaces of its port
+                            public list_element, // links the interface into the list of its port
                             public sip_dns_asker {
 public:
     MEM_CLASS(sip_signaling, "sip_signaling")

@@ -9,7 +9,8 @@ namespace tarv_os {
 enum class sip_user_param : uint8_t { keep, drop };
 enum class sip_brackets : uint8_t { without, with };
 
-// Owns its texts, and writes them unchanged. Empty parts are omitted.
+// An address to be written. The object owns its texts, and writes them unchanged. Empty parts are
+// omitted.
 class sip_address {
 public:
     sip_address() = default;
@@ -18,7 +19,8 @@ public:
     static sip_address from_number_and_host(const ip_addr& host, uint16_t port, str::view user,
                                             str::view display_name = {});
 
-    // Uses the party's number, else its name. A restricted party has neither, and no display name.
+    // Uses the party's number or, if there is none, its name. For a restricted party, leaves out
+    // number, name and display name.
     static sip_address from_party(str::view host, const sig_party& party,
                                   str::view display_name = {});
     // '#' is not escaped.

@@ -8,7 +8,7 @@ namespace tarv_os {
 // ---- Reading
 
 struct sip_field {
-    std::string_view prefix; // such as "tag="; letter case is ignored
+    std::string_view prefix; // start of the parameter, such as "tag="; letter case is ignored
     std::string& value;
     sip_quotes quotes = sip_quotes::keep;
 };
@@ -23,7 +23,7 @@ std::string_view sip_read_fields(std::string_view text, std::initializer_list<si
 // True if the text has this parameter without a value.
 bool sip_has_flag(std::string_view text, std::string_view name);
 
-// Returns the first tokens, for a structured binding. Missing ones are empty.
+// Returns the first `Count` tokens, for a structured binding. Missing tokens are empty.
 template <size_t Count>
 std::array<std::string_view, Count> sip_leading_tokens(std::string_view text,
                                                        std::string_view separators) {
@@ -43,8 +43,7 @@ std::string sip_join_lines(const SIPMessage& message, sip_header row,
 
 // ---- Building
 
-// Limits the total length of all texts in a header. Each text counts one character more than it
-// has.
+// Limits the total length of all texts in a header. Each text counts one extra character.
 class sip_text_budget {
 public:
     std::string fit(str::view text); // cuts the text to the remaining length
@@ -65,7 +64,7 @@ public:
     // Omits the separator before the first item.
     sip_header_writer& item(str::view separator, str::view text);
 
-    // These write nothing for an empty value.
+    // These functions write nothing for an empty value.
     sip_header_writer& optional(str::view prefix, str::view value);
     sip_header_writer& optional_quoted(str::view prefix, str::view value);
 

@@ -47,11 +47,12 @@ struct sip_text_header : sip_header_in<Row> {
 struct sip_parameter_list {
     struct parameter {
         std::string name;
-        std::string value; // without quotes; empty for a flag
+        std::string value; // the value without quotes; empty for a flag
     };
 
     bool has_param(str::view name) const;
-    std::string get_param(str::view name) const; // empty if there is none
+    // Returns an empty text if there is no such parameter.
+    std::string get_param(str::view name) const;
 
     std::vector<parameter> parameters;
 

@@ -34,7 +34,8 @@ struct sip_credentials {
     std::string realm;
     std::string nonce;
     std::string opaque;
-    std::string gssapi_data; // for NTLM and Kerberos; these three are only written, never read
+    // For NTLM and Kerberos, as are targetname and version; only written, never read.
+    std::string gssapi_data;
     std::string targetname;
     std::string version;
 };
@@ -45,7 +46,7 @@ struct SIP_Authorization : SIP_Generic_Parameter, sip_credentials {
     SIP_Authorization(const SIPMessage& request, sip_challenger asked_by);
     SIP_Authorization(sip_challenger asked_by, sip_credentials credentials);
     sip_header get_header_index() const final;
-    std::string encode() const override; // empty for TLS-DSK
+    std::string encode() const override; // returns an empty text for TLS-DSK
 
     sip_challenger challenger = sip_challenger::server;
     sip_auth_scheme scheme = sip_auth_scheme::digest;

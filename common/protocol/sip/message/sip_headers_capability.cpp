@@ -11,7 +11,7 @@ constexpr size_t most_accepted_types = 8;
 constexpr size_t most_listed_tags = 16;
 constexpr size_t most_products = 10;
 
-// The members of a set in the order of their numbers.
+// Returns the members of a set in the order of their numbers.
 template <class Id>
 static std::vector<Id> members_of(sip_set<Id> set, size_t most) {
     std::vector<Id> members;

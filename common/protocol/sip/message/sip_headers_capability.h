@@ -24,19 +24,19 @@ struct SIP_Accept : sip_header_in<sip_header::accept> {
 
     bool has_type(sip_content_type type) const;
 
-    std::vector<sip_content_type> types; // the first eight that are known
+    std::vector<sip_content_type> types; // the first eight known types
 };
 
 struct SIP_Allow : sip_header_in<sip_header::allow> {
     explicit SIP_Allow(const SIPMessage& message);
     std::string encode() const override { return text; }
 
-    bool has_method(sip_method method) const; // searches the text for the name in capitals
+    bool has_method(sip_method method) const; // searches the text for the method's name in capitals
 
-    std::string text; // all lines, joined with ","
+    std::string text; // all lines of the header, joined with ","
 };
 
-// Unknown tags are skipped.
+// A list of option tags. Unknown tags are skipped.
 struct SIP_Option_Tag_List : SIP_Generic_Parameter {
     SIP_Option_Tag_List(const SIPMessage& message, sip_header list_row);
     SIP_Option_Tag_List(sip_header list_row, sip_option_tag_set option_tags);
@@ -46,7 +46,7 @@ struct SIP_Option_Tag_List : SIP_Generic_Parameter {
     bool has_tag(sip_option_tag tag) const { return tags.has(tag); }
 
     sip_header row = sip_header::supported;
-    sip_option_tag_set tags;          // tags of all lines
+    sip_option_tag_set tags;          // option tags of all lines
     std::vector<sip_option_tag> list; // the first 16 tags in their order; only these are written
 
 private:
@@ -76,7 +76,7 @@ struct SIP_User_Agent : sip_header_in<sip_header::user_agent> {
     bool contains(std::string_view word) const { return str::contains(text, word); }
 
     std::string text;              // value as received
-    std::vector<product> products; // the first ten
+    std::vector<product> products; // the first ten products
     std::string comment;
 };
 

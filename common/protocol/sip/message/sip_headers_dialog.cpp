@@ -127,7 +127,8 @@ static int date_name_index(date_names names, std::string_view text) {
     return static_cast<int>(found - names.begin());
 }
 
-static int date_number(std::string_view text) { // limited, so that calculations can't overflow
+// Returns a limited number, so that calculations can't overflow.
+static int date_number(std::string_view text) {
     return static_cast<int>(std::min(sip_number_or_zero(text), 9999u));
 }
 

@@ -23,9 +23,9 @@ struct SIP_Request_Method : sip_header_in<sip_header::request_method> {
     sip_method method = sip_method::none;
 };
 
-// Common part of From and To. All other parameters are ignored.
+// The fields that From and To have in common. All other parameters are ignored.
 struct sip_dialog_party {
-    std::string address; // with display name: "Al" <sip:al@host;user=phone>
+    std::string address; // includes the display name: "Al" <sip:al@host;user=phone>
     std::string user;    // parameter "user" of the header, not the user part of the URI
     std::string tag;
     std::string epid;
@@ -51,7 +51,8 @@ struct SIP_CSeq : sip_header_in<sip_header::cseq> {
     SIP_CSeq(uint32_t sequence, sip_method id) : number(sequence), method(id) {}
     std::string encode() const override;
 
-    // As received, at most 63 characters; if present, written instead of the other fields.
+    // The header value as received, at most 63 characters. If present, it is written instead of the
+    // other fields.
     std::string text;
     uint32_t number = 0;
     sip_method method = sip_method::none;
@@ -63,7 +64,8 @@ struct SIP_RAck : sip_header_in<sip_header::rack> {
         : rseq(response_number), cseq(request_number), method(id) {}
     std::string encode() const override;
 
-    std::string text; // as received; if present, written instead of the other fields
+    // The header value as received; if present, written instead of the other fields.
+    std::string text;
     uint32_t rseq = 0;
     uint32_t cseq = 0;
     sip_method method = sip_method::none;
@@ -87,7 +89,7 @@ struct SIP_Replaces : sip_header_in<sip_header::replaces> {
     std::string call_id;
     std::string to_tag;
     std::string from_tag;
-    bool early_only = false; // never written
+    bool early_only = false; // read, but never written
 };
 
 struct SIP_Target_Dialog : sip_header_in<sip_header::target_dialog> {

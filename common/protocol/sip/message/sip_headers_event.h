@@ -13,7 +13,7 @@ struct SIP_Event : sip_header_in<sip_header::event> {
     sip_event_package package = sip_event_package::unknown;
     std::string id;
     std::string purpose;
-    std::string call_id; // without quotes
+    std::string call_id; // the Call-ID without quotes
     std::string local_tag;
     std::string remote_tag;
 };
@@ -58,7 +58,7 @@ struct SIP_Referred_By : sip_header_in<sip_header::referred_by> {
     std::string encode() const override;
 
     std::string address;
-    std::string cid; // without quotes
+    std::string cid; // the parameter "cid" without quotes
 };
 
 } // namespace tarv_os

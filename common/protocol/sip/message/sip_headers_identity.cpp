@@ -95,7 +95,7 @@ SIP_Private_Alias::SIP_Private_Alias(const SIPMessage& message, size_t n) {
     std::string_view value = sip_read_header(message, row, n);
     type = alias_form{sip_number_or_zero(sip_next_token(value, ",").value_or(""))};
     length = sip_number_or_zero(sip_next_token(value, ",").value_or(""));
-    // The text may contain commas, because names do.
+    // The text isn't split at commas, because names may contain them.
     text = sip_trim(value, str::white_space, sip_quotes::remove);
 }
 

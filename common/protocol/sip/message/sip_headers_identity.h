@@ -40,11 +40,12 @@ struct SIP_History_Info : sip_header_in<sip_header::history_info> {
     struct entry {
         std::string address; // in received headers, includes "?Reason=..." of the URI
         std::string index;
-        // Only written. Numbered as in facilities: 1 unconditional, 2 busy, 3 no reply. 0 omits it.
+        // Diversion reason, which is only written: 1 unconditional, 2 busy, 3 no reply, 0 none.
         unsigned reason = 0;
     };
 
-    explicit SIP_History_Info(const SIPMessage& message); // the first 2048 characters of all lines
+    // Reads the first 2048 characters of all lines.
+    explicit SIP_History_Info(const SIPMessage& message);
     SIP_History_Info(str::view address, unsigned reason, str::view index);
     std::string encode() const override; // writes the first entry only
 
@@ -63,7 +64,7 @@ struct SIP_Private_Alias : sip_header_in<sip_header::p_alias> {
     static std::vector<SIP_Private_Alias> from_alias_list(const packet& aliases);
 
     alias_form type = number; // peers may send other values, too
-    uint32_t length = 0;      // length given by the peer
+    uint32_t length = 0;      // length of the alias, as given by the peer
     std::string text;
 };
 

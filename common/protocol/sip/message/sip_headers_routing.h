@@ -17,7 +17,7 @@ struct SIP_Request_URI : sip_text_header<sip_header::request_uri, str::no_limit>
 struct sip_via_values {
     str::view transport; // "UDP", "TCP" or "TLS"
     str::view host;
-    uint16_t port = 0; // always written
+    uint16_t port = 0; // the port is always written
     str::view branch;
     bool alias = false;
 };
@@ -25,12 +25,12 @@ struct sip_via_values {
 // The fields describe the first entry of the n-th line.
 struct SIP_Via : sip_header_in<sip_header::via> {
     explicit SIP_Via(const SIPMessage& message, size_t n = 0);
-    explicit SIP_Via(const sip_via_values& values); // asks for rport
+    explicit SIP_Via(const sip_via_values& values); // adds "rport" to the Via
     std::string encode() const override;
 
     uint16_t port_or(uint16_t otherwise) const;
 
-    std::string text;     // line as received; if present, written instead of the other fields
+    std::string text;     // the line as received; if present, written instead of the other fields
     std::string protocol; // "SIP/2.0/UDP"
     std::string transport;
     std::string host; // an IPv6 address is in brackets
@@ -48,7 +48,7 @@ struct sip_contact_values {
     str::view methods;
     str::view q;
     uint32_t expires = 0;
-    str::view instance; // these three are written in quotes
+    str::view instance; // instance, fax and model are written in quotes
     str::view fax;
     str::view model;
 };
@@ -58,13 +58,14 @@ struct SIP_Contact : sip_header_in<sip_header::contact>, sip_parameter_list {
     // Reads the k-th address of the n-th line.
     explicit SIP_Contact(const SIPMessage& message, size_t n = 0, size_t k = 0);
     explicit SIP_Contact(str::view contact_address, const sip_contact_values& values = {});
-    static std::vector<SIP_Contact> all(const SIPMessage& message); // of all lines, in order
+    // Returns the addresses of all lines, in order.
+    static std::vector<SIP_Contact> all(const SIPMessage& message);
     std::string encode() const override;
 
     uint32_t get_expires(uint32_t otherwise) const;
-    unsigned get_q() const; // in thousandths; 0 if missing
+    unsigned get_q() const; // q value in thousandths; 0 if missing
 
-    std::string address; // with display name and brackets, if present; may be "*"
+    std::string address; // includes display name and brackets, if present; may be "*"
 
 private:
     SIP_Contact() = default;
@@ -74,7 +75,7 @@ struct SIP_Record_Route : sip_header_in<sip_header::record_route> {
     explicit SIP_Record_Route(const SIPMessage& message, size_t n = 0);
     std::string encode() const override;
 
-    std::vector<std::string> routes; // the first ten of the line, unchanged
+    std::vector<std::string> routes; // the first ten routes of the line, unchanged
 };
 
 } // namespace tarv_os

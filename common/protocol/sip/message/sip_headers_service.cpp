@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// The value that has this name, ignoring case.
+// Returns the value that has this name, ignoring case.
 template <class Value>
 static std::optional<Value> value_named(std::string_view name, const char* (*name_of)(Value),
                                         std::initializer_list<Value> values) {

@@ -17,8 +17,8 @@ struct SIP_Reason : sip_header_in<sip_header::reason> {
 
     sip_reason_protocol protocol = sip_reason_protocol::sip;
     uint32_t cause = 0;
-    std::string accepted_by; // only read: value of "ms-acceptedby", without quotes
-    std::string extra;       // only written: a complete parameter
+    std::string accepted_by; // value of "ms-acceptedby" without quotes; never written
+    std::string extra;       // a complete parameter; written, but never read
 };
 
 struct SIP_Priority : sip_header_in<sip_header::priority> {
@@ -43,7 +43,8 @@ struct SIP_Call_Info : sip_header_in<sip_header::call_info> {
     explicit SIP_Call_Info(const SIPMessage& message, size_t n = 0);
     std::string encode() const override;
 
-    std::vector<std::string> parts; // the first eight: the URI, followed by complete parameters
+    // The first eight parts: the URI, followed by complete parameters.
+    std::vector<std::string> parts;
 };
 
 struct SIP_Answer_Mode : sip_header_in<sip_header::answer_mode> {
@@ -59,10 +60,10 @@ struct SIP_Answer_Mode : sip_header_in<sip_header::answer_mode> {
 // The data are passed without a length octet.
 struct SIP_User_To_User : sip_header_in<sip_header::user_to_user> {
     explicit SIP_User_To_User(const SIPMessage& message);
-    explicit SIP_User_To_User(byte_view data); // the first 249 bytes
+    explicit SIP_User_To_User(byte_view data); // uses the first 249 bytes
     std::string encode() const override { return text; }
 
-    octets get_data(size_t limit = str::no_limit) const; // none if the header has no value
+    octets get_data(size_t limit = str::no_limit) const; // returns none if the header has no value
 
     std::string text;
 };

@@ -16,10 +16,10 @@ std::string sip_make_call_id(const ip_addr& local) {
     return sip_make_call_id(local, kernel::create_guid());
 }
 
-constexpr uint32_t highest_sequence = 0x7fffffff; // RFC 3261, section 8.1.1.5
+constexpr uint32_t highest_sequence = 0x7fffffff; // limit of RFC 3261, section 8.1.1.5
 
 uint32_t sip_first_sequence(uint32_t random) {
-    constexpr uint32_t near_the_end = 0x7f000000; // 16 million numbers
+    constexpr uint32_t near_the_end = 0x7f000000; // 16 million numbers before the highest one
     const uint32_t first = random & highest_sequence;
     return first < near_the_end ? first : first - near_the_end;
 }
@@ -33,7 +33,8 @@ uint32_t sip_next_sequence() {
 }
 
 size_t sip_weighted_pick(std::span<const uint16_t> weights) {
-    static std::minstd_rand chance; // not the kernel's: scripts see each of its random values
+    // Not the kernel's generator, because scripts see each of its random values.
+    static std::minstd_rand chance;
     const uint64_t sum = std::accumulate(weights.begin(), weights.end(), uint64_t{0});
     if (sum == 0)
         return 0;

@@ -227,7 +227,8 @@ std::string sip_raw_header_line(str::view name, str::view value) {
     const std::string_view name_as_read = sip_split_pair(line, ':')->name;
     if (name_as_read.empty() || routes_or_frames(name_as_read))
         return "";
-    return line.substr(line.find_first_not_of(str::white_space)) + "\r\n"; // a blank would fold it
+    // A line that begins with a blank would continue the previous header.
+    return line.substr(line.find_first_not_of(str::white_space)) + "\r\n";
 }
 
 void SIPMessage::set_raw_headers(str::view lines) {

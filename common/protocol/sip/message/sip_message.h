@@ -40,7 +40,7 @@ private:
 struct sip_body_part {
     sip_content_type type = sip_content_type::none;
     std::string text;
-    std::string content_id; // empty if the part has none
+    std::string content_id; // empty if the part has no Content-ID
 };
 
 struct sip_message_options {
@@ -51,7 +51,7 @@ struct sip_message_options {
 // Memory used by all existing messages.
 struct sip_message_allocations {
     unsigned messages = 0;
-    unsigned alloc_size = 0; // the sum of their buffer sizes
+    unsigned alloc_size = 0; // sum of the buffer sizes of all messages
     unsigned alloc_size_max = 0;
 };
 
@@ -66,7 +66,7 @@ public:
     enum class message_kind : uint8_t { request, response, unknown };
     static constexpr size_t max_size = 8192;
 
-    // The buffer gets room for `length` characters; 0 stands for the maximum.
+    // Creates a buffer for `length` characters; 0 stands for the maximum.
     explicit SIPMessage(size_t length = 0, sip_message_options options = {});
     SIPMessage(const SIPMessage&) = delete;
     SIPMessage& operator=(const SIPMessage&) = delete;
@@ -84,13 +84,14 @@ public:
     bool is_request() const { return kind_ == message_kind::request; }
     bool is_response() const { return kind_ == message_kind::response; }
     std::string_view request_uri() const { return header(sip_header::request_uri); }
-    unsigned response_code() const; // 0 for a request
+    unsigned response_code() const; // returns 0 for a request
     std::string_view call_id() const { return header(sip_header::call_id); }
-    size_t fingerprint() const { return fingerprint_; } // computed from all received bytes
+    size_t fingerprint() const { return fingerprint_; } // hash of all received bytes
 
     // These functions return whole lines, including commas.
-    const char* get_header(sip_header row, size_t n = 0) const;  // null for none
-    std::string_view header(sip_header row, size_t n = 0) const; // empty for none
+    const char* get_header(sip_header row, size_t n = 0) const; // null if there is no such header
+    // Returns an empty text if there is no such header.
+    std::string_view header(sip_header row, size_t n = 0) const;
     sip_header_values headers(sip_header row) const;
     size_t count_header(sip_header row) const;
     // Also true for an empty header.
@@ -99,14 +100,16 @@ public:
     // ---- Building. Without enough room nothing is added: false, and a debug line.
 
     void set_request_line(sip_method method, str::view uri);
-    // The code must be known to sip_reason_phrase(). An empty reason stands for its phrase.
+    // `code` must be known to sip_reason_phrase(). If `reason` is empty, the standard phrase is
+    // used.
     void set_status_line(unsigned code, str::view reason = {});
 
     bool add_header(sip_header row, str::view value);    // also adds an empty value
-    bool add_header(sip_header row, const char* value) { // adds nothing for null
+    bool add_header(sip_header row, const char* value) { // adds nothing if the value is null
         return value && add_header(row, str::view(value));
     }
-    bool add_header(sip_header row, const std::same_as<text> auto& value) { // adds nothing for null
+    // Adds nothing if the value is null.
+    bool add_header(sip_header row, const std::same_as<text> auto& value) {
         return add_header(row, value.or_null());
     }
     bool add_parameter(const SIP_Generic_Parameter& parameter);
@@ -114,13 +117,13 @@ public:
     // values.
     bool replace_header(sip_header row, str::view value);
     bool replace_parameter(const SIP_Generic_Parameter& parameter);
-    void copy_header(const SIPMessage& source, sip_header row); // all values of the header
+    void copy_header(const SIPMessage& source, sip_header row); // copies all values of the header
 
     // Sets Authorization or Proxy-Authorization. It is sent before all other headers, and stored
     // outside of the buffer.
     void set_auth_header(sip_header row, str::view value);
-    // Complete lines that are sent after all other headers. Use sip_raw_header_line() for fields
-    // from a peer.
+    // Sets complete header lines that are sent after all other headers. Use sip_raw_header_line()
+    // for fields from a peer.
     void set_raw_headers(str::view lines);
 
     // These functions change the To header. They return false if there is none.
@@ -132,7 +135,7 @@ public:
     // set_body() and set_body_text() also add Content-Type and Content-Length. For an empty body
     // they add nothing, and return false.
     bool set_body(const SIP_Body& body);
-    bool set_body_text(str::view body, str::view content_type = {}); // default: SDP
+    bool set_body_text(str::view body, str::view content_type = {}); // default content type: SDP
     size_t append_body_data(byte_view bytes);       // returns the new length of the body
     size_t append_body_packet(const packet& bytes); // returns the number of added bytes
 
@@ -142,12 +145,13 @@ public:
     // Finds the body, or the part of a multipart body, with this type. Returns null if there is
     // none. The result is valid until the body changes. A body without Content-Type counts as SDP.
     const sip_body_part* find_body_part(sip_content_type wanted) const;
-    const char* get_body_part(sip_content_type wanted) const; // text of the part
+    const char* get_body_part(sip_content_type wanted) const; // returns the text of the part
 
     // ---- On the wire
 
-    // False if there is no readable start line. The packet's sort key is the length of its header
-    // block, without the line ends that close it. 0: the block ends at the first empty line.
+    // Reads a received message. Returns false if it has no readable start line. The sort key of the
+    // packet must be the length of the header block without the empty line after it, or 0 if the
+    // block ends at the first empty line.
     bool decode(packet received);
     bool validate() const; // writes the first missing header to the debug output
     // Returns false, and writes nothing, if the message is invalid or too long.
@@ -157,11 +161,11 @@ public:
 
 private:
     struct stored_value {
-        uint16_t offset = 0, length = 0; // position in the buffer
+        uint16_t offset = 0, length = 0; // position of the value in the buffer
         uint16_t next = 0;               // index of the next value of this header
     };
     struct row_values {
-        uint16_t first = 0, last = 0; // indexes of its first and last value
+        uint16_t first = 0, last = 0; // indexes of the first and last value of a header
         uint8_t count = 0;
     };
 
@@ -192,7 +196,8 @@ private:
     std::string raw_headers_;
 
     packet body_;
-    mutable std::optional<std::vector<sip_body_part>> parts_; // created when first needed
+    // Parts of the body; created when first needed.
+    mutable std::optional<std::vector<sip_body_part>> parts_;
 };
 
 // Returns the Content-Length in a header block that begins with the start line. 0 if there is none;

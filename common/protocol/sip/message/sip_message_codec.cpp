@@ -48,8 +48,8 @@ uint32_t sip_content_length(std::string_view header_block) {
     return 0;
 }
 
-// Length of the line end and the empty line after the last header, which are at the start of the
-// packet.
+// Returns the length of the line end and the empty line after the last header, which are at the
+// start of the packet.
 static int length_of_block_end(const packet& rest) {
     int start = 0, length = 0;
     return rest.find_empty_line(start, length) && start == 0 ? length : 0;
@@ -86,8 +86,8 @@ bool SIPMessage::decode(packet received) {
     return readable;
 }
 
-// Refers to the value where it is in the buffer, and ends it with a zero byte. The character there
-// is no longer needed.
+// Stores a header value without copying it: refers to its place in the buffer, and ends it with a
+// zero byte. The character there is no longer needed.
 void SIPMessage::link_in_place(sip_header row, std::string_view value) {
     const size_t offset = value.data() - buffer_.data();
     buffer_[offset + value.size()] = 0;

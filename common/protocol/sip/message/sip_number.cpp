@@ -7,9 +7,11 @@ namespace tarv_os {
 constexpr uint8_t type_of_number_bits = 0x70;
 constexpr uint8_t international_type = 0x10;
 
-// The digits that fit after the length octet and `octets` further ones.
+// Returns the digits that fit into `size` bytes, after the length octet and `octets` further
+// octets.
 static std::string_view digits_that_fit(std::string_view text, size_t size, size_t octets) {
-    constexpr size_t largest = 1 + UINT8_MAX; // what a length octet can announce
+    // Limit of a number whose length is stored in one octet.
+    constexpr size_t largest = 1 + UINT8_MAX;
     const size_t room = std::min(size, largest);
     return text.substr(text.starts_with('+'), room - std::min(room, 1 + octets));
 }

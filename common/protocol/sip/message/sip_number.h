@@ -11,7 +11,8 @@ namespace tarv_os {
 
 constexpr size_t sip_number_size = 64;
 
-bool sip_is_number(str::view text); // not empty, and nothing but digits, '+', '*' and '#'
+// True if the text isn't empty and contains only digits, '+', '*' and '#'.
+bool sip_is_number(str::view text);
 
 // A leading '+' makes the number international. Returns none if there are other characters than
 // digits, '*' and '#'.
@@ -26,7 +27,7 @@ party_number sip_digits_to_q931_presentation(str::view text, bool restricted,
 // Returns the digits, with '+' if the number is international.
 std::string sip_q931_to_text(const party_number& number, size_t limit = str::no_limit);
 
-// The n-th number or name of an alias list in UTF-8; none when the list is shorter.
+// Returns the n-th number or name of an alias list in UTF-8, or none if the list is shorter.
 std::optional<std::string> sip_tlv_text(const packet& aliases, int n, size_t limit = str::no_limit);
 
 } // namespace tarv_os

@@ -204,7 +204,8 @@ const char* sip_header_name(sip_header row, bool compact) {
 namespace {
 struct method_letters {
     const char* name;
-    size_t telling; // the first letter and the letter at this index identify the method
+    // Index of the letter that, together with the first letter, identifies the method.
+    size_t telling;
 };
 } // namespace
 
@@ -213,7 +214,8 @@ constexpr method_letters sip_methods[] = {
     {"PRACK", 2},    {"PUBLISH", 2}, {"SUBSCRIBE", 2}, {"NOTIFY", 2},   {"REFER", 2}, {"INFO", 2},
     {"UPDATE", 2},   {"MESSAGE", 3}, {"SERVICE", 2},   {"BENOTIFY", 1},
 };
-static_assert(std::size(sip_methods) + 1 == enum_size<sip_method>()); // all but none
+// The table has all methods except `none`.
+static_assert(std::size(sip_methods) + 1 == enum_size<sip_method>());
 
 sip_method sip_method_id(str::view token) {
     for (size_t i = 0; i < std::size(sip_methods); ++i) {
@@ -494,7 +496,7 @@ const char* sip_diversion_reason_name(sip_diversion_reason reason) {
     return sip_diversion_reasons[reason];
 }
 
-// Indexed by the number of the reason in facilities.
+// The index is the number of the reason in facilities.
 constexpr std::array sip_redirect_reasons = {
     sip_diversion_reason::unknown, sip_diversion_reason::unconditional,
     sip_diversion_reason::user_busy, sip_diversion_reason::no_answer};

@@ -17,7 +17,7 @@ public:
         for (const Id id : ids)
             add(id);
     }
-    static constexpr sip_set from_mask(uint64_t mask) { // bit n for the value n
+    static constexpr sip_set from_mask(uint64_t mask) { // bit n stands for the value n
         sip_set set;
         set.mask_ = mask;
         return set;
@@ -181,7 +181,8 @@ enum class sip_header : uint8_t {
 constexpr size_t sip_header_count = static_cast<size_t>(sip_header::unknown) + 1;
 
 uint32_t sip_header_hash(str::view name);
-sip_header sip_header_index(str::view name); // long names in any case, compact ones in lower case
+// Accepts long names in any case, and compact names in lower case.
+sip_header sip_header_index(str::view name);
 const char* sip_header_name(sip_header row, bool compact = false);
 
 // ---- Methods and schemes
@@ -207,13 +208,13 @@ enum class sip_method : uint8_t {
 };
 
 sip_method sip_method_id(str::view token); // compares only the letters that distinguish the methods
-const char* sip_method_name(sip_method method); // null for none
+const char* sip_method_name(sip_method method); // null for `none`
 
 enum class sip_scheme : uint8_t { none, sip, sips, tel, fax, modem, cid, other };
 
 // ---- Response codes
 
-// Null for a code that the system doesn't know; no response can be built for such a code.
+// Returns null for a code that the system doesn't know. No response can be built for such a code.
 const char* sip_reason_phrase(unsigned code);
 
 // ---- Bodies
@@ -275,12 +276,12 @@ enum class sip_content_type : uint8_t {
     multipart_mixed,
     multipart_related,
     multipart_alternative,
-    none, // or not recognised
+    none, // no content type, or an unknown one
 };
 using sip_content_type_set = sip_set<sip_content_type>;
 
-sip_content_type sip_content_type_id(str::view text);     // of a type without parameters
-const char* sip_content_type_name(sip_content_type type); // empty for none
+sip_content_type sip_content_type_id(str::view text);     // `text` is a type without parameters
+const char* sip_content_type_name(sip_content_type type); // an empty text for `none`
 
 // ---- Option tags
 
@@ -331,7 +332,7 @@ enum class sip_option_tag : uint8_t {
 using sip_option_tag_set = sip_set<sip_option_tag>;
 
 sip_option_tag sip_option_tag_id(str::view text);    // ignores case, except for the first letter
-const char* sip_option_tag_name(sip_option_tag tag); // empty for none
+const char* sip_option_tag_name(sip_option_tag tag); // an empty text for `none`
 
 // ---- Event packages
 
@@ -386,7 +387,8 @@ enum class sip_diversion_reason : uint8_t {
 sip_diversion_reason sip_diversion_reason_id(str::view text);
 const char* sip_diversion_reason_name(sip_diversion_reason reason);
 
-// Convert from and to the reasons in facilities: 1 unconditional, 2 busy, 3 no reply, 0 other.
+// These functions convert from and to the diversion reasons in facilities: 1 unconditional, 2 busy,
+// 3 no reply, 0 other.
 unsigned sip_diversion_to_redirect_reason(sip_diversion_reason reason);
 sip_diversion_reason sip_redirect_reason_to_diversion(unsigned reason);
 
@@ -398,7 +400,7 @@ const char* sip_reason_protocol_name(sip_reason_protocol protocol);
 std::optional<std::string> sip_cause_text(sip_reason_protocol protocol, unsigned cause);
 
 enum class sip_priority : uint8_t { none, non_urgent, normal, urgent, emergency };
-const char* sip_priority_name(sip_priority priority); // null for none
+const char* sip_priority_name(sip_priority priority); // null for `none`
 
 enum class sip_sig_option : uint8_t { overlap_dialing, sending_complete };
 const char* sip_sig_option_name(sip_sig_option option);

@@ -29,8 +29,8 @@ std::string_view sip_trim(str::view untrimmed, std::string_view characters, sip_
     return quoted && quotes == sip_quotes::remove ? text.substr(1, text.size() - 2) : text;
 }
 
-// If this character opens quotes or brackets, returns the position of the closing one; otherwise
-// the same position.
+// If this character opens quotes or brackets, returns the position of the closing character;
+// otherwise returns `at`.
 static size_t end_of_enclosed(std::string_view text, size_t at) {
     switch (text[at]) {
     case '"':
@@ -84,8 +84,8 @@ std::string_view sip_first_token(str::view text, std::string_view separators) {
     return sip_next_token(text, separators).value_or("");
 }
 
-// Searches in short steps. If a text only has CR or only LF, the search for the other one would
-// otherwise read the whole text for each line.
+// Searches in short steps. If a text has only CR or only LF, the search for the missing character
+// would otherwise read the whole text for each line.
 static size_t find_line_end(std::string_view text) {
     constexpr size_t stretch = 128;
     for (size_t at = 0; at < text.size(); at += stretch) {
@@ -144,7 +144,7 @@ std::string sip_escape_quoted(str::view text, size_t limit) {
     return escaped;
 }
 
-static bool may_stand_in_user(char c) { // RFC 3261, section 25.1
+static bool may_stand_in_user(char c) { // characters allowed by RFC 3261, section 25.1
     const char lower = str::lower_char(c);
     return (lower >= 'a' && lower <= 'z') || str::is_digit(c) ||
            std::string_view("-_.!~*'()&=+$,;?/").find(c) != std::string_view::npos;

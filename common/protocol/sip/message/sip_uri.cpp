@@ -9,7 +9,7 @@ constexpr size_t max_uri_headers = 4;
 
 namespace {
 
-// The texts before and after the first separator.
+// The texts before and after the first separator in a part of a URI.
 struct uri_halves {
     uri_halves(std::string_view text, char separator)
         : before(text.substr(0, text.find(separator))) {

@@ -142,7 +142,7 @@ packet sip_commands::xml_info(const text& user_level) const {
     return xml.encode();
 }
 
-// Stores a new start line. The maps change when it is activated.
+// Stores a new start line. The cause maps change only when the start line is activated.
 packet sip_commands::store_form(arguments words, serial* sender) {
     const text user_level = str::args_value(words, "/userlevel");
     if (form_writer_.busy())

@@ -16,7 +16,7 @@ public:
     void on_config_result(); // call this for each result of storing the form
 
 private:
-    packet answer(arguments words, serial* sender); // none if the answer comes later
+    packet answer(arguments words, serial* sender); // returns none if the answer comes later
     packet store_form(arguments words, serial* sender);
     packet xml_info(const text& user_level) const;
 

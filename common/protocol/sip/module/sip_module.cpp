@@ -267,7 +267,7 @@ void sip::set_peer_name(signaling& of, const char* certificate_name) {
 }
 
 octets sip::protect_password(const char* password) {
-    // This is how forms show passwords, so the user hasn't entered one.
+    // Forms show stored passwords as asterisks, so the user hasn't entered this one.
     if (str::view(password) == "********")
         debug::printf("SIP: Password is out of order!");
     return octets(sip_password::protect(password).protected_bytes());

@@ -19,7 +19,7 @@ public:
     explicit sip(arguments start_line);
     ~sip() override;
     bool configure(arguments start_line);
-    const sip_start_line& start_line() const { return start_line_; } // the most recent one
+    const sip_start_line& start_line() const { return start_line_; } // the most recent start line
 
     serial* get_serial() override { return this; }
     void serial_event(serial* sender, event& e) override;

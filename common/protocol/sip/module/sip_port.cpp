@@ -76,7 +76,7 @@ void sip_port::late_invite_response(const SIPMessage& response, const sip_destin
 
 // ---- The owner of a new request
 
-// Returns the endpoint that was created first. One of them may be null.
+// Returns the endpoint that was created first. Either argument may be null.
 static sip_client* earlier_client(sip_client* one, sip_client* other) {
     return !one || (other && other->rank < one->rank) ? other : one;
 }
@@ -151,7 +151,7 @@ bool sip_port::is_follow_up(const SIPMessage& request) const {
 // These requests aren't retransmissions.
 bool sip_port::is_played_again(const SIPMessage& request, uint64_t number) const {
     const sip_method method = SIP_CSeq(request).method;
-    if (method == sip_method::invite) // that of a running call
+    if (method == sip_method::invite) // a call with this Call-ID was opened by the INVITE itself
         return false;
     const sip_call* const call = find_call({.call_id = request.call_id()});
     if (!call || call->is_control())

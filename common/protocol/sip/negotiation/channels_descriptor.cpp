@@ -22,7 +22,7 @@ class stream_numbering {
 public:
     explicit stream_numbering(const channels& record) : record_(record) {}
 
-    // False if the codec belongs to none of these kinds.
+    // Numbers the stream of an entry. Returns false if its codec belongs to none of these kinds.
     bool assign(coder_entry& entry, std::initializer_list<uint64_t> kinds) {
         const auto kind =
             std::ranges::find_if(kinds, [&](uint64_t k) { return coder_among(k, entry.coder); });
@@ -49,8 +49,8 @@ private:
     uint16_t last_ = 0;
 };
 
-// The record's entries with their static payload types (RFC 3551). If the whole record has SRTP,
-// each entry is marked as SRTP.
+// Returns the record's entries with their static payload types (RFC 3551). If the whole record has
+// SRTP, each entry is marked as SRTP.
 std::vector<coder_entry> entries_for_sdp(const channels& record) {
     const bool all_srtp = record.key.suite && !channels_has_srtp_alternatives(record);
     std::vector<coder_entry> entries = record.coders;
@@ -175,7 +175,7 @@ void channels_descriptor::keep_srtp_variant(bool srtp) {
 }
 
 void channels_descriptor::drop_srtp() {
-    // Without their key the alternatives would offer the same audio twice.
+    // Without an SRTP key, the alternatives would offer the same audio twice.
     const auto is_alternative = [&](const coder_entry& entry) {
         return is_srtp_stream(entry.number);
     };

@@ -16,25 +16,25 @@ public:
     bool offers() const { return role_ == role::offer; }
     bool answers() const { return role_ == role::answer; }
     bool empty() const { return record.coders.empty(); }
-    bool has_srtp() const; // also with a cipher suite that is unknown here
+    bool has_srtp() const; // also true for a cipher suite that is unknown here
     bool is_srtp_stream(uint16_t number) const;
 
     // set_offer() and set_answer() number the streams, and leave the role unchanged.
     void set_offer(const channels& offer, str::view sdp = {}, bool srtp_alternatives = false);
     void set_answer(const channels& answer, str::view sdp = {});
 
-    void copy_from(const channels_descriptor& other); // role, codecs, key and candidates
+    void copy_from(const channels_descriptor& other); // copies role, codecs, key and candidates
     void keep_srtp_variant(bool srtp);
     void drop_srtp();
     void clear(); // removes codecs and SDP text, and keeps the role
     void next_version() { ++version; }
 
-    bool set_sdp(str::view description); // false if it is empty or too long
+    bool set_sdp(str::view description); // returns false if the text is empty or too long
     packet get_sdp() const;              // empty if there is no SDP text
     void dump() const;
 
     channels record;
-    uint64_t id = 0, version = 0; // from the origin line of the SDP
+    uint64_t id = 0, version = 0; // id and version in the origin line of the SDP
     text sdp;                     // the SDP text of the record; may be empty
     bool srtp_alternatives = false;
     uint32_t srtp_streams = 0;    // bit n: stream n has SRTP; may be 0 if all have it
@@ -42,7 +42,7 @@ public:
     bool has_added_audio = false; // an offer of T.38, to which we added the current audio codec
 
 private:
-    friend class sip_offer_answer; // sets the role
+    friend class sip_offer_answer; // sets the role of the description
     enum class role : uint8_t { none, offer, answer };
 
     void copy_all_but_coders(const channels& from, str::view description);

@@ -10,7 +10,7 @@ namespace tarv_os {
 
 // Devices of this vendor give up a re-INVITE that has no final response after 3 s.
 constexpr uint32_t reinvite_ticks = 3 * ticks_per_second;
-// A response must therefore be sent earlier, if only to refuse the re-INVITE.
+// So we must send the response a second earlier, if only to refuse the re-INVITE.
 constexpr uint32_t response_ticks = reinvite_ticks - ticks_per_second;
 // An ACK may wait for the answer of another peer, which has just got a re-INVITE itself. If the ACK
 // didn't wait long enough, that answer would start the same exchange again, without end.

@@ -14,7 +14,7 @@ public:
 
     enum class due : uint8_t {
         early,     // the answer goes out in a 183 or a PRACK
-        final,     // the peer waits for the response or the ACK with it
+        final,     // the peer waits for a response or an ACK with the answer
         retrieval, // the call layer must make the offer that ends a hold
     };
     void await(due when);
@@ -23,7 +23,7 @@ public:
     bool take_early() { return std::exchange(early_, false); }
     void stop() { timer_.stop(); }
 
-    // If an ACK waits for the call layer's answer, sends the ACK with an answer made here.
+    // If an ACK waits for the call layer's answer, sends the ACK with an answer that we create.
     void answer_now();
     void on_timer();
 

@@ -18,7 +18,7 @@ public:
     channels as_one_stream();
 
 private:
-    // Puts the answer's entries for these codecs on the stream. False if there are none.
+    // Puts the answer's entries for these codecs on the stream. Returns false if there are none.
     bool put(uint64_t coders, uint16_t stream, auto adjust) {
         bool any = false;
         for (coder_entry entry : answer_.coders) {

@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// Returns the answer with its entries on the streams of the peer's offer. A stream that it doesn't
-// cover keeps an entry of the offer with port 0, which refuses it.
+// Returns the answer with its entries assigned to the streams of the peer's offer. For a stream
+// without an answer, adds an entry of the offer with port 0, which refuses the stream.
 channels sip_shape_answer(const channels& answer, const channels_descriptor& offer);
 
 } // namespace tarv_os

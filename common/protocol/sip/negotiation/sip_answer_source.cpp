@@ -36,7 +36,7 @@ static void ask_call_layer(sip_call& call) {
     call.app_media.report_channels();
 }
 
-// Uses the call layer's last offer again as its answer.
+// Uses the call layer's last offer as its answer to the peer's offer.
 static void get_remote_answer(sip_call& call) {
     call.note("sip_call::get_remote_answer(0x%X)", call.call_number);
     call.send_to_call_user(
@@ -53,7 +53,7 @@ void sip_get_answer_for_ack(sip_call& call) {
     get_remote_answer(call);
 }
 
-// Returns false if the channel of a relay has to answer.
+// Returns false if the channel of a relay must create the answer.
 static bool get_answer_without_relay(sip_call& call) {
     if (ends_in_channel(call))
         answer_from_channel(call);

@@ -1,5 +1,5 @@
-// The call layer's side of the exchange. Events of the call carry its offers and answers, which are
-// called channels.
+// The call layer's side of the exchange. Its offers and answers are called channels, and arrive in
+// events of the call.
 #pragma once
 
 #include "common/protocol/sip/negotiation/sip_call_media.h"
@@ -7,11 +7,13 @@
 
 namespace tarv_os {
 
-// The contents of the call layer's last channels besides their description.
+// Details of the call layer's last channels, in addition to their description.
 struct sip_app_channels {
-    channels_type type = channels_type::none; // LOCAL, REMOTE or RELAY, or none before the first
-    channels_descriptor offer{sip_side::app}; // the last PROPOSAL
-    // The command for the peer's answer; none if the call layer has chosen already.
+    // LOCAL, REMOTE or RELAY; none before the first channels.
+    channels_type type = channels_type::none;
+    channels_descriptor offer{sip_side::app}; // the offer in the last PROPOSAL
+    // The command with which the call layer gets the peer's answer; none if the call layer has
+    // already chosen the codecs.
     channels_command wanted_answer = channels_command::select;
     bool had_sdp = false;          // the last event brought SDP, with or without channels
     bool no_address = false;       // the call layer can't receive, so we offer to send only
@@ -31,7 +33,7 @@ public:
     bool had_sdp() const { return last_.had_sdp; }
     // The other party has closed its media for now. It answers no new offer until it resumes.
     bool has_closed_media() const { return last_.has_closed_media; }
-    // False if the call layer doesn't learn the peer's latest description.
+    // False if the call layer won't be given the peer's latest description.
     bool learns_peer_description() const {
         return !last_.has_closed_media && last_.wanted_answer != channels_command::none;
     }
@@ -39,14 +41,15 @@ public:
     void begin_exchange() { last_.wanted_answer = channels_command::select; }
 
     // Handles the channels of an event from the call layer (sip_app_media_in.cpp). If the event has
-    // to wait for another one, returns that one's type, else null.
+    // to wait for another event, returns the type of that event, otherwise null.
     const event_type* handle(event& e);
 
-    // Adds the peer's channels to an event on its way to the call layer. False if the event needs
-    // channels and there are none.
+    // Adds the peer's channels to an event on its way to the call layer. Returns false if the event
+    // needs channels, but there are none.
     bool complete(event& e);
     call_media channels_out(); // the peer's channels that the call layer waits for; may be empty
-    void report_channels();    // SIG_CHANNELS, filled from channels_out() when it passes
+    // Sends SIG_CHANNELS; channels_out() fills it on its way to the call layer.
+    void report_channels();
 
     void offer_music(); // forgets both descriptions; the peer will only receive
     void treat_next_as_new() { last_.next_is_new = true; }

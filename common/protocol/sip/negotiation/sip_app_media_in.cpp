@@ -22,7 +22,8 @@ public:
           peer_(descriptions.peer), app_(descriptions.app), last_(last), given_(given),
           new_(call, peer_.record, given) {}
 
-    // False if the local ports aren't open yet. The channels come again when they are.
+    // Returns false if the local ports aren't open yet. The channels come again when the ports are
+    // open.
     bool handle();
 
 private:
@@ -166,13 +167,14 @@ const received_channels::rule received_channels::end_of_media[] = {
 // An answer without an offer means that the call layer has other media now.
 const received_channels::rule received_channels::answers_without_offer[] = {
     {{select}, {idle}, &self::relay_switches_to_fax, do_nothing, go_on},
-    {{select}, {idle}, &self::call_is_on_hold, &self::note_silence, go_on}, // no offer would come
+    // A call on hold gets no offer from the other party.
+    {{select}, {idle}, &self::call_is_on_hold, &self::note_silence, go_on},
     {{select}, {idle}, &self::confirms_crossed_offer, do_nothing, handled},
     {{select}, {idle}, &self::relay_keeps_codec, do_nothing, handled},
     {{select}, {idle}, always, &self::turn_into_request, go_on},
 };
 
-// The call layer has described its media before, and they have changed.
+// Rules for media that the call layer has described before, and that have changed.
 const received_channels::rule received_channels::changes[] = {
     {{request}, {idle}, &self::peer_transfers_call, &self::offer_silence_to_app, handled},
     {any, {idle}, &self::media_have_changed, &self::forget_descriptions, go_on},
@@ -182,7 +184,8 @@ const received_channels::rule received_channels::changes[] = {
     {any, {app_answered}, &self::media_have_changed, &self::replace_answer, go_on},
 };
 
-// The call layer has described the same media before. The peer knows them, so it gets no message.
+// Rules for media that the call layer has described before, and that are unchanged. The peer knows
+// these media, so it gets no message.
 const received_channels::rule received_channels::repetitions[] = {
     {{select}, {app_must_answer}, always, &self::end_exchange, handled},
     {{proposal}, {app_answered}, always, &self::give_answer, handled},
@@ -355,8 +358,9 @@ received_channels::next received_channels::compare_with_earlier() {
     return apply(repetitions);
 }
 
-// The peer has transferred the party that it held. Its own media ended with the hold, so ICE and
-// DTLS would fail until the transfer target answers: offers a stream to the discard port instead.
+// The peer has transferred the party that it held. The peer's own media ended with the hold, so ICE
+// and DTLS would fail until the transfer target answers. So we offer a stream to the discard port
+// instead.
 void received_channels::offer_silence_to_app() {
     constexpr uint16_t packet_time = 20, discard_port = 9; // port 0 would refuse the stream
     const channels silence{.coders = {{.coder = sip_current_coder(call_).coder,
@@ -378,7 +382,8 @@ void received_channels::forget_descriptions() {
     last_.offer.clear();
 }
 
-// The peer has refused the last offer, which waits to go out without encryption.
+// The peer has refused the last offer, and we were about to send it again without encryption. A new
+// offer replaces it.
 void received_channels::replace_refused_offer() {
     call_.invites.forget_sent();
     replace_offer();
@@ -467,7 +472,7 @@ void received_channels::restart_answer() {
                                            : sip_answer_deadline::due::final);
 }
 
-// Both sides have made an offer. That of the call layer counts as its answer.
+// Both sides have made an offer. The call layer's offer counts as its answer to the peer's offer.
 void received_channels::answer_with_offer() {
     if (new_.empty())
         return;

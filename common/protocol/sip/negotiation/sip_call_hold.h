@@ -33,18 +33,18 @@ public:
     void peer_offers(sdp::direction offered);
     void peer_answers(sdp::direction answered);
     void peer_retrieves();
-    void on_facility(const event& facility); // a hold or a retrieval by the call layer
+    void on_facility(const event& facility); // handles a hold or a retrieval by the call layer
 
     // How we notified the peer that the other party holds the call. Offers of the peer don't change
     // this.
     enum class notice : uint8_t {
         none,
-        in_sdp,  // by "a=sendonly"
+        in_sdp,  // by "a=sendonly" in our SDP
         by_hold, // by a hold of our own
     };
     notice hold_notice() const { return hold_notice_; }
     void set_hold_notice(notice what) { hold_notice_ = what; }
-    void set_hold_notice(const text& sdp) { // the text may come from the holding party
+    void set_hold_notice(const text& sdp) { // `sdp` may come from the holding party
         if (str::contains(sdp.view(), "a=sendonly"))
             hold_notice_ = notice::in_sdp;
         else if (hold_notice_ == notice::in_sdp && str::contains(sdp.view(), "a=sendrecv"))
@@ -55,8 +55,8 @@ public:
     void retrieve_with_offer() { offer_retrieves_ = true; }
     bool retrieves_with_offer() const { return offer_retrieves_; }
     bool clear_due_retrieval() { return std::exchange(offer_retrieves_, false); }
-    // The peer only sent when the call was put on hold. The call layer is notified if the peer also
-    // receives after the retrieval.
+    // The peer was only sending when the call was put on hold. The call layer is notified if the
+    // peer also receives after the retrieval.
     bool clear_due_retrieve_notify() { return std::exchange(retrieve_notify_due_, false); }
 
 private:

@@ -30,10 +30,11 @@ struct sip_descriptions {
         sip_side::peer}; // the peer's description before its latest offer
     channels_descriptor app{sip_side::app};
     sip_dtls_roles dtls_roles;
-    sip_session_streams streams;        // the streams in the peer's latest description
-    sip_session_streams streams_before; // restored if that is refused
-    bool message_session = false;       // instant messages in place of media
-    channels agreed;                    // the peer's key and codecs when both sides last agreed
+    sip_session_streams streams; // the streams in the peer's latest description
+    // The streams before the peer's latest offer; restored if the offer is refused.
+    sip_session_streams streams_before;
+    bool message_session = false; // the call carries instant messages in place of media
+    channels agreed;              // the peer's key and codecs when both sides last agreed
 
     void clear() {
         peer.clear();
@@ -41,9 +42,9 @@ struct sip_descriptions {
     }
 };
 
-// Changes the descriptions, and substitutes missing ones. Those of the peer are read by
-// sip_call_sdp, those of the call layer by sip_app_media. Once both are there, sip_media_agreement
-// selects the codecs.
+// Changes the descriptions, and substitutes missing ones. sip_call_sdp reads the descriptions of
+// the peer, sip_app_media those of the call layer. Once both exist, sip_media_agreement selects the
+// codecs.
 class sip_call_media {
 public:
     sip_call_media(sip_call& call, sip_descriptions& descriptions)
@@ -53,24 +54,29 @@ public:
     const channels_descriptor& app() const { return descriptions_.app; }
     bool peer_insists_on_srtp() const; // the peer offers audio, but only with SRTP
 
-    void renew_offer_direction(); // the next offer repeats the last one with another direction
+    // The next offer repeats the previous offer with another direction.
+    void renew_offer_direction();
 
-    // The peer failed to give its offer or answer: assumes that it is this codec. False if the peer
-    // doesn't have to give any.
+    // Substitutes this codec for an offer or answer that the peer failed to give. Returns false if
+    // the peer doesn't have to give any.
     bool assume_peer_coder(const coder_entry& coder);
     void assume_current_coder();
-    void answer_with_peers_coder(); // answers with the peer's own first codec
-    void abandon_exchange();        // only if it awaits the peer; the call layer isn't notified
-    void withdraw_peer_offer();     // the peer cancelled its re-INVITE; restores the old state
+    void answer_with_peers_coder(); // answers with the first codec that the peer has offered
+    // Does nothing unless the exchange awaits the peer; doesn't notify the call layer.
+    void abandon_exchange();
+    void withdraw_peer_offer(); // restores the old state after the peer has cancelled its re-INVITE
     void extend_peer_offer(const coder_entry& coder);
 
-    // A refused offer may succeed without its SRTP keys.
+    // True if the call layer's description has an SRTP key. A peer that refuses such an offer may
+    // accept the same offer without the key.
     bool offers_srtp() const { return descriptions_.app.record.key.suite != srtp_suite::none; }
     void drop_srtp() { descriptions_.app.drop_srtp(); }
-    // The peer can't refuse an offer that it has asked for, so a plain call stays without SRTP.
+    // Removes SRTP from an offer that the peer has requested, if the call has no SRTP: the peer
+    // can't refuse such an offer.
     void keep_requested_offer_plain();
     void move_local_media(const ip_addr& from, const ip_addr& to);
-    void forget_app() { descriptions_.app.clear(); } // so that the next channels count as new
+    // The call layer's next channels then count as new.
+    void forget_app() { descriptions_.app.clear(); }
     void forget_both() { descriptions_.clear(); }
 
 private:

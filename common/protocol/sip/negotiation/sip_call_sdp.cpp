@@ -27,8 +27,8 @@ direction sip_call_sdp::direction_now() const {
     return call_.hold.mode();
 }
 
-// The numbers of the streams with SRTP. The peer's numbers are used only if there are two audio
-// streams: a single one may have another number here.
+// Returns the numbers of the streams with SRTP. The peer's numbers are used only if there are two
+// audio streams: a single audio stream may have another number here.
 uint32_t sip_call_sdp::srtp_streams() const {
     const std::vector<coder_entry>& coders = descriptions_.app.record.coders;
     const auto is_audio = [](const coder_entry& entry) {

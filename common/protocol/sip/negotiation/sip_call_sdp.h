@@ -12,21 +12,24 @@ public:
     sip_call_sdp(sip_call& call, sip_descriptions& descriptions)
         : call_(call), descriptions_(descriptions) {}
 
-    // Takes the peer's SDP into the exchange (sip_call_sdp_in.cpp).
+    // Reads SDP from the peer. `came_in` is the kind of message that had it. Defined in
+    // sip_call_sdp_in.cpp.
     enum class carrier : uint8_t { request, provisional, success, ack };
     enum class result : uint8_t { rejected, handled, no_change, unusable };
     result read(const char* description, carrier came_in, sip_reinvite_reason reason);
 
-    // The SDP for a message; empty without codecs. describe() has the call layer's latest
-    // description, if possible in the call layer's own SDP text. describe_current_direction()
-    // writes a new text with the current direction, for holds and for answers that are made here.
+    // Returns the SDP for a message, or an empty text if there are no codecs. describe() has the
+    // call layer's latest description, if possible in the call layer's own SDP text.
+    // describe_current_direction() writes a new text with the current direction, for holds and for
+    // answers that we create.
     text describe() const;
     text describe_current_direction() const;
     text describe_for(sip_reinvite_reason reason) const; // the SDP for an INVITE that we send
-    // Inactive audio, for an offerless INVITE while the call layer wants an offer from the peer.
+    // Describes inactive audio, for an offerless INVITE while the call layer wants an offer from
+    // the peer.
     text describe_inactive() const;
 
-    // Instant messages in place of media.
+    // Describes a session of instant messages in place of media.
     void begin_message_session(const sip_socket_addr& local);
     bool is_message_session() const { return descriptions_.message_session; }
 
@@ -36,7 +39,7 @@ private:
     sdp::options options() const;
     std::string origin() const;
     text fitted(sip_sdp_text description, sip_session_streams::source from) const;
-    bool app_tells_direction() const; // the call layer's SDP text has the current direction
+    bool app_tells_direction() const; // true if the call layer's SDP text has the current direction
 
     sip_call& call_;
     sip_descriptions& descriptions_;

@@ -171,7 +171,7 @@ void received_sdp::answer_inactive() {
     app_.keep_srtp_variant(srtp);
     channels_prefer_coder(app_.record, record_.coders.front());
     if (!srtp && std::exchange(app_.record.key.suite, srtp_suite::none))
-        descriptions_.agreed = {}; // a key is needed when the audio resumes
+        descriptions_.agreed = {}; // a new agreement on a key is needed when the audio resumes
     app_.next_version();
     call_.hold.peer_offers(direction_);
 }

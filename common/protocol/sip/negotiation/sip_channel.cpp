@@ -155,8 +155,8 @@ void sip_channel::ph_dtmf(ph_event_dtmf& e) {
         sip_send_digit(*own, e.digit);
 }
 
-// A peer may send each digit twice, in RTP and by INFO. After the first digit, only the way that it
-// came by is used.
+// A peer may send each digit twice, in RTP and by INFO. After the first digit, digits that come the
+// other way are ignored.
 void sip_channel::on_digit_start(ph_event_dtmf_near_start& e) {
     if (!owner.digits.by_rtp())
         return;

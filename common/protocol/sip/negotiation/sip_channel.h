@@ -25,23 +25,24 @@ public:
     void serial_event(serial* sender, event& e) override;
 
     state_id state() const { return state_; }
-    void request_close(); // PH-DEACTIVATE tells its user when it has closed
+    void request_close(); // PH-DEACTIVATE notifies the channel's user when the channel has closed
     bool close_requested() const { return close_requested_; }
 
-    const coder_config& get_preferences(const ip_addr& remote) const; // asks the IP stack
+    // Asks the IP stack about the address.
+    const coder_config& get_preferences(const ip_addr& remote) const;
 
     sip_channel_preferences preferences;
     sip_channel_coders coders;
 
     // ---- For `media` and `pause`
 
-    sip_call* call() const; // null if the call has another channel now
+    sip_call* call() const; // null if the call now has another channel
     void change_state(state_id next);
     void media_closed();
     // Sends channels to the call as if they came from the call layer.
     void send_channels(packet channels, channels_command command);
 
-    trace_switch note; // with the provider's "/dbg-trace"
+    trace_switch note; // enabled by the provider's "/dbg-trace"
     sip_call_user& owner;
     sip_provider& provider;
     sip_local_media media{*this};
@@ -60,8 +61,8 @@ private:
     bool close_requested_ = false;
 };
 
-// The channel's current codec, or G.711 if there is none. Replaces a description that the peer
-// failed to give.
+// Returns the channel's current codec, or G.711 if there is none. This codec is used if the peer
+// failed to give a description.
 coder_entry sip_current_coder(const sip_call& call);
 
 } // namespace tarv_os

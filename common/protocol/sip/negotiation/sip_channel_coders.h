@@ -9,7 +9,8 @@ namespace tarv_os {
 
 class sip_channel_coders {
 public:
-    const coder_entry& audio() const { return running_.audio; } // coder 0 for none
+    // Has coder 0 if no audio codec runs.
+    const coder_entry& audio() const { return running_.audio; }
     const coder_entry& video() const { return running_.video; }
     const coder_entry& saved_audio() const { return saved_.audio; }
 

@@ -75,7 +75,7 @@ static void end_exchange(sip_call& call) {
     call.note("sip_call::channel_unpause(0x%X) Obsoleting tac_invite(%s) ...", call.call_number,
               sip_reinvite_reason_name(invite->reason));
     invite->reason = sip_reinvite_reason::obsolete;
-    exchange.accept(peer_answers); // SDP in its responses will be ignored
+    exchange.accept(peer_answers); // SDP in responses to the obsolete INVITE will be ignored
     call.answer_deadline.answer_now();
     exchange.accept(exchange_ends);
     call.media.forget_both();
@@ -124,8 +124,8 @@ void sip_channel_pause::on_start(channel_event_unpause_start& e) {
     channel_.send_bound(std::move(done));
 }
 
-// The command with which the call receives the other channel's description. None if the other
-// channel must act.
+// Returns the command with which the call receives the other channel's description, or none if the
+// other channel must act.
 channels_command sip_channel_pause::resolve(sip_call& call, const channels& theirs,
                                             const unpause& ended) const {
     const bool ends_here = theirs.type == channels_type::local;
@@ -171,7 +171,7 @@ void sip_channel_pause::on_done(channel_event_unpause_done& e) {
         ended.has_higher_ref() ? "true" : "false");
     if (std::exchange(holds_peer_, false))
         own->hold.on_facility(fty_event_retrieve_notify{});
-    own->postponed_channels.drop(); // they belong to media that have ended
+    own->postponed_channels.drop(); // the postponed channels belong to media that have ended
     own->app_media.treat_next_as_new();
 
     call_media media{.channels = std::move(e.channels), .command = resolve(*own, theirs, ended)};

@@ -3,7 +3,7 @@
 //
 //     UNPAUSE_ACK     the sender's reference
 //     UNPAUSE_START   the other channel's reference, once received
-//     UNPAUSE_DONE    the same, with the open offer of the sender's peer, if any
+//     UNPAUSE_DONE    the other channel's reference, and any open offer of the sender's peer
 //
 // If both have an offer, or neither has, the higher reference decides which one acts.
 #pragma once
@@ -18,18 +18,19 @@ class sip_channel_pause {
 public:
     explicit sip_channel_pause(sip_channel& channel) : channel_(channel) {}
 
-    bool handle(event& e);                           // false if the event is for another part
-    bool unpausing() const { return own_.ref != 0; } // until UNPAUSE_DONE has arrived
-    bool ack_due() const { return own_.ack_due; }    // UNPAUSE_ACK waits for old media to close
+    bool handle(event& e); // returns false if the event has nothing to do with pauses
+    bool unpausing() const { return own_.ref != 0; } // true until UNPAUSE_DONE has arrived
+    // True if UNPAUSE_ACK waits for old media to close.
+    bool ack_due() const { return own_.ack_due; }
     bool start_due() const { return own_.start_due; }
-    void resume();               // unless old media are still closing
-    void cancel() { own_ = {}; } // the channel closes
+    void resume();               // does nothing while old media are still closing
+    void cancel() { own_ = {}; } // must be called when the channel closes
     void trace_music_to(const ip_addr& addr, uint16_t port) const;
 
 private:
     struct unpause {
         uint32_t ref = 0, peer_ref = 0;
-        bool ack_due = false, start_due = false; // when the old media have closed
+        bool ack_due = false, start_due = false; // messages to send when the old media have closed
         bool gave_offer = false;
 
         bool has_higher_ref() const { return ref > peer_ref; }
@@ -45,7 +46,7 @@ private:
 
     sip_channel& channel_;
     unpause own_;
-    bool holds_peer_ = false; // with music, while the channel is paused
+    bool holds_peer_ = false; // the peer hears music while the channel is paused
     uint16_t music_coder_ = 0;
 };
 

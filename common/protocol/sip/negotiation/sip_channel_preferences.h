@@ -5,13 +5,13 @@
 
 namespace tarv_os {
 
-// One set of preferences is for local peers, the other for all others. If only one is given, it
-// serves both.
+// One set of preferences is for local peers, the other for all other peers. If only one set is
+// given, it applies to all.
 class sip_channel_preferences {
 public:
     const coder_config& general() const { return general_; }
     const coder_config& local() const { return local_; }
-    bool accepts_fax() const { return general_.fax; } // T.38 can end here
+    bool accepts_fax() const { return general_.fax; } // true if T.38 can end in this device
 
     void set(const coder_config& given) {
         (given.local ? has_local_ : has_general_) = true;

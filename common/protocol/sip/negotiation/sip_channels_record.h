@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// Payloads that accompany speech, and all that an audio stream may carry.
+// Payloads that accompany speech, and all payloads that an audio stream may carry.
 constexpr uint64_t audio_companions = coder_bits(coder::dtmf, coder::red);
 constexpr uint64_t audio_stream_coders =
     audio_coders | audio_companions | coder_bit(coder::xparent);
@@ -23,34 +23,39 @@ constexpr bool channels_has_our_ports(channels_type type) {
 inline bool entry_is_srtp(const coder_entry& entry) {
     return entry.flags & coder_entry::srtp;
 }
-bool entry_has_address(const coder_entry& entry); // unicast or multicast
+bool entry_has_address(const coder_entry& entry); // true for a unicast or multicast address
 bool entry_has_port(const coder_entry& entry);
-// Compares address and port.
+// Compares addresses and ports.
 bool entries_share_address(const coder_entry& a, const coder_entry& b);
-bool coders_match(uint16_t a, uint16_t b); // the same, or variants that understand each other
+// True for the same codec, and for variants that understand each other.
+bool coders_match(uint16_t a, uint16_t b);
 bool same_candidates(const candidate_section& a,
-                     const candidate_section& b); // with the same credentials
+                     const candidate_section& b); // also compares their credentials
 
 bool channels_has_audio(const channels& record);
 bool channels_has_stream(const channels& record, uint16_t number);
-// The first entry on a stream that the earlier record doesn't have; null if there is none.
+// Returns the first entry on a stream that the earlier record doesn't have, or null if there is
+// none.
 const coder_entry* channels_find_new_stream(const channels& record, const channels& earlier);
 bool channels_has_fingerprint(const channels& record);
-bool channels_has_srtp(const channels& record);        // a key, or a DTLS fingerprint
-uint16_t channels_first_coder(const channels& record); // 0 without entries
-uint16_t channels_payload_type(const channels& record,
-                               uint16_t coder); // no_payload_type if the codec is missing
+// True if the record has a key or a DTLS fingerprint.
+bool channels_has_srtp(const channels& record);
+uint16_t channels_first_coder(const channels& record); // returns 0 if the record has no entries
+// Returns no_payload_type if the record doesn't have the codec.
+uint16_t channels_payload_type(const channels& record, uint16_t coder);
 bool channels_equal(const channels& a, const channels& b);
 bool channels_has_srtp_alternatives(const channels& record);
 bool channels_mixes_media_kinds(const channels& record);
 
 void channels_add_dtmf(channels& record,
-                       uint16_t payload_type); // does nothing if it has DTMF or is empty
-void channels_remove_dtmf(channels& record, std::string& sdp); // removes it from the SDP text, too
-void channels_remove_cn(channels& record);                     // G.729 without annex B
+                       uint16_t payload_type); // does nothing if the record has DTMF or is empty
+// Removes DTMF from the SDP text, too.
+void channels_remove_dtmf(channels& record, std::string& sdp);
+void channels_remove_cn(channels& record); // replaces G.729 with annex B by G.729 without it
 void channels_remove_video(channels& record);
 void channels_remove_fingerprints(channels& record);
-size_t channels_keep_compatible(channels& record, uint16_t coder); // returns how many are left
+// Removes all codecs that don't match, and returns the number of remaining entries.
+size_t channels_keep_compatible(channels& record, uint16_t coder);
 void channels_prefer_coder(channels& record, const coder_entry& preferred);
 
 // Blanks payload type 101 in the format lists of an SDP text.

@@ -23,7 +23,7 @@ static void add_redundancy(channels& record, const channels& network) {
         record.add_coder({.coder = coder::red, .rate = narrowband_rate, .pt = type});
 }
 
-// For media that end here. Returns false if the entry must be removed.
+// Adapts an entry for media that end here. Returns false if the entry must be removed.
 static bool adapt_local_entry(coder_entry& entry, const coder_config& preferences,
                               const channels& network) {
     constexpr uint64_t dynamic =

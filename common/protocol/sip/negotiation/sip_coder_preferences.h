@@ -6,13 +6,14 @@
 namespace tarv_os {
 
 struct sip_preference_context {
-    const channels& network;   // gives the dynamic payload types
-    uint16_t active_coder = 0; // goes first in place of the preferred one
+    const channels& network;   // source of the dynamic payload types
+    uint16_t active_coder = 0; // this codec goes first, in place of the preferred one
     bool local_fax = false;
     bool red = false; // add redundant audio (RFC 2198) if the network has it
 };
 
-// Reorders and filters a LOCAL or RELAY record. False: no codec would be left, so all stay.
+// Reorders and filters the codecs of a LOCAL or RELAY record. Returns false, and keeps all codecs,
+// if none would be left.
 bool sip_apply_preferences(channels& record, const coder_config& preferences,
                            const sip_preference_context& context);
 

@@ -6,9 +6,9 @@ namespace tarv_os {
 
 namespace {
 
-constexpr uint16_t selected_streams = 10; // stream numbers 0 to 9
+constexpr uint16_t selected_streams = 10; // number of streams, counted from 0 to 9
 
-// Where to store an active entry of that codec. Null for companions of speech, such as DTMF.
+// Returns the place for an active entry of that codec. Null for companions of speech, such as DTMF.
 coder_entry* active_slot(sip_active_coders& active, uint16_t coder) {
     if (coder_among(audio_coders | t38_coders | coder_bit(coder::xparent), coder))
         return &active.audio;

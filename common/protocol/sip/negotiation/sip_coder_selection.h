@@ -25,8 +25,8 @@ struct sip_keying_rules {
     bool own_fingerprint = false;
     bool own_key = false;
 };
-// Reduces offer and answer to one keying method, or none. An answer that was made elsewhere keeps
-// its keys and fingerprints.
+// Reduces offer and answer to one keying method, or none. An answer that another device has made
+// keeps its keys and fingerprints.
 void sip_settle_keying(channels& offer, channels& answer, const sip_keying_rules& rules);
 
 } // namespace tarv_os

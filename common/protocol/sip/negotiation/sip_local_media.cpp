@@ -111,7 +111,7 @@ void sip_local_media::allocate_ports(sip_call& call, const channels& record, con
                       .t38 = preferences_.fax});
 }
 
-// The ICE candidate with the address outside the NAT; null if there is none.
+// Returns the ICE candidate with the address outside the NAT, or null if there is none.
 static const candidate* outside_of_nat(const candidate_section& section) {
     const auto found =
         std::ranges::find(section.candidates, candidate_type::srflx, &candidate::type);
@@ -229,13 +229,13 @@ void sip_local_media::offer() {
 void sip_local_media::answer() {
     channel_.note("sip_channel::get_local_answer(%s.%u) ...", channel_.name(), channel_.level());
     channels answer = offered_;
-    channels_prefer_coder(answer,
-                          sip_current_coder(*channel_.call())); // the relay's other leg keeps it
+    // The relay's other leg keeps the current codec.
+    channels_prefer_coder(answer, sip_current_coder(*channel_.call()));
     channel_.send_channels(answer.encode_as(channel_.call()->app_media.type()),
                            channels_command::select);
 }
 
-// Also offers audio, for a peer that has no T.38.
+// Offers T.38, and also audio for a peer that has no T.38.
 void sip_local_media::offer_fax() {
     constexpr uint16_t packet_time = 30;
     const sip_call& call = *channel_.call();
@@ -284,7 +284,7 @@ void sip_local_media::renew_key() {
     key_ = srtp_key_generate(theirs.tag, theirs.suite);
 }
 
-// The codec's payload type in this record; 0 if there is none.
+// Returns the codec's payload type in this record, or 0 if there is none.
 static uint8_t agreed_payload_type(const channels& record, uint16_t coder, uint32_t rate = 0) {
     for (const coder_entry& entry : record.coders)
         if (coders_match(coder, entry.coder) && (!rate || !entry.rate || entry.rate == rate))

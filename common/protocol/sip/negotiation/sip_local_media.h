@@ -23,7 +23,8 @@ public:
 
     bool failed() const { return engine_.error != 0; }
     bool encrypted() const { return engine_.encrypted; }
-    const media_transport& transport() const { return engine_.own; } // port 0 for none
+    // Has port 0 if no port is open.
+    const media_transport& transport() const { return engine_.own; }
     channels_type type() const { return offered_.type; }
     // True if the peer accepts digits as RTP events.
     bool peer_accepts_digits() const { return engine_.of_network.dtmf; }
@@ -31,14 +32,14 @@ public:
     // Takes the payload types of the selected codecs. If the call layer answers, its answer also
     // gets the peer's redundant audio (RFC 2198).
     void set_payload_types(const channels& of_network, channels& of_app, bool app_answers);
-    const srtp_key& make_key(uint16_t suite); // stays the same while an incoming call rings
+    const srtp_key& make_key(uint16_t suite); // returns the same key while an incoming call rings
     void renew_key();
 
-    // Send the local channels to the call as if they came from the call layer.
+    // These functions send the local channels to the call as if they came from the call layer.
     void offer();
     void answer();
     void offer_fax();
-    void use_addr(const ip_addr& addr); // the local address that faces the call's endpoint
+    void use_addr(const ip_addr& addr); // sets our local address towards the call's endpoint
 
     void initialized(const media_transport& own) override;
     void media_closed() override;
@@ -55,8 +56,8 @@ private:
         bool initializing = false;
         bool closing = false;
         bool for_offer = false;
-        bool mapped = false;      // the peer gets the ports outside the NAT
-        bool addr_is_due = false; // our address is unknown until the call has an endpoint
+        bool mapped = false;      // true if the peer gets the ports outside of the NAT
+        bool addr_is_due = false; // true if our address is unknown until the call has an endpoint
         bool encrypted = false;
         uint8_t error = 0;
         payload_types of_network, of_app;
@@ -73,7 +74,7 @@ private:
     sip_channel& channel_;
     sip_provider& provider_;
     const coder_config& preferences_;
-    const coder_entry& audio_; // the codec that runs
+    const coder_entry& audio_; // the codec that runs now
     srtp_key key_;
     channels offered_; // our last offer or answer, with our ports
     engine_state engine_;

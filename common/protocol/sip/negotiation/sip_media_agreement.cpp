@@ -21,7 +21,7 @@ void sip_media_agreement::settle() {
     channels_descriptor &peer = descriptions_.peer, &app = descriptions_.app;
     const channels_descriptor& offer = app.offers() ? app : peer;
     const channels_descriptor& answer = app.answers() ? app : peer;
-    // Copied before select_coders() drops a key that we refuse.
+    // This copy must be made before select_coders() drops a key that we refuse.
     channels now_agreed{.key = peer.record.key, .coders = peer.record.coders};
     descriptions_.dtls_roles.agree(peer, app);
     const bool selected = select_coders(*channel);
@@ -143,7 +143,7 @@ bool sip_media_agreement::revert_fax_switch(const channels_descriptor& offer) {
     call_.note("sip_call::channels_updated(0x%X) Coder selection failed - restore channel config",
                call_.call_number);
     revert();
-    // The exchange goes on with the same roles.
+    // The roles of both sides in the exchange stay the same.
     call_.exchange.set_offerer(descriptions_.app.offers() ? sip_side::app : sip_side::peer);
     refuses_fax_ = true;
     return true;

@@ -20,17 +20,17 @@ public:
     // True if the entry has the call layer's media address from the last agreement.
     bool is_agreed_address(const coder_entry& of_app) const;
 
-    // True if the peer's switch to T.38 has failed: it gets 488.
+    // True if the peer's switch to T.38 has failed. The peer then gets a 488.
     bool take_refusal();
 
-    // Both sides have made an offer, and that of the call layer counts as its answer. The call
+    // Both sides have made an offer, and the call layer's offer counts as its answer. The call
     // layer still gets the peer's offer and answers it: take_crossed_answer() recognises that
     // answer.
     void offers_collide() { collision_ = true; }
     bool take_crossed_answer() { return std::exchange(answer_has_crossed_, false); }
 
 private:
-    bool select_coders(sip_channel& channel); // false if there is none for audio
+    bool select_coders(sip_channel& channel); // returns false if no audio codec was selected
     void run_coders(const channels_descriptor& offer, const channels_descriptor& answer);
     bool leaves_caller_without_srtp() const;
     bool revert_fax_switch(const channels_descriptor& offer);

@@ -16,8 +16,9 @@ struct private_event_media {
     void trace(trace_text& out) const;
 };
 
-call_media* sip_media_of(event& e); // null for an event whose media SIP doesn't read
-// The media of these events and of PRIVATE_MEDIA in one form; empty for others.
+call_media* sip_media_of(event& e); // returns null for an event whose media SIP doesn't read
+// Returns the media of an event in the same form as in PRIVATE_MEDIA. Empty for events without
+// media.
 private_event_media sip_read_media(event& e);
 void sip_replace_media(event& e, private_event_media by);
 

@@ -5,6 +5,6 @@
 
 namespace tarv_os {
 
-void sip_report_media(sip_call& call); // does nothing without a channel
+void sip_report_media(sip_call& call); // does nothing if the call has no channel
 
 } // namespace tarv_os

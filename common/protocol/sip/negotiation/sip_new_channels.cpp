@@ -51,7 +51,7 @@ bool sip_new_channels::prepare_local_media() {
         return false;
 
     const media_transport& here = channel_.media.transport();
-    if (!here.rtp_port) // none on hold: the record keeps its addresses
+    if (!here.rtp_port) // no port is open during a hold, so the record keeps its addresses
         return true;
     const bool had_fingerprint = channels_has_fingerprint(record);
     record.audio = here.audio;

@@ -9,7 +9,7 @@ namespace tarv_os {
 
 class sip_new_channels {
 public:
-    // The codec preferences depend on the peer's network, so this asks the IP stack about the peer.
+    // Asks the IP stack about the peer, because the codec preferences depend on the peer's network.
     sip_new_channels(sip_call& call, const channels& of_peer, const private_event_media& given);
 
     bool empty() const { return record.coders.empty(); }
@@ -26,7 +26,7 @@ public:
 
     channels record;
     channels_command command;
-    std::string sdp; // the same media as SDP text, from a call layer that has it
+    std::string sdp; // these channels as SDP text, if the call layer has sent any
 
 private:
     void drop_positions();

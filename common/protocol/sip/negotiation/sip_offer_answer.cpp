@@ -46,15 +46,16 @@ struct exchange_step {
 constexpr exchange_step exchange_steps[] = {
     // The peer offers, and the call layer answers.
     {peer_offers, {idle}, peer_offered},
-    {peer_offers, {app_must_answer}, app_must_answer}, // replaces its offer
+    {peer_offers, {app_must_answer}, app_must_answer}, // the peer replaces its offer
     {offer_given, {peer_offered, app_must_answer}, app_must_answer},
     {app_answers, {app_must_answer}, app_answered},
-    {app_answers, {idle, peer_offered}, app_answered}, // a substitute: the ACK is due
+    // A substitute answer, because the ACK is due.
+    {app_answers, {idle, peer_offered}, app_answered},
     {answer_sent, {app_answered}, idle},
 
     // The call layer offers, and the peer answers.
     {app_offers, {idle, app_must_offer}, app_offered},
-    {app_offers, {app_offered}, app_offered}, // replaces its offer
+    {app_offers, {app_offered}, app_offered}, // the call layer replaces its offer
     {offer_sent, {app_offered}, peer_must_answer},
     {peer_answers, {peer_must_answer, peer_answered}, peer_answered},
     {answer_given, {peer_answered}, idle},
@@ -75,12 +76,13 @@ constexpr exchange_step exchange_steps[] = {
     {app_requests_offer, {app_offered}, app_must_offer, "CFNR"}, // both sides request an offer
     {peer_offers_in_response, {peer_must_offer}, peer_offered},
 
-    // Both sides offer. The call layer's offer is dropped, or counts as its answer.
+    // Both sides offer. The call layer's offer is dropped, or counts as its answer to the peer's
+    // offer.
     {peer_offers_first, {app_must_offer, app_offered}, idle, "collision"},
     {peer_wins_glare, any, idle, "collision"},
     {app_offers, {app_must_answer}, app_answered},
 
-    // Another answer replaces the first one.
+    // Another answer replaces the answer that the call layer gave first.
     {call_is_forwarded, {app_answered}, app_must_answer, "CFNR"},
     {call_is_redirected, {app_answered}, app_must_answer, "REDIR"},
     {another_fork_answers, {idle}, peer_answered, "CFNR"},
@@ -88,7 +90,7 @@ constexpr exchange_step exchange_steps[] = {
 
     // The exchange fails or ends early.
     {peer_refuses_srtp, {peer_must_answer}, app_offered, "488"},
-    {peer_cancels, offered_by_peer, app_answered}, // so that nothing is awaited any more
+    {peer_cancels, offered_by_peer, app_answered}, // afterwards, no description is awaited any more
     {peer_cancels, offered_by_app, peer_answered},
     {app_closes_media, any, idle, "SIG_CHANNELS_CLOSE"},
     {exchange_ends, any, idle},

@@ -28,23 +28,24 @@ enum class sip_exchange : uint8_t {
 };
 
 enum class sip_exchange_event : uint8_t {
-    // From the peer:
-    peer_offers,             // in an INVITE or UPDATE
-    peer_offers_in_response, // to our offerless INVITE, or a substitute for a missing offer
+    // Events caused by the peer:
+    peer_offers, // the peer makes an offer in an INVITE or UPDATE
+    // The peer answers our offerless INVITE with an offer, or a substitute takes its place.
+    peer_offers_in_response,
     peer_answers,
-    peer_requests_offer, // by an offerless INVITE
-    peer_offers_first,   // before the call layer's offer was sent
+    peer_requests_offer, // the peer sends an offerless INVITE
+    peer_offers_first,   // the peer makes an offer before the call layer's offer was sent
     peer_wins_glare,     // both INVITEs got 491, and the peer retries first
     peer_refuses_srtp,
     peer_cancels,         // the peer cancels its re-INVITE
-    peer_moves_media,     // in its answer to a retrieval
-    another_fork_answers, // our INVITE rang several phones
+    peer_moves_media,     // the peer's answer to a retrieval may have a new media address
+    another_fork_answers, // our INVITE rang several phones, and another one answers
 
-    // From the call layer:
+    // Events caused by the call layer:
     app_offers,
     app_answers,
     app_requests_offer,
-    app_will_offer, // new media, so earlier descriptions don't count
+    app_will_offer, // the call layer has new media, so earlier descriptions don't count
     app_closes_media,
     call_is_forwarded,
     call_is_redirected,
@@ -73,9 +74,11 @@ public:
     sip_offer_answer(sip_call& call, sip_descriptions& descriptions)
         : call_(call), descriptions_(descriptions) {}
 
-    // Changes the state as the table says. False if the event doesn't fit the state, which stays.
+    // Changes the state as the table in sip_offer_answer.cpp says. Returns false, and keeps the
+    // state, if the event doesn't fit the state.
     bool accept(sip_exchange_event what);
-    void description_sent(); // the offer or answer that the peer is due, if any
+    // Must be called when the peer has been sent an offer or answer, if one was due.
+    void description_sent();
     // Only notes which side made an offer that needs no exchange, such as a hold.
     void set_offerer(sip_side offerer);
 
@@ -83,7 +86,8 @@ public:
     bool is(sip_exchange state) const { return state_ == state; }
     bool is_one_of(sip_set<sip_exchange> states) const { return states.has(state_); }
     bool is_idle() const { return state_ == sip_exchange::idle; }
-    bool owes_peer() const { // an offer, an answer or an offerless INVITE
+    // True if the peer waits for an offer, an answer or an offerless INVITE.
+    bool owes_peer() const {
         return is_one_of(
             {sip_exchange::app_offered, sip_exchange::app_answered, sip_exchange::peer_must_offer});
     }
@@ -99,7 +103,7 @@ private:
     void change_state(sip_exchange next, const char* reason);
 
     sip_call& call_;
-    sip_descriptions& descriptions_; // each has its role in the exchange
+    sip_descriptions& descriptions_; // each description has its role in the exchange
     sip_exchange state_ = sip_exchange::idle;
 };
 

@@ -11,11 +11,14 @@ class sip_postponed_channels {
 public:
     explicit sip_postponed_channels(sip_call& call) : call_(call) {}
 
-    void keep(const private_event_media& given) { given_ = given; } // replaces earlier ones
+    // Replaces channels that were kept before.
+    void keep(const private_event_media& given) { given_ = given; }
     bool empty() const { return !given_; }
     void drop() { given_.reset(); }
-    void drop_if_answered(const channels& answer); // drops an offer that the answer has overtaken
-    // Sends them to the call again; false if there are none. The trace names the handler.
+    // Drops a kept offer if this answer has overtaken it.
+    void drop_if_answered(const channels& answer);
+    // Sends the kept channels to the call again. Returns false if there are none. `handler` is only
+    // used in traces.
     bool resume(const char* handler = nullptr);
 
 private:

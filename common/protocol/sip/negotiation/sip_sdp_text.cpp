@@ -9,7 +9,7 @@ namespace {
 constexpr std::string_view line_end = "\r\n";
 
 struct told_direction {
-    size_t at, length; // of a word such as "sendrecv"
+    size_t at, length; // position of a word such as "sendrecv"
     sdp::direction which;
 };
 

@@ -38,7 +38,7 @@ struct sip_sdp_text {
     explicit sip_sdp_text(std::string_view description);
     std::string join() const;
 
-    // The direction of a media section, or of the session if the section has none.
+    // Returns the direction of a media section, or of the session if the section has none.
     sdp::direction direction_of(const std::string& section) const;
     static void set_direction(std::string& section, sdp::direction which);
     static void end_last_line(std::string& section); // adds a missing line end
@@ -48,8 +48,8 @@ struct sip_sdp_text {
     // later refuse any other profile.
     bool has_optional_key() const;
 
-    std::string head;                  // the lines of the session
-    std::vector<std::string> sections; // each from its "m=" line
+    std::string head;                  // the lines before the first "m=" line
+    std::vector<std::string> sections; // media sections, each from its "m=" line
 };
 
 } // namespace tarv_os

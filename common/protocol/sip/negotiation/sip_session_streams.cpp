@@ -17,7 +17,8 @@ static bool is_named_stream(const channels& record, size_t number) {
 
 void sip_session_streams::note(str::view peers_description, const sdp::session& session,
                                const channels& record, directions count) {
-    constexpr size_t most_kept = 64; // an INVITE can have a thousand
+    // Limits the memory, because an INVITE can have a thousand media lines.
+    constexpr size_t most_kept = 64;
     streams_.clear();
     for (const std::string& section : sip_sdp_text(peers_description).sections) {
         const size_t place = streams_.size();
@@ -42,8 +43,8 @@ bool sip_session_streams::fits(const std::vector<std::string>& own, role as) con
            std::equal(streams_.begin(), streams_.end(), own.begin(), fits_there);
 }
 
-// Puts our sections in the order of the peer's media lines. Prefers lines that also have, or also
-// lack, SRTP.
+// Puts our sections in the order of the peer's media lines. A section prefers a line that agrees
+// with it about SRTP.
 void sip_session_streams::arrange(std::vector<std::string>& own, source from, role as) const {
     const bool answer = as == role::answer;
     std::ranges::for_each(own, sip_sdp_text::end_last_line);
@@ -83,7 +84,8 @@ void sip_session_streams::arrange(std::vector<std::string>& own, source from, ro
     own = std::move(arranged);
 }
 
-// The direction that an answer may have: it sends only if the offer receives, and vice versa.
+// Returns the direction that an answer may have: it sends only if the offer receives, and vice
+// versa.
 static sdp::direction allowed_by(sdp::direction offered, sdp::direction wanted) {
     const auto allows = [&](sdp::direction own, sdp::direction peers) {
         const auto has = [](sdp::direction which, sdp::direction part) {

@@ -11,8 +11,8 @@
 namespace tarv_os {
 
 // An answer must have the same media lines as the offer, in the same order. A later offer must have
-// a line for each line that the session has had (RFC 3264, sections 6 and 8). Phones may end a call
-// otherwise, so all SDP that we send is adapted to the peer's last description.
+// a line for each line that the session has had (RFC 3264, sections 6 and 8). Otherwise, some
+// phones end the call. So all SDP that we send is adapted to the peer's last description.
 class sip_session_streams {
 public:
     // Tells whether our SDP follows the peer's directions, such as "sendonly". Directions in the
@@ -26,13 +26,14 @@ public:
         other_side, // SDP text of the other leg, which may have more or fewer streams
     };
     enum class role : bool { offer, answer };
-    bool fit(sip_sdp_text& description, source from, role as) const; // true: it has changed
+    // Returns true if it has changed the description.
+    bool fit(sip_sdp_text& description, source from, role as) const;
 
-    // The peer has offered audio, but only with SRTP.
+    // True if the peer has offered audio, but only with SRTP.
     bool have_only_srtp() const {
         return sip_have_only_srtp(std::views::transform(streams_, &stream::line));
     }
-    // The peer has offered an SDES key with plain RTP.
+    // True if the peer has offered an SDES key with plain RTP.
     bool have_optional_key() const {
         return std::ranges::any_of(
             streams_, [](const stream& each) { return each.line.is_plain_with_key(); });
@@ -42,7 +43,7 @@ private:
     struct stream {
         sip_media_line line;
         sdp::direction direction = sdp::direction::sendrecv;
-        bool is_known = false; // the record has a codec for it
+        bool is_known = false; // the record has a codec for this stream
     };
 
     bool fits(const std::vector<std::string>& own, role as) const;

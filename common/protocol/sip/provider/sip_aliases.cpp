@@ -12,7 +12,8 @@ static bool has_alias(const std::vector<alias_entry>& entries, const alias_entry
     return std::ranges::find(entries, wanted) != entries.end();
 }
 
-static alias_entry first_alias(const packet& aliases, alias_type type) { // empty if there is none
+// Returns an empty entry if there is none.
+static alias_entry first_alias(const packet& aliases, alias_type type) {
     for (const alias_entry& entry : alias_list_entries(aliases))
         if (entry.type == type)
             return entry;

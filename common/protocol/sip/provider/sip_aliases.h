@@ -13,15 +13,18 @@ std::array<alias_entry, 2> sip_alias_spellings(str::view name_or_number);
 // name.
 packet sip_aliases_of_user(str::view user);
 
-std::string sip_alias_first_number(const packet& aliases); // empty if there is none
+// Returns an empty text if there is no number.
+std::string sip_alias_first_number(const packet& aliases);
 std::u16string sip_alias_first_name(const packet& aliases);
-sig_party sip_party_from_aliases(const packet& aliases); // first number and first name
+// Returns a party with the first number and the first name.
+sig_party sip_party_from_aliases(const packet& aliases);
 
 bool sip_aliases_contain(const packet& aliases, str::view name_or_number);
-// Also true if one list is empty.
+// True if `present` contains all entries of `wanted`. Also true if one of the lists is empty.
 bool sip_alias_list_covers(const packet& wanted, const packet& present);
-void sip_alias_list_merge(packet& into, const packet& from); // adds missing entries
+void sip_alias_list_merge(packet& into, const packet& from); // adds the missing entries to `into`
 
-std::string sip_aliases_for_log(const packet& aliases); // ",NAME:anna,NUMBER:12"
+// Returns a text such as ",NAME:anna,NUMBER:12"
+std::string sip_aliases_for_log(const packet& aliases);
 
 } // namespace tarv_os

@@ -26,7 +26,7 @@ private:
 
     using key = std::pair<std::string, uint32_t>; // Call-ID and CSeq number
     struct entry {
-        uint64_t age = 0; // key in by_age_
+        uint64_t age = 0; // key of this entry in by_age_
         std::string local_addr;
         uint16_t local_port = 0;
         sip_auth_data auth;

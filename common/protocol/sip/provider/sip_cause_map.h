@@ -31,6 +31,6 @@ extern sip_cause_map sip_code_map; // maps response codes to Q.931 causes
 
 // These functions search the configured rows first, then the built-in table.
 unsigned sip_code_of_cause(uint8_t cause); // always a code with a known reason phrase
-uint8_t sip_cause_of_code(unsigned code);  // 0 if there is none
+uint8_t sip_cause_of_code(unsigned code);  // returns 0 if there is no cause for the code
 
 } // namespace tarv_os

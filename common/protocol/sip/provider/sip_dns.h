@@ -15,12 +15,12 @@ class sip_provider;
 struct sip_dns_query_context {
     MEM_CLASS(sip_dns_query_context, "sip_dns_query_context")
 
-    serial_ref owner; // must be a sip_dns_asker
+    serial_ref owner; // owner of the query; must be a sip_dns_asker
     std::string name; // the queried name, or for an interface the configured one
     dns_type qtype = dns_type::a;
     uint16_t port = 0;       // port for the addresses found by an A query
-    uint16_t priority = 0;   // priority for these addresses
-    unsigned host_index = 0; // index of the configured host, for an interface
+    uint16_t priority = 0;   // priority for the addresses found by an A query
+    unsigned host_index = 0; // for an interface, the index of the configured host
     // For an interface, the number of the lookup; otherwise, the number of SRV names tried before.
     unsigned request_num = 0;
     serial_ref waiting; // server transaction that waits until its sender has been verified

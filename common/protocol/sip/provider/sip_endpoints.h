@@ -31,7 +31,7 @@ public:
     ~sip_endpoints();
 
     const owning_list<sip_client>& all() const { return clients_; }
-    sip_client& make(const sip_new_client& peer); // appends it to the list
+    sip_client& make(const sip_new_client& peer); // creates an endpoint and appends it to the list
     // Removes the endpoint from the list and the indexes. It is deleted with the next event, so
     // that handlers that have ended their own endpoint can return safely.
     void end(sip_client& client);
@@ -64,12 +64,12 @@ private:
     std::string sender_key(const sip_socket_addr& at, std::string_view aor) const;
 
     sip_port& port_;
-    text_index<sip_client> by_contact_; // by Contact and by GRUU
-    text_index<sip_client> by_sender_;  // by address and AOR; unregistered endpoints only
-    text_index<sip_client> by_alias_;   // by address and alias
-    text_index<sip_client> by_handle_;  // registered endpoints only
-    text_index<sip_client> by_aor_;     // registered endpoints only
-    text_index<sip_client> by_address_; // registered endpoints only
+    text_index<sip_client> by_contact_; // finds endpoints by Contact and by GRUU
+    text_index<sip_client> by_sender_;  // finds unregistered endpoints by address and AOR
+    text_index<sip_client> by_alias_;   // finds endpoints by address and alias
+    text_index<sip_client> by_handle_;  // finds registered endpoints by handle
+    text_index<sip_client> by_aor_;     // finds registered endpoints by AOR
+    text_index<sip_client> by_address_; // finds registered endpoints by address
     owning_list<sip_client> clients_;
     owning_list<sip_client> ended_;
 };

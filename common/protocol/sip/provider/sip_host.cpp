@@ -27,7 +27,7 @@ sip_target_uri sip_parse_target_uri(str::view text) {
 
 namespace {
 
-// Targets with the same priority, in the order of the DNS answer.
+// SRV targets with the same priority, in the order of the DNS answer.
 struct srv_group {
     std::vector<sip_srv_target> targets;
     std::vector<uint16_t> weights;
@@ -132,7 +132,7 @@ void sip_host::set_results(std::span<const sip_srv_target> found, uint16_t defau
     for (const sip_srv_target& target : found)
         add_addr({target.addr, target.port ? target.port : default_port}, target.priority);
     refresh_ = refresh::at_deadline;
-    // One second more, so that the last second has passed.
+    // Waits one second more, because the uptime has no fractions of a second.
     deadline_ = kernel::get_uptime() + (ttl & ttl_bits) + 1;
     lookup_failed = found.empty();
     if (lookup_failed)

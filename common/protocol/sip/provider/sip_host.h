@@ -12,7 +12,7 @@ namespace tarv_os {
 struct sip_target_uri {
     std::string host;
     ip_addr addr;      // from "maddr" or the host; unspecified if that is a name
-    uint16_t port = 0; // 0 if none is given
+    uint16_t port = 0; // 0 if the URI has no port
     std::optional<sip_protocol> protocol;
 
     bool is_null_address() const { return host == "0.0.0.0"; }
@@ -29,7 +29,7 @@ struct sip_srv_target {
 };
 
 struct sip_srv_targets {
-    std::vector<sip_srv_target> targets; // at most ten
+    std::vector<sip_srv_target> targets; // at most ten targets
     uint32_t ttl = 0;
 };
 
@@ -49,19 +49,20 @@ public:
     bool lookup_under_way() const { return refresh_ == refresh::under_way; }
     void begin_lookup(); // the old addresses remain valid until the answer arrives
     void forget_outdated();
-    void retry_lookup(uint32_t seconds); // after a failure; 0 seconds: at once
+    // Looks up the name this many seconds after a failure; 0 means immediately.
+    void retry_lookup(uint32_t seconds);
 
     // ---- Known addresses
 
     std::span<const sip_socket_addr> addrs() const { return addrs_; }
     size_t addr_count() const { return addrs_.size(); }
-    sip_socket_addr get_addr(size_t index = 0) const; // unspecified if there are fewer
+    sip_socket_addr get_addr(size_t index = 0) const; // unspecified if the host has fewer addresses
     // None if the address is unknown.
     std::optional<uint16_t> priority_of(const sip_socket_addr& addr) const;
     bool is_failed(size_t index) const { return failed_mask >> index & 1; }
 
     std::string name;
-    uint16_t fixed_port = 0;  // if configured, used for all addresses
+    uint16_t fixed_port = 0;  // port for all addresses; 0 if none is configured
     uint32_t failed_mask = 0; // bit n: address n has failed
     bool lookup_failed = false;
 
@@ -69,10 +70,10 @@ private:
     enum class refresh : uint8_t { never, due, under_way, at_deadline };
 
     std::vector<sip_socket_addr> addrs_;
-    std::vector<uint16_t> priorities_; // the n-th value belongs to the n-th address
+    std::vector<uint16_t> priorities_; // the n-th priority belongs to the n-th address
     bool outdated_ = false;            // true if the addresses are from an earlier lookup
     refresh refresh_ = refresh::never;
-    uint32_t deadline_ = 0; // uptime in seconds
+    uint32_t deadline_ = 0; // uptime in seconds at which the next lookup is due
 };
 
 // The results of the last lookups, at most forty for the whole process. Host names are compared
@@ -84,9 +85,10 @@ public:
         std::string target; // target of an SRV record; empty if the entry has an address
         ip_addr addr;
         uint16_t port = 0;
-        uint32_t ends = forever; // uptime in seconds
+        uint32_t ends = forever; // uptime in seconds at which the entry expires
     };
-    // For hosts of interfaces, which repeat their lookups anyway.
+    // Entries for the hosts of interfaces never expire, because interfaces repeat their lookups
+    // anyway.
     static constexpr uint32_t forever = UINT32_MAX;
 
     static sip_host_cache& instance();
@@ -96,12 +98,13 @@ public:
     // Removes addresses that this host, or one of its SRV targets, no longer has according to a new
     // answer.
     void remove_outdated(str::view name, std::span<const sip_srv_target> now);
-    // These return null if there is no entry. A result is valid until the next entry is added.
+    // These functions return null if there is no entry. A result is valid until the next entry is
+    // added.
     const entry* find_addr(str::view name) const;
     const entry* find_target(str::view name) const;
     // True if the host has, or recently had, this address.
     bool has(str::view name, const ip_addr& addr) const;
-    const std::deque<entry>& entries() const { return entries_; } // oldest first
+    const std::deque<entry>& entries() const { return entries_; } // all entries, oldest first
 
 private:
     void put(entry added);

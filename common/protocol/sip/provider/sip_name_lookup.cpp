@@ -31,8 +31,8 @@ struct name_lookup_step {
         return failed;
     }
 
-    // Uptime at which the cache entry expires. Interfaces repeat their lookups, but a lookup for a
-    // call isn't repeated.
+    // Returns the uptime at which the cache entry expires. Interfaces repeat their lookups, but a
+    // lookup for a call isn't repeated.
     static uint32_t end_of(const dns_event_query_result& answer) {
         const uint32_t ttl = answer.answer_rrs.empty() ? 0 : dns_rr_get_ttl(answer.answer_rrs[0]);
         return kernel::get_uptime() + std::min(ttl, sip_max_interval) + 1;

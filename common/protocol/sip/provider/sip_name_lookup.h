@@ -7,8 +7,8 @@
 namespace tarv_os {
 
 struct sip_lookup_rules {
-    // Unified-communications servers have other SRV names. This says when they are tried, over TCP
-    // and TLS.
+    // Unified-communications servers have other SRV names. This type says when these names are
+    // tried, over TCP and TLS.
     enum class second_service : uint8_t { after_name_error, after_any_failure };
 
     second_service second = second_service::after_any_failure;

@@ -8,7 +8,8 @@
 namespace tarv_os {
 
 bool sip_options_want_sdp(const SIPMessage& options);
-void sip_answer_options(sip_tas& tas, const SIPMessage& options); // includes SDP if requested
+// The response includes SDP if the request asks for it.
+void sip_answer_options(sip_tas& tas, const SIPMessage& options);
 
 // Reads a "tarvelonics/data" body and its "cmd" parameter. The caller sets the event's reference.
 std::optional<ras_event_tarvelonics_data> sip_read_own_data(const SIPMessage& options);

@@ -43,14 +43,14 @@ public:
     bool find_active_sig_app() const; // true if an interface accepts registrations
 
     // ---- Calls of its endpoints: ordered by endpoint, then outgoing, incoming and control calls.
-    // Calls add themselves to this index, and remove themselves.
+    // Calls add themselves to the index `calls_by_id`, and remove themselves.
 
     sip_call* find_call(const sip_dialog_key& dialog, const sip_client* only_of = nullptr) const;
     sip_cancelled_invites cancelled_invites;
     text_index<sip_call> calls_by_id;
     text_index<sip_inbound_subscription> subscriptions_by_id;
 
-    // Must be destroyed before the indexes, which contain calls of these endpoints.
+    // The endpoints must be destroyed before the indexes, which contain calls of these endpoints.
     sip_endpoints endpoints{*this};
 
 private:

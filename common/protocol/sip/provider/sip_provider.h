@@ -71,11 +71,11 @@ public:
     const char* srv_prefix() const; // prefix for the SRV names of SIP servers
     std::string host_alias(std::string_view name) const override;
     sip_nat_discovery& nat() { return *nat_; }
-    const std::string& nonce() const { return nonce_; } // for our challenges
-    void refresh_nonce();                               // draws a new one if it is due
+    const std::string& nonce() const { return nonce_; } // nonce for our challenges
+    void refresh_nonce();                               // creates a new nonce if one is due
     replay_guard proofs; // signatures that phones have made with the current nonce
     unsigned map_q931_to_sip(uint8_t cause) const;
-    void log_line(const sip_log_entry& entry); // only with "/log"
+    void log_line(const sip_log_entry& entry); // writes nothing without the option "/log"
 
 protected:
     explicit sip_provider(const char* name);
@@ -88,7 +88,7 @@ protected:
 private:
     sip_protocol protocol_ = sip_protocol::udp;
     std::string nonce_;
-    uint32_t nonce_drawn_ = 0; // time stamp
+    uint32_t nonce_drawn_ = 0; // time at which the nonce was created
     sip_dns dns_{*this};
     std::optional<sip_nat_discovery> nat_; // created by begin()
     std::unordered_map<uint32_t, sip_call*> calls_by_number_;

@@ -8,7 +8,7 @@ namespace tarv_os {
 
 // Options of the module's start line. Each member has the name of its option.
 struct sip_settings : sip_transport_settings {
-    // Registrations
+    // Options for registrations
     bool reg_redirect_support = false;
     bool epid = false;
     bool gruu = false;
@@ -22,7 +22,7 @@ struct sip_settings : sip_transport_settings {
     uint32_t options_interval = 0;
     text product_id;
 
-    // Addresses and identities
+    // Options for addresses and identities
     text uri_scheme = "sip";
     text phone_context;
     bool pai = false;
@@ -37,7 +37,7 @@ struct sip_settings : sip_transport_settings {
     bool anonymize_host = false;
     bool no_diverting_name = false;
 
-    // Calls
+    // Options for calls
     bool sc = false;
     bool always_send_100_trying = false;
     bool cause_21_to_403 = false;
@@ -49,7 +49,7 @@ struct sip_settings : sip_transport_settings {
     bool hold_notify_as_inactive = false;
     uint32_t session_expires = 0;
 
-    // Media
+    // Options for media
     bool ice_disabled = false;
     bool dtls_disabled = false;
     bool red = false;

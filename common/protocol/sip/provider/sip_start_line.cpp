@@ -92,7 +92,7 @@ const start_option start_options[] = {
 // its default.
 struct option_setter {
     sip_start_line& line;
-    const char* value; // null if missing
+    const char* value; // null if the option has no value
 
     const char* operator()(all_traces) const {
         sip_traces& traces = line.traces;
@@ -123,7 +123,7 @@ struct option_setter {
     }
     const char* operator()(text sip_start_line::*map) const {
         line.*map = value ? value : "";
-        return nullptr; // shown as a list instead
+        return nullptr; // the form shows the rows of a cause map instead of this text
     }
 };
 
@@ -148,7 +148,7 @@ sip_start_line::sip_start_line(arguments words) {
         return next < words.size() && words[next][0] != '/' ? words[next++] : nullptr;
     };
 
-    take_plain_word(); // this number has no meaning
+    take_plain_word(); // skips a number that has no meaning
     for (text* name : {&ip4_provider, &ip6_provider, &log_provider, &dns_provider})
         *name = take_plain_word();
     if (next < words.size() && words[next] != tcp_word) {

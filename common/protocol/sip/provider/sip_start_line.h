@@ -13,11 +13,11 @@ namespace tarv_os {
 
 // An option that was given in the start line. The value of a switch is "true".
 struct sip_given_option {
-    const char* name; // without the slash
+    const char* name; // name of the option, without the slash
     std::string value;
 };
 
-// Missing items have their default values.
+// A parsed start line. Missing words have their default values.
 struct sip_start_line {
     sip_start_line() = default;
     explicit sip_start_line(arguments words);
@@ -28,7 +28,7 @@ struct sip_start_line {
 
     sip_settings settings;
     sip_traces traces;
-    text q931_maps, sip_maps;            // empty if not given
+    text q931_maps, sip_maps;            // empty if the start line has no such map
     std::vector<sip_given_option> given; // known options only, each once
 };
 

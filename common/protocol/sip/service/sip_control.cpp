@@ -106,11 +106,11 @@ private:
         return true;
     }
 
-    // These are for existing calls, because a new call has no subscriber.
+    // These facilities are for existing calls, because a new call has no subscriber.
     bool on(const fty_event_cp_group_indication_on&) { return false; }
     bool on(const fty_event_cp_group_indication_off&) { return false; }
     bool on(const fty_event_cp_pick_req&) { return false; }
-    // These aren't sent: as an INVITE, they would only make the phone ring.
+    // These facilities aren't sent: as an INVITE, they would only make the phone ring.
     bool on(const fty_event_cc_request&) { return false; }
     bool on(const fty_event_cc_exec_possible&) { return false; }
 
@@ -160,7 +160,7 @@ void end_with_call(sip_subscription& subscription, sip_signaling& sig_app, const
     inbound->client.subscriptions.remove(*inbound);
 }
 
-// Reports that the watched party has no call. This is true until the call layer reports one.
+// Reports that the watched party has no call. We assume this until the call layer reports a call.
 void notify_no_dialog(sip_inbound_subscription& subscription) {
     subscription.notify(SIP_Body::of(
         sip_content_type::dialog_info,

@@ -85,7 +85,7 @@ static SIP_Body session_message_body(const fty_event_im_message& message) {
 }
 
 static void send_typing_indication(sip_call& call, bool typing) {
-    if (call.client()->peer.accepts_typing()) { // RFC 3994
+    if (call.client()->peer.accepts_typing()) { // typing notifications (RFC 3994)
         SIP_Body body(sip_content_type::im_iscomposing);
         body.printf("<?xml version='1.0' encoding='UTF-8'?>\r\n"
                     "<isComposing xmlns='urn:ietf:params:xml:ns:im-iscomposing'"

@@ -1,5 +1,5 @@
-// Received instant messages (RFC 3428). Those within a call belong to that call, and each other one
-// becomes a control call.
+// Received instant messages (RFC 3428). A message within a call belongs to that call. Any other
+// message becomes a control call.
 #include "common/lib/document/xml_body.h"
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/dialog/sip_identity.h"
@@ -13,9 +13,9 @@ namespace {
 // The contents of a MESSAGE.
 struct instant_message {
     SIP_Body::text_kind kind = SIP_Body::text_kind::plain;
-    text words; // empty if it only reports typing
+    text words; // empty if the message only reports typing
     bool composing = false;
-    text from, to, subject, participants; // only set by a CPIM wrapper
+    text from, to, subject, participants; // only set if the message has a CPIM wrapper
 };
 
 // The header block of "message/cpim" (RFC 3862) and the text after it. All views point into the

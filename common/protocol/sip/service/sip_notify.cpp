@@ -129,7 +129,8 @@ void sip_client::recv_publish(sip_tas& tas, SIPMessage& request) {
             tas.xmit_response(488, {.contact = registration.contact()});
             return expire_soon();
         }
-        constexpr uint32_t usual = 3600; // RFC 3903, section 6, leaves the default to the receiver
+        // RFC 3903, section 6, leaves the default interval to the receiver.
+        constexpr uint32_t usual = 3600;
         const uint32_t expires = SIP_Expires(request).value_or(usual);
         if (expires && has_state)
             offer_publication(*this, request);

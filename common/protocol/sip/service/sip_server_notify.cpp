@@ -175,7 +175,7 @@ static void follow_subscription_state(sip_signaling& sig_app,
         sig_app.subscriptions.remove(subscription);
     } else if (str::equal_nocase(state.reason, "noresource") ||
                str::equal_nocase(state.reason, "rejected")) {
-        // A new subscription would end, too (RFC 6665, 4.1.3).
+        // Don't subscribe again: a new subscription would end, too (RFC 6665, section 4.1.3).
         sig_app.subscriptions.remove(subscription);
     } else {
         sig_app.note("sip_signaling::recv_notify(%s) Must re-subscribe now",

@@ -70,7 +70,8 @@ bool sip_subscribe_for_messages(sip_call& control_call, const fty_event_mwi_inte
         if (known.package != sip_event_package::message_summary ||
             (known.resource().view() != resource && !same_parties))
             continue;
-        if (known.dialog().contact.view() != contact) { // its notifications go to our old address
+        // The notifications of this subscription go to our old address.
+        if (known.dialog().contact.view() != contact) {
             sig_app.subscriptions.remove(known);
             break;
         }

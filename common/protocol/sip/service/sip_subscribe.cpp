@@ -51,9 +51,9 @@ private:
         void (subscribe_handler::*open)();
     };
 
-    // An interface that registers accepts subscriptions from any sender. Each one needs two calls
-    // here, and more at the server. So unauthenticated senders can only use a tenth of the total
-    // number.
+    // An interface that registers accepts subscriptions from any sender. Each subscription needs
+    // two calls here, and more at the server. So unauthenticated senders can only use a tenth of
+    // the total number.
     bool has_room() const {
         constexpr size_t all = sip_inbound_subscription::max_of_passing_peers;
         return sip_inbound_subscription::has_room(client_, all / 10) ||

@@ -50,7 +50,7 @@ void drop_called_party(SIP_History_Info& history, const SIP_URI& called) {
         history.entries.pop_back();
 }
 
-// The last diversion and, if there were several, the first.
+// Returns the last diversion and, if there were several, the first.
 std::vector<diversion_step> read_diversion_steps(const SIPMessage& invite) {
     std::vector<diversion_step> steps;
     SIP_History_Info history(invite);

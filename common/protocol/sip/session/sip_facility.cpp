@@ -1,4 +1,4 @@
-// The supplementary services that the call layer asks of a call.
+// The supplementary services that the call layer requests for a call.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_sending.h"
 #include "common/protocol/sip/call/sip_call_steps.h"
@@ -171,7 +171,7 @@ std::string call_services::blind_target(const fty_event_ct_initiate& initiate) c
 
 void call_services::on_ct_initiate_result(fty_event_ct_initiate_result& result) {
     call_.transfer.peer_leaves(false);
-    if (result.error) // the peer may ask for the same once more
+    if (result.error) // after an error, the peer may make the same request again
         call_.newest_failed_refer = sip_transaction::newest();
     send_notify(
         {.event = sip_event_package::refer,

@@ -32,7 +32,8 @@ static void fail_transfer(sip_call& call, unsigned code, uint16_t error) {
 }
 
 void sip_transfer_unanswered(sip_call& call) {
-    constexpr unsigned request_timeout = 408; // RFC 3261, section 8.1.3.1
+    // A request without a response counts as 408 (RFC 3261, section 8.1.3.1).
+    constexpr unsigned request_timeout = 408;
     if (call.transfer.end_refer())
         fail_transfer(call, request_timeout, 0);
 }
@@ -116,7 +117,8 @@ static void on_message_response(sip_call& call, const sip_tac& tac, const SIPMes
         client.calls.unbind(call, {.cause = cause_ie::of(cause_of_message_response(response))});
 }
 
-// The subscription to key presses (KPML) that a NOTIFY belongs to; null for other requests.
+// Returns the subscription to key presses (KPML) that a NOTIFY belongs to, or null for other
+// requests.
 static sip_inbound_subscription* kpml_subscription_of(const sip_client& client,
                                                       const sip_tac& tac) {
     if (tac.method() != sip_method::notify ||

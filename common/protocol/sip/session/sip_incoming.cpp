@@ -102,7 +102,7 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
         const char* sdp = sip_sdp_of(ack);
         if (!sdp && is_rejected(tas))
             return;
-        if (!sdp) { // it can't come later (RFC 3261, section 13.2.1)
+        if (!sdp) { // the answer can't come later (RFC 3261, section 13.2.1)
             sip_assume_answer(*call);
             return resume_after_ack(*this, *call);
         }
@@ -112,7 +112,7 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
                                        : sip_reinvite_reason::call_setup);
         if (!call->client())
             return;
-        sip_assume_answer(*call); // in case the answer was unreadable
+        sip_assume_answer(*call); // needed if the answer was unreadable
         if (!call->exchange.is_idle())
             return;
     }

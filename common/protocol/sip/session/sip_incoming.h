@@ -8,13 +8,13 @@
 
 namespace tarv_os {
 
-// Offers the call layer a new call for this INVITE. Null if it was rejected.
+// Offers the call layer a new call for this INVITE. Returns null if the INVITE was rejected.
 sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<event> facilities);
 
-// The call that a request belongs to. Without one, the request is answered with 481.
+// Finds the call that a request belongs to. If there is none, answers the request with 481.
 sip_call* sip_require_call(sip_client& client, sip_tas& tas, const SIPMessage& request);
-// Like sip_require_call(), for a request that could harm the call: it needs the peer's address or
-// credentials.
+// Like sip_require_call(), for a request that could harm the call: it must come from the peer's
+// address or have valid credentials.
 sip_call* sip_admit_to_call(sip_client& client, sip_tas& tas, SIPMessage& request);
 
 // Peers disagree about which tag is local and which is remote, so both ways are tried.
@@ -26,10 +26,11 @@ sip_call* sip_find_replaced_call(const sip_port& port, const SIP_Replaces& repla
 void sip_recv_reinvite(sip_client& client, sip_call& call, sip_tas_invite& tas,
                        const SIPMessage& invite);
 
-// Ends an INVITE whose ACK hasn't come, as if it had.
+// Ends an INVITE that has received no ACK, as if the ACK had arrived.
 void sip_end_unacknowledged_invite(sip_client& client, sip_call& call, sip_tas_invite& answered);
 
-// Facilities for the parties that have transferred or diverted the call, from its INVITE.
+// Returns facilities for the parties that, according to the INVITE, have transferred or diverted
+// the call.
 std::vector<event> sip_read_call_history(const SIPMessage& invite, const sip_settings& settings);
 
 } // namespace tarv_os

@@ -21,7 +21,8 @@ public:
     explicit info_lines(const SIPMessage& info)
         : text_(info.get_body().copy_head(info_lines_limit).str()) {}
 
-    // The value in the last line that begins with this name, ignoring case; empty for none.
+    // Returns the value in the last line that begins with this name, ignoring case. Empty if there
+    // is none.
     std::string_view value(std::string_view name) const {
         std::string_view found, rest = up_to_zero(text_);
         while (const auto line = sip_next_line(rest))

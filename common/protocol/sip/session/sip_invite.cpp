@@ -179,8 +179,8 @@ void received_invite::invite_with_replaces() {
         reject(481);
 }
 
-// Our call still rings at another phone. It continues in this dialog, as if its INVITE had been
-// answered.
+// The call to be replaced still rings at another phone. It continues in the dialog of this INVITE,
+// as if our own INVITE had been answered.
 void received_invite::answer_outgoing_call(sip_call& call) {
     call.invites.cancel(200);
     call.requests.take(sip_purpose::cancel);

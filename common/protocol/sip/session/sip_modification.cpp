@@ -48,7 +48,7 @@ private:
     sip_call& call_;
     const SIPMessage& request_;
     const char* const handler_;
-    const char* const sdp_; // null for none
+    const char* const sdp_; // null if the request has no SDP
     const uint64_t version_before_;
     const bool was_suspended_;
 };
@@ -99,7 +99,7 @@ session_modification::result session_modification::handle_request_for_offer() {
     if (before == sip_exchange::idle)
         call_.media.forget_both();
     else if (before == sip_exchange::app_must_offer)
-        call_.hold.clear_due_retrieval(); // the 200 carries the offer that it waits for
+        call_.hold.clear_due_retrieval(); // the 200 carries the offer that the retrieval waits for
     else if (before == sip_exchange::app_offered)
         call_.invites.forget_sent(); // our INVITE was waiting for a retry
     return result::handled;

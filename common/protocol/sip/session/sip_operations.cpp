@@ -145,7 +145,7 @@ void sip_send_keypad(sip_call& call, const octets& digits) {
 
 void sip_send_digit(sip_call& call, char digit) {
     sip_client& client = *call.client();
-    constexpr unsigned duration = 250; // ms
+    constexpr unsigned duration = 250; // in milliseconds
     client.note("sip_client::send_dtmf_info(%s.%u) %c ...", client.name(), client.level(), digit);
     if (call.requests.has(sip_purpose::dtmf))
         return call.dialling.dtmf.add({&digit, 1});

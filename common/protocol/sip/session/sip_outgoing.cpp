@@ -42,7 +42,8 @@ static void read_provisional_traits(sip_call& call, const SIPMessage& response) 
     call.reliability.read_response(response);
 }
 
-// Returns false without usable SDP. If there is no common codec, the call has been released.
+// Returns false if the response has no usable SDP. If there is no common codec, the call has been
+// released.
 static bool read_early_media(sip_call& call, const SIPMessage& response) {
     const char* sdp = sip_sdp_of(response);
     if (!sdp || call.sig_app.has(sip_option::no_early_media))
@@ -59,7 +60,7 @@ static void on_being_forwarded(sip_call& call, const SIPMessage& response) {
     sig_party party = identity.uri.get_party();
     if (party.empty())
         return;
-    if (identity.restricted) // a name can't be marked restricted, and is left out
+    if (identity.restricted) // the name is left out, because it can't be marked as restricted
         party = {.number = identity.party().number};
     call.report_facility(fty_event_diverting_leg1{.nominated = {party.number, party.name}});
 }
@@ -101,7 +102,7 @@ static void on_ringing(sip_call& call, const SIPMessage& response) {
                                                   .in_band_info = true});
 }
 
-// RFC 3262: the PRACK for a response with an offer carries the answer.
+// The PRACK for a response with an offer carries the answer (RFC 3262).
 static void acknowledge_provisional(sip_call& call, const sip_tac_invite& invite) {
     if (!call.client()->peer.allows_prack() || !call.reliability.prack_is_due())
         return;
@@ -167,7 +168,7 @@ static void read_final_media(sip_call& call, sip_reinvite_reason reason, const S
                     client.level());
         call.sdp.read(sdp, sip_call_sdp::carrier::success, reason);
     }
-    if (call.exchange.awaits_peer()) { // no SDP, or none that can be read
+    if (call.exchange.awaits_peer()) { // the response has no SDP, or none that can be read
         debug::printf("SIP: Negotiation error: No SDP offer/answer in 200/OK from %a",
                       client.remote().addr);
         call.media.assume_current_coder();
@@ -199,8 +200,9 @@ static void report_success(sip_call& call, sip_reinvite_reason reason, const SIP
         call.report_facility(fty_event_remote_hold_result{});
     } else if (reason == sip_reinvite_reason::retrieve) {
         call.report_facility(fty_event_remote_retrieve_result{});
+        // Otherwise the peer still holds the call.
         if (call.hold.clear_due_retrieve_notify() && call.hold.mode() != sdp::direction::recvonly)
-            call.report_facility(fty_event_retrieve_notify{}); // otherwise the peer still holds
+            call.report_facility(fty_event_retrieve_notify{});
     }
 }
 
@@ -232,7 +234,8 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
     else if (call->exchange.is(sip_exchange::peer_answered))
         call->app_media.report_channels();
 
-    const bool answers_update = call->invites.update(); // the answer is due in its response instead
+    // The answer is due in the response to the UPDATE instead.
+    const bool answers_update = call->invites.update();
     if (current && call->exchange.is(sip_exchange::app_must_answer) && !answers_update)
         return call->answer_deadline.await(sip_answer_deadline::due::final);
     if (current && call->exchange.is(sip_exchange::app_answered)) {

@@ -3,7 +3,8 @@
 namespace tarv_os {
 
 constexpr uint8_t q931_protocol = 0x08, q931_disconnect = 0x45;
-constexpr uint8_t q931_cause = 0x08, q931_progress = 0x1e, q931_user_user = 0x7e; // elements
+// Information elements.
+constexpr uint8_t q931_cause = 0x08, q931_progress = 0x1e, q931_user_user = 0x7e;
 
 std::optional<sig_event_disc> sip_qsig_read_disconnect(byte_view message) {
     byte_reader in(message);
@@ -26,7 +27,8 @@ std::optional<sig_event_disc> sip_qsig_read_disconnect(byte_view message) {
 }
 
 std::vector<uint8_t> sip_qsig_write_disconnect(const sig_event_disc& disc) {
-    constexpr uint8_t reference_length = 1, call_reference = 0x81; // 1, sent to its originator
+    // Call reference 1, sent to its originator.
+    constexpr uint8_t reference_length = 1, call_reference = 0x81;
     constexpr std::string_view in_band_available = "\x82\x88";
 
     std::vector<uint8_t> message;

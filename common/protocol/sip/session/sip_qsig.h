@@ -9,7 +9,8 @@
 
 namespace tarv_os {
 
-std::optional<sig_event_disc> sip_qsig_read_disconnect(byte_view message); // none for other types
+// Returns none for other types of messages.
+std::optional<sig_event_disc> sip_qsig_read_disconnect(byte_view message);
 std::vector<uint8_t> sip_qsig_write_disconnect(const sig_event_disc& disc);
 
 } // namespace tarv_os

@@ -10,7 +10,7 @@ sip_call* find_referred_call(const sip_client& client, const SIPMessage& refer) 
     sip_call* call = client.calls.find(refer);
     if (call || !refer.has_header(sip_header::target_dialog))
         return call;
-    const SIP_Target_Dialog target(refer); // RFC 4538
+    const SIP_Target_Dialog target(refer); // Target-Dialog (RFC 4538)
     return sip_find_dialog(
         client.port(),
         {.call_id = target.call_id, .remote_tag = target.remote_tag, .local_tag = target.local_tag},
@@ -34,7 +34,7 @@ std::string header_lines_of(const SIP_URI& target) {
     return lines;
 }
 
-// The peer's other call, which it wants to join with this one; null if there is none.
+// Finds the peer's other call, which the peer wants to join with this one. Null if there is none.
 sip_call* find_consultation(const sip_client& client, const sip_tas& tas, const SIP_URI& target) {
     if (target.replaces.empty())
         return nullptr;

@@ -15,7 +15,8 @@ namespace tarv_os {
 constexpr unsigned max_glare_retries = 2;
 constexpr unsigned max_invite_challenges = 4;
 constexpr uint32_t glare_retry_ticks = ticks_per_second / 2;
-constexpr uint32_t glare_owner_ticks = 21 * ticks_per_second / 10; // RFC 3261, section 14.1
+// Retry delay of the side that began the dialog (RFC 3261, section 14.1).
+constexpr uint32_t glare_owner_ticks = 21 * ticks_per_second / 10;
 constexpr uint32_t plain_media_retry_ticks = ticks_per_second / 5;
 
 // ---- Redirects
@@ -54,7 +55,7 @@ static std::optional<uint16_t> port_in_context(std::string_view context) {
     return static_cast<uint16_t>(sip_parse_number(context.substr(colon + 1)).value_or(0));
 }
 
-// False while the address is being looked up.
+// Sends the INVITE to another target. Returns false while the address is being looked up.
 static bool redirect_to(sip_call& call, const SIP_URI& target) {
     sip_client& client = *call.client();
     sip_socket_addr to{target.get_host_addr(), target.get_port(call.provider.default_port())};
@@ -80,7 +81,7 @@ static bool redirect_to(sip_call& call, const SIP_URI& target) {
     return true;
 }
 
-// False if the response has no contact.
+// Returns false if the response has no contact.
 static bool follow_redirect(sip_call& call, const SIPMessage& response) {
     sip_client& client = *call.client();
     const bool choice = response.response_code() == 300;
@@ -205,7 +206,8 @@ static bool on_modification_rejected(sip_call& call, unsigned code) {
 // Ends the session if the peer no longer knows it, or if our own refresh was refused.
 bool sip_refresh_refused(sip_call& call, unsigned code) {
     const sip_session_timer& timer = call.session_timer;
-    const bool unknown = code == 481 || code == 408; // RFC 4028, section 10
+    // The peer doesn't know the session any more (RFC 4028, section 10).
+    const bool unknown = code == 481 || code == 408;
     const bool collided = code == 491; // the peer's own request refreshes the session too
     if (!unknown && (collided || !timer.interval() || !timer.refreshes_here()))
         return false;
@@ -247,7 +249,7 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
     sip_resume_after_invite(call, "recv_reject");
 }
 
-// Over TCP, only an offerless re-INVITE that crossed one of the peer is retried: both were
+// Over TCP, only an offerless re-INVITE that crossed a re-INVITE of the peer is retried: both were
 // rejected, so otherwise neither side would learn the other's new media address. The side that
 // began the dialog waits longer, so that the retries don't cross again.
 static bool repeat_after_glare(sip_call& call, sip_tac_invite& invite) {
@@ -309,7 +311,8 @@ static bool on_setup_timeout(sip_call& call, const sip_tac_invite& invite) {
         call.client()->calls.unbind(call, {.cause = cause_ie::of(cause_channel_unavailable)});
         return false;
     }
-    call.requests.take(sip_purpose::cancel); // it will time out too, which must not end the call
+    // The CANCEL will time out too, which must not end the call.
+    call.requests.take(sip_purpose::cancel);
     call.invites.send_new();
     return true;
 }
@@ -355,8 +358,8 @@ void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request,
                requests.take(sip_purpose::cancel, transaction)) {
         calls.unbind(*call);
     } else if (lost == open.opening() && call->was_connected()) {
-        // No ACK for the 2xx (RFC 3261, section 13.3.1.4). The transaction retransmits the BYE even
-        // after the call has ended.
+        // The peer has sent no ACK for the 2xx (RFC 3261, section 13.3.1.4). The transaction
+        // retransmits the BYE even after the call has ended.
         const cause_ie cause = cause_ie::of(cause_timer_expiry);
         open.detach_opening();
         sip_send_release(*call, {cause});
@@ -369,7 +372,7 @@ void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request,
     } else if (requests.has(sip_purpose::message, transaction)) {
         call->process_net_event(sig_event_rel{.cause = cause_ie::of(cause_timer_expiry)});
     } else if (requests.has(sip_purpose::dtmf, transaction)) {
-        call->dialling.dtmf.clear(); // queued digits would follow the next one
+        call->dialling.dtmf.clear(); // otherwise, the queued digits would follow the next digit
     } else if (transaction.method() == sip_method::refer) {
         sip_transfer_unanswered(*call);
     } else if (lost == open.modifying()) {

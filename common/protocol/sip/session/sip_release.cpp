@@ -62,13 +62,15 @@ static void end_modifications(const sip_client& client, sip_call& call) {
     }
 }
 
-// Ends an outgoing call by CANCEL, or without a request. False if it needs a BYE instead.
+// Ends an outgoing call by CANCEL, or without a request. Returns false if the call needs a BYE
+// instead.
 static bool withdraw_invite(sip_client& client, sip_call& call, uint8_t cause) {
     sip_call_invites& open = call.invites;
     if (call.requests.has(sip_purpose::cancel))
         return true;
     open.cancel_earlier();
-    if (open.sent() && open.sent()->is_final()) { // refused, and waiting to be repeated
+    // The INVITE was refused, and waits to be sent again.
+    if (open.sent() && open.sent()->is_final()) {
         call.invites.forget_sent();
         client.calls.unbind(call);
     } else if (open.sent()) {
@@ -85,11 +87,11 @@ static bool withdraw_invite(sip_client& client, sip_call& call, uint8_t cause) {
 
 static unsigned refusal_code(const sip_call& call, uint8_t cause) {
     if (cause == cause_incompatible_destination && call.media.peer_insists_on_srtp())
-        return 488; // so the caller may try again without (RFC 3261, section 21.4.26)
+        return 488; // tells the caller that a new attempt without SRTP may succeed
     return call.provider.map_q931_to_sip(cause);
 }
 
-// Ends an incoming call by rejecting its INVITE. False if it needs a BYE instead.
+// Ends an incoming call by rejecting its INVITE. Returns false if the call needs a BYE instead.
 static bool refuse_invite(sip_client& client, sip_call& call, uint8_t cause,
                           const sip_release& why) {
     constexpr size_t max_phrase = 63;

@@ -119,7 +119,8 @@ element<1> ringing_of(const SIP_Alert_Info& alert) {
     return {};
 }
 
-// RFC 5373. Devices of the same vendor name the kind of automatic answer in Call-Info.
+// Automatic answer (RFC 5373). Devices of the same vendor name the kind of automatic answer in
+// Call-Info.
 event automatic_answer_of(const SIPMessage& invite) {
     if (SIP_Answer_Mode(invite).value != SIP_Answer_Mode::automatic)
         return {};

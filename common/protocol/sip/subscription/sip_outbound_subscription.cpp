@@ -128,7 +128,7 @@ bool sip_outbound_subscription::recv_response(sip_tac& tac, SIPMessage& response
 
     if (!ending())
         return code < 300 ? on_success(tac, response) : on_failure(code, response);
-    // The subscription was ended before the server had accepted it.
+    // The owner ended the subscription before the server had accepted it, so unsubscribe now.
     if (code < 300 && !unsubscribed_) {
         dialog_.to = response.header(sip_header::to);
         subscribe();

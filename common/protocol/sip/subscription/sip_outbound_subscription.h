@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// Belongs to an interface or to its registration.
+// A subscription that belongs to an interface or to its registration.
 class sip_outbound_subscription final : public sip_subscription {
 public:
     MEM_CLASS_DESCRIBED(sip_outbound_subscription, "sip_subscription", describe_outbound)
@@ -18,7 +18,7 @@ public:
         text from, to, contact; // `from` includes its tag
         uint32_t expires = 3600;
         bool eventlist = false;
-        sig_party served_user, message_centre; // for a mailbox only
+        sig_party served_user, message_centre; // only needed for a mailbox
     };
     // Indexes for owners with many subscriptions.
     struct index {
@@ -45,7 +45,8 @@ public:
     void start_timer(uint32_t ticks) { expiry_timer_.start(ticks); }
     void schedule_refresh(uint32_t granted_seconds);
 
-    void keep_summary(const text& body) { summary_ = body; } // last message summary of the mailbox
+    // Keeps the last message summary of the mailbox.
+    void keep_summary(const text& body) { summary_ = body; }
     const text& last_summary() const { return summary_; }
 
     const sig_party served_user, message_centre;
@@ -58,7 +59,8 @@ private:
     SIP_Body body() const;
     bool on_success(sip_tac& tac, const SIPMessage& response);
     bool on_failure(unsigned code, const SIPMessage& response);
-    void join_call(const sip_tac& tac, const SIPMessage& ok); // in call/sip_call_subscription.cpp
+    // Defined in call/sip_call_subscription.cpp.
+    void join_call(const sip_tac& tac, const SIPMessage& ok);
 
     index* const index_;
     text_index<sip_outbound_subscription>::entry by_call_id_, by_resource_;
@@ -67,7 +69,7 @@ private:
     sip_transaction_user* user_ = nullptr;
     sip_destination server_;
     std::string server_name_;        // the name in server_ points to this text
-    unsigned refused_intervals_ = 0; // number of 423 responses in a row
+    unsigned refused_intervals_ = 0; // number of consecutive 423 responses
     bool established_ = false;
     bool unsubscribed_ = false; // true after the SUBSCRIBE that ends the subscription
 };

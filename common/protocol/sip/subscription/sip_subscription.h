@@ -18,7 +18,7 @@ class sip_inbound_subscription;
 class sip_subscription : public list_element {
 public:
     virtual ~sip_subscription() = default;
-    // Null for an outbound subscription.
+    // Returns this object if it is an inbound subscription, otherwise null.
     virtual sip_inbound_subscription* inbound() { return nullptr; }
     virtual void terminate(const cause_ie& cause = {}) = 0;
 
@@ -61,7 +61,7 @@ protected:
     text resource_;
     bool microsoft_peer_ = false;
     const context_t number_; // always even; the digit timer has the next number
-    uint32_t expires_;       // seconds
+    uint32_t expires_;       // in seconds
     // Every subscription has a digit timer and an expiry timer, because scripts may name them.
     p_timer digit_timer_;
     sys_timer expiry_timer_; // end of an inbound subscription, or next SUBSCRIBE of an outbound one

@@ -14,13 +14,13 @@ struct sip_auth_data {
     sip_auth_scheme scheme = sip_auth_scheme::digest;
     std::string realm, qop, opaque;
 
-    // Digest
+    // Data for Digest
     std::string method, uri, user, nonce;
     std::string cnonce; // empty: no nonce count is sent
     sip_password password;
-    uint32_t nonce_count = 0; // requests signed so far
+    uint32_t nonce_count = 0; // number of requests signed so far
 
-    // NTLM
+    // Data for NTLM
     std::string target_name;
     // In base64. The first request sends an empty text, to ask the server for its CHALLENGE.
     std::string gssapi_data;

@@ -35,8 +35,8 @@ std::string sip_remote_target_of(const SIPMessage& response) {
     return std::string(sip_get_uri_with_params(address));
 }
 
-// Doesn't look up host names. If the first route has a host name, the request goes to the address
-// from which the response came.
+// Returns the first hop without looking up host names. If the first route has a host name, the
+// request goes to the address from which the response came.
 sip_destination sip_first_hop_of(const sip_route_set& routes, sip_destination source) {
     if (routes.empty())
         return source;

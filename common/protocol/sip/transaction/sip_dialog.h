@@ -27,7 +27,7 @@ sip_destination sip_first_hop_of(const sip_route_set& routes, sip_destination so
 // The dialog data for all request builders. Each builder uses only what its method needs.
 struct sip_dialog {
     text request_uri;
-    text from, to; // whole header values, with their tags
+    text from, to; // values of the From and To headers, with their tags
     text contact;  // address, with or without angle brackets
     text call_id;
     sip_route_set route_set;

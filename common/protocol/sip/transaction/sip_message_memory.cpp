@@ -86,7 +86,8 @@ static bool is_unanswered_after_retries(const sip_transaction& request) {
 static bool is_unanswered_lamp(const sip_transaction& request) {
     if (!is_lamp(request))
         return false;
-    const sip_transaction* const first = request.user().oldest_request(); // null without an owner
+    // Null if the request has no owner.
+    const sip_transaction* const first = request.user().oldest_request();
     return is_unanswered_after_retries(request) || (first && is_unanswered_after_retries(*first));
 }
 

@@ -30,9 +30,10 @@ class sip_password {
 public:
     static constexpr size_t max_length = 32;
 
-    sip_password() = default; // no password
+    sip_password() = default; // creates an empty password
     static sip_password protect(str::view clear);
-    static sip_password from_protected(byte_view bytes); // encrypted bytes, as carried in events
+    // Takes an encrypted password, as carried in events.
+    static sip_password from_protected(byte_view bytes);
 
     bool empty() const { return bytes_.empty(); }
     byte_view protected_bytes() const { return bytes_; }

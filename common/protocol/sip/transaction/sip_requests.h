@@ -11,27 +11,27 @@ enum class sip_refresher : uint8_t { none, uac, uas };
 
 // A party that a call was diverted away from.
 struct sip_diverting_party {
-    text address;        // with angle brackets
+    text address;        // the address with angle brackets
     unsigned reason = 0; // numbered as in facilities: 1 unconditional, 2 busy, 3 no reply
 };
 
 // Call data for an INVITE or for the response to one.
 struct sip_call_options {
-    // For the INVITE and the response
-    text identity;                  // for P-Preferred-Identity
-    bool identity_asserted = false; // use P-Asserted-Identity instead
-    uint32_t session_expires = 0;   // seconds
+    // Headers of the INVITE and of its response
+    text identity;                  // identity for P-Preferred-Identity
+    bool identity_asserted = false; // sends the identity in P-Asserted-Identity instead
+    uint32_t session_expires = 0;   // in seconds
     sip_refresher refresher = sip_refresher::none;
     sip_option_tag_set supported, require;
     bool kpml = false; // offer key-press subscriptions (Allow-Events)
-    text call_type;    // for X-Siemens-Call-Type
+    text call_type;    // value of X-Siemens-Call-Type
     text sdp;
 
-    // For the response only
+    // Headers of the response only
     uint32_t rseq = 0;
     text content_id;
 
-    // For the INVITE only
+    // Headers of the INVITE only
     unsigned max_forwards = 0;        // 0: the default of 70
     sip_diverting_party diverting;    // for Diversion and History-Info
     sip_diverting_party first_called; // listed before `diverting` in History-Info
@@ -40,7 +40,7 @@ struct sip_call_options {
     std::optional<sip_sig_option> sig_option;
     std::optional<uint16_t> answer_mode; // ask for an automatic answer; 15 bits go into Call-Info
     bool ms_call_source = false;
-    octets user_user; // without a length octet
+    octets user_user; // data without a length octet
     text call_info, alert_info;
     sip_priority priority = sip_priority::none;
     text raw_headers; // complete header lines
@@ -60,8 +60,8 @@ struct sip_bye_request {
 };
 
 struct sip_cancel_request {
-    unsigned code = 0; // for the Reason header: 200 if another phone has answered
-    text accepted_by;  // ignored without a code
+    unsigned code = 0; // code for the Reason header: 200 if another phone has answered
+    text accepted_by;  // ignored if `code` is 0
 };
 
 struct sip_info_request {
@@ -103,7 +103,7 @@ struct sip_refer_request {
 };
 
 struct sip_register_request {
-    uint32_t expires = 0; // 0 is sent, too
+    uint32_t expires = 0; // the header is sent even if this is 0
     text instance_id, model;
     sip_option_tag_set supported;
     sip_content_type_set accept;
@@ -112,7 +112,7 @@ struct sip_register_request {
 struct sip_subscribe_request {
     sip_event_package event = sip_event_package::unknown;
     bool eventlist = false; // accept a list of resources (RFC 4662)
-    uint32_t expires = 0;   // 0 is sent, too
+    uint32_t expires = 0;   // the header is sent even if this is 0
     sip_option_tag_set require, supported;
     SIP_Body body;
 };

@@ -25,7 +25,7 @@ struct sip_reject {
 
 struct sip_register_response {
     text contact; // value of the Contact header; if empty, a 200 has no Expires and no aliases
-    uint32_t expires = 0; // 0 is sent, too, but without aliases
+    uint32_t expires = 0; // the header is sent even if this is 0, but then without aliases
     packet aliases;
     sip_own_challenge challenge;
     text warning;

@@ -20,9 +20,10 @@ public:
     // Sends the request again with a new CSeq number. Returns false unless the transaction has a
     // final response and still exists.
     bool restart(uint32_t cseq);
-    bool restart(sip_auth_data& auth, uint32_t cseq); // answers a challenge
+    // Also adds credentials, to answer a challenge.
+    bool restart(sip_auth_data& auth, uint32_t cseq);
     unsigned restart_count() const { return restart_count_; }
-    bool was_sent_three_times() const; // over TCP: at least once
+    bool was_sent_three_times() const; // over TCP, true if the request was sent at least once
 
 protected:
     struct intervals {
@@ -55,7 +56,7 @@ private:
     unsigned restart_count_ = 0;
 };
 
-// Why an INVITE was sent.
+// The reason for which an INVITE was sent.
 enum class sip_reinvite_reason : uint8_t {
     call_setup,
     hold,
@@ -66,7 +67,8 @@ enum class sip_reinvite_reason : uint8_t {
     obsolete, // the owner ignores its responses
     refresh,
 };
-const char* sip_reinvite_reason_name(sip_reinvite_reason reason); // "CALL_SETUP" ...
+// Returns a text such as "CALL_SETUP", for traces.
+const char* sip_reinvite_reason_name(sip_reinvite_reason reason);
 
 class sip_tac_invite final : public sip_client_transaction {
 public:
@@ -78,8 +80,8 @@ public:
 
     // If the To header has a tag, this is a re-INVITE, which must be answered within three seconds.
     bool xmit_invite_request(const sip_dialog& dialog, const sip_call_options& options = {});
-    // Call this after the final response. Another call sends the same ACK again. After a 2xx over
-    // TCP or TLS, the ACK ends the transaction.
+    // Call this after the final response. Calling it again sends the same ACK again. After a 2xx
+    // over TCP or TLS, the ACK ends the transaction.
     bool xmit_ack_request(const sip_ack_request& ack = {});
 
     void cancel() override; // send the CANCEL first, because it copies headers from the INVITE
@@ -92,7 +94,7 @@ public:
     bool can_be_freed() const;
     void shrink_to_fit() override;
 
-    sip_reinvite_reason reason; // used by the owner only
+    sip_reinvite_reason reason; // for the owner; the transaction itself doesn't use it
 
     sip_tac_invite(by_launch, sip_transaction_user& user, uint32_t cseq, const sip_destination& to,
                    sip_reinvite_reason reason);
@@ -114,7 +116,7 @@ private:
     bool in_dialog_ = false;
 };
 
-// Every method but INVITE.
+// A client transaction for any method but INVITE.
 class sip_tac final : public sip_client_transaction {
 public:
     MEM_CLASS(sip_tac, "sip_tac");
@@ -122,7 +124,7 @@ public:
     static sip_tac& create(sip_transaction_user& user, uint32_t cseq, const sip_destination& to);
     ~sip_tac() override;
 
-    static unsigned live_registers(); // count for the whole process
+    static unsigned live_registers(); // number of REGISTER transactions in the whole process
 
     // These requests follow the route set of the dialog.
     bool xmit_bye_request(const sip_dialog& dialog, const sip_bye_request& bye = {});
@@ -139,7 +141,7 @@ public:
     bool xmit_publish_request(const sip_dialog& dialog, const sip_publish_request& publish);
     bool xmit_register_request(const sip_dialog& dialog, const sip_register_request& binding);
     bool xmit_service_request(const sip_dialog& dialog, const SIP_Body& body = {});
-    // A CANCEL has the CSeq number of its INVITE, so it replaces the number of this transaction.
+    // A CANCEL must have the CSeq number of its INVITE, so this transaction takes over that number.
     bool xmit_cancel_request(const sip_dialog& dialog, const sip_tac_invite& invite,
                              const sip_cancel_request& cancel = {});
 

@@ -70,7 +70,7 @@ bool sip_tac_invite::xmit_invite_request(const sip_dialog& dialog,
                                          const sip_call_options& options) {
     SIPMessage* invite = begin_request(sip_method::invite, dialog, options.max_forwards);
     if (!invite)
-        return true; // unlike other builders, because an INVITE has already been sent
+        return true; // false would mean a failure, but an INVITE has already been sent
     in_dialog_ = !sip_get_tag(dialog.to).empty();
     sip_add_contact(*invite, dialog.contact);
     add_product(*invite, sip_header::user_agent);
@@ -119,7 +119,7 @@ void sip_tac_invite::build_ack(const sip_ack_request& ack) {
 void sip_tac_invite::prepare_restart() {
     ack_.reset();
     final_code_ = 0;
-    if (!in_dialog_) // remove the tag of the response that rejected it
+    if (!in_dialog_) // remove the tag of the response that rejected the INVITE
         request_->replace_header(sip_header::to, SIP_To(*request_).address);
 }
 
@@ -181,8 +181,8 @@ void sip_tac_invite::shrink_to_fit() {
 
 // ---- Ending
 
-// A called phone may ring for any time. A restarted re-INVITE has no timer X, so timer B also
-// limits its time after a provisional response.
+// A called phone may ring for any length of time. A restarted re-INVITE has no timer X, so timer B
+// also limits its time after a provisional response.
 bool sip_tac_invite::can_time_out() const {
     return in_dialog_ ? waiting() : state_ == state_id::trying;
 }

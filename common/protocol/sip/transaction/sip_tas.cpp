@@ -75,7 +75,7 @@ void sip_tas::deliver() {
     case sip_method::benotify:
         xmit_response(405);
         return;
-    case sip_method::invite: // has its own class, which also handles ACK
+    case sip_method::invite: // INVITE has its own class, which also handles ACK
     case sip_method::ack:
         return;
     }
@@ -92,7 +92,7 @@ bool sip_tas::send_response(std::unique_ptr<SIPMessage> response) {
     return false;
 }
 
-// Whether the same request may be handled twice. Over TCP nothing is retransmitted, and for some
+// True if the same request may be handled twice. Over TCP nothing is retransmitted, and for some
 // methods a retransmission does no harm. Scripts can then send the same request again, byte for
 // byte.
 bool sip_tas::is_repeatable() const {
@@ -110,7 +110,7 @@ void sip_tas::answered(unsigned code, std::unique_ptr<SIPMessage> response) {
     response_ = std::move(response);
     retire(request_);
     linger_timer_.start();
-    if (repeatable) // an identical request now counts as a new one
+    if (repeatable) // from now on, an identical request counts as a new one
         remove_from_indexes();
 }
 

@@ -30,7 +30,7 @@ protected:
                                              str::view phrase = {}) const;
 };
 
-// Every method but INVITE and ACK.
+// A server transaction for any method but INVITE and ACK.
 class sip_tas final : public sip_server_transaction {
 public:
     MEM_CLASS(sip_tas, "sip_tas");
@@ -41,7 +41,7 @@ public:
     bool xmit_response(unsigned code, const sip_response& response = {});
     bool xmit_reject(unsigned code, const sip_reject& reject = {});
     bool xmit_update_response(unsigned code, const sip_update_response& response = {});
-    // The result of sending is ignored. A REGISTER sent to the multicast address gets no error
+    // Returns true even if sending fails. A REGISTER sent to the multicast address gets no error
     // response.
     bool xmit_register_response(unsigned code, const sip_register_response& response = {});
     bool xmit_register_redirect(str::view contact, sip_moved moved = sip_moved::temporarily);
@@ -63,7 +63,7 @@ private:
                                                copying what, size_t extra = 0) const;
     bool send_response(std::unique_ptr<SIPMessage> response);
     bool is_repeatable() const;
-    // Without a response, retransmissions aren't answered.
+    // If `response` is null, retransmissions of the request get no answer.
     void answered(unsigned code, std::unique_ptr<SIPMessage> response);
 
     sip_transaction_timer linger_timer_; // timer J
@@ -82,7 +82,7 @@ public:
     bool xmit_redirect(unsigned code, str::view contact);
     bool xmit_reject(unsigned code, const sip_invite_reject& reject = {});
 
-    void cancel() override; // gives up waiting for the ACK
+    void cancel() override; // stops waiting for the ACK
     bool has_its_ack() const { return state_ == state_id::confirmed && !request_; }
     // A peer that has received a provisional response no longer retransmits its INVITE.
     bool has_sent_provisional() const { return has_sent_provisional_; }
@@ -92,7 +92,7 @@ public:
     // True if the INVITE came with a To tag. The owner can't tell, because it gets every INVITE
     // with our tag.
     bool in_dialog = false;
-    bool sdp_sent_in_provisional = false; // used by the owner only
+    bool sdp_sent_in_provisional = false; // for the owner; the transaction itself doesn't use it
 
     sip_tas_invite(by_launch, sip_transaction_user& user, const sip_destination& reply_to);
 
@@ -113,7 +113,7 @@ private:
     bool send_response(std::unique_ptr<SIPMessage> response);
 
     bool has_sent_provisional_ = false;
-    sip_transaction_timer trying_timer_; // for an automatic 100
+    sip_transaction_timer trying_timer_; // sends a 100 automatically when it expires
     sip_transaction_timer repeat_timer_; // timer G
     sip_transaction_timer ack_timer_;    // timer H
     sip_transaction_timer linger_timer_; // timer I

@@ -33,7 +33,7 @@ public:
     busy& operator=(const busy&) = delete;
 
     ~busy() {
-        // Only now, because a handler may still answer after deleting the owner.
+        // This check comes last, because a handler may still answer after deleting the owner.
         if (transaction_.handlers_running_ == 1 && transaction_.needs_lost_owner())
             transaction_.abandon();
         if (--transaction_.handlers_running_)
@@ -126,7 +126,7 @@ void sip_transaction::lose_owner() {
     user_ = &sip_default_user;
     cancel();
     if (!ended())
-        sip_message_memory::record_message(*this); // it may be complete now
+        sip_message_memory::record_message(*this); // the transaction may be complete now
 }
 
 // True if no timer would ever end this transaction: it waits for an owner that is gone.

@@ -32,10 +32,11 @@ public:
     sip_transaction_timer(serial& owner, uint32_t ticks);
 
     void start();
-    void start_once(uint32_t ticks) { timer_.start(ticks); } // without changing the interval
+    // Starts the timer without changing the interval.
+    void start_once(uint32_t ticks) { timer_.start(ticks); }
     void stop() { timer_.stop(); }
     void set_interval(uint32_t ticks) { interval_ = ticks; }
-    uint32_t interval() const { return interval_; } // for the next start
+    uint32_t interval() const { return interval_; } // interval for the next start
     bool is(context_t expired) const { return expired == context(); }
 
 private:
@@ -55,8 +56,8 @@ struct transaction_by_memory : list_element {};
 
 } // namespace detail
 
-// A transaction belongs to its transport and ends automatically when its timers expire. So
-// everybody else must keep it in a serial_ptr. If it ends during a callback to its owner, it sends
+// A transaction belongs to its transport and ends automatically when its timers expire. So all
+// other objects must keep it in a serial_ptr. If it ends during a callback to its owner, it sends
 // and reports nothing more, and is deleted after the callback.
 class sip_transaction : public serial,
                         public detail::transaction_of_transport,
@@ -88,13 +89,13 @@ public:
     uint32_t cseq() const { return cseq_; }
     const std::string& call_id() const { return call_id_; }
 
-    // Null if there is none. A received request is freed when its final response has been sent, and
-    // an INVITE when its ACK has arrived. So read it before you answer.
+    // The request, or null. A received request is freed when its final response has been sent, and
+    // an INVITE when its ACK has arrived. So read the request before you answer it.
     SIPMessage* request() const { return request_.get(); }
     SIPMessage* response() const { return response_.get(); } // last response that was kept
 
     sip_transaction_user& user() const { return *user_; }
-    sip_transport* transport() const { return transport_; } // null after the end
+    sip_transport* transport() const { return transport_; } // null after the end of the transaction
 
     // Destination of messages.
     const ip_addr& remote_addr() const { return remote_addr_; }
@@ -161,7 +162,7 @@ protected:
     virtual void stop_timers() = 0;
 
     bool ended() const { return !transport_; }
-    bool reliable() const { return reliable_; } // TCP or TLS
+    bool reliable() const { return reliable_; } // true over TCP and TLS
     uint32_t by_protocol(uint32_t udp, uint32_t tcp) const { return reliable_ ? tcp : udp; }
 
     // Makes the transaction known to the transport's indexes, if the method isn't `none`. Only
@@ -170,7 +171,8 @@ protected:
                   size_t fingerprint = 0);
 
     std::unique_ptr<SIPMessage> new_message(size_t length) const;
-    void add_product(SIPMessage& message, sip_header row) const; // as User-Agent or Server
+    // Adds the product name as User-Agent or Server.
+    void add_product(SIPMessage& message, sip_header row) const;
     bool xmit(SIPMessage& message);
     // Frees the message now, or when the running handlers have returned.
     void retire(std::unique_ptr<SIPMessage>& message);
@@ -199,7 +201,7 @@ private:
     ip_addr remote_addr_;
     uint16_t remote_port_;
     text remote_name_;
-    sip_source source_; // its port is the destination's alternative port until a message arrives
+    sip_source source_; // before a message arrives, its port is the destination's alternative port
     unsigned error_code_ = 0;
 
     sip_method method_ = sip_method::none;

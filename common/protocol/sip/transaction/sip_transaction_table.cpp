@@ -12,7 +12,7 @@ struct sip_transaction_table::key {
     sip_method method = sip_method::none;
     uint32_t cseq = 0;
     std::string_view call_id;
-    size_t fingerprint = 0; // of all bytes of the request; 0 in the index by CSeq
+    size_t fingerprint = 0; // hash of all bytes of the request; 0 in the index by CSeq
 
     static key of(const sip_transaction& transaction, const by_cseq&) {
         return {.client = transaction.is_client(),

@@ -33,7 +33,7 @@ public:
     // Remembers the response code of a transaction that was freed to save memory, so that
     // retransmissions get the same code. Only the latest codes are kept.
     struct answer {
-        uint64_t number; // of the transaction
+        uint64_t number; // number of the transaction
         unsigned code;
     };
     void remember_answer(const sip_transaction& request);
@@ -50,12 +50,14 @@ private:
     template <class Link>
     class index {
     public:
-        sip_transaction* find(const key& wanted) const; // finds the oldest match
+        sip_transaction* find(const key& wanted) const; // returns the oldest match
         void put(sip_transaction& transaction);
-        void remove(sip_transaction& transaction); // does nothing if it isn't in this index
+        // Does nothing if the transaction isn't in this index.
+        void remove(sip_transaction& transaction);
 
     private:
-        // The hash of the key leads to a list, in order of creation. Empty lists are removed.
+        // Lists of transactions whose keys have the same hash, in the order of creation. Empty
+        // lists are removed.
         std::unordered_map<size_t, list<sip_transaction, Link>> lists_;
     };
     using by_cseq = index<detail::transaction_by_cseq>;
@@ -69,11 +71,11 @@ private:
     void remove_from_indexes(sip_transaction& transaction);
 
     transaction_list clients_, servers_;
-    by_cseq by_cseq_;       // client transactions, and received INVITEs
-    by_request by_request_; // received requests
+    by_cseq by_cseq_;       // contains client transactions, and received INVITEs
+    by_request by_request_; // contains received requests
 
     std::unordered_map<size_t, answer> answers_; // the keys are fingerprints of requests
-    std::deque<size_t> remembered_;              // the same fingerprints, oldest first
+    std::deque<size_t> remembered_;              // the fingerprints in answers_, oldest first
 };
 
 } // namespace tarv_os

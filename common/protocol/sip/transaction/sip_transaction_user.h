@@ -18,7 +18,7 @@ class sip_tas_invite;
 // The list element links the owner into the list of endpoints or interfaces of its port.
 class sip_transaction_user : public list_element {
 public:
-    // The owner's transactions continue without it, as after sip_transport::forget_user.
+    // After the owner is destroyed, its transactions continue as after sip_transport::forget_user.
     virtual ~sip_transaction_user();
 
     // ---- Requests. Each must get a final response, now or later.
@@ -46,21 +46,22 @@ public:
     virtual void recv_response(sip_tac&, SIPMessage&) {}
     virtual void recv_provisional(sip_tac_invite&, SIPMessage&) {}
     virtual void recv_connect(sip_tac_invite&, SIPMessage&) {}
-    virtual void recv_reject(sip_tac_invite& invite, SIPMessage&); // by default sends a plain ACK
+    virtual void recv_reject(sip_tac_invite& invite, SIPMessage&); // sends a plain ACK by default
 
     // Called after recv_response() if the response is 487.
     virtual void request_terminated(sip_method, uint32_t /*cseq*/, std::string_view /*call_id*/) {}
 
-    // There was no final response or no ACK, or the connection failed. The transaction ends after
-    // this call.
+    // Called if there was no final response or no ACK, or if the connection failed. The transaction
+    // ends after this call.
     virtual void recv_timeout(sip_transaction&, SIPMessage& /*request*/, bool /*proceeding*/) {}
 
     // ---- Our data in its messages
 
-    virtual std::string get_user_agent() { return {}; } // empty: the default User-Agent is used
+    virtual std::string get_user_agent() { return {}; } // if empty, the default User-Agent is used
     virtual std::string get_local_addr_text() { return "0.0.0.0"; }
     virtual uint16_t get_local_port() { return 0; }
-    virtual tsip_conn_ref get_connection() { return {}; } // empty: the transport chooses one
+    // If empty, the transport chooses the connection.
+    virtual tsip_conn_ref get_connection() { return {}; }
 
     sip_transport* transport = nullptr; // must be set before the first transaction is created
 
@@ -73,7 +74,7 @@ private:
     list<sip_transaction, detail::transaction_of_owner> client_transactions_, server_transactions_;
 };
 
-// Owner of transactions whose real owner is gone.
+// Owner of transactions whose own owner no longer exists.
 extern sip_transaction_user sip_default_user;
 
 } // namespace tarv_os

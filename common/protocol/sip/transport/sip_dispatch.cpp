@@ -24,7 +24,7 @@ static void hand_over(sip_transaction& transaction, std::unique_ptr<SIPMessage> 
 }
 
 // During an overload, UDP requests that begin something are dropped, because the sender retransmits
-// them. All others are served until messages hold twice the memory limit.
+// them. All other requests are served until messages hold twice the memory limit.
 bool sip_transport::is_dropped_in_overload(const SIPMessage& request) const {
     constexpr sip_set<sip_method> endings = {sip_method::ack, sip_method::bye, sip_method::cancel};
     if (!stack_.overloaded || reliable() || endings.has(SIP_CSeq(request).method))
@@ -116,7 +116,8 @@ bool sip_transport::exceeds_memory_limit(const sip_new_request& request) {
             is_from_unregistered(request));
 }
 
-// The code of a refusal that doesn't depend on the owner of the request; 0 if there is none.
+// Returns the code of a refusal that doesn't depend on the owner of the request, or 0 if the
+// request is acceptable.
 unsigned sip_transport::refusal_code(const sip_new_request& request) {
     if (request.method == sip_method::none)
         return 405;
@@ -128,7 +129,7 @@ unsigned sip_transport::refusal_code(const sip_new_request& request) {
     return sent && !is_played_again(request.message, sent->number) ? sent->code : 0;
 }
 
-// The code that answers a request without an owner; 0 for no answer.
+// Returns the code that answers a request without an owner, or 0 for no answer.
 unsigned sip_transport::code_without_owner(sip_method method) const {
     if (method == sip_method::service)
         return 405;
@@ -143,7 +144,8 @@ void sip_transport::answer_without_transaction(const sip_new_request& request, u
         xmit_response(request.message, code, {connection, request.reply.addr, request.reply.port});
 }
 
-// The address in the Via header. If that is a host name, the source address if the ports agree.
+// Returns the address in the Via header. If that is a host name, returns the source address,
+// provided that the ports agree.
 static sip_socket_addr sent_by(const SIPMessage& request, const sip_socket_addr& source) {
     const SIP_Via via(request);
     const sip_socket_addr named{str::to_ip(via.host).address, via.port_or(sip_default_port())};

@@ -60,7 +60,7 @@ void sip_nat_mapping::ask() {
 }
 
 void sip_nat_mapping::on_timeout() {
-    // The trace shows this old limit; requests_per_stun_server decides.
+    // Scripts expect this old limit in the trace. The real limit is requests_per_stun_server.
     constexpr unsigned traced_limit = 5;
     note_("sip_transport::serial_timeout(nat_timer) [%u/%u] ...", unanswered_, traced_limit);
     if (!unanswered_)

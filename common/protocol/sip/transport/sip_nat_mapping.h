@@ -16,28 +16,30 @@ class sip_nat_mapping {
 public:
     class port {
     public:
-        virtual sip_socket_addr port_to_map() const = 0; // port 0: not known yet, or not needed
+        // Returns port 0 if the port isn't known yet, or needs no mapping.
+        virtual sip_socket_addr port_to_map() const = 0;
         virtual void send_datagram(const sip_socket_addr& to, packet data) = 0;
 
     protected:
         ~port() = default;
     };
 
-    // The owner forwards timer events with this context to on_timeout().
+    // The owner must forward timer events with `timer_context` to on_timeout().
     sip_nat_mapping(port& mapped, serial& owner, context_t timer_context, const trace_switch& note);
 
-    // Starts the requests, too. Does nothing if the first address is unspecified. Port 0 stands for
+    // Also starts the requests. Does nothing if the first address is unspecified. Port 0 stands for
     // the default STUN port.
     void set_stun_servers(const sip_socket_addr& first, const sip_socket_addr& second);
-    std::optional<sip_socket_addr> server() const; // server in use
+    std::optional<sip_socket_addr> server() const; // the STUN server in use
 
-    void start(); // does nothing if it is running already, or has no server or port
+    void start(); // does nothing if requests are already sent, or if there is no server or port
     void stop() { timer_.stop(); }
     void on_timeout();
     // Returns false if the datagram isn't from the server in use.
     bool on_datagram(const sip_socket_addr& source, const packet& data);
 
-    const sip_socket_addr& mapped() const { return mapped_; } // port 0 if unknown
+    // The public address; port 0 if unknown.
+    const sip_socket_addr& mapped() const { return mapped_; }
     bool failed() const { return failed_; } // true if no server answered last time
 
 private:
@@ -51,7 +53,8 @@ private:
     sip_socket_addr mapped_;
     p_timer timer_;
     packet request_;
-    unsigned unanswered_ = 0; // requests to the server in use; 0 if no answer is expected
+    // Number of unanswered requests to the server in use; 0 if no answer is expected.
+    unsigned unanswered_ = 0;
     bool failed_ = false;
 };
 

@@ -9,7 +9,7 @@ namespace tarv_os {
 
 enum class sip_protocol : uint32_t { udp, tcp, tls };
 
-const char* sip_transport_name(sip_protocol protocol);       // "UDP", "TCP", "TLS"
+const char* sip_transport_name(sip_protocol protocol);       // returns "UDP", "TCP" or "TLS"
 sip_protocol sip_transport_from_text(std::string_view text); // compares two letters; UDP if unknown
 
 constexpr uint16_t sip_default_port(sip_protocol protocol = sip_protocol::udp) {

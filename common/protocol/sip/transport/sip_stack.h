@@ -43,21 +43,22 @@ public:
     virtual text default_tls_name() const = 0;
     // SRV target that was found for the host name; empty if there is none.
     virtual std::string host_alias(std::string_view name) const = 0;
-    virtual bool is_local_addr(const ip_addr& addr) = 0; // asks the IP stack, which scripts see
+    // Asks the IP stack; scripts see this question.
+    virtual bool is_local_addr(const ip_addr& addr) = 0;
 
-    // Called when a transport begins to close. It must no longer be returned to anybody.
+    // Called when a transport begins to close. The stack must not return it to its users any more.
     virtual void retire_transport(sip_transport& closing) = 0;
     // Called when all sockets of a retired transport are closed. Destroys the transport
     // immediately.
     virtual void delete_transport(sip_transport& closed) = 0;
 
-    // Sent to the log provider, if there is one, in the name of the sender. The details are XML for
-    // "fault_sip.xsl".
+    // Sends an alarm to the log provider, if there is one, in the name of the sender. The details
+    // are XML for "fault_sip.xsl".
     void raise_alarm(serial& sender, uint32_t code, const char* message, std::string_view details);
     void clear_alarm(serial& sender, uint32_t code);
     void log_error(serial& sender, uint32_t code, const char* message, std::string_view details);
 
-    serial_ptr<socket_provider> ip4_provider; // each of these three may be null
+    serial_ptr<socket_provider> ip4_provider; // null if missing, like ip6_provider and log_provider
     serial_ptr<socket_provider> ip6_provider;
     serial_ref log_provider;
     sip_traces traces;

@@ -72,7 +72,7 @@ std::optional<sip_stream::frame> sip_stream::find_frame() {
     const std::string_view bytes = buffer_;
     for (size_t end = bytes.find('\n', searched_); end != bytes.npos;
          end = bytes.find('\n', end + 1)) {
-        // There is text before this position.
+        // This always finds a character, because the buffer starts with the text of a message.
         const size_t before = bytes.find_last_not_of('\r', end - 1);
         if (bytes[before] != '\n')
             continue;

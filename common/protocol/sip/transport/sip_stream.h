@@ -12,11 +12,11 @@ namespace tarv_os {
 class sip_stream {
 public:
     static constexpr size_t max_header = 8190;
-    // When the buffer holds more, received data are discarded.
+    // If the buffer holds more than this, received data are discarded.
     static constexpr size_t max_buffer = 204800;
 
     struct piece {
-        packet message;        // its sort key is the length of the header block
+        packet message;        // the sort key of the packet is the length of the header block
         std::string too_large; // header block of a refused message, instead of a message
     };
 
@@ -28,7 +28,7 @@ public:
 
 private:
     struct frame {
-        size_t header = 0; // without the empty line at the end
+        size_t header = 0; // length of the header block, without the empty line at the end
         uint32_t content = 0;
         uint64_t total = 0;
     };

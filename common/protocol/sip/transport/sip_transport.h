@@ -1,4 +1,4 @@
-// Where SIP messages enter and leave the system.
+// The transports, through which SIP messages enter and leave the system.
 #pragma once
 
 #include "common/lib/list.h"
@@ -24,7 +24,7 @@ struct sip_transport_config {
     const char* name = "SIP_TRANSPORT";
 };
 
-// The way on which a message arrived.
+// The path on which a message arrived.
 struct sip_arrival {
     tsip_conn_ref connection;
     sip_socket_addr local;
@@ -52,8 +52,8 @@ struct sip_port_socket {
     sip_socket_addr local;
 };
 
-// The User-Agent text for owners that have none. The first transport sets it for all others. May be
-// empty.
+// Returns the User-Agent text for owners without their own. The first transport sets it for all
+// others. May be empty.
 std::string_view sip_default_user_agent();
 
 // Handles one protocol on one local port, for IPv4 and IPv6. It owns the sockets, connections and
@@ -75,7 +75,7 @@ public:
     bool mutual_tls() const { return config_.mutual_tls; }
     bool bound() const { return bound_; } // true when it can send and receive
 
-    // The configured addresses, and after the bind result the actual ones.
+    // Local ports and addresses: first as configured, and after the bind result as assigned.
     uint16_t local_port() const { return ip4_.local.port; }
     const sip_socket_addr& local_ip4() const { return ip4_.local; }
     const sip_socket_addr& local_ip6() const { return ip6_.local; }
@@ -84,14 +84,14 @@ public:
 
     sip_transaction_table& transactions() const { return *transactions_; }
     void forget_user(sip_transaction_user& owner); // must be called before the owner is destroyed
-    void dump(packet* into) const;                 // writes to the debug output if null
+    void dump(packet* into) const;                 // writes to the debug output if `into` is null
 
     // ---- Sending: true when the message has left, or waits for its connection
 
     // If the connection fails before the message is sent, the transaction is notified, if there is
     // one.
     bool xmit(SIPMessage& message, sip_transaction* transaction, const sip_destination& to);
-    // Send messages without a transaction.
+    // These functions send messages without a transaction.
     bool xmit_ack(const SIPMessage& response, const sip_destination& to);
     bool xmit_response(const SIPMessage& request, unsigned code, const sip_destination& to);
     // Acknowledges a final response for which there is no transaction. If the INVITE was accepted,
@@ -99,8 +99,8 @@ public:
     void acknowledge_and_end(const SIPMessage& response, const sip_destination& source);
     void send_keepalive(const ip_addr& addr, uint16_t port);
 
-    tsip_connections& connections() const { return *connections_; } // only for TCP and TLS
-    void shutdown_connections(); // closes all, and accepts no new ones
+    tsip_connections& connections() const { return *connections_; } // exists only for TCP and TLS
+    void shutdown_connections(); // closes all connections, and accepts no new ones
 
     // ---- Life
 
@@ -147,7 +147,7 @@ protected:
     virtual bool is_from_unregistered(const sip_new_request&) { return false; }
     // Called after the ACK when a final response arrives for an INVITE transaction that is gone.
     virtual void late_invite_response(const SIPMessage&, const sip_destination& /*source*/) {}
-    virtual bool in_use() const = 0; // true while a registrar or an interface uses it
+    virtual bool in_use() const = 0; // true while a registrar or an interface uses the transport
     // Called last, before the transport is destroyed. Nothing can be sent any more.
     virtual void drop_endpoints() = 0;
     virtual void update_users() = 0;
@@ -155,7 +155,7 @@ protected:
 private:
     enum timer_context : context_t { tcp_timer = 1, nat_timer };
 
-    // The port's own sockets
+    // Functions for the port's own sockets
     void open_port(sip_port_socket& of);
     sip_port_socket* own_socket(const serial* candidate); // null if it isn't one of our own sockets
     void on_bind_result(socket_event_bind_result& e, serial* sender);
@@ -165,7 +165,7 @@ private:
     sip_socket_addr port_to_map() const override;
     void send_datagram(const sip_socket_addr& to, packet data) override;
 
-    // Received messages
+    // Functions for received messages
     void check_overload();
     bool is_dropped_in_overload(const SIPMessage& request) const;
     bool exceeds_memory_limit(const sip_new_request& request);
@@ -185,7 +185,7 @@ private:
     bool dropping_endpoints_ = false; // prevents recursion through try_delete()
 
 public:
-    sip_nat_mapping nat; // for the UDP port
+    sip_nat_mapping nat; // public address of the UDP port
 
 private:
     std::unique_ptr<sip_transaction_table> transactions_;

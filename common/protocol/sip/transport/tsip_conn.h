@@ -46,30 +46,31 @@ public:
     sip_stream received;
     std::vector<queued_message> send_queue; // messages to send when the connection is up
     std::string host;                       // name of the host to which we connect
-    // Names in the peer's certificate; before that, the host to which we connect.
+    // Names in the peer's certificate. Before the certificate arrives, the host to which we
+    // connect.
     certificate_names peer;
     uint32_t last_activity = 0; // uptime in seconds; 0 means that it is never idle
     sip_transport_error error = sip_no_transport_error;
-    bool has_sent_message = false; // true after a complete message
-    int unfinished_rounds = 0;     // checks since the last complete message
+    bool has_sent_message = false; // true after the peer has sent a complete message
+    int unfinished_rounds = 0;     // number of checks since the last complete message
     unread_answers unread;
     bool aborted = false;
 
 private:
     friend class tsip_conn_table;
-    uint64_t place_ = 0; // position in its list
+    uint64_t place_ = 0; // position of the connection in its list
 };
 
 // Owns the connections, in one list for each direction.
 class tsip_conn_table {
 public:
-    // Appends it to its list.
+    // Creates a connection and appends it to the list for its direction.
     tsip_conn& add(tsip_direction direction, const sip_socket_addr& remote);
     void move_to_end(tsip_conn& connection);
     void erase(tsip_conn& connection);
 
     bool empty() const { return by_number_.empty(); }
-    tsip_conn* find(tsip_conn_ref ref) const; // null if it is closed
+    tsip_conn* find(tsip_conn_ref ref) const; // returns null if the connection is closed
     // Finds the connections to an address, with one of two port numbers, in the order of their
     // list. 0 means that there is no second port.
     std::vector<tsip_conn*> find(tsip_direction direction, const sip_socket_addr& remote,
@@ -79,14 +80,14 @@ public:
     std::vector<tsip_conn_ref> all(tsip_direction direction) const;
 
 private:
-    // The number is the position in the list.
+    // Key of a connection: direction, remote address, and position in the list.
     using remote_key = std::tuple<tsip_direction, sip_socket_addr, uint64_t>;
 
     static remote_key key_of(const tsip_conn& connection);
     tsip_conn& append(std::unique_ptr<tsip_conn> connection);
     std::unique_ptr<tsip_conn> take_out(tsip_conn& connection);
 
-    std::array<owning_list<tsip_conn, tsip_listed>, 2> lists_; // the index is the direction
+    std::array<owning_list<tsip_conn, tsip_listed>, 2> lists_; // one list for each direction
     std::unordered_map<uint64_t, tsip_conn*> by_number_;
     std::map<remote_key, tsip_conn*> by_remote_;
     uint64_t last_place_ = 0;

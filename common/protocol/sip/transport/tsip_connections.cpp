@@ -270,8 +270,8 @@ void tsip_connections::make_permanent(tsip_conn_ref ref) {
     connection->permanent = !ending_;
 }
 
-// If other registrations have used the same connection, they can't be reached any more, so they
-// register again.
+// If other registrations have used the connection, they can't be reached any more, so they register
+// again.
 void tsip_connections::close(tsip_conn_ref ref) {
     tsip_conn* connection = find_outgoing(ref);
     if (!connection)
@@ -394,7 +394,7 @@ void tsip_connections::supervise() {
             connect(*connection);
             transport_.connection_lost(ref);
         } else {
-            on_closed(*connection); // was given up while it had no socket
+            on_closed(*connection); // the connection was given up while it had no socket
         }
     }
     if (self.get())
@@ -405,7 +405,7 @@ void tsip_connections::supervise() {
 // that has sent a complete message may stay silent, because it could not be reached over a new
 // connection.
 void tsip_connections::end_unfinished() {
-    constexpr int patience = 6; // checks, together half a minute
+    constexpr int patience = 6; // number of checks, together half a minute
     for (const tsip_conn_ref ref : table_.all(tsip_direction::incoming)) {
         tsip_conn& connection = *table_.find(ref);
         const bool waits = !connection.has_sent_message || connection.received.buffered();

@@ -9,7 +9,7 @@ namespace tarv_os {
 
 class tsip_connections {
 public:
-    // The transport calls supervise() for events of this timer.
+    // The transport must call supervise() for events of `timer`.
     tsip_connections(sip_transport& transport, const sip_transport_config& config, context_t timer);
 
     void start(); // starts to check for idle and lost connections
@@ -22,7 +22,7 @@ public:
     // Finds the connection to which an event belongs. Returns null for other sockets.
     tsip_conn* find(context_t socket_context, const serial* sender) const;
     void accept(const socket_event_listen_result& offer, const sip_port_socket& offered_by);
-    // False if it isn't an event of a connection.
+    // Returns false if the event isn't meant for a connection.
     bool handle_event(event& e, tsip_conn& connection);
     void on_closed(tsip_conn& connection);
 
@@ -43,7 +43,7 @@ public:
     void close(tsip_conn_ref outgoing);          // does nothing for incoming connections
     void make_permanent(tsip_conn_ref outgoing); // reopens the connection whenever it is lost
     void give_up_all();
-    void end(); // closes all; the transport waits until empty()
+    void end(); // closes all connections; the transport waits until empty()
     bool empty() const { return table_.empty(); }
 
 private:
