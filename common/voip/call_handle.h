@@ -11,7 +11,7 @@ namespace tarv_os {
 class shared_signaling {
 public:
     shared_signaling() = default;
-    shared_signaling(signaling& of_another); // doesn't close it: its owner does
+    shared_signaling(signaling& of_another); // for a signaling that another owner closes
     // For a signaling that the user has created. The last copy unregisters it by RAS_UNREGISTER,
     // which stacks expect first, and then closes it by SERIAL_CLOSE to the provider.
     shared_signaling(serial& user, voip_provider& provider, signaling& made);

@@ -24,7 +24,8 @@ public:
     static party_number from_text(const char* text, size_t capacity = 32) { // none for null
         return text ? from_text(std::string_view(text), capacity) : party_number();
     }
-    static party_number from_ucs2(std::u16string_view text, size_t capacity = 32); // only 'R'
+    // Of the leading letters and signs, reads only 'R'.
+    static party_number from_ucs2(std::u16string_view text, size_t capacity = 32);
 
     explicit operator bool() const { return !octets_.empty(); }
     std::span<const uint8_t> view() const;

@@ -91,12 +91,12 @@ struct media_address {
 
 struct channels {
     static constexpr size_t max_coders = 32;
-    static constexpr uint32_t t38_pass_through = 1; // flags
+    static constexpr uint32_t t38_pass_through = 1; // bits of `flags`
     static constexpr uint32_t no_ice = 2;
     static constexpr uint32_t no_dtls = 4;
 
     channels_type type = channels_type::none;
-    uint32_t id = 0; // of the channel that built it
+    uint32_t id = 0; // id of the channel that built this descriptor
     uint32_t flags = 1;
     guid device{};
     srtp_key key;
@@ -110,7 +110,7 @@ struct channels {
     static channels decode(const packet& from);
     packet encode() const { return encode_as(type); }
     packet encode_as(channels_type type) const;
-    packet encode_filtered(uint64_t coders) const; // only these codecs
+    packet encode_filtered(uint64_t coders) const; // leaves out all other codecs
 
     void add_coder(const coder_entry& entry);
     void insert_coder(size_t index, const coder_entry& entry);
@@ -142,7 +142,7 @@ struct channels_head {
 channels_head channels_packet_peek(const packet& p);
 void channels_packet_set_type(packet& p, channels_type type);
 bool channels_packet_media_addr(const packet& p, ip_addr& addr, uint16_t& port);
-packet channels_to_relay(const packet& p);                        // without video
+packet channels_to_relay(const packet& p);                        // removes video
 packet channels_packet_restrict(const packet& p, uint16_t coder); // keeps its family and DTMF
 // Whether the descriptor has one of these codecs, other than DTMF; true if it has no codecs at all.
 // The PCM switch counts only between channels of this device. With switch_only nothing else counts.

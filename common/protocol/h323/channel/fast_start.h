@@ -77,13 +77,14 @@ packet_list pass_answer(const packet_list& elements, const srtp_key& key, channe
 
 // ---- fast_start_answer.cpp
 
-// Afterwards both descriptors have SDES keys, or both have DTLS fingerprints, or neither has any.
+// Settles the key exchange: afterwards both descriptors have SDES keys, or both have DTLS
+// fingerprints, or neither has any.
 void adopt_sdes_keys(channels& peer, channels& own, const fast_start_rules& rules);
 
 struct answer_policy {
     bool peers_preference = false;
     bool peers_packet_times = false;
-    bool peers_dtmf_type = false; // the peer's payload type is also ours
+    bool peers_dtmf_type = false; // use the peer's payload type for DTMF
 };
 
 struct fast_start_answer {

@@ -83,7 +83,7 @@ private:
     outcome on_connected();
     outcome on_data(packet data);
     void ask_for_header();
-    // The connection may come from another sender than the peer.
+    // True until an accepted connection is known to come from the peer.
     bool is_unverified() const { return accepted_ && !up_; }
     void drop_connection();
     void shut_down();
@@ -97,7 +97,8 @@ private:
 
     serial_ptr<socket_provider> provider_; // the sockets may outlive the call
     serial_ref listener_, connection_;
-    // The peer has been sent our port; any earlier caller has scanned for it.
+    // True once the peer has received our port. A caller before that has found the port by
+    // scanning.
     bool announced_ = false;
     bool listen_cancelled_ = false;
     bool accepted_ = false; // the peer opened the connection

@@ -50,7 +50,7 @@ public:
     // ---- Channels opened or closed by others
 
     void add(const channel_numbers& opened);
-    // Adopts the media and their channels.
+    // Adopts a selection made by fast start or the other leg, with the channels opened for it.
     void adopt(media_selection selection, const channel_numbers& opened);
     void relayed_out(h245_tag message);
     void relayed_in(h245_tag message);
@@ -72,7 +72,7 @@ public:
     // it.
     bool was_rejected_early() const;
 
-    bool recv_olc_ack(const h245_open_ack& ack); // true: now open
+    bool recv_olc_ack(const h245_open_ack& ack); // true: our channel is now open
     // recv_olc_reject() and recv_clc_ack() return true if our channel must be opened again.
     bool recv_olc_reject(uint16_t number);
     bool recv_clc_ack(uint16_t number);
@@ -81,7 +81,7 @@ public:
     // ---- The peer's channel
 
     bool accepts_olc() const { return !peer_unanswered_; }
-    // True if the message has a key.
+    // Returns true if the message has a media key.
     bool accept(const h245_open_channel& channel, const h245_media& media);
     void recv_clc(uint16_t number);
 
@@ -101,7 +101,7 @@ private:
     own_state own_ = own_state::none;
     uint16_t own_number_ = 0;
     bool has_yielded_ = false;
-    // The peer's channel, which we can answer only when we have a port.
+    // Number of a channel of the peer that we can answer only when we have a port.
     std::optional<uint16_t> peer_unanswered_;
 };
 

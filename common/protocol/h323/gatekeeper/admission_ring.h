@@ -10,11 +10,11 @@
 
 namespace tarv_os {
 
-// Clients are stored by number, so a deleted one needs no clean-up here.
+// Clients are stored by number, so deleting a client needs no clean-up here.
 class admission_ring {
 public:
-    // `replayed`: the same signed request has been received before. False: too many requests within
-    // a second.
+    // `replayed`: the same signed request has been received before. Returns false if there were too
+    // many requests within a second.
     bool add(const ras::call_names& call, context_t client, bool replayed);
     // The first client that was admitted for the call and may have sent the SETUP; 0 if there is
     // none.

@@ -19,7 +19,6 @@ struct gk_peer {
     h323_socket* connection = nullptr; // for calls to it; may be null
 };
 
-// Part of the gatekeeper.
 class endpoint_calls {
 public:
     endpoint_calls(h323& provider, client_table& clients)
@@ -38,7 +37,8 @@ public:
 
     std::optional<gk_peer> peer(const h323_signaling& signaling, context_t reference) const;
     void attach(const h323_signaling& signaling, context_t reference, h323_socket& connection);
-    void poll(const h323_signaling& signaling, context_t reference); // after a call to it failed
+    // Checks whether an endpoint is still there, after a call to it has failed.
+    void poll(const h323_signaling& signaling, context_t reference);
 
 private:
     gk_peer describe(const h323_ras_client& client) const;

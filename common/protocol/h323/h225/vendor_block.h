@@ -14,7 +14,7 @@ enum : uint32_t {
     required = 0xffff, // if one of these isn't granted, the endpoint unregisters
     enciphered_data = 0x10000,
     keep_connection = 0x20000, // the endpoint can be called through a connection that it has opened
-    first_user_flag = 0x40000, // this and the next one are passed to the gatekeeper user
+    first_user_flag = 0x40000, // first of two flags that are passed to the gatekeeper user
     second_user_flag = 0x80000,
     known = tls | enciphered_data | keep_connection | first_user_flag | second_user_flag,
 };
@@ -24,7 +24,7 @@ struct vendor_block {
     static std::optional<vendor_block> decode(const packet& from); // none if the header is cut
     packet encode() const;
 
-    uint8_t fix = 0; // only from the gatekeeper
+    uint8_t fix = 0; // sent only by the gatekeeper
     uint32_t features = 0;
     octets data; // from the call layer; at most 255 octets are sent
 };

@@ -59,7 +59,7 @@ struct h245_capability {
     kind what = kind::other;
     h245_media media;      // a security entry has only the suite
     uint16_t secured = 0;  // the entry that a security entry protects
-    uint32_t bit_rate = 0; // of received fax
+    uint32_t bit_rate = 0; // bit rate of received fax
 };
 
 // An empty table pauses the receiver's media.
@@ -106,7 +106,7 @@ struct h245_rtp_parameters {
 
 struct h245_open_channel {
     uint16_t number = 0;
-    bool reverse = false; // it describes what its sender receives
+    bool reverse = false; // true: the channel carries media to the sender of the message
     h245_data_type data;
     std::optional<h245_rtp_parameters> rtp;
     octets h235_key;
@@ -147,7 +147,7 @@ struct h245_close_request_ack {
 
 struct h245_mode_request {
     uint8_t sequence = 0;
-    uint16_t coder = 0; // of the most preferred mode; 0 for one that we don't know
+    uint16_t coder = 0; // codec of the most preferred mode; 0 if we don't know it
 };
 
 struct h245_mode_ack {

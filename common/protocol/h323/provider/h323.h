@@ -93,7 +93,8 @@ private:
     h323_shared_port shared_port_{*this};
     uint16_t last_call_reference_ = 0;
     context_t last_connection_ = 0;
-    std::unordered_map<context_t, h323_socket*> connections_; // each adds and removes itself
+    // Each connection adds and removes itself.
+    std::unordered_map<context_t, h323_socket*> connections_;
 
     std::unique_ptr<h323_ras> gatekeeper_;
     owning_list<h323_gk_user> gatekeeper_users_;

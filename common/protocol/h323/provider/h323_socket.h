@@ -86,7 +86,7 @@ private:
     int body_length_ = 0; // requested from the socket; 0 while a header is expected
     queue waiting_;
     unread_answers unread_;
-    std::multimap<call_key, h323_call*> calls_; // each removes itself
+    std::multimap<call_key, h323_call*> calls_; // each call removes itself
 };
 
 } // namespace tarv_os

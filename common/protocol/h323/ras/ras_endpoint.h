@@ -9,10 +9,10 @@
 
 namespace tarv_os {
 
-// Part of its signaling, which forwards the events and timeouts for it.
+// The signaling owns this object, and forwards its events and timeouts.
 class ras_endpoint final {
 public:
-    // The first request is delayed by this number of periods.
+    // `delay` is the number of request periods before the first request.
     ras_endpoint(h323_signaling& owner, p_timer& timer, p_timer& vendor_timer, uint16_t delay);
 
     // ---- Requests of the call layer
@@ -20,7 +20,7 @@ public:
     void set_vendor_data(octets data) { vendor_data_ = std::move(data); }
     void start();
     void stop();
-    void resume(); // after stop()
+    void resume(); // starts the registration again after stop()
     void report_again();
 
     // Ends the registration for good. True: the signaling's finish_unregister() is called when the
@@ -39,7 +39,7 @@ public:
     // ---- For calls
 
     bool is_registered() const { return state_ == state::registered; }
-    bool uses_key() const { // while registered, or trying to register
+    bool uses_key() const { // the key is in use while registered, or trying to register
         return state_ != state::idle && state_ != state::starting && state_ != state::waiting &&
                state_ != state::stopped;
     }
@@ -73,7 +73,7 @@ private:
         discovering,
         registering,
         registered,
-        waiting, // to start again
+        waiting, // waits before it starts again
         unregistering,
         unregistered,
         stopping,
