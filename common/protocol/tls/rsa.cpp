@@ -97,7 +97,7 @@ struct rsa_public_key::numbers {
     big_number exponent;
 
     size_t length() const { return (modulus.bits() + 7) / 8; }
-    bool raise(std::span<uint8_t> block) const; // to the exponent, in place
+    bool raise(std::span<uint8_t> block) const; // raises the block to the exponent, in place
 };
 
 struct rsa_private_key::numbers {
@@ -113,7 +113,8 @@ struct rsa_private_key::numbers {
     big_number coefficient;
 
     size_t length() const { return (modulus.bits() + 7) / 8; }
-    bool raise(std::span<uint8_t> block) const; // to the private exponent, in place
+    // Raises the block to the private exponent, in place.
+    bool raise(std::span<uint8_t> block) const;
 };
 
 rsa_public_key rsa_public_key::decode(byte_view der) {
@@ -178,7 +179,8 @@ const packet& rsa_private_key::der() const {
 // ---- Arithmetic
 
 bool rsa_public_key::numbers::raise(std::span<uint8_t> block) const {
-    // The largest of FIPS 186-4. With a longer one, a peer's key could keep the processor busy.
+    // The longest exponent of FIPS 186-4. With a longer one, a peer's key could keep the processor
+    // busy.
     constexpr int max_exponent_bits = 256;
     big_number base, result;
     return exponent.bits() <= max_exponent_bits && base.read(block) &&

@@ -8,8 +8,8 @@
 
 namespace tarv_os {
 
-// Protects one direction of a media channel. The functions change the packet in place. They return
-// false if it is forged or truncated, and empty it.
+// Protects one direction of a media channel. The functions change the packet in place. If the
+// packet is forged or truncated, they empty it and return false.
 class srtp_session {
 public:
     virtual ~srtp_session() = default;

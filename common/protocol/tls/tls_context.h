@@ -60,7 +60,7 @@ public:
     bool read_hello_verify_request(const packet& body);
     packet write_server_hello();
     bool read_server_hello(const packet& body);
-    // The sides have agreed on a suite and a version.
+    // True when the two sides have agreed on a suite and a version.
     bool has_agreed() const { return server_hello.suite != tls_suite::null; }
 
     // ---- Certificates
@@ -70,7 +70,8 @@ public:
     bool read_certificate(const packet& body);
     packet write_certificate_request();
     void read_certificate_request();
-    bool certificate_requested() const { return certificate_requested_; } // by the server
+    // True if the server has requested a client certificate.
+    bool certificate_requested() const { return certificate_requested_; }
 
     // ---- Keys
 
@@ -85,7 +86,7 @@ public:
 
     // ---- CertificateVerify and Finished, which authenticate all messages before them
 
-    packet write_certificate_verify(const rsa_private_key& key) const; // only for TLS, too
+    packet write_certificate_verify(const rsa_private_key& key) const; // only for TLS, not for DTLS
     bool read_certificate_verify(packet body, const tls_handshake_hash& before) const;
     packet write_finished();
     bool read_finished(const packet& body, const tls_handshake_hash& before);

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Owns its TCP socket, and returns it to the IP provider once that has closed.
+// Owns its TCP socket, and returns it to the IP provider when the TCP connection has closed.
 class tls_socket final : public socket, public unauthenticated_peer {
 public:
     static void describe(const void* object, packet& into);

@@ -108,7 +108,7 @@ h323_call::verdict h323_basic_call::information(call_input& in) {
     if (!in.is(q931_type::information))
         return {};
     sig_event_info info = in.message->info();
-    if (is_incoming()) // the next admission request contains them
+    if (is_incoming()) // the next admission request contains the digits
         data().add_called_digits(info.cdpn);
     return deliver(std::move(info), state());
 }

@@ -15,7 +15,7 @@ class message_sender {
 public:
     explicit message_sender(h323_call& call) : call_(call) {}
 
-    bool setup(const event& e); // this and other functions return false if encoding fails
+    bool setup(const event& e); // functions with a result return false if encoding fails
     void setup_acknowledge(const event& e);
     void call_proceeding(const event& e);
     void progress(const event& e);

@@ -70,7 +70,7 @@ void h323_ras::on(const ras::gatekeeper_request& grq, const received& in) {
     if (known) {
         if (known->is_discovered())
             known->confirm_discovery(in.message.number);
-        else if (known->is_registered()) // it may have restarted
+        else if (known->is_registered()) // the endpoint may have restarted
             known->poller().poll_now();
         return;
     }

@@ -124,19 +124,20 @@ private:
     endpoint_vendor_data vendor_;
 
     state state_ = state::idle;
-    bool leaving_ = false; // permanently
+    bool leaving_ = false; // the registration ends permanently
     bool uses_alternate_ = false;
     int redirections_ = 0;
     octets vendor_data_;
 
     const uint16_t first_delay_;
-    std::optional<uint16_t> abandoned_rrq_; // to be undone if it is confirmed
+    // Number of an RRQ that we gave up. If it is confirmed late, we unregister.
+    std::optional<uint16_t> abandoned_rrq_;
 
-    // From the latest registration confirm.
+    // Data of the latest registration confirm.
     ras_event_registration_up registration_;
     bool pregranted_ = false;
     transport_address call_address_;
-    uint32_t confirmed_at_ = 0; // by the gatekeeper's clock
+    uint32_t confirmed_at_ = 0; // time of that confirm, by the gatekeeper's clock
 };
 
 } // namespace tarv_os

@@ -12,7 +12,7 @@ class ldap_session;
 // Gives a user access to a naming context.
 struct ldap_mapping {
     std::string outer_name;
-    std::string inner_name; // of the naming context
+    std::string inner_name; // name of the naming context
     std::string user;
     std::string password;
 
