@@ -52,13 +52,14 @@ private:
     bool has_octet3a() const { return length() > 1 && !(octet3() & 0x80); }
     void replace(size_t position, size_t count, std::string_view by);
 
-    octets octets_; // starts with the length octet; none if there would be nothing else
+    octets octets_; // starts with the length octet; none if the number is empty
 };
 
 // How the digits of two numbers compare.
 struct party_number_order {
-    int difference = 0; // of the first digits that differ; 0 when one begins with the other
-    int longer = 0;     // digits in a minus digits in b
+    // Difference of the first digits that differ; 0 if one number begins with the other.
+    int difference = 0;
+    int longer = 0; // digits in a minus digits in b
 };
 party_number_order party_number_compare(const party_number& a, const party_number& b);
 

@@ -66,8 +66,8 @@ struct signaling_tuning {
     std::optional<text> product;              // null: the device's name
     std::optional<uint16_t> remote_port;      // 0: the default
     std::optional<connection_policy> connections;
-    std::optional<uint8_t> terminal_type;       // terminal type for H.245
-    bool round_trip_delay = false;              // measures the delay
+    std::optional<uint8_t> terminal_type; // terminal type for H.245
+    bool round_trip_delay = false;
     std::optional<uint16_t> registration_delay; // in request intervals
 
     // Capabilities and flags that are reported to the gatekeeper.

@@ -130,7 +130,7 @@ private:
     void begin();
     void reset();
     void close(dtls_error error);
-    void refuse(const char* why); // the handshake has failed
+    void refuse(const char* why); // ends a failed handshake
 
     // ---- Receiving (dtls_receive.cpp)
     bool read_record(packet& datagram, const sender& from);

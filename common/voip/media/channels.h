@@ -80,7 +80,7 @@ struct candidate_section {
 
 enum class peer_place : uint8_t { remote, nearby };
 
-// Where we receive media.
+// The address where we receive media.
 struct media_address {
     ip_addr addr;
     uint16_t port = 0;

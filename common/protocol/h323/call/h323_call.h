@@ -94,7 +94,7 @@ protected:
     // The next state, or none if the input isn't handled.
     using verdict = std::optional<h323_call_state>;
 
-    // A class lists only the states that it handles.
+    // The handler of one state. A call class lists only the states that it handles.
     template <class Call>
     struct state_row {
         h323_call_state state;

@@ -41,7 +41,8 @@ struct h323_media_settings {
     bool tunneling = false;
     bool fast_start = false; // enabled, and the peer's version supports it
     bool no_efc = false;
-    bool plain_peer = false; // ignore its H.245 address, and never signal fast connect as refused
+    // Ignore the peer's H.245 address, and never signal fast connect as refused.
+    bool plain_peer = false;
     bool keep_master_slave = false;
 
     // Settings of the call's signaling.

@@ -118,7 +118,7 @@ call_media fast_connect::on_answer(packet_list elements) {
     return selected;
 }
 
-// Even without elements, the other leg needs a descriptor, whose type is its media mode.
+// Even without elements, the other leg needs a descriptor, since its type tells the media mode.
 call_media fast_connect::on_transit_answer(packet_list elements) {
     const channels_type type = running_.descriptor_type();
     if (elements.empty())

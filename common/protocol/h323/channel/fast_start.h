@@ -64,7 +64,7 @@ private:
 inline constexpr candidate_section channels::*ice_sections[] = {&channels::audio, &channels::video,
                                                                 &channels::collab, &channels::t38};
 
-// Empty if the descriptor has no port to receive media.
+// Creates the elements of a proposal. None if the descriptor has no port to receive media.
 packet_list make_proposal(const channels& own, const packet_list& of_user,
                           const fast_start_rules& rules);
 

@@ -33,7 +33,7 @@ private:
     queue messages_;
     bool collecting_ = false;
     bool other_leg_unaware_ = false;
-    bool set_forwarded_ = false; // a stored set was sent, so the peer's next one must not be
+    bool set_forwarded_ = false; // a stored set was sent, so the peer's next set isn't forwarded
 };
 
 } // namespace tarv_os

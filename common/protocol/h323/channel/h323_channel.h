@@ -21,7 +21,7 @@ namespace tarv_os {
 struct log_event_error;
 struct ph_event_dtmf;
 
-// Negotiates media with the peer. Its call user owns it until the call layer closes it.
+// Negotiates media with the peer. The call user owns the channel until the call layer closes it.
 class h323_channel final : public serial, public medialib {
 public:
     MEM_CLASS_DESCRIBED(h323_channel, "h323_channel", describe)
@@ -89,7 +89,7 @@ private:
         bool has_lower_ref() const { return ref < peer_ref; }
     };
 
-    // h323_channel.cpp
+    // Defined in h323_channel.cpp.
     static void describe(const void* object, packet& into);
     void select_mode(const packet& descriptor);
     void create_media(const channels& descriptor);
@@ -101,7 +101,7 @@ private:
     void on_message(channel_event_msg& e);
     void report_error(log_event_error error);
 
-    // channel_messages.cpp
+    // Defined in channel_messages.cpp.
     call_media with_pending(call_media user);
     h323_media_message complete_message(h323_media_message message);
     void h245_address();
@@ -110,7 +110,7 @@ private:
     void h245_arrived(packet_list messages);
     void h245_recv(packet_list messages);
 
-    // unpause.cpp
+    // Defined in unpause.cpp.
     void pause(channel_event_pause& e);
     void unpause(channel_event_unpause&);
     void unpause_ack(channel_event_unpause_ack& e);
@@ -127,7 +127,7 @@ private:
     void pause_progress();
     channel_event_unpause_done describe_media();
 
-    // restart.cpp
+    // Defined in restart.cpp.
     void unpause_continue();
     void agree(phase next);
     channels_command restart_command(bool has_media) const;

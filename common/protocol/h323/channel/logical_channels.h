@@ -68,8 +68,8 @@ public:
     void close_first(const channel_numbers& stale);   // as soon as the session is up
     void yield_to_master();                           // changes our channel to the master's codec
     bool has_yielded() const { return has_yielded_; } // true until our channel is open again
-    // The master had rejected the channel before we yielded, so no answer will come that reopens
-    // it.
+    // True if the master had rejected our channel before we yielded. No later answer then makes us
+    // open the channel again.
     bool was_rejected_early() const;
 
     bool recv_olc_ack(const h245_open_ack& ack); // true: our channel is now open

@@ -29,7 +29,7 @@ public:
     bool admit(const ras::call_names& call, const h323_ras_client& client, bool replayed);
     // Identifies the endpoint that sent a SETUP. If the endpoint has a password, a SETUP from
     // another host must be signed. Endpoints of other vendors needn't sign, and may call from a
-    // second address. After a replayed request, or if the SETUP itself is a copy, it must come from
+    // second address. If the admission request or the SETUP is a replay, the SETUP must come from
     // the endpoint's own host.
     using signature_check = std::function<std::string(byte_view key)>; // the signature, if valid
     std::optional<gk_peer> caller(const h323_signaling& signaling, const guid& call_id,

@@ -56,7 +56,7 @@ private:
     };
     h323_ras_client* find_client(std::u16string_view identifier, const received& in);
 
-    // registration.cpp
+    // Defined in registration.cpp.
     void on(const ras::gatekeeper_request& grq, const received& in);
     void on(const ras::registration_request& rrq, const received& in);
     void on(const ras::unregistration_request& urq, const received& in);

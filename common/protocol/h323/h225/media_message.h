@@ -34,7 +34,7 @@ struct h323_media_message {
     enum class carrier : uint8_t { other, connect, facility };
     carrier in = carrier::other;
     bool tunneling = false;
-    packet_list h245; // h245Control
+    packet_list h245; // tunnelled H.245 messages (h245Control)
 };
 
 } // namespace tarv_os

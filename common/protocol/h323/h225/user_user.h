@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// In the order of the ASN.1 alternatives.
+// The bodies of a user-user element, in the order of their ASN.1 alternatives.
 enum class h225_body : uint8_t {
     setup,
     call_proceeding,

@@ -23,15 +23,16 @@ namespace tarv_os {
 struct h245_media {
     uint16_t coder = 0;
     uint16_t packet_time = 0; // in milliseconds; 0 where the codec's form has none
-    bool silence = false;     // only G.723.1 signals it here
-    uint8_t payload_type = 0; // of codecs that have no standard form
+    bool silence = false;     // silence suppression; only G.723.1 signals it here
+    uint8_t payload_type = 0; // payload type of a codec that has no standard form
     uint8_t h235_suite = 0;   // SRTP suite, if protected by H.235
-    uint32_t switch_id = 0;   // of the PCM switch: which channel of which device
+    uint32_t switch_id = 0;   // channel on the PCM switch of `switch_device`
     guid switch_device{};
     friend bool operator==(const h245_media&, const h245_media&) = default;
 };
 
-// In fast start between devices of the same vendor, some channels only carry data.
+// Between devices of the same vendor, fast start also has elements that open no channel, but carry
+// data: an SDES key, ICE data, or an item of the call layer.
 struct h245_sdes_key {
     uint8_t suite = 0;
     octets material;

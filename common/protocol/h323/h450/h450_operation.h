@@ -40,7 +40,8 @@ struct operation {
 
 const operation* find_operation(std::optional<int> code); // null if unknown
 
-// The rows for an event, in the order of the table.
+// A message that an event can be sent as, with the row of its operation. operations_for() returns
+// them in the order of the table.
 struct operation_use {
     const operation* row;
     const message* as;

@@ -30,7 +30,7 @@ public:
 
     explicit h323(arguments start_line);
     ~h323() override;
-    // The socket providers, log and commands stay as first configured.
+    // A later start line doesn't change the socket providers, the log and the commands.
     bool configure(arguments start_line);
     serial* get_serial() override { return this; }
 

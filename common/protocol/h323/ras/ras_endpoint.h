@@ -23,8 +23,8 @@ public:
     void resume(); // starts the registration again after stop()
     void report_again();
 
-    // Ends the registration for good. True: the signaling's finish_unregister() is called when the
-    // gatekeeper has answered.
+    // Ends the registration for good. Returns true if the signaling's finish_unregister() is called
+    // later, when the gatekeeper has answered.
     bool unregister(std::string_view reason);
     bool is_leaving() const { return leaving_ && state_ == state::unregistering; }
     void device_stops();
@@ -82,7 +82,7 @@ private:
     // Values of RAS_REGISTRATION_DOWN.
     enum down_reason : uint16_t { no_answer = 1, by_gatekeeper, by_us, rejected = 256 };
 
-    // ras_endpoint.cpp
+    // Defined in ras_endpoint.cpp.
     void restart();
     void on_link_ready();
     void give_up_request();
@@ -93,13 +93,13 @@ private:
     // After a power failure, the gatekeeper starts at the same time, and may not be ready yet.
     static bool device_is_starting() { return kernel::get_uptime() < 10; }
 
-    // ras_requests.cpp
+    // Defined in ras_requests.cpp.
     void send_grq();
     void send_rrq();
     void send_urq();
     bool can_be_reached();
 
-    // ras_answers.cpp
+    // Defined in ras_answers.cpp.
     void receive(const packet& octets, bool from_gatekeeper);
     bool is_authentic(const ras_message& message, bool from_gatekeeper) const;
     void on_answer(const ras_message& answer);

@@ -49,8 +49,9 @@ public:
     transport_address ras_address() const;
     transport_address call_address() const;
 
-    // Received from the gatekeeper.
-    ucs2_text gatekeeper_id() const; // the id received from the gatekeeper, else the configured one
+    // Identifiers received from the gatekeeper. Until it has sent its own, gatekeeper_id() returns
+    // the configured one.
+    ucs2_text gatekeeper_id() const;
     ucs2_text learned_gatekeeper_id;
     ucs2_text endpoint_id;
 

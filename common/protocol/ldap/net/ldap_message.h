@@ -11,7 +11,7 @@ namespace tarv_os {
 struct ldap_bind_request {
     int32_t version = 3;
     std::string dn;
-    std::optional<std::string> password; // none: SASL
+    std::optional<std::string> password; // none: the client wants SASL
 };
 
 struct ldap_unbind_request {};
