@@ -46,7 +46,7 @@ public:
     void drop_octet3a();
 
     friend bool operator==(const party_number&, const party_number&) = default;
-    operator format_value() const { return octets_; } // for %n
+    operator format_value() const { return octets_; } // printed by %n
 
 private:
     bool has_octet3a() const { return length() > 1 && !(octet3() & 0x80); }

@@ -59,7 +59,7 @@ struct ldap_entry {
 
     std::string_view value(std::string_view name) const; // the first value; empty if there is none
     std::vector<std::string> values(std::string_view name) const;
-    bool is_deleted() const; // for a deleted entry, which has only `guid` and `usn`
+    bool is_deleted() const; // a deleted entry has only `guid` and `usn`
 
     // Change the entry like LDAP_MODIFY and LDAP_TARV_ADD_REPLACE. modify() stops at the first
     // modification that can't be made, and returns its result code.
@@ -135,7 +135,7 @@ struct ldap_event_search {
     text base; // in the device: null or the context selects all entries, any other name one entry
     uint32_t scope = 0;                  // 0: base, 1: children, 2: subtree; only servers use it
     text filter;                         // RFC 4515
-    std::vector<std::string> attributes; // none: all
+    std::vector<std::string> attributes; // none: returns all attributes
     bool attrsonly = false;
     context_t context = 0;
     std::optional<ldap_paged_control> paged;

@@ -20,7 +20,7 @@ enum class dtls_error : uint8_t {
 namespace dtls_option {
 enum : uint32_t {
     no_cookie = 1,             // a server trusts the first sender address
-    no_client_certificate = 2, // only for a server
+    no_client_certificate = 2, // a server doesn't request a certificate
     use_srtp = 4,
 };
 }
@@ -190,7 +190,7 @@ private:
     struct {
         std::unique_ptr<tls_session> session;
         uint16_t epoch = 0;
-        bool change_cipher_spec = false; // it arrived before the handshake can use it
+        bool change_cipher_spec = false; // the message arrived before the handshake can use it
         packet next_epoch;               // handshake records that wait for the new keys
     } read_;
     std::unique_ptr<dtls_buffers> buffers_;

@@ -38,7 +38,7 @@ private:
         closed,                  // the TCP socket has been returned
         created,                 // not connected
         connecting,
-        reading_header, // of the next record
+        reading_header, // reads the header of the next record
         reading_body,
         peer_closed,  // shutdown sent to TCP
         tcp_returned, // waits for the user's shutdown

@@ -54,7 +54,7 @@ private:
     config_bool log_{this, "log"};
     config_bool no_renegotiation_{this, "no-renegotiation"};
 
-    socket_provider* tcp_; // null: no sockets
+    socket_provider* tcp_; // null: no sockets can be created
     certificate_manager* certificates_;
     serial_ref log_receiver_;
     const std::unique_ptr<tls_session_cache> sessions_;

@@ -64,7 +64,7 @@ struct candidate_section {
     static constexpr size_t max_candidates = 10;
 
     bool lite = false;
-    element<64> fingerprint; // of the DTLS certificate
+    element<64> fingerprint; // fingerprint of the DTLS certificate
     bounded_text<32> usr;
     bounded_text<64> pwd;
     std::vector<candidate> candidates; // only the first max_candidates are encoded
@@ -142,8 +142,9 @@ struct channels_head {
 channels_head channels_packet_peek(const packet& p);
 void channels_packet_set_type(packet& p, channels_type type);
 bool channels_packet_media_addr(const packet& p, ip_addr& addr, uint16_t& port);
-packet channels_to_relay(const packet& p);                        // removes video
-packet channels_packet_restrict(const packet& p, uint16_t coder); // keeps its family and DTMF
+packet channels_to_relay(const packet& p); // removes video
+// Keeps codecs of the same family, and DTMF.
+packet channels_packet_restrict(const packet& p, uint16_t coder);
 // Whether the descriptor has one of these codecs, other than DTMF; true if it has no codecs at all.
 // The PCM switch counts only between channels of this device. With switch_only nothing else counts.
 enum class usable : uint8_t { any, switch_only };

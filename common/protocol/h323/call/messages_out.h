@@ -33,7 +33,7 @@ public:
     void status(uint8_t state);
     void disconnect(const event& e);
     void release_complete(const event& e);      // with the cause of the event, or else of the call
-    void release_complete(cause_ie cause = {}); // without further contents
+    void release_complete(cause_ie cause = {}); // contains only the cause
 
     // Called by the channel. If a message is being built, H.245 messages are sent in it or right
     // after it.

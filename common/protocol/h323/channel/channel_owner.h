@@ -13,7 +13,7 @@ class socket_provider;
 
 // Keys that encrypt the media keys of a call in its signalling.
 struct h323_key_protection {
-    std::optional<des_block> h235_key; // if the signaling uses H.235 media security
+    std::optional<des_block> h235_key; // set if the signaling uses H.235 media security
     octets secret; // shared secret of the call, for media keys sent without H.235
 };
 
@@ -47,7 +47,8 @@ struct h323_media_settings {
 
     // Settings of the call's signaling.
     uint8_t terminal_type = 60;
-    bool user_input_as_dtmf = false; // also if H.245 passes through to the other leg
+    // Reports digits in H.245 as DTMF, even if H.245 passes through to the other leg.
+    bool user_input_as_dtmf = false;
     bool round_trip_delay = false;
     bool ice_disabled = false;
     bool dtls_disabled = false;

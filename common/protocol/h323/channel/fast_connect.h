@@ -44,7 +44,8 @@ public:
 
     // ---- Extended fast connect: extended_fast_connect.cpp
 
-    bool update_efc_support(const h323_media_message& message); // true: changed
+    // Returns true if the peer's support has changed.
+    bool update_efc_support(const h323_media_message& message);
     void efc_message(h323_media_message& message, bool feature_changed);
     void command(const call_media& user);
     void restart(channels_command command, const packet_list& of_user = {}); // after a pause

@@ -41,9 +41,9 @@ public:
     // ---- Connecting
 
     void listen();
-    uint16_t announce_port();                    // to be sent to the peer; 0 if the port is closed
+    uint16_t announce_port();                    // returns the port for the peer; 0 if it is closed
     bool connect(const transport_address& peer); // false: there is a connection already
-    void use_tunnel();                           // also closes any connection, for good
+    void use_tunnel();                           // closes any connection; no other can follow
     bool can_go_up() const { return !up_ && !closing_ && (tunneled_ || connected_); }
     // Sends the waiting messages, starting with the last capability set. Returns the number of
     // older sets, which are dropped.
@@ -54,7 +54,7 @@ public:
 
     // ---- Messages
 
-    bool send(const h245_message& message); // false: it can't be encoded
+    bool send(const h245_message& message); // false: the message can't be encoded
     void send(packet encoded);
     // When the session goes up, this message is sent before the waiting ones.
     void send_first(const h245_message& message);
@@ -68,7 +68,7 @@ public:
 
     // ---- Closing
 
-    bool send_end_session(); // false: the session isn't up, or it was sent before
+    bool send_end_session(); // false: the session isn't up, or has already been ended
     void recv_end_session();
     void close();
     bool has_sockets() const { return listener_.get() || connection_.get(); }

@@ -74,7 +74,7 @@ public:
     // capabilities are those of the other leg's peer, and stay as they are.
     void complete(peer_place peer);
     void settle_keys(channels& peer, const fast_start_rules& rules);
-    bool add_fax(); // false: it is there already
+    bool add_fax(); // false: fax was there already
     void drop_fax();
     void prefer(uint16_t coder); // moves the codec and compatible ones to the front
     void drop_coders() { own_.coders.clear(); }

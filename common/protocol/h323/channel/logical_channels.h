@@ -86,7 +86,7 @@ public:
     void recv_clc(uint16_t number);
 
 private:
-    using numbers = std::map<uint16_t, bool>; // by channel number; true: close requested
+    using numbers = std::map<uint16_t, bool>; // by channel number; true: closing was requested
 
     void send_olc();
     void send_olc_ack(uint16_t number);

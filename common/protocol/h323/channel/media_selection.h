@@ -44,7 +44,7 @@ struct media_selection {
 bool entries_match(const channels& own, const coder_entry& own_entry, const channels& peer,
                    const coder_entry& peer_entry);
 
-constexpr uint8_t dynamic_payload_type(uint16_t type) { // 0 for any other
+constexpr uint8_t dynamic_payload_type(uint16_t type) { // 0 for a static type
     return is_dynamic_payload_type(type) ? static_cast<uint8_t>(type) : 0;
 }
 

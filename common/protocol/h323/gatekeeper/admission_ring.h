@@ -36,7 +36,7 @@ private:
         bool replayed;
         uint32_t time;
     };
-    std::deque<slot> slots_; // the oldest first
+    std::deque<slot> slots_; // the oldest slot is first
 };
 
 } // namespace tarv_os

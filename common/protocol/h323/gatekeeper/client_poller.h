@@ -32,7 +32,7 @@ private:
     h323_ras_client& client_;
     p_timer timer_;
     int retries_ = 0;
-    std::optional<uint16_t> request_number_; // of our last IRQ or URQ
+    std::optional<uint16_t> request_number_; // number of our last IRQ or URQ
     octets command_;                         // sent in each IRQ until one is answered
 };
 

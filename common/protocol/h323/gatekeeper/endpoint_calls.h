@@ -16,7 +16,7 @@ struct gk_peer {
     h235_credentials credentials;
     transport_address address;
     bool tls = false;
-    h323_socket* connection = nullptr; // for calls to it; may be null
+    h323_socket* connection = nullptr; // for calls to the endpoint; may be null
 };
 
 class endpoint_calls {

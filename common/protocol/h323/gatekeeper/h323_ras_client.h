@@ -34,7 +34,7 @@ struct client_login {
     // of that discovery.
     proof proof_for(const h323_gk_user& user, const packet& aliases) const;
 
-    octets password; // from the gatekeeper user; cleared if the endpoint doesn't prove it
+    octets password; // given by the gatekeeper user; cleared if the endpoint doesn't prove it
     serial_ptr<h323_gk_user> given_by;
     packet given_for;
     std::optional<security_id> id; // reports a failed login to the gatekeeper user
@@ -82,7 +82,7 @@ public:
     void record_request(const ras_message& request);
     bool is_new_message(const ras_message& message) const; // false for a replay
     void registered(client_confirm confirm);
-    void set_seen_alive() { seen_alive_ = true; } // since it has registered
+    void set_seen_alive() { seen_alive_ = true; } // the endpoint has answered since it registered
     bool seen_alive() const { return seen_alive_; }
     bool keep_alive(const std::string& product); // true: the product has changed
     void unregister();

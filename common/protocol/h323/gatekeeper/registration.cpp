@@ -231,7 +231,8 @@ void h323_ras::on(const ras::unregistration_request& urq, const received& in) {
 void h323_ras::on(const ras::unregistration_confirm&, const received& in) {
     const transport_address& source = in.path.remote;
     h323_ras_client* client = clients_.find(source, in.path.connection);
-    if (!client && ip_addr_is_loopback(source.ip)) // it registered with the device's own address
+    // The sender may be in this device, and registered with the device's own address.
+    if (!client && ip_addr_is_loopback(source.ip))
         client = clients_.find({sockets_.own_address(source.ip), source.port}, in.path.connection);
     if (client && client->current_state() == h323_ras_client::state::unregistering &&
         client->poller().is_last_request(in.message.number) &&

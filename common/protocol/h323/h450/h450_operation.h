@@ -16,7 +16,7 @@ struct common_members {
 
 // The invoke of an operation, or its answer.
 struct message {
-    const asn1* type = nullptr;             // of the argument or result
+    const asn1* type = nullptr;             // type of the argument or result
     const event_type* stands_for = nullptr; // null: never sent, and ignored on receipt
     std::function<event(common_members)> make;
     std::function<bool(const event&)> fits; // selects the operation if several share the event type

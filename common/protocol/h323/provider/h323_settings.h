@@ -35,7 +35,7 @@ struct h323_settings {
     ip_addr mask;
     ip_addr alt_address;
     uint16_t local_port;
-    uint16_t peer_port = 0; // for call signalling, or for RAS with the gatekeeper; 0: the default
+    uint16_t peer_port = 0; // port for call signalling, or for RAS with the gatekeeper; 0: default
     std::optional<ip_addr> public_address;
     text peer_name; // name required in the peer's certificate
 

@@ -57,7 +57,7 @@ public:
     // The actual addresses of the socket's two ends.
     transport_address local_end() const;
     transport_address remote_end() const;
-    const text& certified_name() const { return certified_name_; } // from a trusted certificate
+    const text& certified_name() const { return certified_name_; } // name in a trusted certificate
     void set_trace(bool on);
 
 private:

@@ -43,7 +43,7 @@ public:
         return state_ != state::idle && state_ != state::starting && state_ != state::waiting &&
                state_ != state::stopped;
     }
-    bool is_pregranted() const { return pregranted_; } // its calls need no admission
+    bool is_pregranted() const { return pregranted_; } // calls need no admission
     transport_address call_destination() const; // destination of calls that need no admission
     // Whether calls on this connection are trusted. A gatekeeper of the same vendor routes all
     // calls, so they must come from it. Without a password, hosts near the gatekeeper are trusted,
