@@ -40,7 +40,7 @@ public:
     call_handle& operator=(const call_handle&) = delete;
     ~call_handle() { close(); }
 
-    // Call these in this order. The first two return false if the stack creates nothing.
+    // Call these functions in this order. The first two return false if the stack creates nothing.
     bool create_call(shared_signaling on, uint32_t options, const char* name, bool trace = false);
     bool create_channel(int kind, const char* name);
     void create_facility_entity(const char* name, bool trace = false);

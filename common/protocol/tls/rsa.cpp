@@ -242,7 +242,7 @@ std::optional<std::span<const uint8_t>> pkcs1_unpad(std::span<const uint8_t> blo
         separator = std::ranges::find_if(padded, [](uint8_t byte) { return byte != 0xff; });
     else if (block[1] == encrypted_block)
         separator = std::ranges::find(padded, 0);
-    else if (block[1] == zero_block && !padded[0]) // the last zero
+    else if (block[1] == zero_block && !padded[0]) // the last zero ends the padding
         separator = std::ranges::find_if(padded, [](uint8_t byte) { return byte; }) - 1;
     const size_t padding = separator - padded.begin();
     if (padding < least_padding || separator == padded.end() || *separator)
@@ -297,8 +297,8 @@ bool rsa_verify(const packet& message, const packet& signature, const rsa_public
     packet_cursor at;
     while (signature.read(at, block.data(), size)) {
         const bool raised = key.numbers_->raise(block);
-        // Accepts no other type of padding: with those, a forged block could be the cube of a
-        // number.
+        // Accepts only the padding of signatures. With other padding, an attacker could forge a
+        // block that is the cube of a number.
         const auto data = raised && block[1] == signed_block ? pkcs1_unpad(block) : std::nullopt;
         if (!data)
             return false;

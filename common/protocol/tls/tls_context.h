@@ -66,7 +66,7 @@ public:
     // ---- Certificates
 
     static packet write_certificate(const certificate_chain& chain);
-    // Also clears the data about the previous certificate.
+    // Reads the peer's certificate, after clearing the data about the previous one.
     bool read_certificate(const packet& body);
     packet write_certificate_request();
     void read_certificate_request();
@@ -80,7 +80,8 @@ public:
     tls_randoms randoms() const { return {client_hello.random, server_hello.random}; }
     std::unique_ptr<tls_session> create_session(tls_direction direction) const;
 
-    // Only for TLS, whose RSA operations are synchronous. They return null or false without a key.
+    // These functions are only for TLS, whose RSA operations are synchronous. Without a key they
+    // return null or false.
     packet write_client_key_exchange();
     bool read_client_key_exchange(packet body, const rsa_private_key& key);
 

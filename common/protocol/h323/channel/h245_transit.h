@@ -24,8 +24,9 @@ public:
     // goes first.
     void send_stored(const packet& capability_set);
     void begin() { set_forwarded_ = false; }
-    // Sends the capability set to the other leg at once, unless a stored set was sent instead.
-    // False if it must be held back like other messages, as an empty set always must.
+    // Sends the capability set to the other leg immediately, unless a stored set was sent instead.
+    // Returns false if the set must be held back like other messages. An empty set is always held
+    // back.
     bool try_forward(const packet& capability_set, bool is_empty);
 
 private:

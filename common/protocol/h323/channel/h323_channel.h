@@ -43,9 +43,9 @@ public:
     void h245_close();       // the channel's user gets PH-DEACTIVATE when it has closed
     void cancel_close();     // call this if the call user needs the channel for a new call
 
-    // ---- Media for the messages of a voice call. Tunnelled H.245 for such a message is passed to
-    // h245_tunnel_send() during these calls.
+    // ---- Media for the messages of a voice call
 
+    // Like the functions below, passes tunnelled H.245 for the message to h245_tunnel_send().
     h323_media_message setup_faststart(call_media user);
     // Media for CALL PROCEEDING, ALERTING, PROGRESS, CONNECT, or a FACILITY that replaces one of
     // them.

@@ -22,8 +22,8 @@ public:
                    const std::function<bool(context_t client, bool replayed)>& may_be);
 
 private:
-    // A call may have several branches, each with its own reference. It may also come back through
-    // another endpoint, which assigns its own references.
+    // A call may have several branches, each with its own reference. The call may also come back
+    // through another endpoint, which assigns its own references.
     struct branch {
         context_t client;
         guid call_id;

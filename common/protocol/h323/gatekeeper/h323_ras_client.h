@@ -77,8 +77,8 @@ public:
     bool is_discovered() const { return discovered_; }
     void begin_registration(client_request said);
     void identified(bool by_password, bool by_certificate);
-    // Only for authenticated requests. An endpoint numbers its requests in order, so an old number
-    // shows a replay. A response has the number of our request.
+    // Remembers the number of an authenticated request. An endpoint numbers its requests in order,
+    // so an old number shows a replay. A response has the number of our request.
     void record_request(const ras_message& request);
     bool is_new_message(const ras_message& message) const; // false for a replay
     void registered(client_confirm confirm);

@@ -27,10 +27,10 @@ struct h323_media_message {
     ip_addr h245_addr;
     uint16_t h245_port = 0;
 
-    // Only in sent messages.
+    // Members that only sent messages have.
     bool symmetric_operation = false;
 
-    // Only in received messages.
+    // Members that only received messages have.
     enum class carrier : uint8_t { other, connect, facility };
     carrier in = carrier::other;
     bool tunneling = false;

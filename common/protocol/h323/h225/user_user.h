@@ -43,7 +43,7 @@ struct h225_party {
 // How generic data are laid out: older firmware differs from the standard.
 enum class generic_layout : bool { older, published };
 
-// Each body has fields for some of these values. Empty values are absent.
+// A body has fields for only some of these values. Empty values are left out.
 struct user_user {
     h225_body body = h225_body::empty;
     uint8_t version = 0; // the sender's version of H.225.0

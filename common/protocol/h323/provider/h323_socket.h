@@ -15,8 +15,8 @@ namespace tarv_os {
 
 struct h323_owned_socket : list_element {};
 
-// A signaling owns it until the connection has ended. It can move to another signaling while events
-// are waiting, so events refer to it by its number in the module.
+// A signaling owns this object until the connection has ended. The object can move to another
+// signaling while events are waiting, so events refer to it by its number in the module.
 class h323_socket : public h323_owned_socket, public unauthenticated_peer {
 public:
     MEM_CLASS(h323_socket, "h323_socket")

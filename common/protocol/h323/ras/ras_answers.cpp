@@ -107,7 +107,8 @@ bool ras_endpoint::try_alternate(const std::optional<alternate_gatekeeper>& alte
 }
 
 void ras_endpoint::on_rcf(const ras::registration_confirm& rcf) {
-    constexpr uint32_t ticks_per_second_of_life = 45; // the next request must be in time
+    // Less than the 50 ticks of a second, so that the next request is in time.
+    constexpr uint32_t ticks_per_second_of_life = 45;
     if (rcf.time_to_live)
         request_.start_timer(std::clamp(*rcf.time_to_live, 1u, 1800u) * ticks_per_second_of_life);
     else
