@@ -28,8 +28,8 @@ public:
     enum class kind : uint8_t { rtp = 0, rtcp = 3 };
     srtp_stream(const srtp_key& key, kind labels);
 
-    // `index` is the index of the packet. In the cipher's counter, 16 bits that count blocks follow
-    // it.
+    // `index` is the index of the packet. The cipher's counter ends with this index and a block
+    // count of 16 bits.
     void crypt(std::span<uint8_t> payload, const uint8_t* ssrc, uint64_t index) const;
 
     size_t tag_length() const { return tag_length_; }

@@ -120,8 +120,8 @@ struct channels {
 
     void add_packet(const packet& other); // merges another descriptor into this one
     void set_media_addr(const ip_addr& addr, uint16_t port, uint16_t t38_port);
-    // Turns the peer's offer into our selection. The codec in `general` is preferred or, for a
-    // nearby peer, that in `nearby` if it is set.
+    // Turns the peer's offer into our selection. Prefers the codec in `general`; for a nearby peer,
+    // the codec in `nearby` if it is set.
     void select(const coder_config& general, const coder_config& nearby, peer_place peer,
                 const media_address& here);
     // Finds the first codec in `other` that this descriptor supports, and moves it to the front

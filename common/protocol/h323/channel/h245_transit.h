@@ -20,8 +20,8 @@ public:
     // Until the call has delivered its event, the other leg has no media mode, and would drop the
     // messages.
     void set_other_leg_unaware(bool unaware) { other_leg_unaware_ = unaware; }
-    // A paused peer sends its capabilities only after receiving the other side's, so the stored set
-    // goes first.
+    // Sends the peer's stored capability set to the other leg before other messages: a paused peer
+    // sends its capabilities only after receiving a set.
     void send_stored(const packet& capability_set);
     void begin() { set_forwarded_ = false; }
     // Sends the capability set to the other leg immediately, unless a stored set was sent instead.

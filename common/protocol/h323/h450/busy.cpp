@@ -29,7 +29,7 @@ struct CcRequestArg : asn1_sequence {
     EndpointAddress numberA{this, "numberA"};
     EndpointAddress numberB{this, "numberB"};
     h225::CallIdentifier ccIdentifier{optional(), "ccIdentifier"};
-    asn1_enumerated service{this, "service", 40, fixed, 5}; // standard: 6 bits
+    asn1_enumerated service{this, "service", 40, fixed, 5}; // 5 bits; the standard has 6
     asn1_boolean can_retain_service{this, "can_retain_service"};
     asn1_boolean retain_sig_connection{optional(), "retain_sig_connection"};
     ExtensionArgs extensionArgs{optional(), "extensionArgs"};
