@@ -13,7 +13,7 @@ std::u16string alias_entry::name() const {
     return utf16le_decode(value);
 }
 
-// Little-endian, as in memory.
+// The header of an entry. Its members are little-endian, as in memory.
 struct alias_head {
     alias_type type;
     uint16_t length;

@@ -26,7 +26,7 @@ std::optional<alias_entry> alias_list_get(const packet& list, int n);
 std::optional<alias_entry> alias_list_take_first(packet& list);
 // Removes the first entry of that type and returns its text; empty if there is none.
 std::string alias_list_take_h323(packet& list); // at most 127 characters
-std::string alias_list_take_e164(packet& list); // at most 30
+std::string alias_list_take_e164(packet& list); // at most 30 digits
 
 void alias_list_put(packet& list, const alias_entry& entry);
 void alias_list_put_h323(packet& list, const text& value);      // null adds no name

@@ -11,7 +11,7 @@ namespace tarv_os {
 class shared_signaling {
 public:
     shared_signaling() = default;
-    shared_signaling(signaling& of_another); // doesn't close it: its owner does
+    shared_signaling(signaling& of_another); // for a signaling that another owner closes
     // For a signaling that the user has created. The last copy unregisters it by RAS_UNREGISTER,
     // which stacks expect first, and then closes it by SERIAL_CLOSE to the provider.
     shared_signaling(serial& user, voip_provider& provider, signaling& made);
@@ -40,7 +40,7 @@ public:
     call_handle& operator=(const call_handle&) = delete;
     ~call_handle() { close(); }
 
-    // Call these in this order. The first two return false if the stack creates nothing.
+    // Call these functions in this order. The first two return false if the stack creates nothing.
     bool create_call(shared_signaling on, uint32_t options, const char* name, bool trace = false);
     bool create_channel(int kind, const char* name);
     void create_facility_entity(const char* name, bool trace = false);

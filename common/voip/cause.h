@@ -44,8 +44,8 @@ constexpr uint8_t cause_timer_expiry = 102;
 constexpr uint8_t cause_interworking = 127;
 
 enum class failure_causes : uint8_t { all, not_the_number };
-// Whether another route to the destination may succeed: true for the causes 1, 2, 3, 18, 34, 38,
-// 41, 42, 44, 47 and 49, or only for those from 34 on.
+// True if another route to the destination may succeed. That is so for the causes 1, 2, 3, 18, 34,
+// 38, 41, 42, 44, 47 and 49. `which` can limit them to those from 34 on.
 bool cause_in_failure_set(const cause_ie& cause, failure_causes which);
 
 } // namespace tarv_os

@@ -9,7 +9,8 @@ namespace tarv_os {
 struct cause_name {
     uint8_t value;
     const char* text;
-    const char* external_text = text; // for SIP peers and call records; null: the number instead
+    // Text for SIP peers and call records; null: they get the number.
+    const char* external_text = text;
 };
 
 static constexpr cause_name cause_names[] = {

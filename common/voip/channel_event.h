@@ -193,7 +193,7 @@ struct media_config {
     ip_addr multicast_addr;
     uint16_t multicast_port = 0;
     uint8_t red_type = 0;
-    uint8_t dtmf_xmit_type = 0; // 0 means 101
+    uint8_t dtmf_xmit_type = 0; // payload type of sent DTMF; 0 means 101
     srtp_key own_key;
     uint8_t dtmf_recv_type = 0; // 0: the same as dtmf_xmit_type
     srtp_key peer_key;
@@ -204,7 +204,7 @@ struct media_config {
     ip_addr local_addr;
     std::optional<candidate_section> peer_ice;
     bool ice_controlling = false;
-    // Our role; if none, the side that controls ICE is the server.
+    // Our DTLS role. If none is set, the side that controls ICE is the server.
     tls_role dtls_role = tls_role::none;
 };
 
@@ -237,7 +237,7 @@ struct channel_event_media_disconnected {
 
 struct channel_event_media_get_stun {
     static constexpr query_type type{0x820, "CHANNEL_MEDIA_GET_STUN"};
-    text server; // the answer
+    text server; // address of the STUN server, set by the receiver of the query
 };
 
 struct channel_event_media_sendrecv {

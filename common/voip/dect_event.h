@@ -195,7 +195,7 @@ struct sig_event_dect_mwi {
     uint8_t seq = 0;
     uint8_t ack = 0;
     uint8_t num = 0;
-    party_number number; // of the message centre
+    party_number number; // number of the message centre
     void trace(trace_text& out) const;
 };
 

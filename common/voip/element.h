@@ -68,7 +68,7 @@ private:
     std::array<char, N> characters_{}; // filled up with zeros
 };
 
-// A UCS-2 text that its copies share. The empty text is the same as none.
+// A UCS-2 text. Copies share its characters. An empty text is the same as none.
 class ucs2_text {
 public:
     ucs2_text() = default;
@@ -90,7 +90,7 @@ private:
 };
 
 // Convert a text to an element of at most capacity - 1 octets; none for null.
-octets pstring_from_text(const char* text, size_t capacity);           // empty text: none
+octets pstring_from_text(const char* text, size_t capacity);           // none for an empty text
 octets ie_from_text(const char* text, uint8_t first, size_t capacity); // starts with `first`
 
 } // namespace tarv_os

@@ -10,7 +10,7 @@ class soap_writer;
 
 struct endpoint_addr {
     party_number number; // E.164
-    ucs2_text h323;      // alias
+    ucs2_text h323;      // H.323 alias
     text cn;             // common name
     text dn;             // display name
     text extra;
@@ -27,9 +27,9 @@ struct endpoint_addr {
     }
 
     bool is_set() const { return number.digit_count() || h323; }
-    bool equal(const endpoint_addr& other) const; // in cn, digits and alias
-    // Whether one of the three identifies this endpoint. Digits do if they start with its number.
-    // An endpoint without a number matches no digits.
+    bool equal(const endpoint_addr& other) const; // compares cn, digits and alias
+    // True if the name, the digits or the alias identifies this endpoint. The digits do if they
+    // start with the endpoint's number. An endpoint without a number matches no digits.
     bool matches(std::string_view name, std::string_view digits, std::u16string_view alias) const;
     bool is_prefix_of(const party_number& called) const;
     prefix_match compare_number(const party_number& called, std::u16string_view alias) const;

@@ -54,7 +54,7 @@ std::optional<std::string> number_settings::convert(std::string_view dialled, nu
     if (dialled.empty() || dialled[0] == '*' || (!access.empty() && !strip_prefix(digits, access)))
         return {};
 
-    std::string start; // of the pattern form, before the digits
+    std::string start; // start of the pattern form, before the digits
     std::string alternative;
     std::string_view foreign = digits;
     std::string_view national = digits;

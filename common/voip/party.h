@@ -24,7 +24,8 @@ public:
     static party_number from_text(const char* text, size_t capacity = 32) { // none for null
         return text ? from_text(std::string_view(text), capacity) : party_number();
     }
-    static party_number from_ucs2(std::u16string_view text, size_t capacity = 32); // only 'R'
+    // Of the leading letters and signs, reads only 'R'.
+    static party_number from_ucs2(std::u16string_view text, size_t capacity = 32);
 
     explicit operator bool() const { return !octets_.empty(); }
     std::span<const uint8_t> view() const;
@@ -45,19 +46,20 @@ public:
     void drop_octet3a();
 
     friend bool operator==(const party_number&, const party_number&) = default;
-    operator format_value() const { return octets_; } // for %n
+    operator format_value() const { return octets_; } // printed by %n
 
 private:
     bool has_octet3a() const { return length() > 1 && !(octet3() & 0x80); }
     void replace(size_t position, size_t count, std::string_view by);
 
-    octets octets_; // starts with the length octet; none if there would be nothing else
+    octets octets_; // starts with the length octet; none if the number is empty
 };
 
 // How the digits of two numbers compare.
 struct party_number_order {
-    int difference = 0; // of the first digits that differ; 0 when one begins with the other
-    int longer = 0;     // digits in a minus digits in b
+    // Difference of the first digits that differ; 0 if one number begins with the other.
+    int difference = 0;
+    int longer = 0; // digits in a minus digits in b
 };
 party_number_order party_number_compare(const party_number& a, const party_number& b);
 

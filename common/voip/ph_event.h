@@ -193,8 +193,8 @@ struct ph_event_wlan_arp_req {
 enum class tone : uint8_t {
     dial,
     special_dial,
-    ringback,      // to the caller
-    line_ringback, // that of the called line
+    ringback,      // ringback tone for the caller
+    line_ringback, // ringback tone of the called line
     busy,
     hold,
     reorder,
@@ -207,7 +207,7 @@ enum class tone : uint8_t {
 };
 
 constexpr int tone_set_count = 27;
-constexpr int tone_set_valid(int number) { // unknown ones become the default
+constexpr int tone_set_valid(int number) { // unknown numbers become the default
     return number >= 0 && number < tone_set_count ? number : 0;
 }
 const ph_event_tone_on& country_tone(int tone_set, tone which);

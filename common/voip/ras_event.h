@@ -53,7 +53,7 @@ struct ras_event_discovery_confirm {
     ip_addr addr;
     uint16_t port = 0;
     octets password;
-    context_t connection = 0; // the connection or the signaling
+    context_t connection = 0; // number of the connection or the signaling
     std::optional<security_id> id;
 };
 
@@ -77,7 +77,7 @@ struct ras_event_registration {
     octets product;
     bool verify = false; // refreshes an existing registration
     uint32_t authenticated = 0;
-    context_t refreshed = 0; // reference of that registration
+    context_t refreshed = 0; // reference of the refreshed registration
     octets version;
     octets parameter; // vendor data
     bool id_matched = false;

@@ -61,7 +61,7 @@ struct sig_event_accept_complete {
 struct sig_event_channels {
     static constexpr event_type type{0x505, "SIG_CHANNELS"};
     call_media media;
-    bool ice_controlling = false; // the sender's role
+    bool ice_controlling = false; // the sender controls ICE
     void trace(trace_text& out) const;
 };
 
@@ -101,7 +101,7 @@ struct sig_event_setup {
     uint8_t hops = 64;
     party_number redirecting;
 
-    void set_called(party_number number); // without octet 3a
+    void set_called(party_number number); // removes octet 3a
     void free_media();                    // also frees the facilities
     // Call this before passing on an offer: a stack would use these addresses as destination and
     // source of the new call.
@@ -156,7 +156,7 @@ struct sig_event_alert {
     packet_list notify; // notification indicators of Q.931
     element<1> signal;
     text url;
-    party_number number; // of the party that rings
+    party_number number; // number of the alerting party
     ucs2_text name;
     void trace(trace_text& out) const;
 };
@@ -275,7 +275,7 @@ struct sig_event_cei_disconnect {
 struct sig_event_cei {
     static constexpr event_type type{0x51f, "SIG_CEI"};
     context_t reference = 0;
-    ip_addr addr; // of the far endpoint, as SIG_SETUP has it
+    ip_addr addr; // address of the far endpoint, as in SIG_SETUP
     uint16_t port = 0;
 };
 
@@ -311,7 +311,7 @@ struct sig_event_media_info {
 
 struct sig_event_link_info {
     static constexpr event_type type{0x521, "SIG_LINK_INFO"};
-    uint16_t state = 0; // 0 to 3: of a line; 4 to 9: of a radio; 9 has the text
+    uint16_t state = 0; // 0 to 3: state of a line; 4 to 9: state of a radio; 9 comes with a text
     bool flag = false;
     text info;
     void trace(trace_text& out) const;
@@ -322,7 +322,7 @@ struct sig_event_airsync_data {
     packet data;
     text name;
     ip_addr addr;
-    text parameters; // of the synchronisation between radios
+    text parameters; // parameters of the synchronisation between radios
     text info;
     octets block;
 };

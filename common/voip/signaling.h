@@ -66,11 +66,11 @@ struct signaling_tuning {
     std::optional<text> product;              // null: the device's name
     std::optional<uint16_t> remote_port;      // 0: the default
     std::optional<connection_policy> connections;
-    std::optional<uint8_t> terminal_type;       // for H.245
-    bool round_trip_delay = false;              // measures the delay
+    std::optional<uint8_t> terminal_type; // terminal type for H.245
+    bool round_trip_delay = false;
     std::optional<uint16_t> registration_delay; // in request intervals
 
-    // These are reported to the gatekeeper.
+    // Capabilities and flags that are reported to the gatekeeper.
     bool allow_tls = false;             // can use TLS for call signalling
     bool enciphered_data = false;       // can encrypt vendor data
     std::optional<uint32_t> user_flags; // the flags in RAS_REGISTRATION
@@ -87,7 +87,8 @@ public:
     virtual serial* create_gatekeeper(const char* id, serial& user, context_t context,
                                       const char* second_id) = 0;
 
-    // Settings of one of its signalings. A stack ignores those that its protocol doesn't have.
+    // These functions change settings of one signaling. A stack ignores settings that its protocol
+    // doesn't have.
     virtual void set_proxy(signaling&, const char* /*proxy*/, const char* /*alt1*/,
                            const char* /*alt2*/, const char* /*alt3*/) {}
     virtual void set_stun_server(signaling&, const char* /*server*/) {}
@@ -170,7 +171,7 @@ public:
 // ---- Facility lists
 
 std::vector<event> event_list(event only);
-packet event_to_packet(event facility); // of sort key facility_event_key
+packet event_to_packet(event facility); // the packet has the sort key facility_event_key
 packet_list event_to_packet(std::vector<event> facilities);
 // A copy of the event; none if the packet holds no event.
 event fty_packet_get_event(const packet& p);

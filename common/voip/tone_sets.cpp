@@ -87,7 +87,8 @@ constexpr std::array<tone_set, tone_set_count> tone_sets = [] {
     return sets;
 }();
 
-// In the order of the numbers, except that the Italian PBX follows the public network of Italy.
+// The names of the tone sets in the order of their numbers, except that the Italian PBX follows the
+// public network of Italy.
 constexpr std::array<tone_set_name, tone_set_count> names = [] {
     std::array<tone_set_name, tone_set_count> list{};
     size_t next = 0;

@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// signaling_config::voip_type
+// Values of signaling_config::voip_type.
 namespace voip_type {
 enum : uint32_t {
     gateway,      // without registration

@@ -15,7 +15,8 @@ inline packet tpkt_framed(packet body) {
     return body;
 }
 
-// 0 or less if the header announces no body. The version isn't checked.
+// Length of the body that follows the header. 0 or less if the header announces no body. The
+// version isn't checked.
 inline int tpkt_body_length(const packet& header) {
     uint8_t octets[tpkt_header_size]{};
     header.look_head(octets, tpkt_header_size);

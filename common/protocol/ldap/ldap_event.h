@@ -59,7 +59,7 @@ struct ldap_entry {
 
     std::string_view value(std::string_view name) const; // the first value; empty if there is none
     std::vector<std::string> values(std::string_view name) const;
-    bool is_deleted() const; // for a deleted entry, which has only `guid` and `usn`
+    bool is_deleted() const; // a deleted entry has only `guid` and `usn`
 
     // Change the entry like LDAP_MODIFY and LDAP_TARV_ADD_REPLACE. modify() stops at the first
     // modification that can't be made, and returns its result code.
@@ -132,10 +132,10 @@ enum : uint32_t {
 
 struct ldap_event_search {
     static constexpr event_type type{0x2004, "LDAP_SEARCH"};
-    text base;          // in the device: null or the context for all its entries, else one entry
-    uint32_t scope = 0; // 0: base, 1: children, 2: subtree; only servers use it
-    text filter;        // RFC 4515
-    std::vector<std::string> attributes; // none: all
+    text base; // in the device: null or the context selects all entries, any other name one entry
+    uint32_t scope = 0;                  // 0: base, 1: children, 2: subtree; only servers use it
+    text filter;                         // RFC 4515
+    std::vector<std::string> attributes; // none: returns all attributes
     bool attrsonly = false;
     context_t context = 0;
     std::optional<ldap_paged_control> paged;
@@ -149,7 +149,7 @@ struct ldap_event_search {
     void trace(trace_text& out) const;
 };
 
-// All entries of a search or of a page. With size_limit_exceeded, the first ones.
+// All entries of a search or of a page. With size_limit_exceeded, only the first entries.
 struct ldap_event_search_result {
     static constexpr event_type type{0x2005, "LDAP_SEARCH_RESULT"};
     std::vector<ldap_entry> entries;
@@ -248,8 +248,8 @@ struct ldap_event_ctl {
 };
 
 // Lets LDAP clients search a naming context of the module if they bind as "cn=USER,cn=NAME" with
-// the password. NAME is either of its two names, which may begin with "cn=" here. A sender has one
-// mapping; an event without a user removes it.
+// the password. NAME is `outer_name` or `inner_name`, which may begin with "cn=" here. A sender has
+// one mapping; an event without a user removes it.
 struct ldap_event_server_map_dn {
     static constexpr event_type type{0x2013, "LDAP_SERVER_MAP_DN"};
     text outer_name;
@@ -292,7 +292,7 @@ struct ldap_event_replication_update {
     void trace(trace_text& out) const;
 };
 
-// Answered by the same event. Then the user closes the connection.
+// Ends a replicator, which answers with the same event. Then the user closes the connection.
 struct ldap_event_replicator_close {
     static constexpr event_type type{0x2017, "LDAP_EVENT_REPLICATOR_CLOSE"};
 };

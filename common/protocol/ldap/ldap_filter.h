@@ -6,9 +6,9 @@
 namespace tarv_os {
 
 struct ldap_filter {
-    static constexpr int max_depth = 32; // of nested filters
+    static constexpr int max_depth = 32; // limit for nested filters
 
-    // In the order of their tags in RFC 4511, section 4.5.1.
+    // The kinds of filters, in the order of their tags in RFC 4511, section 4.5.1.
     enum class kind : uint8_t {
         all_of,
         any_of,

@@ -11,26 +11,27 @@ namespace tarv_os {
 enum class dtls_error : uint8_t {
     none,        // closed by either side
     timeout,     // the peer doesn't answer
-    alert,       // the peer has sent a fatal one
-    handshake,   // a message that can't be read or verified
-    fingerprint, // the peer's certificate is not the announced one
-    use_srtp,    // the server has chosen a profile that was not offered
+    alert,       // the peer has sent a fatal alert
+    handshake,   // a handshake message can't be read or verified
+    fingerprint, // the peer's certificate doesn't have the announced fingerprint
+    use_srtp,    // the server has chosen an SRTP profile that wasn't offered
 };
 
 namespace dtls_option {
 enum : uint32_t {
     no_cookie = 1,             // a server trusts the first sender address
-    no_client_certificate = 2, // a server requests none
+    no_client_certificate = 2, // a server doesn't request a certificate
     use_srtp = 4,
 };
 }
 
-// The owner of engines, which sends, starts timers and computes RSA for them. Each call, except
-// those about sessions, begins with the context with which the engine was created. When notified of
-// a connection, a result or data, the owner may use the engine, but must not destroy it.
+// The owner of DTLS engines. It sends datagrams, starts timers and computes RSA for them. Each
+// function, except those about sessions, begins with the context that the owner gave the engine.
+// When notified of a connection, a result or data, the owner may use the engine, but must not
+// destroy it.
 class dtls_user {
 public:
-    // Set by an owner that wants no DTLS. An engine without a certificate sets it itself.
+    // An owner sets this to turn DTLS off. An engine without a certificate sets it, too.
     bool dtls_disabled = false;
 
     // SHA-256 fingerprint of our certificate, to be signalled to the peer. Empty if DTLS is
@@ -49,8 +50,8 @@ public:
     virtual void use_srtp_result(context_t context, const srtp_key* local,
                                  const srtp_key* remote) = 0;
 
-    // The owner must answer each request once, and not before the call returns, by the engine's
-    // function for the result.
+    // The owner answers each request once, by calling the engine's function for the result. It must
+    // not do so before the request has returned.
     virtual void rsa_encrypt(context_t context, packet message, rsa_public_key key) = 0;
     virtual void rsa_decrypt(context_t context, packet ciphertext, rsa_private_key key) = 0;
     virtual void rsa_sign(context_t context, packet hash, rsa_private_key key) = 0;
@@ -58,7 +59,7 @@ public:
                             rsa_public_key key) = 0;
 
     // The storage of sessions that may be resumed.
-    virtual tls_saved_session get_session() = 0; // for a client to offer
+    virtual tls_saved_session get_session() = 0; // returns a session that a client can offer
     virtual void save_session(const tls_saved_session& session) = 0;
     virtual std::optional<tls_secret> resume_session(byte_view id) = 0; // none if the id is unknown
 
@@ -70,7 +71,7 @@ class dtls {
 public:
     MEM_CLASS(dtls, "dtls")
 
-    // The owner must outlive the engine. The constructor doesn't call it yet.
+    // The owner must outlive the engine. The constructor doesn't call the owner yet.
     dtls(dtls_user& user, context_t context, const char* name, uint16_t id, bool trace);
     dtls(const dtls&) = delete;
     ~dtls();
@@ -87,8 +88,9 @@ public:
     void abort_connect(); // doesn't notify the owner
     void close();
 
-    // True if the datagram belonged to the association. If not, it may be for another protocol. The
-    // peer may begin from an unexpected address; until then, an alert from there is ignored.
+    // True if the datagram belonged to the DTLS association. If not, it may be for another
+    // protocol. The handshake may begin from an address other than the expected one; an alert from
+    // there is ignored until the peer's address is known.
     enum class source : uint8_t { expected, other };
     bool recv(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port,
               source is = source::expected);
@@ -107,14 +109,14 @@ private:
     enum class state : uint8_t {
         idle,
         client_hello_sent,
-        client_encrypting, // the pre-master secret
-        client_signing,    // the CertificateVerify
+        client_encrypting, // the owner encrypts the pre-master secret
+        client_signing,    // the owner signs the CertificateVerify
         client_finishing,
         client_resuming,
         server_listening,
         server_hello_sent,
-        server_decrypting, // the pre-master secret
-        server_verifying,  // the CertificateVerify
+        server_decrypting, // the owner decrypts the pre-master secret
+        server_verifying,  // the owner verifies the CertificateVerify
         server_finishing,
         server_resuming,
         connected,
@@ -128,7 +130,7 @@ private:
     void begin();
     void reset();
     void close(dtls_error error);
-    void refuse(const char* why); // the handshake has failed
+    void refuse(const char* why); // ends a failed handshake
 
     // ---- Receiving (dtls_receive.cpp)
     bool read_record(packet& datagram, const sender& from);
@@ -188,11 +190,11 @@ private:
     struct {
         std::unique_ptr<tls_session> session;
         uint16_t epoch = 0;
-        bool change_cipher_spec = false; // arrived before the handshake can use it
+        bool change_cipher_spec = false; // the message arrived before the handshake can use it
         packet next_epoch;               // handshake records that wait for the new keys
     } read_;
     std::unique_ptr<dtls_buffers> buffers_;
-    std::optional<dtls_srtp> srtp_; // while the owner waits for its keys
+    std::optional<dtls_srtp> srtp_; // exists while the owner waits for the SRTP keys
 };
 
 } // namespace tarv_os

@@ -97,7 +97,7 @@ struct rsa_public_key::numbers {
     big_number exponent;
 
     size_t length() const { return (modulus.bits() + 7) / 8; }
-    bool raise(std::span<uint8_t> block) const; // to the exponent, in place
+    bool raise(std::span<uint8_t> block) const; // raises the block to the exponent, in place
 };
 
 struct rsa_private_key::numbers {
@@ -113,7 +113,8 @@ struct rsa_private_key::numbers {
     big_number coefficient;
 
     size_t length() const { return (modulus.bits() + 7) / 8; }
-    bool raise(std::span<uint8_t> block) const; // to the private exponent, in place
+    // Raises the block to the private exponent, in place.
+    bool raise(std::span<uint8_t> block) const;
 };
 
 rsa_public_key rsa_public_key::decode(byte_view der) {
@@ -178,7 +179,8 @@ const packet& rsa_private_key::der() const {
 // ---- Arithmetic
 
 bool rsa_public_key::numbers::raise(std::span<uint8_t> block) const {
-    // The largest of FIPS 186-4. With a longer one, a peer's key could keep the processor busy.
+    // The longest exponent of FIPS 186-4. With a longer one, a peer's key could keep the processor
+    // busy.
     constexpr int max_exponent_bits = 256;
     big_number base, result;
     return exponent.bits() <= max_exponent_bits && base.read(block) &&
@@ -240,7 +242,7 @@ std::optional<std::span<const uint8_t>> pkcs1_unpad(std::span<const uint8_t> blo
         separator = std::ranges::find_if(padded, [](uint8_t byte) { return byte != 0xff; });
     else if (block[1] == encrypted_block)
         separator = std::ranges::find(padded, 0);
-    else if (block[1] == zero_block && !padded[0]) // the last zero
+    else if (block[1] == zero_block && !padded[0]) // the last zero ends the padding
         separator = std::ranges::find_if(padded, [](uint8_t byte) { return byte; }) - 1;
     const size_t padding = separator - padded.begin();
     if (padding < least_padding || separator == padded.end() || *separator)
@@ -295,8 +297,8 @@ bool rsa_verify(const packet& message, const packet& signature, const rsa_public
     packet_cursor at;
     while (signature.read(at, block.data(), size)) {
         const bool raised = key.numbers_->raise(block);
-        // Accepts no other type of padding: with those, a forged block could be the cube of a
-        // number.
+        // Accepts only the padding of signatures. With other padding, an attacker could forge a
+        // block that is the cube of a number.
         const auto data = raised && block[1] == signed_block ? pkcs1_unpad(block) : std::nullopt;
         if (!data)
             return false;

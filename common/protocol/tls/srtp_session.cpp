@@ -24,12 +24,12 @@ public:
 // The keys of one kind of stream, derived from its master key (RFC 3711, section 4.3).
 class srtp_stream {
 public:
-    // The first of the three labels that the kind of stream has.
+    // The value is the first of the three key derivation labels for this kind of stream.
     enum class kind : uint8_t { rtp = 0, rtcp = 3 };
     srtp_stream(const srtp_key& key, kind labels);
 
-    // `index` is the index of the packet. In the cipher's counter, 16 bits that count blocks follow
-    // it.
+    // `index` is the index of the packet. The cipher's counter ends with this index and a block
+    // count of 16 bits.
     void crypt(std::span<uint8_t> payload, const uint8_t* ssrc, uint64_t index) const;
 
     size_t tag_length() const { return tag_length_; }
@@ -134,7 +134,8 @@ private:
     const srtp_stream rtp_;
     const srtp_stream rtcp_;
     srtp_index_tracker indices_;
-    std::optional<srtp_index_tracker> new_indices_; // while the old ones may continue
+    // Indices that begin after a new negotiation, while the old ones may continue.
+    std::optional<srtp_index_tracker> new_indices_;
     uint32_t next_rtcp_ = 0;
 };
 
@@ -215,8 +216,8 @@ bool srtp_session_aes_software::unprotect_rtp(packet& p) {
     return true;
 }
 
-// After each RTCP packet follows its index. The top bit of the index is set if the packet is
-// encrypted.
+// Each protected RTCP packet is followed by its index. The top bit of the index is set if the
+// packet is encrypted.
 constexpr uint32_t encrypted = 0x80000000;
 constexpr size_t index_length = 4;
 

@@ -8,8 +8,8 @@
 
 namespace tarv_os {
 
-// Protects one direction of a media channel. The functions change the packet in place. They return
-// false if it is forged or truncated, and empty it.
+// Protects one direction of a media channel. The functions change the packet in place. If the
+// packet is forged or truncated, they empty it and return false.
 class srtp_session {
 public:
     virtual ~srtp_session() = default;
@@ -26,7 +26,7 @@ public:
 // Without a suite for RTCP, the session leaves all packets unchanged.
 std::unique_ptr<srtp_session> srtp_session_create(const srtp_key& rtp, const srtp_key& rtcp);
 
-// Creates all sessions on a platform with such hardware; null on others.
+// Creates all sessions on a platform with SRTP hardware; null on others.
 using srtp_engine = std::unique_ptr<srtp_session>(const srtp_key& rtp, const srtp_key& rtcp);
 extern srtp_engine* srtp_hardware;
 

@@ -147,7 +147,7 @@ void tls_context::read_certificate_request() {
 // ---- Keys
 
 void tls_context::set_pre_master_secret(const packet& decrypted) {
-    // TLS 1.0 clients don't agree on the version that precedes the secret.
+    // TLS 1.0 clients put different versions before the secret, so accept any version.
     const bool any_version = version() < tls_version::tls_1_1;
     secrets.set_pre_master(decrypted,
                            any_version ? std::nullopt : std::optional(client_hello.version));

@@ -60,17 +60,18 @@ public:
     bool read_hello_verify_request(const packet& body);
     packet write_server_hello();
     bool read_server_hello(const packet& body);
-    // The sides have agreed on a suite and a version.
+    // True when the two sides have agreed on a suite and a version.
     bool has_agreed() const { return server_hello.suite != tls_suite::null; }
 
     // ---- Certificates
 
     static packet write_certificate(const certificate_chain& chain);
-    // Also clears the data about the previous certificate.
+    // Reads the peer's certificate, after clearing the data about the previous one.
     bool read_certificate(const packet& body);
     packet write_certificate_request();
     void read_certificate_request();
-    bool certificate_requested() const { return certificate_requested_; } // by the server
+    // True if the server has requested a client certificate.
+    bool certificate_requested() const { return certificate_requested_; }
 
     // ---- Keys
 
@@ -79,13 +80,14 @@ public:
     tls_randoms randoms() const { return {client_hello.random, server_hello.random}; }
     std::unique_ptr<tls_session> create_session(tls_direction direction) const;
 
-    // Only for TLS, whose RSA operations are synchronous. They return null or false without a key.
+    // These functions are only for TLS, whose RSA operations are synchronous. Without a key they
+    // return null or false.
     packet write_client_key_exchange();
     bool read_client_key_exchange(packet body, const rsa_private_key& key);
 
     // ---- CertificateVerify and Finished, which authenticate all messages before them
 
-    packet write_certificate_verify(const rsa_private_key& key) const; // only for TLS, too
+    packet write_certificate_verify(const rsa_private_key& key) const; // only for TLS, not for DTLS
     bool read_certificate_verify(packet body, const tls_handshake_hash& before) const;
     packet write_finished();
     bool read_finished(const packet& body, const tls_handshake_hash& before);

@@ -5,7 +5,7 @@
 namespace tarv_os {
 
 static constexpr uint16_t own_suites[] = {tls_suite::rsa_aes256, tls_suite::rsa_aes128,
-                                          tls_suite::rsa_3des}; // the best first
+                                          tls_suite::rsa_3des}; // the best suite first
 static constexpr uint16_t renegotiation_info_scsv = 0xff;
 
 // Writes the length in one byte, then the value.

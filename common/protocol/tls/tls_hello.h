@@ -18,15 +18,15 @@ struct tls_extension {
 };
 using tls_extensions = std::vector<tls_extension>;
 
-const packet* tls_extension_find(const tls_extensions& list, uint16_t type); // null for none
+const packet* tls_extension_find(const tls_extensions& list, uint16_t type); // null if missing
 
 struct tls_client_hello {
     uint16_t version = tls_version::tls_1_1; // the highest that the client supports
     tls_random random{};
-    octets session_id;                // of a session to resume
+    octets session_id;                // id of a session to resume
     octets cookie;                    // only in DTLS
     uint16_t suite = 0;               // the best suite of a received hello that this side supports
-    bool renegotiation_suite = false; // replaces the extension renegotiation_info
+    bool renegotiation_suite = false; // the hello has the suite that stands for renegotiation_info
     tls_extensions extensions;
 
     packet write(tls_transport over) const; // offers all suites that this side supports

@@ -9,11 +9,11 @@ namespace tarv_os {
 class tls_socket;
 class tls_socket_provider;
 
-// Why this side has ended a connection.
+// The reason for which this side has ended a connection.
 enum class tls_close_reason : uint8_t {
     connection, // TCP has ended, or the peer has sent a fatal alert or no TLS records
     unknown_ca,
-    alert, // this side has sent another alert
+    alert, // this side has sent an alert other than unknown_ca
 };
 
 // Belongs to a socket. A fatal alert from either side fails the socket, and leaves the record layer
@@ -29,7 +29,7 @@ public:
     void send_client_hello();
     bool accepts_application_data() const { return application_data_allowed_; }
 
-    void recv_record(packet record); // must be complete
+    void recv_record(packet record); // the record must be complete
     int buffered() const { return handshake_.length(); }
     void recv_sslv2_hello(const packet& record);
 
@@ -40,7 +40,7 @@ public:
 private:
     // The message that the peer must send next.
     enum class awaited : uint8_t {
-        nothing, // new, or after a failure
+        nothing, // no handshake has begun, or the connection has failed
         hello,
         certificate,        // the server's certificate
         hello_done,         // the server's hello done; a CertificateRequest may precede it
@@ -92,7 +92,7 @@ private:
     std::unique_ptr<tls_session> read_session_;
     packet outgoing_;    // protected records for the next flush
     packet handshake_;   // bytes of messages that are not complete
-    packet sslv2_hello_; // as received, for the digests
+    packet sslv2_hello_; // the ClientHello of SSL 2.0 as received, for the digests
 
     awaited awaited_ = awaited::nothing;
     // The client has proved in this handshake that it owns its certificate.

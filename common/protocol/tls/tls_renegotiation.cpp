@@ -40,7 +40,7 @@ bool tls_renegotiation::accept_client(const tls_client_hello& hello, tls_extensi
     } else if (!hello.renegotiation_suite) {
         return !secure_; // a peer that supported the extension before must not omit it
     } else if (client_finished_) {
-        return false; // the suite is only for a first handshake
+        return false; // the suite is allowed only in a first handshake
     }
     secure_ = true;
     if (client_finished_.has_value() != server_finished_.has_value())

@@ -23,7 +23,7 @@ public:
 private:
     bool accept(const packet& extension, const std::vector<uint8_t>& expected);
 
-    std::optional<tls_verify_data> client_finished_, server_finished_; // of the last handshake
+    std::optional<tls_verify_data> client_finished_, server_finished_; // from the last handshake
     bool secure_ = false;
 };
 

@@ -13,7 +13,7 @@ using tls_random = std::array<uint8_t, 32>;
 using tls_verify_data = std::array<uint8_t, 12>;
 using tls_handshake_hash = std::array<uint8_t, 36>; // MD5, then SHA-1
 
-struct tls_randoms { // of the two hellos
+struct tls_randoms { // random values of the two hellos
     tls_random client{}, server{};
 };
 

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Owns its TCP socket, and returns it to the IP provider once that has closed.
+// Owns its TCP socket, and returns it to the IP provider when the TCP connection has closed.
 class tls_socket final : public socket, public unauthenticated_peer {
 public:
     static void describe(const void* object, packet& into);
@@ -38,7 +38,7 @@ private:
         closed,                  // the TCP socket has been returned
         created,                 // not connected
         connecting,
-        reading_header, // of the next record
+        reading_header, // reads the header of the next record
         reading_body,
         peer_closed,  // shutdown sent to TCP
         tcp_returned, // waits for the user's shutdown

@@ -39,7 +39,7 @@ public:
     serial* error_log() { return log_ ? log_receiver_.get() : nullptr; }
     bool captures() const { return pcap_; } // captures the plaintext of all sockets
 
-    unauthenticated_peers handshaking_peers; // in their first handshake
+    unauthenticated_peers handshaking_peers; // connections in their first handshake
 
     // Loads the session with that id into the context. Without an id, loads the first session that
     // a client may offer. A socket that checks certificates gets no session made without that
@@ -54,7 +54,7 @@ private:
     config_bool log_{this, "log"};
     config_bool no_renegotiation_{this, "no-renegotiation"};
 
-    socket_provider* tcp_; // null: no sockets
+    socket_provider* tcp_; // null: no sockets can be created
     certificate_manager* certificates_;
     serial_ref log_receiver_;
     const std::unique_ptr<tls_session_cache> sessions_;

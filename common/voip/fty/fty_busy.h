@@ -21,7 +21,7 @@ struct fty_event_cc_available {
 
 struct fty_event_cc_request {
     static constexpr event_type type{0xf34, "FTY_CC_REQUEST"};
-    bool no_reply = false; // completion on no reply, else on busy
+    bool no_reply = false; // true: completion on no reply; false: on busy
     sig_party party_a;
     sig_party party_b;
     std::optional<call_identifier> call_id;
@@ -39,7 +39,7 @@ struct fty_event_cc_cancel {
     sig_party party_a;
     sig_party party_b;
     std::optional<call_identifier> call_id;
-    bool short_form = false; // identified by call_id, not by the parties
+    bool short_form = false; // the call is identified by call_id, not by the parties
 };
 
 struct fty_event_cc_exec_possible {
@@ -47,7 +47,7 @@ struct fty_event_cc_exec_possible {
     sig_party party_a;
     sig_party party_b;
     std::optional<call_identifier> call_id;
-    bool short_form = false; // identified by call_id, not by the parties
+    bool short_form = false; // the call is identified by call_id, not by the parties
 };
 
 struct fty_event_cc_ringout {
@@ -65,7 +65,7 @@ struct fty_event_cc_resume {
     sig_party party_a;
     sig_party party_b;
     std::optional<call_identifier> call_id;
-    bool short_form = false; // identified by call_id, not by the parties
+    bool short_form = false; // the call is identified by call_id, not by the parties
 };
 
 struct fty_event_co_request {

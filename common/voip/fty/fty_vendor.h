@@ -94,7 +94,7 @@ struct fty_event_tarvelonics_waiting_call {
     void trace(trace_text& out) const;
 };
 
-// Values of `kind` in the next event.
+// Values of `kind` in the event for remote call control.
 namespace remotecc_facility {
 enum : uint32_t {
     play_tone,

@@ -91,7 +91,7 @@ std::optional<size_t> channels::match_first(const channels& other) {
 static std::string random_characters(size_t n) {
     static constexpr char alphabet[] =
         "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789+/";
-    std::string characters(rounded_up(n, 4), '\0'); // each random number gives four
+    std::string characters(rounded_up(n, 4), '\0'); // each random number gives four characters
     random_bytes({reinterpret_cast<uint8_t*>(characters.data()), characters.size()});
     for (char& c : characters)
         c = alphabet[c & 63];

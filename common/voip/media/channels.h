@@ -64,7 +64,7 @@ struct candidate_section {
     static constexpr size_t max_candidates = 10;
 
     bool lite = false;
-    element<64> fingerprint; // of the DTLS certificate
+    element<64> fingerprint; // fingerprint of the DTLS certificate
     bounded_text<32> usr;
     bounded_text<64> pwd;
     std::vector<candidate> candidates; // only the first max_candidates are encoded
@@ -80,7 +80,7 @@ struct candidate_section {
 
 enum class peer_place : uint8_t { remote, nearby };
 
-// Where we receive media.
+// The address where we receive media.
 struct media_address {
     ip_addr addr;
     uint16_t port = 0;
@@ -91,12 +91,12 @@ struct media_address {
 
 struct channels {
     static constexpr size_t max_coders = 32;
-    static constexpr uint32_t t38_pass_through = 1; // flags
+    static constexpr uint32_t t38_pass_through = 1; // bits of `flags`
     static constexpr uint32_t no_ice = 2;
     static constexpr uint32_t no_dtls = 4;
 
     channels_type type = channels_type::none;
-    uint32_t id = 0; // of the channel that built it
+    uint32_t id = 0; // id of the channel that built this descriptor
     uint32_t flags = 1;
     guid device{};
     srtp_key key;
@@ -110,7 +110,7 @@ struct channels {
     static channels decode(const packet& from);
     packet encode() const { return encode_as(type); }
     packet encode_as(channels_type type) const;
-    packet encode_filtered(uint64_t coders) const; // only these codecs
+    packet encode_filtered(uint64_t coders) const; // leaves out all other codecs
 
     void add_coder(const coder_entry& entry);
     void insert_coder(size_t index, const coder_entry& entry);
@@ -120,8 +120,8 @@ struct channels {
 
     void add_packet(const packet& other); // merges another descriptor into this one
     void set_media_addr(const ip_addr& addr, uint16_t port, uint16_t t38_port);
-    // Turns the peer's offer into our selection. The codec in `general` is preferred or, for a
-    // nearby peer, that in `nearby` if it is set.
+    // Turns the peer's offer into our selection. Prefers the codec in `general`; for a nearby peer,
+    // the codec in `nearby` if it is set.
     void select(const coder_config& general, const coder_config& nearby, peer_place peer,
                 const media_address& here);
     // Finds the first codec in `other` that this descriptor supports, and moves it to the front
@@ -142,8 +142,9 @@ struct channels_head {
 channels_head channels_packet_peek(const packet& p);
 void channels_packet_set_type(packet& p, channels_type type);
 bool channels_packet_media_addr(const packet& p, ip_addr& addr, uint16_t& port);
-packet channels_to_relay(const packet& p);                        // without video
-packet channels_packet_restrict(const packet& p, uint16_t coder); // keeps its family and DTMF
+packet channels_to_relay(const packet& p); // removes video
+// Keeps codecs of the same family, and DTMF.
+packet channels_packet_restrict(const packet& p, uint16_t coder);
 // Whether the descriptor has one of these codecs, other than DTMF; true if it has no codecs at all.
 // The PCM switch counts only between channels of this device. With switch_only nothing else counts.
 enum class usable : uint8_t { any, switch_only };

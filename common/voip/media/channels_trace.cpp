@@ -15,7 +15,7 @@ std::string coder_entry_text(const coder_entry& e) {
                       e.addr, e.port, e.multicast_addr, e.multicast_port, e.flags);
 }
 
-// In the byte order of the packet.
+// Formats the number in the byte order of the packet.
 static std::string bytes_of(uint16_t number) {
     return lib_string("%2.2x%2.2x", number & 0xff, number >> 8);
 }

@@ -17,7 +17,8 @@ std::string coder_spec_text(const coder_config& setting);
 void coder_spec_form(xml_io& form, xml_io::index parent, const char* name,
                      const coder_config& setting, uint64_t coders);
 
-// Keeps only the members of a coder_config that the text contains. The others have their defaults.
+// A module option with codec preferences. It stores only the members of a coder_config that its
+// text contains; the others keep their defaults.
 class config_channel_init final : public config_var {
 public:
     config_channel_init(config_context* context, const char* name, const coder_config& value,

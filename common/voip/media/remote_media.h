@@ -83,7 +83,7 @@ struct remote_media_event_delete_result {
 struct remote_media_event_connect {
     static constexpr event_type type{0x320a, "REMOTE_MEDIA_CONNECT"};
     int32_t codec = 0;
-    packet channels; // of the far end
+    packet channels; // descriptor of the far end
     bool ice_controlling = false;
     void trace(trace_text& out) const;
 };

@@ -9,7 +9,7 @@ namespace tarv_os {
 namespace srtp_suite {
 enum : uint8_t {
     none = 0,
-    old_aes128_32 = 1, // in old settings
+    old_aes128_32 = 1, // found only in old settings
     aes128_32 = 0x21,
     aes128_80 = 0x22,
     aes192_32 = 0x31,
@@ -36,8 +36,8 @@ struct srtp_key {
 // The names of a cipher suite or key exchange method.
 struct srtp_term {
     uint8_t value;
-    const char* name;  // in settings
-    const char* title; // in forms
+    const char* name;  // name used in settings
+    const char* title; // name shown in forms
 };
 extern const std::array<srtp_term, 6> srtp_suites;
 extern const std::array<srtp_term, 5> srtp_modes;

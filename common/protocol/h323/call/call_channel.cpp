@@ -61,7 +61,7 @@ bool call_channel::handle_while_awaited(const event& e) {
     if (media.channels)
         return channel->h245_user_channels(media);
     if (media.command == channels_command::none)
-        channel->h245_close(); // no media will come
+        channel->h245_close(); // the call layer's offer has no media
     return false;
 }
 

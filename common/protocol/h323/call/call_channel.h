@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Part of its call. The channel itself belongs to the call user, so it may be created late or
+// Connects a call to its media channel. The call user owns the channel, and may create it late or
 // never; until then the peer's media information is kept here. After start() the call waits for
 // SIG_CHANNEL_INITIALIZED.
 class call_channel {
@@ -14,7 +14,7 @@ public:
     explicit call_channel(h323_call& call) : call_(call) {}
     ~call_channel();
 
-    h323_channel* get() const; // null if there is none
+    h323_channel* get() const; // null if the call has no channel
     h323_peer_media& peer_media() { return peer_media_; }
     bool reserve_srtp(const call_media& offer); // false: no SRTP capacity left
     int take_srtp_budget() { return std::exchange(srtp_budget_, 0); }
@@ -25,10 +25,10 @@ public:
     bool is_awaited() const { return awaited_; }
     bool handle_while_awaited(const event& e); // false: the call must defer the event
     void initialized() { awaited_ = false; }
-    void stop_waiting(); // the channel is gone, or never existed
+    void stop_waiting(); // call this if the channel is gone or never existed
 
     call_media message_received(const h323_media_message& media);
-    void end_session(); // answered by SIG_END_SESSION
+    void end_session(); // SIG_END_SESSION follows when the H.245 session has ended
     void close();
 
 private:

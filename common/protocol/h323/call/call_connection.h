@@ -10,15 +10,16 @@ namespace tarv_os {
 
 struct call_route;
 
-// Part of its call. The connection lists the call from use() or connect_out() until leave().
+// The call owns this object. The connection has the call in its list from use() or connect_out()
+// until leave().
 class call_connection {
 public:
     explicit call_connection(h323_call& call) : call_(call) {}
     ~call_connection() { leave(); }
 
     void use(h323_socket& connection);
-    void leave(); // the connection stays open
-    void end();   // also closes a connection that serves only this call
+    void leave(); // detaches the call; the connection stays open
+    void end();   // like leave(), but closes a connection that serves only this call
 
     // Functions for outgoing calls.
     void use(const call_route& route);
@@ -28,7 +29,7 @@ public:
     h323_socket* get() const { return socket_; }          // null if there is none
     bool outlasts_call() const;                           // false if there is no connection
     socket_provider* sockets() const { return sockets_; } // also after the connection has closed
-    ip_addr own_address() const;                          // to be signalled to the peer
+    ip_addr own_address() const;                          // our address, as signalled to the peer
 
 private:
     h323_call& call_;

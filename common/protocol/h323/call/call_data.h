@@ -18,29 +18,29 @@ struct call_data {
     void collect_digits(sig_event_info& info);
     void add_called_digits(const party_number& digits);
     bool has_digits() const { return called.digit_count() || !keypad.empty() || !signal.empty(); }
-    void set_cause(uint8_t value); // unless one is set
+    void set_cause(uint8_t value); // does nothing if a cause is already set
 
     call_identifier call_id{};
     call_identifier conference_id{};
     bool has_media = false;
     bool own_peer = false;    // the peer is a device of the same vendor
-    uint8_t peer_version = 4; // of H.225.0
+    uint8_t peer_version = 4; // the peer's version of H.225.0
     h235_credentials credentials;
     context_t endpoint = 0; // reference of the peer, if it is registered here
 
     party_number calling;
-    party_number called; // of an outgoing call: the digits that haven't been sent yet
+    party_number called; // digits of an outgoing call that haven't been sent yet
     ucs2_text calling_name;
     ucs2_text called_name;
     octets keypad;
     element<1> signal;
-    bool digits_added = false; // since the last admission request
+    bool digits_added = false; // true if digits were added since the last admission request
 
-    std::optional<q931_reference> qsig_reference; // from the peer's first tunnelled message
-    sig_event_rel release;                        // goes to the call layer at the end
+    std::optional<q931_reference> qsig_reference; // reference in the peer's first tunnelled message
+    sig_event_rel release;                        // sent to the call layer when the call has ended
 };
 
-// Values of a call layer event that messages can contain. All types of events have the same ones.
+// Values of a call layer event that Q.931 messages can contain, in one form for all event types.
 struct call_contents {
     static call_contents of(const event& e);
 

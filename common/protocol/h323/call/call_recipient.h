@@ -8,15 +8,15 @@
 
 namespace tarv_os {
 
-// Part of an H.323 call. All listeners get the same offer. The first one to accept names the call
-// user that gets the call.
+// Offers an incoming call to all listeners. The first listener that accepts it names the call user
+// that gets the call.
 class call_recipient {
 public:
     explicit call_recipient(h323_call& call) : call_(call) {}
 
     void offer(const sig_event_setup& setup);
-    // The listener's answer, a refusal if `accepting` is null. False if the call is no longer
-    // offered to this listener.
+    // Handles a listener's answer to the offered call. The answer is a refusal if `accepting` is
+    // null. Returns false if the call is no longer offered to this listener.
     bool answer(const h323_call_user& listener, h323_call_user* accepting,
                 sig_event_accept& accept);
     void set_user(h323_call_user& user);
@@ -24,7 +24,7 @@ public:
 
     h323_call_user* user() const; // null if there is none
     bool exists() const;
-    void deliver(event e); // held back while the call is still offered
+    void deliver(event e); // events wait here while the call is still offered
 
 private:
     bool is_offered() const { return !listeners_.empty(); }
@@ -34,7 +34,7 @@ private:
 
     h323_call& call_;
     serial_ptr<h323_call_user> user_;
-    std::vector<const h323_call_user*> listeners_; // each answers before it is deleted
+    std::vector<const h323_call_user*> listeners_; // valid: a listener answers before its deletion
     std::vector<event> waiting_;
 };
 

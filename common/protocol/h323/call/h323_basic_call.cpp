@@ -33,8 +33,8 @@ h323_call::verdict h323_basic_call::in_active(call_input& in) {
 
 // ---- Shared by several states
 
-// Decodes any message but a SETUP. False if that fails, or if the event has no message, as when the
-// connection is lost.
+// Decodes any message but a SETUP. Returns false if the message can't be decoded, or if the event
+// has no message, as when the connection is lost.
 bool h323_basic_call::decode(call_input& in) {
     if (!in.message || !in.message->decode(data(), settings().layout(), trace))
         return false;
@@ -108,7 +108,7 @@ h323_call::verdict h323_basic_call::information(call_input& in) {
     if (!in.is(q931_type::information))
         return {};
     sig_event_info info = in.message->info();
-    if (is_incoming()) // the next admission request contains them
+    if (is_incoming()) // the next admission request contains the digits
         data().add_called_digits(info.cdpn);
     return deliver(std::move(info), state());
 }

@@ -23,7 +23,7 @@ protected:
     h323_call_state on_facility(call_input& in);
     bool start_channel_for(const call_input& in);
     h323_call_state send_media(call_input& in);
-    bool repeat_request(); // to the gatekeeper; false when the limit is reached
+    bool repeat_request(); // repeats a request to the gatekeeper; false: limit reached
 
     // ---- Release: h323_call_end.cpp
 

@@ -199,8 +199,8 @@ h323_call_state h323_call::fail(uint8_t cause) {
     return end_at_once();
 }
 
-// A call that is still being offered has no user yet. The user that accepts it later gets the
-// release then.
+// While a call is still being offered, it has no call user. The call user that accepts it later
+// then receives the release.
 h323_call_state h323_call::end_at_once() {
     channel_.close();
     admission_.disengage_if_admitted();

@@ -22,7 +22,7 @@ struct h323_settings;
 
 // Traces, error reports and STATUS show these numbers.
 enum class h323_call_state : uint8_t {
-    null = 0, // new, or ended
+    null = 0, // the call is new or has ended
     call_initiated = 1,
     overlap_sending = 2,
     outgoing_proceeding = 3,
@@ -38,11 +38,11 @@ enum class h323_call_state : uint8_t {
     admission_incomplete = 27, // the gatekeeper wants more digits
     disengage = 29,
     connecting = 30,
-    release_wait = 33, // until the media session has ended
+    release_wait = 33, // waits until the media session has ended
     incoming_admission = 34,
     independent_connecting = 36,
     independent_connected = 37,
-    independent_waiting = 38, // for RELEASE COMPLETE
+    independent_waiting = 38, // waits for RELEASE COMPLETE
 };
 
 // The input of a state handler.
@@ -57,17 +57,18 @@ struct call_input {
     bool is(std::same_as<q931_type> auto... types) const {
         return message && ((message->type() == types) || ...);
     }
-    bool is_release() const { return is<sig_event_disc, sig_event_rel>(); } // by the call layer
+    // True if the call layer releases the call.
+    bool is_release() const { return is<sig_event_disc, sig_event_rel>(); }
 
     event e;
-    std::optional<received_message> message; // if the event is a received message
+    std::optional<received_message> message; // set if the event is a received message
 };
 
 // Owned by its signaling. When the call has ended and the call layer has closed its call object,
 // the call asks the module to delete it.
 class h323_call : public serial, public list_element {
 public:
-    // Incoming if the flag of the reference is set.
+    // The call is incoming if the flag of its reference is set.
     h323_call(h323_signaling& signaling, q931_reference reference);
 
     void handle(event e); // runs synchronously; never deletes this object
@@ -79,7 +80,7 @@ public:
     bool has_ended() const { return ended_; }
     bool has_option(uint32_t option) const; // tells whether the call user has the option
     void delete_if_unused();
-    // Call when its user has been closed; releases a call that is still up.
+    // To be called when the call user has been closed. Releases the call if it is still up.
     void release_without_user();
 
     call_data& data() { return data_; }
@@ -93,7 +94,7 @@ protected:
     // The next state, or none if the input isn't handled.
     using verdict = std::optional<h323_call_state>;
 
-    // A class lists only the states that it handles.
+    // The handler of one state. A call class lists only the states that it handles.
     template <class Call>
     struct state_row {
         h323_call_state state;
@@ -114,8 +115,8 @@ protected:
     h323_call_state fail(uint8_t cause);
     h323_call_state end_at_once();
 
-    void start_timer();   // with the time limit of the state
-    void prolong_timer(); // restarts it if it is running
+    void start_timer();   // uses the time limit of the current state
+    void prolong_timer(); // restarts a running timer
     void stop_timer() { timer_.stop(); }
 
 private:
@@ -139,7 +140,7 @@ private:
     h323_call_state state_ = h323_call_state::null;
     bool ended_ = false;
     p_timer timer_{*this};
-    std::vector<event> deferred_; // until the state changes or the channel is initialised
+    std::vector<event> deferred_; // wait for a new state or an initialised channel
     bool replaying_ = false;
     bool changed_in_replay_ = false;
 };

@@ -92,7 +92,7 @@ h323_call::verdict h323_basic_call::in_release_wait(call_input& in) {
     if (in.is_release())
         return defer(in);
     if (!in.is<sig_event_end_session, sig_event_timeout, sig_event_ll_disc>() &&
-        !in.is(q931_type::release_complete)) // after that, a peer may not answer in H.245
+        !in.is(q931_type::release_complete)) // a peer that sent it may not answer H.245
         return facilities(in);
     admission().send_drq();
     return h323_call_state::disengage;

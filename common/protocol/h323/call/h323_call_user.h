@@ -11,15 +11,15 @@
 
 namespace tarv_os {
 
-// The call layer's end of an H.323 call. Owned by its signaling, and owns its channels. SIG_REL
-// waits until the call layer has closed the current channel.
+// The call layer's end of an H.323 call. The signaling owns it, and it owns its media channels. The
+// call layer receives SIG_REL only after it has closed the current channel.
 class h323_call_user final : public call, public list_element, private channel_owner {
 public:
     MEM_CLASS_DESCRIBED(h323_call_user, "h323_call_user", describe)
 
     h323_call_user(h323_signaling& signaling, uint32_t options, const char* name);
     ~h323_call_user() override;
-    void close(); // must precede its deletion, unless its signaling is deleted, too
+    void close(); // call before deleting this object, unless its signaling is deleted as well
 
     serial* create_channel(int kind, serial& user, context_t context, const char* name,
                            uint32_t options) override;
@@ -65,7 +65,7 @@ private:
 
     h323_signaling& signaling_;
     const uint32_t options_;
-    const uint32_t generation_; // of the signaling, when this was created
+    const uint32_t generation_; // generation of the signaling when this object was created
     bool listening_ = false;
     std::deque<serial_ptr<h323_call>> offers_; // each needs a SIG_ACCEPT, even if the call is gone
 

@@ -39,7 +39,7 @@ struct sig_event_dcf {
     static constexpr event_type type{0x2106};
 };
 
-struct sig_event_unreg { // the registration is gone
+struct sig_event_unreg { // the registration has ended
     static constexpr event_type type{0x210d};
 };
 

@@ -25,7 +25,7 @@ private:
     void offer_setup(received_message& setup);
     h323_call_state answer(call_input& in);
 
-    bool must_be_admitted_ = false; // by the gatekeeper, before it is answered
+    bool must_be_admitted_ = false; // the gatekeeper must admit the call before it is answered
 };
 
 } // namespace tarv_os

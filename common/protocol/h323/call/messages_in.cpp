@@ -53,7 +53,8 @@ bool received_message::decode(call_data& call, generic_layout layout, bool trace
 
 // ---- Elements
 
-// An element missing in the message may be in the QSIG message tunnelled in it.
+// Returns the message that contains the element: the received one, or the QSIG message tunnelled in
+// it.
 const q931_message& received_message::carrier_of(q931_ie id) const {
     return qsig_ && !message_.has(id) ? *qsig_ : message_;
 }
@@ -109,7 +110,7 @@ bool received_message::is_voice_setup() const {
 
 // ---- Events
 
-// Doubles the hop count, since hops_left() halves it on the way out.
+// Doubles the hop count of the SETUP, since hops_left() halves that of the event.
 sig_event_setup received_message::setup() const {
     sig_event_setup e{.bc = {message_.first(q931_ie::bearer_capability)},
                       .cgpn = number_of(q931_ie::calling_number, element_.source.digits),

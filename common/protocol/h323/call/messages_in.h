@@ -9,8 +9,9 @@ class received_message {
 public:
     explicit received_message(const q931_message& message) : message_(message) {}
 
-    // Decodes the user-user element, and stores its values about the call in `call`. False if the
-    // message has no such element that fits its type. Then only the other elements are available.
+    // Decodes the user-user element, and stores its values about the call in `call`. Returns false
+    // if the element is missing or doesn't fit the type of the message; only the other elements are
+    // then available.
     bool decode(call_data& call, generic_layout layout, bool trace);
     user_user& element() { return element_; }
     bool is_decoded() const { return decoded_; }
@@ -20,9 +21,9 @@ public:
     std::string proof(byte_view key) const { return message_.proof(element_.tokens, key); }
     bool is_from_same_vendor() const { return is_same_vendor(element_.endpoint.vendor.maker); }
 
-    call_media media; // returned by the channel for this message
+    call_media media; // media that the channel returned for this message
 
-    sig_event_setup setup() const; // without its addresses and reference
+    sig_event_setup setup() const; // leaves out the addresses and the reference
     sig_event_setup_ack setup_ack() const;
     sig_event_call_proc call_proc() const;
     sig_event_progress progress() const;

@@ -103,7 +103,8 @@ void message_sender::add_release_element(draft& message) const {
     add_element(message, h225_body::release_complete).reason = release_reason(message.from.cause);
 }
 
-// The token's hash covers the whole message, so the element is encoded last.
+// The hash in the H.235 token covers the whole message, so the user-user element, which contains
+// the token, is encoded last.
 bool message_sender::send(draft message) {
     const h235_credentials& credentials = call_.data().credentials;
     if (!call_.connection().get()) {
@@ -332,7 +333,7 @@ void message_sender::release_complete(const event& e) {
     add_facility(message);
     message.q931.add(q931_ie::display, from.display);
     add_release_element(message);
-    if (!send(std::move(message))) // too long, but the peer must be notified
+    if (!send(std::move(message))) // the message is too long, but the peer must be notified
         release_complete(cause);
 }
 

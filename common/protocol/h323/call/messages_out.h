@@ -1,4 +1,4 @@
-// Messages sent by a call. Each contains those values of its event that have a place in it.
+// Messages sent by a call. A message contains the values of its event that it has elements for.
 #pragma once
 
 #include "common/protocol/h323/call/call_data.h"
@@ -9,12 +9,13 @@ namespace tarv_os {
 // Converts the hop count of a SIG_SETUP to that of the SETUP. 0: the call must be refused.
 uint8_t hops_left(uint8_t hops);
 
-// Part of its call. Sends nothing without a connection, and no message that is too long.
+// Encodes and sends the messages of a call. Sends nothing if the call has no connection or the
+// message is too long.
 class message_sender {
 public:
     explicit message_sender(h323_call& call) : call_(call) {}
 
-    bool setup(const event& e); // bool results: false if the message can't be encoded
+    bool setup(const event& e); // functions with a result return false if encoding fails
     void setup_acknowledge(const event& e);
     void call_proceeding(const event& e);
     void progress(const event& e);
@@ -32,7 +33,7 @@ public:
     void status(uint8_t state);
     void disconnect(const event& e);
     void release_complete(const event& e);      // with the cause of the event, or else of the call
-    void release_complete(cause_ie cause = {}); // without further contents
+    void release_complete(cause_ie cause = {}); // contains only the cause
 
     // Called by the channel. If a message is being built, H.245 messages are sent in it or right
     // after it.
@@ -63,7 +64,7 @@ private:
     h323_call& call_;
     bool asking_channel_ = false;
     packet_list pending_h245_;       // H.245 for the message under construction
-    packet_list following_messages_; // whole messages that follow it
+    packet_list following_messages_; // complete messages to send after the one under construction
 };
 
 } // namespace tarv_os

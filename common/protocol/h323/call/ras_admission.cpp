@@ -26,7 +26,7 @@ static event admission_event(const ras_body& answer) {
     if (const auto* acf = std::get_if<ras::admission_confirm>(&answer))
         return sig_event_acf{acf->destination};
     const auto* arj = std::get_if<ras::admission_reject>(&answer);
-    if (!arj) // a DRJ, too, means that the gatekeeper no longer has the call
+    if (!arj) // like a DCF, a DRJ means that the gatekeeper no longer has the call
         return sig_event_dcf{};
     if (arj->reason == ras::admission_reject::caller_not_registered)
         return sig_event_arj_not_registered{};

@@ -44,8 +44,8 @@ void capability_exchange::send_tcs(const channels& own, bool h235_media) {
     transport_.send(count(std::move(set)));
 }
 
-// The forwarded set keeps its number. If our previous set had the same number, it gets the next
-// one, as the peer would take it for a retransmission.
+// A forwarded capability set keeps its number. If our previous set had the same number, the
+// forwarded one gets the next number: the peer would otherwise take it for a retransmission.
 packet capability_exchange::pass_on(packet set) {
     constexpr size_t place_of_number = 2;
     const auto number = static_cast<uint8_t>(h245_tag::on(set).number);

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Keeps the peer's last set, also during a pause, and counts our own unacknowledged sets.
+// Keeps the peer's last capability set, also during a pause, and counts our unacknowledged sets.
 class capability_exchange {
 public:
     explicit capability_exchange(h245_transport& transport) : transport_(transport) {}
@@ -16,7 +16,7 @@ public:
     void send_tcs(const channels& own, bool h235_media);
     void send_empty_tcs() { transport_.send(count({})); }
     void send_empty_tcs_first() { transport_.send_first(count({})); }
-    packet pass_on(packet set); // returns a set of the other leg's peer as it must be sent to ours
+    packet pass_on(packet set); // adapts a capability set of the other leg's peer for our peer
     void acknowledged(int sets = 1) { tcs_ack_ = std::max(tcs_ack_ - sets, 0); }
     int unacknowledged() const { return tcs_ack_; }
 
@@ -26,7 +26,7 @@ public:
     // ---- The peer's sets
 
     void store(h245_capability_set set, packet encoded);
-    const packet& stored() const { return encoded_; } // empty until the first arrives
+    const packet& stored() const { return encoded_; } // empty until a set arrives
     void read(bool fax_allowed); // parses the stored set, unless it has been parsed
     void drop_peer_coders() { peer_ = channels{}; }
     // The peer's capabilities, in the peer's order of preference.
@@ -36,7 +36,8 @@ public:
     bool peer_has_v3_fax() const { return v3_fax_; }
     bool peer_accepts_dtmf() const { return peer_accepts_dtmf_; }
 
-    // The master's order of preference counts. Unless `coder` is 0, only compatible codecs match.
+    // A codec that both sides support. The master's order of preference counts. Unless `coder` is
+    // 0, only codecs compatible with it match.
     struct match {
         const coder_entry* own = nullptr;
         const coder_entry* peer = nullptr;

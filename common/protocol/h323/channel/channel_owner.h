@@ -13,7 +13,7 @@ class socket_provider;
 
 // Keys that encrypt the media keys of a call in its signalling.
 struct h323_key_protection {
-    std::optional<des_block> h235_key; // if the signaling uses H.235 media security
+    std::optional<des_block> h235_key; // set if the signaling uses H.235 media security
     octets secret; // shared secret of the call, for media keys sent without H.235
 };
 
@@ -31,7 +31,8 @@ struct h323_peer_media {
     h245_backlog early_h245; // received before the session was up
 };
 
-// The media offer of a received SETUP, for the call layer. It has SRTP if its descriptor has a key.
+// The media offer of a received SETUP, for the call layer. The offer includes SRTP if its
+// descriptor has a key.
 call_media faststart_to_channels(const h323_media_message& setup,
                                  const h323_key_protection& protection, bool trace);
 
@@ -40,12 +41,14 @@ struct h323_media_settings {
     bool tunneling = false;
     bool fast_start = false; // enabled, and the peer's version supports it
     bool no_efc = false;
-    bool plain_peer = false; // ignore its H.245 address, and never signal fast connect as refused
+    // Ignore the peer's H.245 address, and never signal fast connect as refused.
+    bool plain_peer = false;
     bool keep_master_slave = false;
 
-    // Settings of its signaling.
+    // Settings of the call's signaling.
     uint8_t terminal_type = 60;
-    bool user_input_as_dtmf = false; // also if H.245 passes through to the other leg
+    // Reports digits in H.245 as DTMF, even if H.245 passes through to the other leg.
+    bool user_input_as_dtmf = false;
     bool round_trip_delay = false;
     bool ice_disabled = false;
     bool dtls_disabled = false;
@@ -64,14 +67,14 @@ struct h323_channel_config {
     bool dtls_trace = false;
 };
 
-// The call as its channel sees it. It outlives the channel.
+// The call as its channel sees it. The call outlives the channel.
 class channel_owner {
 public:
     virtual h323_media_settings media_settings() = 0;
     virtual h323_peer_media* peer_media() = 0;   // null while there is no call on the wire
-    virtual socket_provider* h245_sockets() = 0; // null in the same case
+    virtual socket_provider* h245_sockets() = 0; // null while there is no call on the wire
     virtual octets shared_secret() = 0;
-    virtual int take_srtp_budget() = 0; // returns 0 from the second time on
+    virtual int take_srtp_budget() = 0; // a second call returns 0
     virtual guid conference_id() = 0;
     virtual text stun_server() = 0;
     virtual bool check_local_addr(const ip_addr& addr) = 0;
@@ -91,7 +94,7 @@ public:
     // Functions that send to the peer. The call may be building another message when they are
     // called.
     virtual void h245_tunnel_send(packet_list messages) = 0;
-    virtual void efc_send(h323_media_message message) = 0; // in a FACILITY of its own
+    virtual void efc_send(h323_media_message message) = 0; // sends a separate FACILITY
 
 protected:
     ~channel_owner() = default;

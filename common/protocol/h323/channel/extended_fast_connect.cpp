@@ -210,7 +210,7 @@ void fast_connect::command_in_transit(const call_media& user) {
     send(message.efc_command, std::move(message.fast_start), true);
 }
 
-// The peer selects the first codec that it is offered.
+// Proposes the wanted codec first, since the peer selects the first codec of a proposal.
 void fast_connect::switch_coder(uint16_t wanted) {
     if (is_fax(wanted) == is_fax(session_.media.selected().audio.coder))
         return;

@@ -11,8 +11,8 @@ fast_start_rules fast_connect::rules() const {
             .trace = trace_};
 }
 
-// The caller must offer fast start to use extended fast connect. The called side can use it
-// without.
+// The calling side must offer fast start to use extended fast connect. The called side needs no
+// fast start for it.
 bool fast_connect::efc_allowed() const {
     const h323_media_settings settings = call_.media_settings();
     return (settings.fast_start || setup_received_) && settings.tunneling && !settings.no_efc;
@@ -118,7 +118,7 @@ call_media fast_connect::on_answer(packet_list elements) {
     return selected;
 }
 
-// Even without elements, the other leg needs a descriptor, whose type is its media mode.
+// Even without elements, the other leg needs a descriptor, since its type tells the media mode.
 call_media fast_connect::on_transit_answer(packet_list elements) {
     const channels_type type = running_.descriptor_type();
     if (elements.empty())
@@ -164,7 +164,7 @@ void fast_connect::drop_late_answer(h323_media_message& message) {
 
 // ---- The peer's SETUP
 
-// False if there is no new offer.
+// Takes over the media offer of the peer's SETUP. Returns false if there is no new offer.
 bool fast_connect::adopt_setup_offer() {
     h323_peer_media* peer = call_.peer_media();
     if (!peer || !peer->offer.channels)
@@ -216,8 +216,8 @@ h323_media_message fast_connect::answer_or_propose(const call_media& user) {
     return {.fast_start = std::move(elements), .efc_command = command};
 }
 
-// If two proposals cross, the peer may take ours for its answer. So unless the call layer has given
-// new capabilities, our answer keeps the ICE credentials of our proposal.
+// If two proposals cross, the peer may take our proposal for the answer to its own. So unless the
+// call layer has given new capabilities, our answer keeps the ICE credentials of our proposal.
 packet_list fast_connect::answer_proposal(const call_media& user) {
     const bool nearby = local_.ends_here() && call_.check_local_addr(peer_.coders.front().addr);
     if (!std::exchange(own_proposal_pending_, false) || user.channels)

@@ -19,9 +19,9 @@ public:
 
     h323_media_message setup(const call_media& user);
     bool awaits_answer() const { return setup_unanswered_; }
-    // True if the message ends the wait for the answer.
+    // True if the message ends the wait for the peer's answer to fast start.
     bool ends_wait(const h323_media_message& message, const h323_peer_media& peer, bool has_h245);
-    call_media answer_faststart(h323_media_message& message); // the result is for the other leg
+    call_media answer_faststart(h323_media_message& message); // returns the media for the other leg
     void drop_late_answer(h323_media_message& message);
 
     // ---- The peer's SETUP and later messages
@@ -44,13 +44,14 @@ public:
 
     // ---- Extended fast connect: extended_fast_connect.cpp
 
-    bool update_efc_support(const h323_media_message& message); // true if it changes
+    // Returns true if the peer's support has changed.
+    bool update_efc_support(const h323_media_message& message);
     void efc_message(h323_media_message& message, bool feature_changed);
     void command(const call_media& user);
     void restart(channels_command command, const packet_list& of_user = {}); // after a pause
     void switch_coder(uint16_t wanted); // between audio and fax
     void leave();
-    void close_media(); // also tells the peer to close them
+    void close_media(); // closes the media here, and tells the peer to close them
 
 private:
     using phase = h245_session::phase;
@@ -86,7 +87,7 @@ private:
     packet_list peer_elements_;
     bool peer_proposes_ = false;        // peer_ is a proposal
     bool proposal_pending_ = false;     // peer_ is a proposal that we haven't answered
-    bool own_proposal_pending_ = false; // proposed in a FACILITY, and not answered
+    bool own_proposal_pending_ = false; // the peer hasn't answered our proposal in a FACILITY
     bool setup_received_ = false;
     bool setup_unanswered_ = false;
     bool refused_ = false;       // we have refused fast start

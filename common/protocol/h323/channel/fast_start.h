@@ -1,5 +1,6 @@
 // Proposals and answers of fast start: lists of encoded OpenLogicalChannel structures, the
-// elements. A forward one describes what the proposing side sends, a reverse one what it receives.
+// elements. A forward element describes what the proposing side sends, a reverse element what it
+// receives.
 //
 // Between devices of the same vendor, further elements carry the SDES key, ICE data, and wrapped
 // items of the call layer. Unwrapped items are packets with a sort key.
@@ -43,7 +44,7 @@ public:
     };
     bool add_media(const channels& own, const coder_entry& entry, const stream& how);
     void add_sdes_key(const srtp_key& key);
-    // The ICE sections of the media that these codecs need.
+    // Adds the ICE sections of the media that the codecs need.
     void add_ice(const channels& own, uint64_t coders);
     void add_ice(uint8_t number, const candidate_section& section);
     void add_wrapped(const packet& item);
@@ -64,7 +65,7 @@ private:
 inline constexpr candidate_section channels::*ice_sections[] = {&channels::audio, &channels::video,
                                                                 &channels::collab, &channels::t38};
 
-// Empty if the descriptor has no port to receive media.
+// Creates the elements of a proposal. None if the descriptor has no port to receive media.
 packet_list make_proposal(const channels& own, const packet_list& of_user,
                           const fast_start_rules& rules);
 
@@ -77,13 +78,14 @@ packet_list pass_answer(const packet_list& elements, const srtp_key& key, channe
 
 // ---- fast_start_answer.cpp
 
-// Afterwards both descriptors have SDES keys, or both have DTLS fingerprints, or neither has any.
+// Settles the key exchange: afterwards both descriptors have SDES keys, or both have DTLS
+// fingerprints, or neither has any.
 void adopt_sdes_keys(channels& peer, channels& own, const fast_start_rules& rules);
 
 struct answer_policy {
     bool peers_preference = false;
     bool peers_packet_times = false;
-    bool peers_dtmf_type = false; // the peer's payload type is also ours
+    bool peers_dtmf_type = false; // use the peer's payload type for DTMF
 };
 
 struct fast_start_answer {
@@ -92,7 +94,7 @@ struct fast_start_answer {
     channel_numbers opened;
 };
 
-// None if there is no common codec for audio or fax.
+// Selects codecs and creates the answer. None if there is no common codec for audio or fax.
 std::optional<fast_start_answer> select_answer(const channels& peer, const channels& own,
                                                answer_policy policy, const packet_list& of_user,
                                                const fast_start_rules& rules);

@@ -21,8 +21,8 @@ const coder_entry* entry_for(const channels& descriptor, uint16_t number) {
     return found == descriptor.coders.end() ? nullptr : &*found;
 }
 
-// Uses the peer's packet times, up to a limit. If the peer names only one of the two, it counts for
-// both directions.
+// Uses the peer's packet times, up to a limit. If the peer gives a packet time for only one
+// direction, it counts for both.
 void adopt_packet_times(media_stream& stream, const coder_entry& peer) {
     constexpr uint16_t longest = 80;
     stream.xmit = std::min(peer.xmit ? peer.xmit : peer.recv, longest);

@@ -13,7 +13,7 @@ public:
     element_reader(list kind, const fast_start_rules& rules) : kind_(kind), rules_(rules) {}
 
     channels read(packet_list& elements);
-    channel_numbers opened; // opened by an answer
+    channel_numbers opened; // channels opened by an answer
 
 private:
     struct coder_elements {
@@ -44,7 +44,7 @@ channels element_reader::read(packet_list& elements) {
     return std::move(descriptor_);
 }
 
-// The result replaces the element in the list.
+// Reads one element of the list. The returned packet replaces it there.
 packet element_reader::read_element(packet encoded) {
     const auto element = fast_start_decode(encoded, rules_.trace);
     if (!element)

@@ -137,13 +137,14 @@ h245_session::outcome h245_session::h245_dispatch(const h245_capability_set& set
     return outcome::nothing;
 }
 
-// Some peers can't decode a set that names T.38.
+// Some peers can't decode a capability set that names T.38. They answer with functionNotSupported,
+// so send the set again without T.38.
 void h245_session::h245_dispatch(const h245_not_supported& refusal) {
     const octets& returned = refusal.returned;
     const bool own_set = returned.size() > 2 && returned[0] == 0x02 && returned[1] == 0x30;
     if (!own_set || std::exchange(fax_withdrawn_, true))
         return;
-    capabilities_.acknowledged(); // nothing else will answer it
+    capabilities_.acknowledged(); // the rejected set gets no acknowledgement
     local_.drop_fax();
     send_capabilities();
 }

@@ -9,17 +9,17 @@ namespace tarv_os {
 
 // Negotiates the audio with the peer, based on the selection of fast start, and closes all channels
 // for a pause. Between two H.323 legs the peers share one session. This object then follows their
-// messages, so that it can negotiate itself after a pause.
+// messages, so that it can take over the negotiation after a pause.
 class h245_session {
 public:
     enum class phase : uint8_t {
-        waiting, // for a connection, or for our codecs
+        waiting, // waits for a connection, or for our codecs
         connecting,
-        opening, // capability exchange, master and slave
+        opening, // exchanges capabilities and determines the master
         opened,
         efc,            // extended fast connect negotiates the media instead
         restarting,     // the channel waits for a new RTP channel
-        paused,         // by the peer
+        paused,         // the peer has paused the media
         changing_coder, // our channel closes to change its codec
     };
 
@@ -36,7 +36,7 @@ public:
 
     phase where() const { return phase_; }
     bool uses_efc() const { return phase_ == phase::efc; }
-    void enter(phase next); // for opening and opened, also sends their first messages
+    void enter(phase next); // the phases opening and opened begin by sending messages
     bool go_up();           // call when the transport is ready; false after a restart
     // Closes channels opened by an answer that came after a restart.
     void close_late(const channel_numbers& opened);
@@ -47,7 +47,7 @@ public:
 
     const capability_exchange& capabilities() const { return capabilities_; }
     void switch_coder(const coder_config& wanted); // between audio and fax
-    void send_new_coder();                         // to the user of the media channel
+    void send_new_coder(); // reports the new codec to the user of the media channel
 
     // ---- Messages
 
@@ -58,14 +58,14 @@ public:
         peer_pauses,
     };
     outcome receive(packet encoded);
-    void transit_filter(packet messages); // messages of the other leg's peer
+    void transit_filter(packet messages); // handles messages from the other leg's peer
 
     // ---- Pauses
 
     // Returns true if extended fast connect must close the media.
     bool pause(uint16_t music_coder);
     void pause_for_peer();
-    void resume();        // call before the media are negotiated again
+    void resume();        // call this before the media are negotiated again
     void end_music();     // closes the channel that played music during the pause
     bool is_down() const; // all channels are closed
     void start_anew();

@@ -20,12 +20,13 @@ public:
     // Until the call has delivered its event, the other leg has no media mode, and would drop the
     // messages.
     void set_other_leg_unaware(bool unaware) { other_leg_unaware_ = unaware; }
-    // A paused peer sends its capabilities only after receiving the other side's, so the stored set
-    // goes first.
+    // Sends the peer's stored capability set to the other leg before other messages: a paused peer
+    // sends its capabilities only after receiving a set.
     void send_stored(const packet& capability_set);
     void begin() { set_forwarded_ = false; }
-    // Sends the capability set to the other leg at once, unless a stored set was sent instead.
-    // False if it must be held back like other messages, as an empty set always must.
+    // Sends the capability set to the other leg immediately, unless a stored set was sent instead.
+    // Returns false if the set must be held back like other messages. An empty set is always held
+    // back.
     bool try_forward(const packet& capability_set, bool is_empty);
 
 private:
@@ -33,7 +34,7 @@ private:
     queue messages_;
     bool collecting_ = false;
     bool other_leg_unaware_ = false;
-    bool set_forwarded_ = false; // a stored set was sent, so the peer's next one must not be
+    bool set_forwarded_ = false; // a stored set was sent, so the peer's next set isn't forwarded
 };
 
 } // namespace tarv_os

@@ -89,7 +89,7 @@ bool h245_transport::connect(const transport_address& peer) {
     return true;
 }
 
-// Closes any open connection, too. It may belong to an unauthenticated sender that has found the
+// Also closes any open connection, which may belong to an unauthenticated sender that has found the
 // port.
 void h245_transport::use_tunnel() {
     if (!std::exchange(tunneled_, true) && !closing_)

@@ -41,9 +41,9 @@ public:
     // ---- Connecting
 
     void listen();
-    uint16_t announce_port();                    // to be sent to the peer; 0 if the port is closed
+    uint16_t announce_port();                    // returns the port for the peer; 0 if it is closed
     bool connect(const transport_address& peer); // false: there is a connection already
-    void use_tunnel();                           // also closes any connection, for good
+    void use_tunnel();                           // closes any connection; no other can follow
     bool can_go_up() const { return !up_ && !closing_ && (tunneled_ || connected_); }
     // Sends the waiting messages, starting with the last capability set. Returns the number of
     // older sets, which are dropped.
@@ -54,7 +54,7 @@ public:
 
     // ---- Messages
 
-    bool send(const h245_message& message); // false: it can't be encoded
+    bool send(const h245_message& message); // false: the message can't be encoded
     void send(packet encoded);
     // When the session goes up, this message is sent before the waiting ones.
     void send_first(const h245_message& message);
@@ -68,7 +68,7 @@ public:
 
     // ---- Closing
 
-    bool send_end_session(); // false: the session isn't up, or it was sent before
+    bool send_end_session(); // false: the session isn't up, or has already been ended
     void recv_end_session();
     void close();
     bool has_sockets() const { return listener_.get() || connection_.get(); }
@@ -83,7 +83,7 @@ private:
     outcome on_connected();
     outcome on_data(packet data);
     void ask_for_header();
-    // The connection may come from another sender than the peer.
+    // True until an accepted connection is known to come from the peer.
     bool is_unverified() const { return accepted_ && !up_; }
     void drop_connection();
     void shut_down();
@@ -97,7 +97,8 @@ private:
 
     serial_ptr<socket_provider> provider_; // the sockets may outlive the call
     serial_ref listener_, connection_;
-    // The peer has been sent our port; any earlier caller has scanned for it.
+    // True once the peer has received our port. A caller before that has found the port by
+    // scanning.
     bool announced_ = false;
     bool listen_cancelled_ = false;
     bool accepted_ = false; // the peer opened the connection

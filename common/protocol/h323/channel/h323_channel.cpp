@@ -14,7 +14,7 @@ h323_channel::h323_channel(channel_owner& call, const h323_channel_config& confi
       session_(*this, call, local_, config), running_(*this, call, local_, session_, config),
       fast_connect_(call, local_, session_, running_, config) {}
 
-// The call layer may close it while its media are running.
+// The call layer may close the channel while its media are running.
 h323_channel::~h323_channel() {
     close_requested_ = false;
     unpause_ = {};

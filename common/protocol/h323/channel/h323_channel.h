@@ -21,7 +21,7 @@ namespace tarv_os {
 struct log_event_error;
 struct ph_event_dtmf;
 
-// Negotiates media with the peer. Its call user owns it until the call layer closes it.
+// Negotiates media with the peer. The call user owns the channel until the call layer closes it.
 class h323_channel final : public serial, public medialib {
 public:
     MEM_CLASS_DESCRIBED(h323_channel, "h323_channel", describe)
@@ -34,28 +34,30 @@ public:
     // ---- Start and end. After h245_start() the call waits for channel_initialized().
 
     void h245_start(const packet& descriptor, const ip_addr& local_addr, side own);
-    // Call during that wait; false: the descriptor wasn't used.
+    // Provides a descriptor while the call waits for channel_initialized(). Returns false if the
+    // descriptor wasn't used.
     bool h245_user_channels(const call_media& user);
-    void h245_init(); // ends the wait without a descriptor
+    void h245_init(); // ends the wait for channel_initialized() without a descriptor
     ip_addr query_local_addr(const ip_addr& destination);
     void h245_end_session(); // h245_ended() follows
     void h245_close();       // the channel's user gets PH-DEACTIVATE when it has closed
-    void cancel_close();     // the call user needs the channel for a new call
+    void cancel_close();     // call this if the call user needs the channel for a new call
 
-    // ---- Media for the messages of a voice call. Tunnelled H.245 for such a message is passed to
-    // h245_tunnel_send() during these calls.
+    // ---- Media for the messages of a voice call
 
+    // Like the functions below, passes tunnelled H.245 for the message to h245_tunnel_send().
     h323_media_message setup_faststart(call_media user);
-    // For CALL PROCEEDING, ALERTING, PROGRESS, CONNECT, or a FACILITY that replaces one of them.
+    // Media for CALL PROCEEDING, ALERTING, PROGRESS, CONNECT, or a FACILITY that replaces one of
+    // them.
     h323_media_message local_channels(call_media user);
     h323_media_message user_channels_command(call_media user); // for the FACILITY of a SIG_CHANNELS
 
-    // For every decoded message except a SETUP. The result belongs in the event for that message.
-    // After a FACILITY it becomes a SIG_CHANNELS if it has a descriptor.
+    // Handles the media of every decoded message except a SETUP. The result belongs in the event
+    // for that message. After a FACILITY it becomes a SIG_CHANNELS if it has a descriptor.
     call_media message_received(h323_media_message message);
 
-    // Between these two calls, H.245 messages for the other leg are held back, so that they arrive
-    // after the event that the call is about to deliver.
+    // Between collect_messages() and flush_messages(), H.245 messages for the other leg are held
+    // back, so that they arrive after the event that the call is about to deliver.
     void collect_messages() { session_.transit.collect(); }
     void flush_messages() { session_.transit.flush(); }
 
@@ -76,7 +78,7 @@ private:
         starting,   // waits for a descriptor or its RTP channel
         init,       // ready for the call's first message
         fast_start, // our SETUP waits for the answer
-        agreeing,   // the session's phase tells how far
+        agreeing,   // media are being negotiated; the phase of session_ tells how far
     };
 
     // Two channels that are being joined exchange references, then describe their media.
@@ -87,7 +89,7 @@ private:
         bool has_lower_ref() const { return ref < peer_ref; }
     };
 
-    // h323_channel.cpp
+    // Defined in h323_channel.cpp.
     static void describe(const void* object, packet& into);
     void select_mode(const packet& descriptor);
     void create_media(const channels& descriptor);
@@ -99,7 +101,7 @@ private:
     void on_message(channel_event_msg& e);
     void report_error(log_event_error error);
 
-    // channel_messages.cpp
+    // Defined in channel_messages.cpp.
     call_media with_pending(call_media user);
     h323_media_message complete_message(h323_media_message message);
     void h245_address();
@@ -108,7 +110,7 @@ private:
     void h245_arrived(packet_list messages);
     void h245_recv(packet_list messages);
 
-    // unpause.cpp
+    // Defined in unpause.cpp.
     void pause(channel_event_pause& e);
     void unpause(channel_event_unpause&);
     void unpause_ack(channel_event_unpause_ack& e);
@@ -125,7 +127,7 @@ private:
     void pause_progress();
     channel_event_unpause_done describe_media();
 
-    // restart.cpp
+    // Defined in restart.cpp.
     void unpause_continue();
     void agree(phase next);
     channels_command restart_command(bool has_media) const;
@@ -143,7 +145,7 @@ private:
     state state_ = state::start;
     bool sends_setup_ = false;
     bool close_requested_ = false;
-    // Media for the call's next message, instead of those in its event.
+    // Media for the call's next message. They replace the media in the event for that message.
     std::optional<call_media> pending_;
 
     local_media local_{*this};
@@ -153,8 +155,9 @@ private:
 
     p_timer delay_timer_{*this, 0, 0, p_timer::calls::timeoutx};
     unpause_state unpause_;
-    bool other_leg_has_asked_ = false; // for an offer, so its answer may contain new media
-    packet_list other_items_;          // received with the other channel's description
+    // The other leg has asked for an offer, so its answer may contain new media.
+    bool other_leg_has_asked_ = false;
+    packet_list other_items_; // received with the other channel's description
     channels_command restart_command_ = channels_command::none;
 };
 

@@ -17,7 +17,7 @@ enum class media_mode : uint8_t {
     remote,  // the media run to the peer of the other leg
     transit, // the other leg is H.323, too: elements and messages pass through
     pause,
-    start, // being resumed
+    start, // the media are being resumed
 };
 
 // Holds the media mode, the codec settings of the call layer, our capabilities, and the addresses
@@ -28,7 +28,7 @@ public:
 
     // ---- Mode
 
-    void set_mode_from(channels_type descriptor); // from the call layer
+    void set_mode_from(channels_type descriptor); // type from the call layer
     void pause();                                 // also forgets our capabilities
     void resume() { mode_ = media_mode::start; }
 
@@ -40,7 +40,7 @@ public:
     bool is_paused() const { return mode_ == media_mode::pause || mode_ == media_mode::start; }
     bool ends_here() const { return is_local() && !relay_; }
     bool negotiates() const { return is_local() || mode_ == media_mode::remote; }
-    bool other_leg_chooses() const { // chooses the codecs
+    bool other_leg_chooses() const { // the other leg chooses the codecs
         return mode_ == media_mode::remote || (is_relay() && !general_.exclusive);
     }
     void send_first(bool first) { sends_first_ = first; } // true for only one of two joined relays
@@ -74,7 +74,7 @@ public:
     // capabilities are those of the other leg's peer, and stay as they are.
     void complete(peer_place peer);
     void settle_keys(channels& peer, const fast_start_rules& rules);
-    bool add_fax(); // false: it is there already
+    bool add_fax(); // false: fax was there already
     void drop_fax();
     void prefer(uint16_t coder); // moves the codec and compatible ones to the front
     void drop_coders() { own_.coders.clear(); }
@@ -90,7 +90,7 @@ private:
 
     medialib& engine_;
     media_mode mode_ = media_mode::none;
-    bool relay_ = false; // only in mode local
+    bool relay_ = false; // the media are relayed; only in mode local
     bool sends_first_ = false;
     channels own_;
     coder_config general_, nearby_;

@@ -214,7 +214,7 @@ bool logical_channels::recv_olc_reject(uint16_t number) {
 }
 
 bool logical_channels::recv_clc_ack(uint16_t number) {
-    // If the channel has been opened again since, this acknowledges the earlier one.
+    // If our channel has been opened again since, this acknowledges the closing of the earlier one.
     if (const auto known = sent_channels_.find(number);
         known != sent_channels_.end() && known->second)
         sent_channels_.erase(known);

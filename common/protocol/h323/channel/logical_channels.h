@@ -50,7 +50,7 @@ public:
     // ---- Channels opened or closed by others
 
     void add(const channel_numbers& opened);
-    // Adopts the media and their channels.
+    // Adopts a selection made by fast start or the other leg, with the channels opened for it.
     void adopt(media_selection selection, const channel_numbers& opened);
     void relayed_out(h245_tag message);
     void relayed_in(h245_tag message);
@@ -68,11 +68,11 @@ public:
     void close_first(const channel_numbers& stale);   // as soon as the session is up
     void yield_to_master();                           // changes our channel to the master's codec
     bool has_yielded() const { return has_yielded_; } // true until our channel is open again
-    // The master had rejected the channel before we yielded, so no answer will come that reopens
-    // it.
+    // True if the master had rejected our channel before we yielded. No later answer then makes us
+    // open the channel again.
     bool was_rejected_early() const;
 
-    bool recv_olc_ack(const h245_open_ack& ack); // true: now open
+    bool recv_olc_ack(const h245_open_ack& ack); // true: our channel is now open
     // recv_olc_reject() and recv_clc_ack() return true if our channel must be opened again.
     bool recv_olc_reject(uint16_t number);
     bool recv_clc_ack(uint16_t number);
@@ -81,12 +81,12 @@ public:
     // ---- The peer's channel
 
     bool accepts_olc() const { return !peer_unanswered_; }
-    // True if the message has a key.
+    // Returns true if the message has a media key.
     bool accept(const h245_open_channel& channel, const h245_media& media);
     void recv_clc(uint16_t number);
 
 private:
-    using numbers = std::map<uint16_t, bool>; // by channel number; true: close requested
+    using numbers = std::map<uint16_t, bool>; // by channel number; true: closing was requested
 
     void send_olc();
     void send_olc_ack(uint16_t number);
@@ -101,7 +101,7 @@ private:
     own_state own_ = own_state::none;
     uint16_t own_number_ = 0;
     bool has_yielded_ = false;
-    // The peer's channel, which we can answer only when we have a port.
+    // Number of a channel of the peer that we can answer only when we have a port.
     std::optional<uint16_t> peer_unanswered_;
 };
 

@@ -14,7 +14,7 @@ constexpr uint64_t h323_coders = coder_bits(coder::g711a, coder::t38udp) | coder
 
 struct media_stream {
     uint16_t coder = 0;
-    uint16_t xmit = 0; // packet times
+    uint16_t xmit = 0; // packet times in each direction
     uint16_t recv = 0;
     transport_address remote;
     bool silence = false;
@@ -32,7 +32,7 @@ struct media_selection {
     uint8_t peer_dtmf_type = 0;
     srtp_key own_key;
     srtp_key peer_key;
-    bool applied = false; // in use; if it has no audio, no codec is selected later
+    bool applied = false; // the selection is in use; without audio, no codec is selected later
 
     media_stream& stream_for(uint16_t coder);
     bool has_keys() const { return own_key.suite && peer_key.suite; }
@@ -44,7 +44,7 @@ struct media_selection {
 bool entries_match(const channels& own, const coder_entry& own_entry, const channels& peer,
                    const coder_entry& peer_entry);
 
-constexpr uint8_t dynamic_payload_type(uint16_t type) { // 0 for any other
+constexpr uint8_t dynamic_payload_type(uint16_t type) { // 0 for a static type
     return is_dynamic_payload_type(type) ? static_cast<uint8_t>(type) : 0;
 }
 

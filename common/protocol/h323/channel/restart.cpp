@@ -70,7 +70,7 @@ void h323_channel::local_restart() {
     if (state_ != state::starting)
         agree(phase::restarting);
     else if (restart_command_ == channels_command::none)
-        return; // the other leg's answer or proposal will start it
+        return; // the other leg's answer or proposal will start the media
     else
         prepare_message(restart_command_);
     call_.mark_channel_initialized();

@@ -43,7 +43,7 @@ public:
     void set_fast_start_used() { fast_start_used_ = true; }
     void pause() { fast_start_used_ = false; }
 
-    channels_type descriptor_type() const; // for the call layer
+    channels_type descriptor_type() const; // type of the descriptor for the call layer
 
 private:
     void run(const media_selection& selected, const channels* peer, const call_media& shown,

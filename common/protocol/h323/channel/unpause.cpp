@@ -26,8 +26,9 @@ void h323_channel::pause(channel_event_pause& e) {
 
 // ---- Agreeing with the other channel
 
-// If neither channel has another reason to act first, the one with the lower reference does. The
-// upper bits make that the channel with extended fast connect, or else the one that was called.
+// Of two joined channels, the one with the lower reference acts first, unless there is another
+// reason to choose. The upper bits of the reference prefer a channel with extended fast connect,
+// then the channel of the called side.
 void h323_channel::unpause(channel_event_unpause&) {
     constexpr uint32_t sent_setup = 1u << 30, lacks_efc = 1u << 31;
     channel_event_pause silent;

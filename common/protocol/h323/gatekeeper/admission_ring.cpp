@@ -5,9 +5,9 @@
 
 namespace tarv_os {
 
-// The other party of a call knows its identifier, too, and could place a call in the client's name
-// while a slot awaits a SETUP. So an admission to answer a call awaits none, and the slot of a
-// repeated request replaces the first.
+// The other party of a call knows the call identifier, too. While a slot awaits a SETUP, that party
+// could place a call in the client's name. So a slot for an answered call awaits no SETUP, and the
+// slot of a repeated request replaces the first one.
 bool admission_ring::add(const ras::call_names& call, context_t client, bool replayed) {
     constexpr size_t capacity = 32;
     constexpr uint32_t one_second = 8000;

@@ -10,11 +10,11 @@
 
 namespace tarv_os {
 
-// Clients are stored by number, so a deleted one needs no clean-up here.
+// Clients are stored by number, so deleting a client needs no clean-up here.
 class admission_ring {
 public:
-    // `replayed`: the same signed request has been received before. False: too many requests within
-    // a second.
+    // `replayed`: the same signed request has been received before. Returns false if there were too
+    // many requests within a second.
     bool add(const ras::call_names& call, context_t client, bool replayed);
     // The first client that was admitted for the call and may have sent the SETUP; 0 if there is
     // none.
@@ -22,8 +22,8 @@ public:
                    const std::function<bool(context_t client, bool replayed)>& may_be);
 
 private:
-    // A call may have several branches, each with its own reference. It may also come back through
-    // another endpoint, which assigns its own references.
+    // A call may have several branches, each with its own reference. The call may also come back
+    // through another endpoint, which assigns its own references.
     struct branch {
         context_t client;
         guid call_id;
@@ -36,7 +36,7 @@ private:
         bool replayed;
         uint32_t time;
     };
-    std::deque<slot> slots_; // the oldest first
+    std::deque<slot> slots_; // the oldest slot is first
 };
 
 } // namespace tarv_os

@@ -15,7 +15,8 @@ struct client_identity {
     bool is_at(const ip_addr& source) const {
         return source == path.remote.ip || ip_addr_is_loopback(source);
     }
-    // Number of the connection for calls to the endpoint. 0 or a closed connection: none.
+    // Number of the connection for calls to the endpoint. 0, or the number of a closed connection,
+    // if there is none.
     context_t call_connection() const { return path.connection ? path.connection : attached; }
 
     context_t number = 0; // never reused for another client

@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-constexpr int client_retries = 19; // one a second
+constexpr int client_retries = 19; // one retry a second
 
 client_poller::client_poller(h323_ras& gatekeeper, h323_ras_client& client)
     : gatekeeper_(gatekeeper), client_(client),

@@ -7,15 +7,15 @@
 
 namespace tarv_os {
 
-// Part of its client, which is released when the retries are used up.
+// When an endpoint has answered none of the retries, its client is released.
 class client_poller {
 public:
     client_poller(h323_ras& gatekeeper, h323_ras_client& client);
 
-    void await_registration(); // for a limited time after the discovery
-    void await_refresh();      // until the registration's time to live is over
-    void poll();               // unless already polling
-    void poll_now();           // at once, and with fewer retries
+    void await_registration(); // waits a limited time after the discovery
+    void await_refresh();      // waits until the registration's time to live is over
+    void poll();               // does nothing if already polling
+    void poll_now();           // polls immediately, with fewer retries
     void ask(octets command);
     void unregister();
 
@@ -32,7 +32,7 @@ private:
     h323_ras_client& client_;
     p_timer timer_;
     int retries_ = 0;
-    std::optional<uint16_t> request_number_; // of our last IRQ or URQ
+    std::optional<uint16_t> request_number_; // number of our last IRQ or URQ
     octets command_;                         // sent in each IRQ until one is answered
 };
 

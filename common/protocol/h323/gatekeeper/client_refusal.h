@@ -7,12 +7,12 @@
 namespace tarv_os {
 
 struct client_refusal {
-    // Only the first alternate counts.
+    // Stores an alternate gatekeeper. Only the first one counts.
     void add_alternate(const ip_addr& address, const ucs2_text& id);
     void add(const ras_event_registration_reject& refused);
 
     ras::registration_reject message() const;
-    std::string described_as(const char* what) const; // for the log
+    std::string described_as(const char* what) const; // text for the log
 
     std::optional<alternate_gatekeeper> alternate;
     uint8_t reason = 0;

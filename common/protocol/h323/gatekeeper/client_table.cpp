@@ -79,7 +79,8 @@ void client_table::unindex_reference(const h323_ras_client& client) {
         erase_from(by_reference_, reference_key{whose, client.identity.reference}, client);
 }
 
-// Two users may choose the same reference, so the identifier may differ from it.
+// Two gatekeeper users may choose the same reference, so a client's identifier may differ from its
+// reference.
 void client_table::assign_identifier(h323_ras_client& client) {
     auto number = static_cast<uint32_t>(client.identity.reference);
     while (!by_identifier_.emplace(number, &client).second)
@@ -120,7 +121,8 @@ h323_ras_client* client_table::find(std::u16string_view identifier) const {
     return number ? found_in(by_identifier_, *number) : nullptr;
 }
 
-// A new user or signaling may have the memory address of a deleted one.
+// Checks the owner of the client that was found: a new gatekeeper user or signaling may have the
+// memory address of a deleted one.
 h323_ras_client* client_table::find(const serial& whose, context_t reference) const {
     h323_ras_client* client = found_in(by_reference_, reference_key{&whose, reference});
     const bool is_theirs = client && (client->identity.owner.get() == &whose ||

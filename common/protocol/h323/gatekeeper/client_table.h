@@ -19,10 +19,12 @@ public:
     void move(h323_ras_client& client, const ras_path& to);
     void assign(h323_ras_client& client, h323_gk_user& owner, h323_signaling* signaling,
                 context_t reference);
-    void attach(h323_ras_client& client, context_t connection); // for calls to the client
+    // The connection is for calls to the client.
+    void attach(h323_ras_client& client, context_t connection);
     void assign_identifier(h323_ras_client& client);
-    void unindex_registration(const h323_ras_client& client); // by identifier and reference
-    void unindex(h323_ras_client& client);                    // now found only by its number
+    // Removes the client from the indexes by identifier and by reference.
+    void unindex_registration(const h323_ras_client& client);
+    void unindex(h323_ras_client& client); // the client is then found only by its number
     void destroy(h323_ras_client& client);
 
     h323_ras_client* find(context_t number) const;

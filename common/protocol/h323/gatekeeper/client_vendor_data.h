@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Part of its client. Received data go to the client's signaling.
+// Passes vendor data received from the client to the client's signaling.
 class client_vendor_data final : private vendor_channel::carrier {
 public:
     client_vendor_data(h323_ras& gatekeeper, h323_ras_client& client);

@@ -16,10 +16,9 @@ struct gk_peer {
     h235_credentials credentials;
     transport_address address;
     bool tls = false;
-    h323_socket* connection = nullptr; // for calls to it; may be null
+    h323_socket* connection = nullptr; // for calls to the endpoint; may be null
 };
 
-// Part of the gatekeeper.
 class endpoint_calls {
 public:
     endpoint_calls(h323& provider, client_table& clients)
@@ -30,7 +29,7 @@ public:
     bool admit(const ras::call_names& call, const h323_ras_client& client, bool replayed);
     // Identifies the endpoint that sent a SETUP. If the endpoint has a password, a SETUP from
     // another host must be signed. Endpoints of other vendors needn't sign, and may call from a
-    // second address. After a replayed request, or if the SETUP itself is a copy, it must come from
+    // second address. If the admission request or the SETUP is a replay, the SETUP must come from
     // the endpoint's own host.
     using signature_check = std::function<std::string(byte_view key)>; // the signature, if valid
     std::optional<gk_peer> caller(const h323_signaling& signaling, const guid& call_id,
@@ -38,7 +37,8 @@ public:
 
     std::optional<gk_peer> peer(const h323_signaling& signaling, context_t reference) const;
     void attach(const h323_signaling& signaling, context_t reference, h323_socket& connection);
-    void poll(const h323_signaling& signaling, context_t reference); // after a call to it failed
+    // Checks whether an endpoint is still there, after a call to it has failed.
+    void poll(const h323_signaling& signaling, context_t reference);
 
 private:
     gk_peer describe(const h323_ras_client& client) const;

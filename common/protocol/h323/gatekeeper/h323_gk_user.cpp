@@ -67,7 +67,7 @@ std::optional<user_questions::question> h323_gk_user::take_question(kind of, con
     return gatekeeper ? gatekeeper->questions().take(of, *this, handle) : std::nullopt;
 }
 
-// A client that has been released exists until the last user has answered about it.
+// A released client exists until the last gatekeeper user has decided on its requests.
 bool h323_gk_user::is_gone(h323_ras_client& client) {
     if (client.current_state() != client_state::released)
         return false;

@@ -17,7 +17,8 @@ public:
 
     const ucs2_text& id() const { return id_; }
     bool is_started() const { return started_; }
-    bool serves(std::u16string_view wanted) const; // "id" or "anything@id", for either identifier
+    // Accepts "id" and "anything@id" for each of our identifiers.
+    bool serves(std::u16string_view wanted) const;
     list<h323_ras_client>& clients() { return clients_; }
 
     // `refusal` combines the answers of the users that have already refused.
@@ -44,14 +45,14 @@ private:
 
     void adopt_client(h323_ras_client& client, const ras_event_registration_confirm& confirm);
     void verify(h323_ras_client& client, const ras_event_registration_verify& how);
-    h323_ras& gatekeeper() const; // there is one once a user has started
+    h323_ras& gatekeeper() const; // exists once a gatekeeper user has started
 
     h323& provider_;
     ucs2_text id_;
     const ucs2_text second_id_;
     bool started_ = false;
     bool closing_ = false;
-    uint64_t place_ = 0;            // among the gatekeeper's users
+    uint64_t place_ = 0;            // position among the gatekeeper's users
     list<h323_ras_client> clients_; // confirmed by this user
 };
 

@@ -29,7 +29,8 @@ public:
 
     void connection_closed(context_t connection);
     void send_vendor_data(const serial& whose, ras_event_tarvelonics_data& e);
-    // Notifies the client's owner. Deletes the client, unless a user has yet to answer about it.
+    // Notifies the client's owner. Deletes the client, unless a gatekeeper user still has to decide
+    // on one of its requests.
     void release(h323_ras_client& client);
 
     // Returns the user's place in the order of search. choose_user() returns the first user after a
@@ -55,7 +56,7 @@ private:
     };
     h323_ras_client* find_client(std::u16string_view identifier, const received& in);
 
-    // registration.cpp
+    // Defined in registration.cpp.
     void on(const ras::gatekeeper_request& grq, const received& in);
     void on(const ras::registration_request& rrq, const received& in);
     void on(const ras::unregistration_request& urq, const received& in);
@@ -74,10 +75,11 @@ private:
 
     h323& provider_;
     ras_sockets sockets_{*this, provider_};
-    std::map<uint64_t, serial_ptr<h323_gk_user>> users_; // by a running number: the oldest is first
+    std::map<uint64_t, serial_ptr<h323_gk_user>> users_; // by place; the oldest user is first
     uint64_t last_place_ = 0;
     user_questions questions_;
-    std::deque<context_t> discoveries_; // the most recent ones, oldest first
+    // Numbers of the clients discovered most recently, oldest first.
+    std::deque<context_t> discoveries_;
     client_table clients_{*this};
     replay_guard registration_proofs_, admission_proofs_;
     endpoint_calls calls_{provider_, clients_};

@@ -30,14 +30,14 @@ struct client_request {
 struct client_login {
     enum proof : uint32_t { none, by_password, by_certificate }; // values of RAS_REGISTRATION
 
-    // A password proves identity only to the user that gave it, and only for the aliases of that
-    // discovery.
+    // A password proves identity only to the gatekeeper user that gave it, and only for the aliases
+    // of that discovery.
     proof proof_for(const h323_gk_user& user, const packet& aliases) const;
 
-    octets password; // from the gatekeeper user; cleared if the endpoint doesn't prove it
+    octets password; // given by the gatekeeper user; cleared if the endpoint doesn't prove it
     serial_ptr<h323_gk_user> given_by;
     packet given_for;
-    std::optional<security_id> id; // reports a failed login to that user
+    std::optional<security_id> id; // reports a failed login to the gatekeeper user
     bool has_password = false;     // proved by the registration request
     bool certified = false;
 };
@@ -49,7 +49,7 @@ struct client_confirm {
     packet own_data;
 };
 
-// The client table owns it.
+// Owned by the client table.
 class h323_ras_client final : public list_element {
 public:
     MEM_CLASS(h323_ras_client, "h323_ras_client")
@@ -61,9 +61,9 @@ public:
     const client_identity& identity;
     const client_request& request() const { return request_; }
     const client_login& login() const { return login_; }
-    const packet& aliases() const { return confirm_.aliases; } // given by its user
+    const packet& aliases() const { return confirm_.aliases; } // assigned by the gatekeeper user
     h235_credentials credentials() const;
-    transport_address gatekeeper_call_address() const; // where it must send its calls
+    transport_address gatekeeper_call_address() const; // where the endpoint must send its calls
     void log(std::string_view what, std::string_view reason = {}) const;
 
     // ---- Steps of a registration
@@ -77,12 +77,12 @@ public:
     bool is_discovered() const { return discovered_; }
     void begin_registration(client_request said);
     void identified(bool by_password, bool by_certificate);
-    // Only for authenticated requests. An endpoint numbers its requests in order, so an old number
-    // shows a replay. A response has the number of our request.
+    // Remembers the number of an authenticated request. An endpoint numbers its requests in order,
+    // so an old number shows a replay. A response has the number of our request.
     void record_request(const ras_message& request);
     bool is_new_message(const ras_message& message) const; // false for a replay
     void registered(client_confirm confirm);
-    void set_seen_alive() { seen_alive_ = true; } // since it has registered
+    void set_seen_alive() { seen_alive_ = true; } // the endpoint has answered since it registered
     bool seen_alive() const { return seen_alive_; }
     bool keep_alive(const std::string& product); // true: the product has changed
     void unregister();

@@ -18,13 +18,13 @@ public:
     void open();
     void receive_next(const serial* from); // does nothing if `from` isn't one of these sockets
 
-    uint16_t next_number() { // for our own requests
+    uint16_t next_number() { // number for our next request
         return last_number_ = next_ras_number(last_number_);
     }
     packet encode(uint16_t number, const ras_body& body, const h235_credentials& credentials) const;
     void send(const ras_path& path, packet message);
 
-    ip_addr own_address(const ip_addr& peer) const; // for reaching this peer
+    ip_addr own_address(const ip_addr& peer) const; // our address for reaching this peer
     uint16_t ras_port() const { return ras_ ? ras_->local_port : 0; }
 
 private:

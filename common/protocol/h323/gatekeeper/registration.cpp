@@ -70,7 +70,7 @@ void h323_ras::on(const ras::gatekeeper_request& grq, const received& in) {
     if (known) {
         if (known->is_discovered())
             known->confirm_discovery(in.message.number);
-        else if (known->is_registered()) // it may have restarted
+        else if (known->is_registered()) // the endpoint may have restarted
             known->poller().poll_now();
         return;
     }
@@ -150,8 +150,9 @@ void h323_ras::on(const ras::registration_request& rrq, const received& in) {
     check_and_offer(*client, feature_missing, in);
 }
 
-// If the same request comes again, its confirm was lost, so send it again. Any other request ends
-// the existing registration, and its retransmission registers again.
+// If a registered endpoint repeats its request, our confirm was lost, so send it again. Any other
+// request ends the existing registration; when the endpoint repeats that request, it registers
+// again.
 void h323_ras::register_again(h323_ras_client& known, const packet& aliases, const received& in) {
     if (known.seen_alive() || in.path.remote != known.identity.path.remote ||
         !aliases.equal(known.request().aliases)) {
@@ -231,7 +232,8 @@ void h323_ras::on(const ras::unregistration_request& urq, const received& in) {
 void h323_ras::on(const ras::unregistration_confirm&, const received& in) {
     const transport_address& source = in.path.remote;
     h323_ras_client* client = clients_.find(source, in.path.connection);
-    if (!client && ip_addr_is_loopback(source.ip)) // it registered with the device's own address
+    // The sender may be in this device, and registered with the device's own address.
+    if (!client && ip_addr_is_loopback(source.ip))
         client = clients_.find({sockets_.own_address(source.ip), source.port}, in.path.connection);
     if (client && client->current_state() == h323_ras_client::state::unregistering &&
         client->poller().is_last_request(in.message.number) &&

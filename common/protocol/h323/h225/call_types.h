@@ -159,7 +159,7 @@ struct Facility_UUIE : asn1_sequence {
     asn1_unknown extra_addresses_and_tokens{this, 3};
     CryptoTokens cryptoTokens{this};
     asn1_unknown conferences{this};
-    TransportAddress startedH245Address{this, "h245Address"}; // only read
+    TransportAddress startedH245Address{this, "h245Address"}; // read, but never written
     FastStart fastStart{this};
     asn1_boolean multipleCalls{this, "multipleCalls"};
     asn1_boolean maintainConnection{this, "maintainConnection"};

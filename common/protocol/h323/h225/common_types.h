@@ -78,7 +78,7 @@ struct AliasAddress : asn1_choice {
     asn1_ia5_string email_ID{this, "email_ID", 1, 512, 16};
     PartyNumber partyNumber{this, "partyNumber"};
 
-    // Each is empty if the alias is of another kind.
+    // These functions return an empty text if the alias is of another kind.
     std::string_view get_digits(const asn1_context& context) const;
     std::u16string_view get_name(const asn1_context& context) const; // without a trailing zero
 };

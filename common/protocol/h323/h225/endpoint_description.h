@@ -21,9 +21,9 @@ struct vendor_description {
 };
 
 struct endpoint_description {
-    bool gateway = false; // else a terminal
+    bool gateway = false; // true: gateway; false: terminal
     vendor_description vendor;
-    std::vector<std::string> prefixes; // of the numbers that a gateway serves
+    std::vector<std::string> prefixes; // prefixes of the numbers that a gateway serves
 
     friend bool operator==(const endpoint_description&, const endpoint_description&) = default;
 };

@@ -20,15 +20,16 @@ void h235_sign(std::span<uint8_t> message, size_t hash_position, byte_view key);
 
 // The tokens of a received message.
 struct h235_tokens {
-    // Whether one of them was made with this key. Without tokens, only an empty key is proved.
+    // True if one of the tokens was made with this key. A message without tokens proves only an
+    // empty key.
     bool prove(const packet& message, byte_view key) const;
     // The hash made with this key, which is unique to the message; empty if there is none.
     std::string proof(const packet& message, byte_view key) const;
 
     int count = 0;                   // number of tokens of all kinds
     std::vector<int> hash_positions; // where each hash is in the message
-    ucs2_text sender;                // of the first hashed token, like the time
-    uint32_t time = 0;               // in seconds, by the sender's clock
+    ucs2_text sender;                // sender named in the first hashed token
+    uint32_t time = 0; // time of the first hashed token, in seconds by the sender's clock
 };
 
 } // namespace tarv_os

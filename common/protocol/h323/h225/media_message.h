@@ -21,20 +21,20 @@ enum : uint8_t {
 struct h323_media_message {
     packet_list fast_start;
     bool fast_connect_refused = false;
-    uint8_t efc_command = efc::selection; // in the generic data
-    uint8_t efc_features = 0;             // in the lists of features
-    bool replaces_features = false;       // replacementFeatureSet
+    uint8_t efc_command = efc::selection; // bits sent in the generic data
+    uint8_t efc_features = 0;             // bits sent in the lists of features
+    bool replaces_features = false;       // the features are in a replacementFeatureSet
     ip_addr h245_addr;
     uint16_t h245_port = 0;
 
-    // Only in sent messages.
+    // Members that only sent messages have.
     bool symmetric_operation = false;
 
-    // Only in received messages.
+    // Members that only received messages have.
     enum class carrier : uint8_t { other, connect, facility };
     carrier in = carrier::other;
     bool tunneling = false;
-    packet_list h245; // h245Control
+    packet_list h245; // tunnelled H.245 messages (h245Control)
 };
 
 } // namespace tarv_os

@@ -5,7 +5,7 @@
 namespace tarv_os {
 
 constexpr uint8_t q931_discriminator = 8;
-constexpr uint8_t asn1_discriminator = 5; // of user information
+constexpr uint8_t asn1_discriminator = 5; // protocol discriminator of the user-user element
 constexpr uint8_t single_octet = 0x80, shift = 0x90, non_locking = 0x08;
 
 // ---- Reading
@@ -28,7 +28,7 @@ std::optional<q931_message> q931_message::parse(const packet& received) {
 }
 
 void q931_message::read_elements(byte_reader in) {
-    std::array<uint8_t, 8> last_id{}; // by codeset
+    std::array<uint8_t, 8> last_id{}; // last identifier in each codeset
     int locked = 0, next = 0;
     for (uint8_t id = 0; in.u8(id);) {
         const int codeset = std::exchange(next, locked);

@@ -58,7 +58,7 @@ constexpr q931_reference q931_dummy_reference{.length = 0};
 // A received message, with its elements that are complete and in order.
 class q931_message {
 public:
-    // None if it ends inside its header, or its call reference has more than two octets.
+    // None if the message ends inside its header, or its call reference has more than two octets.
     static std::optional<q931_message> parse(const packet& received);
 
     bool has(q931_ie id) const;
@@ -96,7 +96,8 @@ public:
     q931_writer& add_sending_complete();
     q931_writer& add_user_user(const encoded_user_user& element);
 
-    // Empty if the user-user element can't be written. The key signs the token in that element.
+    // Returns the encoded message. Empty if the user-user element can't be written. The key signs
+    // the token in that element.
     packet finish(byte_view key = {});
 
 private:

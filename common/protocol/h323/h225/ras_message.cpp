@@ -62,8 +62,9 @@ ras::call_names get_call(asn1_context& c, const auto& m, const asn1_boolean& ans
             conference, get_guid(m.callIdentifier.guid, c).value_or(conference), answered.get(c)};
 }
 
-// ---- Each kind of message: its descriptor, and functions to write and read its values. Components
-// of a list that are read without a loop belong to its first element.
+// ---- Each kind of message: its descriptor, and functions to write and read its values
+
+// Components of a list that are read without a loop belong to its first element.
 
 template <class Body>
 struct form;

@@ -19,7 +19,7 @@ struct alternate_gatekeeper {
 namespace ras {
 
 struct gatekeeper_request {
-    uint8_t version = 0; // of H.225.0
+    uint8_t version = 0; // version of H.225.0
     transport_address ras_address;
     endpoint_description endpoint;
     ucs2_text gatekeeper_id;
@@ -56,7 +56,7 @@ struct registration_request {
 struct registration_confirm {
     uint8_t version = 0;
     packet own_data;
-    h221_identity maker; // of the received non-standard data
+    h221_identity maker; // vendor of the received non-standard data
     transport_address call_address;
     packet aliases;
     ucs2_text gatekeeper_id;
@@ -86,7 +86,7 @@ struct call_names {
     ucs2_text endpoint_id;
     uint16_t reference = 0;
     guid conference_id{};
-    guid call_id{}; // the conference's identifier if the endpoint sends no other
+    guid call_id{}; // the conference identifier if the endpoint sends no call identifier
     bool answered = false;
 };
 
@@ -167,8 +167,8 @@ struct ras_message {
     // message.
     enum class room : uint8_t { as_needed, limited };
 
-    // None if this kind isn't handled. Also none if the message is malformed or has trailing
-    // octets, which the debug output reports.
+    // None if this kind of message isn't handled. Also none if the message is malformed or has
+    // trailing octets, which the debug output reports.
     static std::optional<ras_message> decode(const packet& octets, room for_values, bool trace);
 
     bool proves(byte_view key) const { return tokens.prove(octets, key); }

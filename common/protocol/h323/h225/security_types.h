@@ -85,7 +85,7 @@ struct CryptoTokens : asn1_list<CryptoH323Token> {
     // Writes one hashed token, whose hash is zero until the message is signed. Writes nothing
     // without a key.
     void put_token(asn1_context& context, const h235_credentials& credentials) const;
-    int hash_position(const asn1_context& context) const; // in the encoded message; -1 if absent
+    int hash_position(const asn1_context& context) const; // position in the message; -1 if absent
     h235_tokens get_tokens(asn1_context& context) const;
 };
 

@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// In the order of the ASN.1 alternatives.
+// The bodies of a user-user element, in the order of their ASN.1 alternatives.
 enum class h225_body : uint8_t {
     setup,
     call_proceeding,
@@ -28,8 +28,9 @@ enum class h225_body : uint8_t {
 };
 
 namespace h225_reason {
-enum : uint8_t { destination_rejection = 3, in_conference = 10, not_registered = 14 }; // release
-enum : uint8_t { undefined = 3, transported_information = 10 };                        // facility
+// Reasons in a RELEASE COMPLETE, then those in a FACILITY.
+enum : uint8_t { destination_rejection = 3, in_conference = 10, not_registered = 14 };
+enum : uint8_t { undefined = 3, transported_information = 10 };
 } // namespace h225_reason
 
 // The aliases of one side of a call.
@@ -42,13 +43,13 @@ struct h225_party {
 // How generic data are laid out: older firmware differs from the standard.
 enum class generic_layout : bool { older, published };
 
-// Each body has fields for some of these values. Empty values are absent.
+// A body has fields for only some of these values. Empty values are left out.
 struct user_user {
     h225_body body = h225_body::empty;
-    uint8_t version = 0; // of H.225.0
+    uint8_t version = 0; // the sender's version of H.225.0
     std::optional<call_identifier> call_id;
     std::optional<call_identifier> conference_id;
-    endpoint_description endpoint; // of the sender
+    endpoint_description endpoint; // description of the sender
     h225_party source;
     h225_party destination; // in an answer: the alerting or connected party
     // Presentation and screening are coded as in octet 3a of a number.
@@ -58,7 +59,7 @@ struct user_user {
 
     std::optional<transport_address> source_address;
     std::optional<transport_address> destination_address;
-    bool call_independent = false; // from the conference goal
+    bool call_independent = false; // signalling without a call, according to the conference goal
     bool can_overlap_send = false;
     std::optional<uint8_t> hop_count; // 1 to 31
 
@@ -68,7 +69,7 @@ struct user_user {
     packet_list h450;
     packet_list qsig;
     packet own_data; // our vendor's non-standard data
-    packet ras;      // H.460.17
+    packet ras;      // a RAS message (H.460.17)
     h235_tokens tokens;
     octets user_data; // the protocol discriminator, then the data
 };
@@ -80,7 +81,7 @@ struct encoded_user_user {
 encoded_user_user user_user_encode(const user_user& element, generic_layout layout,
                                    const h235_credentials& credentials = {}, bool trace = false);
 
-// None if it is malformed. The debug output reports this, and any trailing octets.
+// None if the element is malformed. The debug output reports this, and any trailing octets.
 std::optional<user_user> user_user_decode(const packet& octets, generic_layout layout,
                                           bool trace = false);
 

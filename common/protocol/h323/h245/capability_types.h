@@ -166,7 +166,7 @@ struct G7231 : asn1_sequence {
     asn1_boolean silenceSuppression{this, "silenceSuppression"};
 };
 
-// The numbers count frames, from 1 to 256.
+// Each number is the largest number of frames in a packet, from 1 to 256.
 struct AudioCapability : choice_or_non_standard {
     using choice_or_non_standard::choice_or_non_standard;
     asn1_int8 g711Alaw64k{this, "g711Alaw64k"};

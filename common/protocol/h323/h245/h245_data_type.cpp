@@ -31,7 +31,7 @@ struct framed_coder {
     uint16_t coder;
     asn1_int8 AudioCapability::*frames;
     uint16_t frame_time; // in milliseconds
-    int mode;            // of a requested mode; 0: one that has contents, too
+    int mode;            // alternative in a requested mode; 0: one that has contents
 };
 
 constexpr framed_coder framed_coders[] = {
@@ -65,7 +65,7 @@ uint16_t get_packet_time(const asn1_context& context, const asn1& frames, int fr
     return static_cast<uint16_t>((frames.get_int(context) + 1) * frame_time);
 }
 
-// The first octet of own data is a codec's number, or one of these.
+// The first octet of our vendor's non-standard data is a codec's number, or one of these values.
 enum own_data : uint8_t { sdes_key_data = 0, wrapped_data = 0x80, ice_data = 0x81 };
 
 std::vector<uint8_t> own_coder_data(const h245_media& media, form as) {

@@ -314,8 +314,7 @@ h245_message get_request(asn1_context& context) {
         return h245_close_channel{channel_of(context, m)};
     if (const auto& m = request.requestChannelClose; m.is_present(context))
         return h245_close_request{channel_of(context, m)};
-    if (const auto& m = request.requestMode;
-        m.is_present(context)) // reads the first element of each list
+    if (const auto& m = request.requestMode; m.is_present(context)) // only the first mode is read
         return h245_mode_request{sequence_of(context, m),
                                  mode_decode(context, m.requestModes.item.item.type)};
     if (const auto& m = request.roundTripDelayRequest; m.is_present(context))

@@ -23,15 +23,16 @@ namespace tarv_os {
 struct h245_media {
     uint16_t coder = 0;
     uint16_t packet_time = 0; // in milliseconds; 0 where the codec's form has none
-    bool silence = false;     // only G.723.1 signals it here
-    uint8_t payload_type = 0; // of codecs that have no standard form
+    bool silence = false;     // silence suppression; only G.723.1 signals it here
+    uint8_t payload_type = 0; // payload type of a codec that has no standard form
     uint8_t h235_suite = 0;   // SRTP suite, if protected by H.235
-    uint32_t switch_id = 0;   // of the PCM switch: which channel of which device
+    uint32_t switch_id = 0;   // channel on the PCM switch of `switch_device`
     guid switch_device{};
     friend bool operator==(const h245_media&, const h245_media&) = default;
 };
 
-// In fast start between devices of the same vendor, some channels only carry data.
+// Between devices of the same vendor, fast start also has elements that open no channel, but carry
+// data: an SDES key, ICE data, or an item of the call layer.
 struct h245_sdes_key {
     uint8_t suite = 0;
     octets material;
@@ -59,7 +60,7 @@ struct h245_capability {
     kind what = kind::other;
     h245_media media;      // a security entry has only the suite
     uint16_t secured = 0;  // the entry that a security entry protects
-    uint32_t bit_rate = 0; // of received fax
+    uint32_t bit_rate = 0; // bit rate of received fax
 };
 
 // An empty table pauses the receiver's media.
@@ -106,7 +107,7 @@ struct h245_rtp_parameters {
 
 struct h245_open_channel {
     uint16_t number = 0;
-    bool reverse = false; // it describes what its sender receives
+    bool reverse = false; // true: the channel carries media to the sender of the message
     h245_data_type data;
     std::optional<h245_rtp_parameters> rtp;
     octets h235_key;
@@ -147,7 +148,7 @@ struct h245_close_request_ack {
 
 struct h245_mode_request {
     uint8_t sequence = 0;
-    uint16_t coder = 0; // of the most preferred mode; 0 for one that we don't know
+    uint16_t coder = 0; // codec of the most preferred mode; 0 if we don't know it
 };
 
 struct h245_mode_ack {

@@ -29,7 +29,7 @@ struct CcRequestArg : asn1_sequence {
     EndpointAddress numberA{this, "numberA"};
     EndpointAddress numberB{this, "numberB"};
     h225::CallIdentifier ccIdentifier{optional(), "ccIdentifier"};
-    asn1_enumerated service{this, "service", 40, fixed, 5}; // published: 6 bits
+    asn1_enumerated service{this, "service", 40, fixed, 5}; // 5 bits; the standard has 6
     asn1_boolean can_retain_service{this, "can_retain_service"};
     asn1_boolean retain_sig_connection{optional(), "retain_sig_connection"};
     ExtensionArgs extensionArgs{optional(), "extensionArgs"};
@@ -50,7 +50,7 @@ struct CcShortArg : asn1_sequence {
     asn1_extension_marker more{this};
 };
 
-struct CcLongArg : asn1_sequence { // the published one has three more members
+struct CcLongArg : asn1_sequence { // the published type has three more members
     using asn1_sequence::asn1_sequence;
     EndpointAddress numberA{optional(), "numberA"};
     EndpointAddress numberB{optional(), "numberB"};
@@ -78,8 +78,8 @@ void map_completion_request(fields& f, fty_event_cc_request& e) {
     f(ccRequestArg.retain_sig_connection, e.retain_signalling);
 }
 
-// Both requests have the same event for their answer. It answers the request that was received,
-// whatever its `no_reply` is.
+// The answers to completion on busy and on no reply are the same event. It answers the request that
+// was received, whatever its `no_reply` is.
 operation completion_request(int code, bool no_reply) {
     using request = fty_event_cc_request;
     using answer = fty_event_cc_request_result;

@@ -109,8 +109,8 @@ packet h450_entity::encode_invoke(const h450::operation_use& use, const event& f
     return apdu;
 }
 
-// An event may answer several operations. Answers the first of them that was invoked. If none was,
-// answers the last one with invoke id 0.
+// If the event fits several operations, answers the first one that the peer has invoked. If the
+// peer has invoked none of them, answers the last one, with invoke id 0.
 packet h450_entity::encode_answer(const std::vector<h450::operation_use>& uses,
                                   const event& facility) {
     const auto invoked = std::find_if(uses.begin(), uses.end() - 1, [&](const auto& use) {

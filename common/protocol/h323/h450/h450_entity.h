@@ -22,14 +22,14 @@ struct operation_use;
 // The sort keys of facility packets that hold an APDU.
 constexpr int32_t h450_standard_key = 1;
 constexpr int32_t h450_vendor_key = 2;    // an operation known only to devices of the same vendor
-int32_t h450_kind_of(const packet& apdu); // returns one of these two keys
+int32_t h450_kind_of(const packet& apdu); // returns the sort key for an APDU
 
 // An invoke that waits for its answer.
 struct h450_op {
     MEM_CLASS(h450_op, "h450_op")
     uint16_t invoke_id = 0;
     int opcode = 0;
-    uint16_t procedure = 0; // of a diversion; the answer doesn't repeat it
+    uint16_t procedure = 0; // procedure of a diversion, which the answer doesn't repeat
 };
 
 // Turns facility events into APDUs and back, and pairs answers with their invokes.

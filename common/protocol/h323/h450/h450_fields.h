@@ -15,7 +15,7 @@ namespace tarv_os::h450 {
 // The first alias of each kind in an address.
 struct aliases {
     party_number number;       // read from "e164" only
-    party_number typed_number; // read from that or a party number; written as its type requires
+    party_number typed_number; // read from "e164" or a party number; written as its type requires
     std::string private_digits;
     ucs2_text name;
     text url;
@@ -78,7 +78,7 @@ public:
 
     // ---- Structure
 
-    // Whether the optional SEQUENCE is there. When writing, `present` decides.
+    // Tells whether the optional SEQUENCE is present. When writing, `present` decides.
     bool has(const asn1_sequence& type, bool present);
 
     template <class Item, class Value, class Map>

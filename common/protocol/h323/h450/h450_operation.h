@@ -16,10 +16,10 @@ struct common_members {
 
 // The invoke of an operation, or its answer.
 struct message {
-    const asn1* type = nullptr;             // of the argument or result
+    const asn1* type = nullptr;             // type of the argument or result
     const event_type* stands_for = nullptr; // null: never sent, and ignored on receipt
     std::function<event(common_members)> make;
-    std::function<bool(const event&)> fits; // if several operations share the event
+    std::function<bool(const event&)> fits; // selects the operation if several share the event type
     std::function<void(fields&, event&)> map;
     common_members (*members_of)(const event&) = nullptr;
     bool has_error = false;
@@ -31,7 +31,7 @@ struct operation {
         next,    // the next invoke id; the answer is ignored
         awaited, // the next invoke id; the answer becomes an event
     };
-    int code; // as in Code
+    int code; // number of the operation, as in the type Code
     invoke_id id;
     message invoke;
     message result;
@@ -40,7 +40,8 @@ struct operation {
 
 const operation* find_operation(std::optional<int> code); // null if unknown
 
-// The rows for an event, in the order of the table.
+// A message that an event can be sent as, with the row of its operation. operations_for() returns
+// them in the order of the table.
 struct operation_use {
     const operation* row;
     const message* as;

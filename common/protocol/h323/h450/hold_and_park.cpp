@@ -35,7 +35,8 @@ struct CpRequestRes : asn1_sequence {
     using asn1_sequence::asn1_sequence;
     EndpointAddress parkedToNumber{this, "parkedToNumber"};
     asn1_int16 parkedToPosition{optional(), "parkedToPosition"};
-    asn1_enumerated parkCondition{this, "parkCondition", 2, extensible, 4}; // published: 3 bits
+    // Our devices send 4 bits; the standard has 3.
+    asn1_enumerated parkCondition{this, "parkCondition", 2, extensible, 4};
     SeqOfH450MixedExtension extensionArgs{optional(), "extensionArgs"};
     asn1_extension_marker more{this};
 };

@@ -97,7 +97,7 @@ constexpr auto map_no_extensions = [](fields& f, const SeqOfH450MixedExtension& 
         res.put(f.context(), 0);
 };
 
-// The list can't be empty.
+// The ASN.1 list needs at least one element, so a result without messages has no value.
 void map_all_messages(fields& f, fty_event_mwi_interrogate_result& e) {
     if (!f.reading() && e.messages.empty())
         f.result = fields::outcome::no_value;

@@ -87,7 +87,8 @@ void map_transfer_setup(fields& f, fty_event_ct_setup& e) {
     e.name = transferring.name;
 }
 
-// A private number is sent beside the plain one, and only marks it as private.
+// A private number is sent in two components: the plain number, and a private number that only
+// marks the first one as private.
 void map_transfer_complete(fields& f, fty_event_ct_complete& e) {
     constexpr uint8_t private_plan = 9;
     fty_party& party = e.redirection;

@@ -22,7 +22,7 @@ h323_signaling::h323_signaling(h323& provider, h323_settings settings,
       provider_(provider), settings_(std::move(settings)) {
     if (!settings_.registers() && settings_.type != voip_type::discovery)
         return;
-    const uint16_t delay = config.existing ? 2 : 0; // its old registration must have ended first
+    const uint16_t delay = config.existing ? 2 : 0; // the old registration must have ended first
     ras_ = std::make_unique<ras_endpoint>(*this, ras_timer_, vendor_timer_, delay);
 }
 

@@ -17,14 +17,14 @@ public:
     ~h323_call_users();
 
     h323_call_user& create(uint32_t options, const char* name);
-    void close(const serial* candidate); // ignores other serials
+    void close(const serial* candidate); // ignores objects that aren't call users of this signaling
     void set_trace(bool on);
 
     list<h323_call_user>& listeners() { return listeners_; }
     list<h323_call_user>& active() { return active_; }
     bool has_listeners() const { return !listeners_.empty(); }
     size_t active_count() const { return active_.count(); }
-    // Rejects calls for which there is no listener.
+    // The call user that rejects calls for which there is no listener.
     h323_call_user& rejecting_user() const { return *rejecting_user_; }
 
 private:

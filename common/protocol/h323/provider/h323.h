@@ -30,7 +30,7 @@ public:
 
     explicit h323(arguments start_line);
     ~h323() override;
-    // The socket providers, log and commands stay as first configured.
+    // A later start line doesn't change the socket providers, the log and the commands.
     bool configure(arguments start_line);
     serial* get_serial() override { return this; }
 
@@ -93,7 +93,8 @@ private:
     h323_shared_port shared_port_{*this};
     uint16_t last_call_reference_ = 0;
     context_t last_connection_ = 0;
-    std::unordered_map<context_t, h323_socket*> connections_; // each adds and removes itself
+    // Each connection adds and removes itself.
+    std::unordered_map<context_t, h323_socket*> connections_;
 
     std::unique_ptr<h323_ras> gatekeeper_;
     owning_list<h323_gk_user> gatekeeper_users_;

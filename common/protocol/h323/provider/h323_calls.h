@@ -23,7 +23,7 @@ public:
     ~h323_calls();
 
     h323_call* create_outgoing();       // null if all reference values are in use
-    h323_call* create_status_enquiry(); // also null if all are in use
+    h323_call* create_status_enquiry(); // null if all reference values are in use
     h323_call& create_facility();       // a FACILITY outside calls
     void receive(h323_socket& connection, const packet& octets);
 
@@ -45,10 +45,10 @@ private:
 
     h323_signaling& owner_;
     owning_list<h323_call> calls_;
-    size_t incoming_ = 0; // only those that haven't ended
+    size_t incoming_ = 0; // number of incoming calls that haven't ended
     size_t outgoing_ = 0;
     std::set<uint16_t> outgoing_references_;
-    std::deque<serial_ptr<h323_call>> enquiries_; // the newest ones, answered or not
+    std::deque<serial_ptr<h323_call>> enquiries_; // the newest status enquiries, answered or not
 };
 
 } // namespace tarv_os

@@ -10,13 +10,13 @@ class h323_connections {
 public:
     explicit h323_connections(h323_signaling& owner) : owner_(owner) {}
 
-    // Null if there is no provider, or it can't create a socket.
+    // Opens a connection. Null if there is no provider, or it can't create a socket.
     h323_socket* connect(socket_provider* provider, const transport_address& to, const char* name);
     // Returns the new socket for the SOCKET_ACCEPT. Null refuses the caller.
     socket* accept(socket_provider* provider, const socket_event_listen_result& caller,
                    uint32_t options);
 
-    // The oldest one that fits and isn't shutting down.
+    // Returns the oldest connection that fits and isn't shutting down.
     template <class Fits>
     h323_socket* find(h323_socket::direction made, Fits fits) const {
         for (h323_socket& each : made == h323_socket::direction::in ? in_ : out_)

@@ -25,15 +25,15 @@ public:
     explicit h323_listeners(serial& owner) : owner_(owner) {}
     ~h323_listeners();
 
-    // Does nothing if it is already open, or has no provider.
+    // Does nothing if the transport already has a listener, or if `provider` is null.
     void open(h323_transport which, socket_provider* provider, const char* name,
               const ip_addr& addr, uint16_t port, bool trace);
-    bool cancel(h323_transport which);       // false if it is closed; else on_cancelled() follows
+    bool cancel(h323_transport which); // false: no open listener; otherwise on_cancelled() follows
     bool on_cancelled(const serial* sender); // false if the sender isn't one of these listeners
 
     // The listener that sent a SOCKET_LISTEN_RESULT; none if it is being cancelled.
     std::optional<h323_transport> find(const serial* sender) const;
-    uint16_t port(h323_transport which) const; // 0 if it is closed
+    uint16_t port(h323_transport which) const; // 0 if there is no listener
 
 private:
     struct listener {

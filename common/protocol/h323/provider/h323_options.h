@@ -11,7 +11,7 @@ constexpr uint16_t h323_call_port = 1720;
 constexpr uint16_t h323_ras_port = 1719;
 
 struct ras_timing {
-    uint32_t time_to_live = 1000; // in seconds; the others in ticks
+    uint32_t time_to_live = 1000; // in seconds; the other times are in ticks
     uint32_t retry_count = 19;
     uint32_t request_timeout = ticks_per_second;
     uint32_t restart_timeout = 30 * ticks_per_second;

@@ -31,20 +31,20 @@ struct h323_settings {
 
     uint32_t type;
     uint64_t options;
-    ip_addr address; // of the peer, of the peers' network, or of the gatekeeper
+    ip_addr address; // address of the peer, of the peers' network, or of the gatekeeper
     ip_addr mask;
     ip_addr alt_address;
     uint16_t local_port;
-    uint16_t peer_port = 0; // for call signalling, or for RAS with the gatekeeper; 0: the default
+    uint16_t peer_port = 0; // port for call signalling, or for RAS with the gatekeeper; 0: default
     std::optional<ip_addr> public_address;
-    text peer_name; // required in its certificate
+    text peer_name; // name required in the peer's certificate
 
     ucs2_text gatekeeper_id;
     packet aliases; // a number after '!' is a prefix that this gateway serves
     bounded_octets<32> key;
     uint32_t features = ras_feature::keep_connection;
-    uint16_t registration_delay = 0; // in request periods
-    text product;                    // none: the device's own
+    uint16_t registration_delay = 0; // number of request periods before the first request
+    text product;                    // product name; none: the name of this device
 
     // The following three values are also learned from the gatekeeper.
     bool own_peer; // the peer is a device of the same vendor

@@ -29,7 +29,7 @@ void h323_shared_port::open() {
                         is_tls(which) ? options.sig_port_tls : options.sig_port_tcp, options.pcap);
 }
 
-// A signaling may have started in the meantime.
+// Opens the port again if a signaling has started in the meantime.
 void h323_shared_port::on_listen_cancelled(socket_event_listen_cancel_complete&, serial* listener) {
     if (listeners_.on_cancelled(listener) && users_)
         open();

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Open while a trunk uses it. After a gatekeeper's interface has used it, it stays open.
+// The port is open while a trunk uses it. Once a gatekeeper's interface has used it, it stays open.
 class h323_shared_port {
 public:
     explicit h323_shared_port(h323& module);

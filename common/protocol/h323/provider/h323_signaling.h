@@ -47,22 +47,22 @@ public:
 
     void start(); // called by the first event that needs it
     bool has_started() const { return started_; }
-    bool reuse(const h323_settings& wanted, const signaling_config& config); // false: doesn't fit
+    bool reuse(const h323_settings& wanted, const signaling_config& config); // false: unsuitable
     uint32_t generation() const { return generation_; }                      // counts the reuses
     void apply_trace();
     // A registration keeps the key with which it began.
     const bounded_octets<32>& key() const { return old_key_ ? *old_key_ : settings_.key; }
     void forget_old_key() { old_key_.reset(); }
 
-    void finish_unregister(); // the registration has ended
-    bool close();             // false: not yet; asks its module again when something has ended
+    void finish_unregister(); // call this when the registration has ended
+    bool close(); // false: not possible yet; the signaling later asks its module to close it
     void continue_close();
     bool is_closing() const { return close_pending_; }
 
     // ---- Connections
 
     uint16_t listen_port(h323_transport which) const { return listeners_.port(which); }
-    uint16_t own_port(const ip_addr& peer) const; // of the listener for this peer; 0: none
+    uint16_t own_port(const ip_addr& peer) const; // port of our listener for this peer; 0: none
     void stop_listening();
     void connection_ended(const h323_socket& connection);
     void receive_ras(h323_socket& connection, const packet& message);
@@ -90,7 +90,7 @@ private:
 
     h323& provider_;
     h323_settings settings_;
-    std::optional<bounded_octets<32>> old_key_; // still used by the registration
+    std::optional<bounded_octets<32>> old_key_; // previous key, still used by the registration
     uint32_t generation_ = 0;
     bool started_ = false;
     enum class unregistering : uint8_t { no, asked, closing_sockets, confirmed };

@@ -15,8 +15,8 @@ namespace tarv_os {
 
 struct h323_owned_socket : list_element {};
 
-// A signaling owns it until the connection has ended. It can move to another signaling while events
-// are waiting, so events refer to it by its number in the module.
+// A signaling owns this object until the connection has ended. The object can move to another
+// signaling while events are waiting, so events refer to it by its number in the module.
 class h323_socket : public h323_owned_socket, public unauthenticated_peer {
 public:
     MEM_CLASS(h323_socket, "h323_socket")
@@ -57,7 +57,7 @@ public:
     // The actual addresses of the socket's two ends.
     transport_address local_end() const;
     transport_address remote_end() const;
-    const text& certified_name() const { return certified_name_; } // from a trusted certificate
+    const text& certified_name() const { return certified_name_; } // name in a trusted certificate
     void set_trace(bool on);
 
 private:
@@ -86,7 +86,7 @@ private:
     int body_length_ = 0; // requested from the socket; 0 while a header is expected
     queue waiting_;
     unread_answers unread_;
-    std::multimap<call_key, h323_call*> calls_; // each removes itself
+    std::multimap<call_key, h323_call*> calls_; // each call removes itself
 };
 
 } // namespace tarv_os

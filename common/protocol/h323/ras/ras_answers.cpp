@@ -107,7 +107,8 @@ bool ras_endpoint::try_alternate(const std::optional<alternate_gatekeeper>& alte
 }
 
 void ras_endpoint::on_rcf(const ras::registration_confirm& rcf) {
-    constexpr uint32_t ticks_per_second_of_life = 45; // the next request must be in time
+    // Less than the 50 ticks of a second, so that the next request is in time.
+    constexpr uint32_t ticks_per_second_of_life = 45;
     if (rcf.time_to_live)
         request_.start_timer(std::clamp(*rcf.time_to_live, 1u, 1800u) * ticks_per_second_of_life);
     else
@@ -187,10 +188,10 @@ bool ras_endpoint::has_effect(const ras_message& request) const {
     return is_new_message(request) || (is_registered() && is_of_this_registration(request));
 }
 
-// Commands run with administrator rights, and a datagram's source address can be forged, so
-// commands in datagrams must be signed. Replays from before a restart are recognised by their time:
-// they are older than the registration. Only the gatekeeper's clock counts, even if it is wrong. It
-// may have been set since the last confirm; the next confirm shows that.
+// Commands run with administrator rights, and a datagram's source address can be forged, so a
+// command in a datagram must be signed. A replay from before a restart is recognised by its time:
+// it is older than the registration. Both times are by the gatekeeper's clock. If that clock has
+// been set since the last confirm, the command may be refused until the next confirm.
 bool ras_endpoint::may_run_command(const ras_message& request, bool from_gatekeeper) {
     if (from_gatekeeper && (link_.over_connection() || ip_addr_is_loopback(link_.gatekeeper().ip)))
         return true;

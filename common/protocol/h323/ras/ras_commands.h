@@ -23,8 +23,8 @@ private:
 
     h323_signaling& owner_;
     ras_link& link_;
-    serial_ptr<serial> stream_; // of the running command
-    uint16_t number_ = 0;       // of the newest request
+    serial_ptr<serial> stream_; // stream of the running command
+    uint16_t number_ = 0;       // number of the newest request
     bool answered_ = true;      // the command's first output has been sent
 };
 

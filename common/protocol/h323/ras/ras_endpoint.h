@@ -9,10 +9,10 @@
 
 namespace tarv_os {
 
-// Part of its signaling, which forwards the events and timeouts for it.
+// The signaling owns this object, and forwards its events and timeouts.
 class ras_endpoint final {
 public:
-    // The first request is delayed by this number of periods.
+    // `delay` is the number of request periods before the first request.
     ras_endpoint(h323_signaling& owner, p_timer& timer, p_timer& vendor_timer, uint16_t delay);
 
     // ---- Requests of the call layer
@@ -20,11 +20,11 @@ public:
     void set_vendor_data(octets data) { vendor_data_ = std::move(data); }
     void start();
     void stop();
-    void resume(); // after stop()
+    void resume(); // starts the registration again after stop()
     void report_again();
 
-    // Ends the registration for good. True: the signaling's finish_unregister() is called when the
-    // gatekeeper has answered.
+    // Ends the registration for good. Returns true if the signaling's finish_unregister() is called
+    // later, when the gatekeeper has answered.
     bool unregister(std::string_view reason);
     bool is_leaving() const { return leaving_ && state_ == state::unregistering; }
     void device_stops();
@@ -39,11 +39,11 @@ public:
     // ---- For calls
 
     bool is_registered() const { return state_ == state::registered; }
-    bool uses_key() const { // while registered, or trying to register
+    bool uses_key() const { // the key is in use while registered, or trying to register
         return state_ != state::idle && state_ != state::starting && state_ != state::waiting &&
                state_ != state::stopped;
     }
-    bool is_pregranted() const { return pregranted_; } // its calls need no admission
+    bool is_pregranted() const { return pregranted_; } // calls need no admission
     transport_address call_destination() const; // destination of calls that need no admission
     // Whether calls on this connection are trusted. A gatekeeper of the same vendor routes all
     // calls, so they must come from it. Without a password, hosts near the gatekeeper are trusted,
@@ -73,7 +73,7 @@ private:
         discovering,
         registering,
         registered,
-        waiting, // to start again
+        waiting, // waits before it starts again
         unregistering,
         unregistered,
         stopping,
@@ -82,7 +82,7 @@ private:
     // Values of RAS_REGISTRATION_DOWN.
     enum down_reason : uint16_t { no_answer = 1, by_gatekeeper, by_us, rejected = 256 };
 
-    // ras_endpoint.cpp
+    // Defined in ras_endpoint.cpp.
     void restart();
     void on_link_ready();
     void give_up_request();
@@ -93,13 +93,13 @@ private:
     // After a power failure, the gatekeeper starts at the same time, and may not be ready yet.
     static bool device_is_starting() { return kernel::get_uptime() < 10; }
 
-    // ras_requests.cpp
+    // Defined in ras_requests.cpp.
     void send_grq();
     void send_rrq();
     void send_urq();
     bool can_be_reached();
 
-    // ras_answers.cpp
+    // Defined in ras_answers.cpp.
     void receive(const packet& octets, bool from_gatekeeper);
     bool is_authentic(const ras_message& message, bool from_gatekeeper) const;
     void on_answer(const ras_message& answer);
@@ -124,19 +124,20 @@ private:
     endpoint_vendor_data vendor_;
 
     state state_ = state::idle;
-    bool leaving_ = false; // permanently
+    bool leaving_ = false; // the registration ends permanently
     bool uses_alternate_ = false;
     int redirections_ = 0;
     octets vendor_data_;
 
     const uint16_t first_delay_;
-    std::optional<uint16_t> abandoned_rrq_; // to be undone if it is confirmed
+    // Number of an RRQ that we gave up. If it is confirmed late, we unregister.
+    std::optional<uint16_t> abandoned_rrq_;
 
-    // From the latest registration confirm.
+    // Data of the latest registration confirm.
     ras_event_registration_up registration_;
     bool pregranted_ = false;
     transport_address call_address_;
-    uint32_t confirmed_at_ = 0; // by the gatekeeper's clock
+    uint32_t confirmed_at_ = 0; // time of that confirm, by the gatekeeper's clock
 };
 
 } // namespace tarv_os

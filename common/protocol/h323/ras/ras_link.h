@@ -22,9 +22,10 @@ public:
     // The unspecified address stands for any gatekeeper that answers a multicast.
     void set_gatekeeper(const ip_addr& configured);
     void redirect(const transport_address& to);
-    void registered() { has_registered_ = true; } // until the next set_gatekeeper()
+    // To be called after a registration. set_gatekeeper() resets it.
+    void registered() { has_registered_ = true; }
     void ask_local_address();
-    void bind(); // ends with the socket's SOCKET_CONNECT_COMPLETE, or ras_event_link_ready
+    void bind(); // SOCKET_CONNECT_COMPLETE or ras_event_link_ready follows
 
     // Messages are signed with this endpoint's credentials. Sequence numbers start at 1.
     uint16_t next_number() { return last_number_ = next_ras_number(last_number_); }
@@ -48,8 +49,9 @@ public:
     transport_address ras_address() const;
     transport_address call_address() const;
 
-    // Received from the gatekeeper.
-    ucs2_text gatekeeper_id() const; // the learned one, else the configured one
+    // Identifiers received from the gatekeeper. Until it has sent its own, gatekeeper_id() returns
+    // the configured one.
+    ucs2_text gatekeeper_id() const;
     ucs2_text learned_gatekeeper_id;
     ucs2_text endpoint_id;
 

@@ -15,8 +15,8 @@ public:
     // Delays the next request, or one that hasn't been sent yet.
     void delay(uint16_t periods) { delay_ = periods; }
     void send(const ras_body& body);
-    // Call when the timer has expired. With `spread`, the next interval is extended by a random
-    // time. False when the limit is reached.
+    // Sends the request again after a timeout. With `spread`, the next interval is extended by a
+    // random time. Returns false when the limit of repetitions is reached.
     bool repeat(bool spread);
     void drop() { message_ = {}; }
     void answered(); // also stops the timer
@@ -39,7 +39,7 @@ private:
     packet message_; // empty if no answer is awaited
     uint16_t number_ = 0;
     uint32_t retries_ = 0;
-    uint16_t delay_ = 0; // periods until it is sent
+    uint16_t delay_ = 0; // request periods until the message is sent
 };
 
 } // namespace tarv_os

@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// If the device has no address yet, it soon tries again.
+// False if the device has no address yet. The endpoint then soon tries again.
 bool ras_endpoint::can_be_reached() {
     if (!ip_addr_is_any(link_.own_address()))
         return true;

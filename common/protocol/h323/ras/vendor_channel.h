@@ -35,7 +35,7 @@ public:
     vendor_channel(carrier& owner, p_timer& timer) : carrier_(owner), timer_(timer) {}
 
     void send(uint8_t command, packet block);
-    void send_head(); // also repeats it when the timer has expired
+    void send_head(); // sends the first unacknowledged fragment, also repeatedly
     void receive(uint16_t number, byte_view data);
     static bool is_acknowledgement(byte_view data);
 

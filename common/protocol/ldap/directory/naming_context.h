@@ -48,7 +48,8 @@ public:
     const std::map<uint64_t, const ldap_entry*>& by_usn() const { return by_usn_; }
     const ldap_entry* find(std::string_view cn) const;
     const ldap_entry* find_by_guid(std::string_view guid) const;
-    std::optional<std::string> cn_of(std::string_view dn) const; // none: it is of another context
+    // None: the name is of another context.
+    std::optional<std::string> cn_of(std::string_view dn) const;
 
     uint32_t add(const std::string& cn, const ldap_mods& mods);
     uint32_t modify(const std::string& cn, const ldap_mods& mods);

@@ -156,7 +156,7 @@ bool read_control_value(reader& in, std::string_view oid, ldap_message& message)
     else if (oid == persistent_oid && query)
         value([&](reader& fields) {
             fields.number(); // kinds of changes; all are reported anyway
-            return query->request.notify_search = fields.flag(); // changes only
+            return query->request.notify_search = fields.flag(); // true: report only changes
         });
     return understood;
 }

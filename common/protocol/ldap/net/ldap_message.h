@@ -11,7 +11,7 @@ namespace tarv_os {
 struct ldap_bind_request {
     int32_t version = 3;
     std::string dn;
-    std::optional<std::string> password; // none: SASL
+    std::optional<std::string> password; // none: the client wants SASL
 };
 
 struct ldap_unbind_request {};
@@ -40,7 +40,7 @@ struct ldap_response {
     ldap_operation operation = ldap_operation::search;
     uint32_t result = 0;
     std::optional<ldap_paged_control> paged;
-    bool sorted = false; // as the client has asked; read() doesn't set it
+    bool sorted = false; // the entries are sorted as the client has asked; read() doesn't set it
 };
 
 struct ldap_ignored_message {}; // such as a reference to another server
@@ -58,7 +58,7 @@ struct ldap_message {
     // message.
     bool unsupported = false;
 
-    void write(packet& out) const; // appends
+    void write(packet& out) const; // appends the message to `out`
 
     // Removes the first message from the bytes of a connection. One that exceeds `longest` is
     // malformed.

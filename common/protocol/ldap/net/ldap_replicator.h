@@ -49,7 +49,8 @@ private:
     naming_context* copy_ = nullptr;
     std::list<ldap_conn_config> untried_;
     serial_ptr<ldap_conn> server_;
-    std::set<std::string, std::less<>> copied_; // guids, until the copy is complete
+    // Guids of copied entries, until the copy is complete.
+    std::set<std::string, std::less<>> copied_;
     ldap_replicator_state state_ = ldap_replicator_state::disabled;
     p_timer retry_timer_{*this};
 };

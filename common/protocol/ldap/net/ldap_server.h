@@ -12,7 +12,7 @@ class ldap_session;
 // Gives a user access to a naming context.
 struct ldap_mapping {
     std::string outer_name;
-    std::string inner_name; // of the naming context
+    std::string inner_name; // name of the naming context
     std::string user;
     std::string password;
 
@@ -49,8 +49,8 @@ private:
     ldap_store& store_;
     ldap_transports& transports_;
     std::array<listener, 2> listeners_;
-    std::list<listener> cancelled_;                  // until their sockets confirm the cancellation
-    std::map<const serial*, ldap_mapping> mappings_; // by their senders
+    std::list<listener> cancelled_; // wait until their sockets confirm the cancellation
+    std::map<const serial*, ldap_mapping> mappings_; // by the senders of the mappings
     unauthenticated_peers unauthenticated_;          // sessions that aren't bound
     std::map<const serial*, std::unique_ptr<ldap_session>> sessions_;
 };

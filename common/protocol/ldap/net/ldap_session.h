@@ -16,7 +16,7 @@ public:
     ldap_session(ldap_server& server, ldap_transports& transports);
 
     socket* open(socket_provider& provider) { return link_.open(provider, name()); }
-    // Whether the session is bound by that mapping, or not bound at all.
+    // True if the session is bound by this mapping, or isn't bound at all.
     bool may_stay_with(const ldap_mapping& mapping) const;
     void end();
 

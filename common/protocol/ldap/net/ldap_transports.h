@@ -17,7 +17,7 @@ public:
     ldap_transports(const serial& module, socket_provider* tcp, socket_provider* tls);
     ~ldap_transports() override;
 
-    // Either is null if the module has no such provider.
+    // A provider is null if the module has none of that kind.
     const serial_ptr<socket_provider> tcp;
     const serial_ptr<socket_provider> tls;
 

@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// How long a server waits for a ClientHello.
+// The time that a server waits for a ClientHello.
 constexpr uint32_t client_hello_ticks = 5 * ticks_per_second;
 
 dtls::dtls(dtls_user& user, context_t context, const char* name, uint16_t id, bool trace)

@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// A message. Its fragments may arrive in any order, repeatedly, and overlapping.
+// One handshake message. Its fragments may arrive in any order, repeatedly, and overlapping.
 class dtls_buffer {
 public:
     MEM_CLASS(dtls_buffer, "dtls_buffer")
@@ -19,7 +19,7 @@ public:
     void put_fragment(uint8_t message_type, uint32_t message_length, uint32_t offset,
                       packet fragment);
     bool is_complete() const;
-    packet get_message(uint8_t& type); // removes it; null unless it is complete
+    packet get_message(uint8_t& type); // removes the message; null if it is incomplete
     void clear();
     void dump() const;
 
@@ -28,7 +28,7 @@ public:
 private:
     uint8_t type_ = 0;
     uint32_t length_ = 0;
-    // In order of their offsets, which are the sort keys. They neither overlap nor touch.
+    // Sorted by offset, which is the sort key. Fragments neither overlap nor touch.
     std::vector<packet> fragments_;
 };
 

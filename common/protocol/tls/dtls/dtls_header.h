@@ -27,7 +27,7 @@ struct dtls_fragment_header {
     uint32_t message_length = 0; // 24 bits, like `offset` and `length`
     uint16_t sequence = 0;
     uint32_t offset = 0;
-    uint32_t length = 0; // of the fragment
+    uint32_t length = 0; // length of the fragment
 
     bool get_head(packet& record);
     void put_head(packet& fragment) const;

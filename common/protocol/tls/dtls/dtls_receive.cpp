@@ -7,7 +7,7 @@
 namespace tarv_os {
 
 constexpr uint32_t max_reassembled = 4095;
-constexpr int max_waiting_records = 512; // of the next epoch
+constexpr int max_waiting_records = 512; // records of the next epoch that wait for its keys
 
 static bool is_alert(const packet& record) {
     uint8_t type = 0;

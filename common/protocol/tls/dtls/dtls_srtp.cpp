@@ -11,7 +11,7 @@ static constexpr struct srtp_profile {
     uint8_t suite;
     const char* name;
 } srtp_profiles[] = {
-    // the best first
+    // The profiles in order of preference.
     {1, srtp_suite::aes128_80, "AES_CM_128_HMAC_SHA1_80"},
     {2, srtp_suite::aes128_32, "AES_CM_128_HMAC_SHA1_32"},
 };
@@ -35,7 +35,7 @@ static const srtp_profile* read_profiles(byte_reader& in) {
 // packet. False if it is longer than two bytes.
 static bool read_mki(byte_reader& in, srtp_key& key) {
     uint8_t length = 0;
-    in.u8(length); // may be missing
+    in.u8(length); // the length may be missing
     if (length > 2 || !in.number(length, key.mki))
         return false;
     key.mki_length = length;

@@ -12,14 +12,15 @@ struct dtls_srtp_keys {
     srtp_key remote; // the peer sends with it
 };
 
-// Negotiates a profile by the extension "use_srtp" of the hellos. `trace` must outlive it.
+// Negotiates an SRTP profile by the extension "use_srtp" of the hellos. `trace` must outlive this
+// object.
 class dtls_srtp {
 public:
     explicit dtls_srtp(const labelled_trace& trace) : trace_(trace) {}
 
     void add_use_srtp_offer(tls_extensions& client_hello) const;
     void select_use_srtp(const tls_extensions& client_hello, tls_extensions& server_hello);
-    bool read_use_srtp_answer(const tls_extensions& server_hello); // false: not what was offered
+    bool read_use_srtp_answer(const tls_extensions& server_hello); // false: not an offered profile
 
     std::optional<dtls_srtp_keys> derive_keys(const tls_context& handshake) const;
 

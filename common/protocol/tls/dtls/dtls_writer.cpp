@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-constexpr int max_datagram = 1240; // of the datagrams in a flight
+constexpr int max_datagram = 1240; // size limit in bytes for the datagrams of a flight
 constexpr int max_fragment = 1180;
 
 dtls_writer::dtls_writer(tls_context& handshake)

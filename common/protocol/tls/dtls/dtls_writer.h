@@ -26,7 +26,7 @@ public:
     queue& flight() { return flight_; }           // datagrams of the flight
     uint32_t timeout() const { return timeout_; } // ticks until retransmission
     bool repeat(uint32_t times);                  // counts a retransmission; false after `times`
-    void clear_flight();                          // the peer has answered
+    void clear_flight();                          // call this when the peer has answered
 
 private:
     packet write_fragment(tls_message type, const packet& message, int offset);
@@ -35,7 +35,7 @@ private:
     tls_context& handshake_;
     std::unique_ptr<tls_session> session_;
     uint16_t epoch_ = 0;
-    uint32_t sequence_ = 0; // of the next record
+    uint32_t sequence_ = 0; // sequence number of the next record
     uint16_t message_sequence_ = 0;
 
     queue flight_;
