@@ -43,7 +43,7 @@ private:
 
     btree_node* parent_ = nullptr; // the head for the root; null if not in a tree
     btree_node* child_[2] = {};    // [0] sorts before this node, [1] after it
-    uint32_t count_ = 1;           // of the nodes in this subtree; 0 marks the head
+    uint32_t count_ = 1;           // number of nodes in this subtree; 0 marks the head
 };
 
 // Common base of all trees. A tree stays balanced by weight, in whatever order nodes are added and
@@ -130,35 +130,36 @@ public:
         return as_object(parent);
     }
 
-    void get(T& object) { btree_base::get(static_cast<Node&>(object)); } // removes it
+    // Removes the object from the tree.
+    void get(T& object) { btree_base::get(static_cast<Node&>(object)); }
 
-    // Each returns null if there is no such object. A null pointer as the key sorts before all
-    // others when searching upwards, and after them when searching downwards.
+    // The find functions return null if no object fits. With a null pointer as the key, find_ge()
+    // and find_next() return the first object, find_le() and find_prev() the last one.
     template <class K>
     T* find(const K& key) const {
         T* found = find_ge(key);
         return found && !is_null(key) && Order()(key, key_of(*found)) == 0 ? found : nullptr;
     }
     template <class K>
-    T* find_ge(const K& key) const { // the first with a key >= `key`
+    T* find_ge(const K& key) const { // the first object with a key >= `key`
         return is_null(key) ? first()
                             : search(
                                   true, [&](auto order) { return order <= 0; }, key);
     }
     template <class K>
-    T* find_next(const K& key) const { // the first with a key > `key`
+    T* find_next(const K& key) const { // the first object with a key > `key`
         return is_null(key) ? first()
                             : search(
                                   true, [&](auto order) { return order < 0; }, key);
     }
     template <class K>
-    T* find_le(const K& key) const { // the last with a key <= `key`
+    T* find_le(const K& key) const { // the last object with a key <= `key`
         return is_null(key) ? last()
                             : search(
                                   false, [&](auto order) { return order >= 0; }, key);
     }
     template <class K>
-    T* find_prev(const K& key) const { // the last with a key < `key`
+    T* find_prev(const K& key) const { // the last object with a key < `key`
         return is_null(key) ? last()
                             : search(
                                   false, [&](auto order) { return order > 0; }, key);
@@ -185,7 +186,7 @@ private:
             return false;
     }
 
-    // The smallest or the greatest object that fits.
+    // Returns the smallest or greatest object for which fits(comparison of the keys) is true.
     template <class Fits, class K>
     T* search(bool smallest, Fits fits, const K& key) const {
         T* best = nullptr;

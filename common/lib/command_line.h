@@ -27,8 +27,8 @@ command_words lib_tokenize(char* line, size_t max_words, word_rule rule = word_r
 
 namespace str {
 
-// The word after the option: "" if there is none or if it starts with '/'. Null if the option is
-// missing.
+// Returns the word after the option, or "" if that word is missing or starts with '/'. Returns null
+// if the option is missing.
 const char* args_value(arguments args, const char* name);
 
 // The part of a text that can be an option's value in a line: up to the first blank or control
@@ -40,8 +40,8 @@ enum class args_form : uint8_t { plain, url_decoded, url_decoded_blanks_collapse
 // An option with its values, or words before the first option.
 struct args_group {
     const char* first = nullptr; // "/name"
-    size_t index = 0;            // index of that word
-    int keyword = -1;            // its index in the list of keywords; -1 if it isn't listed
+    size_t index = 0;            // index of `first` among the arguments
+    int keyword = -1;            // index of the matching keyword; -1 if there is none
     std::optional<std::string> value;
 };
 

@@ -21,7 +21,7 @@ constexpr bool is_value_of_enum() {
     return !str::is_digit(shown[shown.find_last_of(" :)") + 1]);
 }
 
-// The number of values, up to the first gap. 0 counts even in an enum that starts at 1.
+// The number of values, up to the first gap. An enum that starts at 1 also counts the value 0.
 template <class Enum, size_t Next = 1>
 constexpr size_t enum_size() {
     if constexpr (is_value_of_enum<static_cast<Enum>(Next)>())

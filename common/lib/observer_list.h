@@ -34,7 +34,7 @@ private:
     observer_list_base* list_ = nullptr;
     observer* next_ = nullptr;
     observer* previous_ = nullptr;
-    uint64_t number_ = 0; // increases along the list
+    uint64_t number_ = 0; // observers added later have higher numbers
 };
 
 class observer_list_base {
@@ -83,11 +83,13 @@ private:
 template <class Observer>
 class observer_list : public observer_list_base {
 public:
-    void add(Observer& added) { observer_list_base::add(added); } // leaves its old list
+    // The observer leaves its previous list.
+    void add(Observer& added) { observer_list_base::add(added); }
     // Does nothing if the observer isn't in this list.
     void remove(Observer& removed) { observer_list_base::remove(removed); }
     Observer* first() const { return static_cast<Observer*>(observer_list_base::first()); }
-    // The observer may already be destroyed. Searches from the newest.
+    // True if the observer is in this list. The pointer is only compared, so the observer may
+    // already be destroyed.
     bool holds(const Observer* candidate) const { return observer_list_base::holds(candidate); }
 
     // Calls a member function of each observer, or a function with each. Skips those added

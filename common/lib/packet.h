@@ -15,7 +15,7 @@ namespace tarv_os {
 // not when bytes are taken.
 class packet_cursor {
     friend class packet;
-    const void* buffer = nullptr; // null with `started` set: at the end
+    const void* buffer = nullptr; // null before the first byte, and at the end (with `started`)
     int offset = 0;
     bool started = false;
 };
@@ -35,7 +35,7 @@ public:
     static packet empty_packet();
     static packet sized(int n); // one buffer of n bytes, at most max_buffer
 
-    packet(const packet& other); // copies all but the user value
+    packet(const packet& other); // copies everything except the user value
     packet(packet&& other) noexcept : record_(other.record_) { other.record_ = nullptr; }
     packet& operator=(packet other) noexcept;
     ~packet();
@@ -43,7 +43,7 @@ public:
     // A packet of the same bytes without event, sort key, tags and chain.
     packet bytes_only() const;
 
-    explicit operator bool() const { return record_ != nullptr; } // not none
+    explicit operator bool() const { return record_ != nullptr; } // false if the packet is none
     int length() const;
     bool empty() const { return length() == 0; }
     bool equal(const packet& other) const; // the same bytes, even if buffered differently
@@ -59,21 +59,23 @@ public:
     // of it is taken. Returns the number of bytes.
     int get_head(void* bytes, int n);
     int get_tail(void* bytes, int n); // the last byte taken goes to bytes[n - 1]
-    packet take_head(int n);          // as a packet that shares them
+    packet take_head(int n);          // returns the first n bytes without copying them
     void drop_head(int n);
     void drop_tail(int n);
 
     // Looking
     int look_head(void* bytes, int n) const;
     int look_tail(void* bytes, int n) const; // the last byte goes to bytes[n - 1]
-    packet copy_head(int n) const;           // shares the first n bytes
+    packet copy_head(int n) const;           // a packet that shares the first n bytes
     std::string str() const;                 // all bytes
 
     // Walking. To start at an offset, first read over the bytes before it.
-    int read(packet_cursor& at, void* bytes, int n) const;  // null: only advances
-    int write(packet_cursor& at, const void* bytes, int n); // in place, seen by all sharers
+    // If `bytes` is null, only moves the cursor.
+    int read(packet_cursor& at, void* bytes, int n) const;
+    // Overwrites bytes, also in packets that share them.
+    int write(packet_cursor& at, const void* bytes, int n);
     packet copy_part(packet_cursor& at, int n) const;
-    std::string_view next_buffer(packet_cursor& at) const; // null data at the end
+    std::string_view next_buffer(packet_cursor& at) const; // a view with null data at the end
     packet_cursor end() const; // position of the next byte to be appended
 
     // Finds the first line: `line` is its length without the line end, `end` the length of its CR
@@ -93,9 +95,9 @@ public:
     void set_user(context_t user);
     void set_tag(const char* text, uint32_t value); // for dumps; the text must be constant
 
-    event* held_event() const; // null without one
+    event* held_event() const; // null if the packet holds no event
 
-    // Further packets that belong to this one.
+    // The chain: further packets that belong to this one.
     packet& chain_append(packet other); // appends it and returns it in its new place
     packet* next() const;
     packet take_next(); // detaches and returns the rest of the chain

@@ -114,7 +114,8 @@ inline std::string_view trim(view text, std::string_view characters = white_spac
     return text;
 }
 
-// Each removes a piece and what ends it from the front of `rest`, and returns the piece.
+// The take functions remove a piece and its separator from the front of `rest`, and return the
+// piece.
 std::string_view take_until(std::string_view& rest, std::string_view separators);
 std::string_view take_line(std::string_view& rest); // without its line end
 std::string_view take_word(std::string_view& rest); // between white space; empty after the last
@@ -127,11 +128,11 @@ std::vector<std::string_view> split(view text, char separator = ',');
 int casecmp(view a, view b); // ignores the case of ASCII letters
 int n_casecmp(view a, view b, size_t n);
 
-// These ignore the case of Latin-1 letters. Null sorts before every text.
+// Compare texts, ignoring the case of Latin-1 letters. Null sorts before every text.
 int casecmp_null(const char* a, const char* b);
 int n_casecmp_null(const char* a, const char* b, size_t n);
 
-// These compare characters, ignoring the case of the letters in case_table. From the first
+// Compare UTF-8 texts by character, ignoring the case of the letters in case_table. From the first
 // malformed sequence on, they compare bytes.
 int utf8_casecmp(view a, view b);
 int n_utf8_casecmp(view a, view b, size_t n);
@@ -160,7 +161,7 @@ id8 to_id8(view text);
 
 // ---- Character sets. Texts end at a zero character.
 
-bool is_utf8(view text);                        // false for an empty one
+bool is_utf8(view text);                        // false for an empty text
 size_t put_utf8(char* out, char32_t character); // one to four bytes
 // Length of the sequence at the start of the text; 0 if there is none or it is malformed.
 size_t get_utf8(std::string_view text, char32_t& character);
@@ -172,7 +173,7 @@ std::string latin1_to_utf8(view text, size_t limit = no_limit);
 std::u16string latin1_to_ucs2(view text, size_t limit = no_limit);
 std::string ucs2_to_utf8(std::u16string_view units, size_t limit = no_limit);
 size_t n_ucs2_to_utf8(const char16_t* units, size_t count, char* out, size_t room);
-// Keeps the low byte of each unit.
+// Converts each unit to its low byte.
 std::string ucs2_to_latin1(std::u16string_view units, size_t limit = no_limit);
 // Writes characters above U+FFFF as two units. Skips malformed sequences, and all bytes from 0x80
 // up that follow them.
@@ -202,7 +203,8 @@ std::string percent_decode(view text);
 constexpr bool is_control(char c) { // ASCII only
     return static_cast<uint8_t>(c) < ' ' || c == 0x7f;
 }
-inline std::string escape_controls(view text) { // so that the text can't end a header line
+// Escapes control characters, which could end a header line.
+inline std::string escape_controls(view text) {
     return percent_escape(text, is_control);
 }
 constexpr std::string_view xml_entity(char c) { // empty if the character needs no entity

@@ -14,10 +14,10 @@ struct url {
     std::string_view user;
     std::string_view password;
     std::string_view host_number; // a host that begins with a digit
-    std::string_view host_name;   // any other
+    std::string_view host_name;   // a host that doesn't begin with a digit
     std::string_view port;
     std::string_view directory;  // the path through its last '/'
-    std::string_view segment;    // the path after that
+    std::string_view segment;    // the path after its last '/'
     std::string_view fragment;   // after '#'
     std::string_view query;      // after '?'
     std::string_view parameters; // after ';'

@@ -59,7 +59,7 @@ enum class asn1_type : uint8_t {
     unknown,
 };
 
-// Where a descriptor belongs: on its own, or as a component in an enclosing type.
+// The place of a descriptor: on its own, or as a component in an enclosing type.
 struct asn1_place {
     constexpr asn1_place() = default;
     constexpr asn1_place(asn1_composite* parent, bool optional = false, uint16_t tag = 0)
@@ -86,11 +86,11 @@ public:
 
     const char* name() const { return name_; }
     asn1_type type() const { return type_; }
-    uint16_t index() const { return index_; } // unique
+    uint16_t index() const { return index_; } // unique among all descriptors
     uint16_t tag() const { return tag_; }
     bool is_optional() const { return optional_; }
 
-    // The next component of the enclosing type, and this one's position in it.
+    // next() is the next component of the enclosing type, position() the index of this component.
     const asn1* next() const { return next_; }
     int position() const { return position_; }
     // The descriptor that encodes this component; null if the system has none.
@@ -142,7 +142,7 @@ struct asn1_int : asn1 {
     const uint8_t width;
 };
 
-// Extensible: encoded like asn1_int up to `upper`, and with width 0 above it.
+// An extensible integer. Values up to `upper` are encoded like asn1_int, greater ones with width 0.
 struct asn1_inte : asn1 {
     asn1_inte(asn1_place place, const char* name, uint8_t width, uint32_t upper)
         : asn1(place, name, asn1_type::extensible_integer), width(width), upper(upper) {}
@@ -159,7 +159,7 @@ struct asn1_enumerated : asn1 {
         : asn1(place, name, asn1_type::enumerated), root_count(root_count),
           width(static_cast<uint8_t>(width)), is_extensible(more) {}
     const uint8_t root_count;
-    const uint8_t width; // of a root value, in bits
+    const uint8_t width; // width in bits of a value up to `upper`
     const bool is_extensible;
 };
 
@@ -229,7 +229,7 @@ struct asn1_bitstring : asn1_simple_string<asn1_type::bit_string> {
     using asn1_simple_string::asn1_simple_string;
     void put(asn1_context& context, const void* bits, int count) const;
     byte_view get(const asn1_context& context) const;
-    int get_count(const asn1_context& context) const; // in bits
+    int get_count(const asn1_context& context) const; // number of bits in the string
     // Offset of the bits in the packet that was read or written; -1 if absent.
     int get_position(const asn1_context& context) const;
 };
@@ -239,19 +239,20 @@ struct asn1_bitstring : asn1_simple_string<asn1_type::bit_string> {
 class asn1_composite : public asn1 {
 public:
     const asn1* first() const { return first_; }
-    const asn1* first_addition() const { return first_addition_; } // after the extension marker
+    // First component after the extension marker.
+    const asn1* first_addition() const { return first_addition_; }
     int root_count() const { return root_count_; }
     int addition_count() const { return addition_count_; }
     bool is_extensible() const { return extensible_; }
     const asn1* component_at(int position) const;
-    const asn1* known_at(int position) const; // null when the system has no descriptor for it
+    const asn1* known_at(int position) const; // null if the system has no descriptor for it
 
 protected:
     using asn1::asn1;
     ~asn1_composite() = default;
     asn1_place tagged(uint16_t tag) { return {this, false, tag}; }
 
-    void count(int components); // including those without descriptors
+    void count(int components); // `components` includes those without descriptors
     void extend() { extensible_ = true; }
 
 private:
@@ -359,7 +360,7 @@ struct asn1_list : asn1_sequence_of {
               Arguments... arguments)
         : asn1_list(place, name, asn1_count{}, item_name, arguments...) {}
 
-    // An element for each value, filled by put_item(item, value).
+    // Adds an element for each value, and calls put_item(item, value) to fill it.
     template <class Values, class Put>
     void put_all(asn1_context& context, const Values& values, Put put_item) const {
         put(context, static_cast<int>(std::size(values)));
@@ -388,14 +389,15 @@ public:
 class asn1_any : public asn1 {
 public:
     asn1_any(asn1_place place, const char* name) : asn1(place, name, asn1_type::any) {}
-    void put(asn1_context& context) const { put_int(context, 0); } // only needed if it is OPTIONAL
+    // Only needed if this component is OPTIONAL.
+    void put(asn1_context& context) const { put_int(context, 0); }
     virtual const asn1* get_type(const asn1_context&) const { return nullptr; } // null: unknown
 
 protected:
     ~asn1_any() = default;
 };
 
-// A component whose values belong to another descriptor.
+// A component that another descriptor reads and writes.
 struct asn1_shared : asn1 {
     asn1_shared(asn1_place place, const asn1& target)
         : asn1(place, "", asn1_type::shared), target(target) {}

@@ -163,7 +163,7 @@ bool asn1_context_per::has(const asn1& component) const {
 
 void asn1_context_per::write_sequence(const asn1_sequence& type, packet_asn1_out& out) {
     const indentation inside(indent_);
-    uint64_t additions = 0; // bit by position after the extension marker
+    uint64_t additions = 0; // bit n: the extension addition n is present
     for (const asn1* c = type.first_addition(); c; c = c->next())
         additions |= uint64_t{has(*c)} << (c->position() - type.root_count());
     if (type.is_extensible())

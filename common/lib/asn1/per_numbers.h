@@ -9,7 +9,8 @@ namespace tarv_os {
 // A length takes one octet below 128, else two with 14 bits. Longer values come in fragments, which
 // our messages don't have.
 int per_get_length(packet_asn1_in& in);
-void per_put_length(packet_asn1_out& out, int position, uint32_t length); // before its octets
+// Inserts the length at `position`.
+void per_put_length(packet_asn1_out& out, int position, uint32_t length);
 
 // A length or count, in the form that its descriptor selects.
 uint32_t per_get_number(packet_asn1_in& in, int form);
@@ -19,7 +20,7 @@ void per_put_number(packet_asn1_out& out, int form, uint32_t number);
 int per_get_length(const asn1_string& type, packet_asn1_in& in);
 void per_put_length(const asn1_string& type, int length, packet_asn1_out& out);
 
-// An INTEGER of that width.
+// An INTEGER of `width` bits, or in one of the other forms that asn1_int lists.
 uint32_t per_get_integer(packet_asn1_in& in, int width);
 void per_put_integer(packet_asn1_out& out, int width, uint32_t number);
 

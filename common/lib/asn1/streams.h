@@ -20,9 +20,10 @@ public:
     uint8_t get_byte() { return static_cast<uint8_t>(get_bits(8)); }
     void align() { bit_count_ = 0; } // skips the rest of a partly read octet
 
-    // These first skip to the next whole octet.
-    uint32_t get_number(int n);         // of n octets; only the last four are used
-    int32_t get_signed(int n);          // a signed number of n octets
+    // Numbers and bytes begin at a whole octet: these functions first skip the rest of a partly
+    // read one.
+    uint32_t get_number(int n);         // reads n octets, and returns the last four
+    int32_t get_signed(int n);          // reads a signed number of n octets
     void get_bytes(uint8_t* to, int n); // sets all to zero if fewer octets are left
     void skip(int n);
     void seek(int position); // fails if the position was already passed
@@ -55,13 +56,14 @@ public:
     void put_byte(uint8_t octet) { put_bits(octet, 8); }
     void align(); // pads a partly written octet with zeros
 
-    // These first skip to the next whole octet.
-    void put_number(uint32_t number, int n); // the lowest n octets
-    static int octets_in(uint32_t number);   // how many it needs
+    // Numbers and bytes begin at a whole octet: these functions first pad a partly written one.
+    void put_number(uint32_t number, int n); // writes the lowest n octets of the number
+    static int octets_in(uint32_t number);   // how many octets the number needs
     static int octets_in_signed(int32_t number);
     void put_bytes(byte_view octets);
     void insert(int position, byte_view octets);
-    int length() const { return start_ + static_cast<int>(octets_.size()); } // of the whole packet
+    // Length of the whole packet.
+    int length() const { return start_ + static_cast<int>(octets_.size()); }
     // Stores the length in `into`, and corrects it when octets are inserted before that position.
     void track_length(int& into);
 

@@ -13,7 +13,7 @@ enum class zero_bytes : uint8_t { allowed, excluded };
 // used. A number with an unwanted zero byte is replaced by a new one.
 void random_bytes(std::span<uint8_t> out, zero_bytes zeros = zero_bytes::allowed);
 
-// From the random source of the host machine: invisible to scripts and unpredictable.
+// Random bytes from the host machine, which scripts neither see nor answer.
 void unpredictable_bytes(std::span<uint8_t> out);
 
 } // namespace tarv_os

@@ -19,7 +19,7 @@ public:
     sha_digest() { start(&state_); }
 
     void update(byte_view bytes) { add(&state_, bytes.data(), bytes.size()); }
-    std::array<uint8_t, size> finish() { // also resets this for the next message
+    std::array<uint8_t, size> finish() { // also resets the digest for the next message
         std::array<uint8_t, size> digest;
         end(digest.data(), &state_);
         start(&state_);

@@ -59,7 +59,7 @@ public:
         return texts_.keep(text);
     }
 
-    void encode(packet& out) const; // appends the document
+    void encode(packet& out) const; // appends the document's text to `out`
     packet encode() const {
         packet out;
         encode(out);
@@ -77,7 +77,7 @@ public:
     item_type type(index item) const { return items_[item].type; }
     const char* name(index item) const { return items_[item].name; } // null for an element
     const char* value(index item) const { return items_[item].value; }
-    index first_child(index parent) const; // of any type
+    index first_child(index parent) const; // first child of any type
     index first_child(item_type type, index parent) const;
     index next_child(index parent, index after) const;
     index next_child(item_type type, index parent, index after) const;
@@ -118,11 +118,11 @@ private:
 
     document_tree<item> items_;
     text_arena texts_;
-    std::string own_text_; // if the caller has no buffer
+    std::string own_text_; // the text, unless the caller provided a buffer
     char* text_ = nullptr;
 };
 
-std::string json_escape(std::string_view text);   // up to a zero byte
-size_t json_unescape(char* to, const char* from); // in place too; returns the length
+std::string json_escape(std::string_view text);   // escapes the text up to a zero byte
+size_t json_unescape(char* to, const char* from); // `to` may equal `from`; returns the length
 
 } // namespace tarv_os

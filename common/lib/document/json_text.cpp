@@ -7,7 +7,7 @@ namespace tarv_os {
 
 // ---- Escaping
 
-// Characters with a one-letter escape, and these letters.
+// Characters with a one-letter escape, such as "\n", and their letters in the same order.
 static constexpr std::string_view escaped_characters = "\b\t\n\f\r\"/\\";
 static constexpr std::string_view escape_letters = "btnfr\"/\\";
 static constexpr std::array<char, 256> meant_by_letter = [] {
@@ -173,7 +173,7 @@ static char* read_name(char* at, const char*& name) {
     return *at == ':' ? skip_document_blanks(at + 1) : nullptr;
 }
 
-// A value, or the beginning of an object or array.
+// Reads a value, or the beginning of an object or array.
 static char* read_item(char* at, auto& read) {
     using enum json_io::item_type;
     char* const begin = at;

@@ -91,16 +91,16 @@ public:
         return true;
     }
 
-    // Always written, and required when reading.
+    // An attribute that is always written, and required when reading.
     template <class Value>
     bool needed(const char* name, Value& value) {
         return always(name, value) && (to_ || from_.attribute(name));
     }
-    bool needed(const char* name, ip_addr& value) { // must not be unspecified
+    bool needed(const char* name, ip_addr& value) { // reading fails for the unspecified address
         return always(name, value) && (to_ || !ip_addr_is_any(value));
     }
 
-    // Always written. If it is missing, the default is read.
+    // An attribute that is always written. If it is missing, reading gives the default.
     template <class Value>
     bool always(const char* name, Value& value) {
         if (to_)
@@ -121,7 +121,8 @@ public:
         return true;
     }
 
-    // Not written if it equals `missing`, which is empty, unspecified or 0 by default.
+    // An attribute that is left out if its value equals `missing`. By default, that is an empty
+    // text, the unspecified address or 0.
     template <class Value>
     bool unless_default(const char* name, Value& value, std::type_identity_t<Value> missing = {}) {
         if (to_)
@@ -137,7 +138,7 @@ public:
     bool flag(const char* name, bool& value, const char* set = "true");
     bool flag(const char* name, uint32_t& bits, uint32_t bit); // one bit of a number
 
-    // Read only in decimal; a negative number becomes 0.
+    // A number that is read only in decimal. A negative number is read as 0.
     template <class Number>
     bool count(const char* name, Number& value) {
         if (to_)
@@ -182,7 +183,7 @@ public:
         });
     }
     template <class Part>
-    bool child(const char* name, Part& part) { // always written
+    bool child(const char* name, Part& part) { // a child element that is always written
         return child(name, true, [&](record_io& io) { return layout(io, part); });
     }
 

@@ -33,7 +33,8 @@ public:
     soap_reader enter_array(const char* name);
     text get_string(const char* name); // none when missing or empty
 
-    // These always find the first child of that name, even in an array.
+    // get_bool(), get_int() and get_hex() always read the first child of that name, even in an
+    // array.
     bool get_bool(const char* name) const;    // only "true" is true
     int32_t get_int(const char* name) const;  // as in C: 10, 0x1f, 010
     uint32_t get_hex(const char* name) const; // hexadecimal, such as 1f
@@ -44,9 +45,10 @@ protected:
     xml_io::index element() const { return element_; }
 
 private:
-    xml_io::index child(const char* name) const; // null: the first of any name
+    xml_io::index child(const char* name) const; // a null name finds the first child
     xml_io::index next_child(const char* name);
-    const char* content(xml_io::index element) const; // not decoded; empty without any
+    // Returns the text without decoding its entities. Without a text, returns "".
+    const char* content(xml_io::index element) const;
 
     const xml_io* document_ = nullptr;
     xml_io::index element_ = xml_io::none;
@@ -81,7 +83,7 @@ private:
     void read_ids(xml_io::index header);
 
     xml_io xml_;
-    bool empty_; // set before reading, which modifies the text
+    bool empty_; // true if the received text was empty
     bool is_xml_;
     const char* method_ = nullptr;
     text message_id_;
@@ -118,8 +120,9 @@ public:
     soap_writer& put_hex(const char* name, uint32_t value);
     soap_writer& put_string(const char* name, str::view value);
     soap_writer& put_wstring(const char* name, std::u16string_view value);
-    soap_writer& put_packet(packet element);                               // existing XML
-    soap_writer& put_packet_element(const char* name, const packet& text); // none: marked as null
+    soap_writer& put_packet(packet element); // adds an element that exists as XML
+    // A text that is none is marked as null.
+    soap_writer& put_packet_element(const char* name, const packet& text);
 
 private:
     xml_io::index add(const char* name);

@@ -47,8 +47,8 @@ public:
     index add_tag(index parent, const char* name);
     void add_content(index element, document_text content); // written unescaped
     void add_content_escaped(index element, std::string_view content);
-    // These add nothing if the content or value is none. encode() moves packets out of the
-    // document, so a second call leaves them out.
+    // add_packet() and add_attrib() add nothing if the content or value is none. encode() moves
+    // packets out of the document, so a second call leaves them out.
     void add_packet(index element, packet content);
     void add_attrib(index element, const char* name, document_text value);
 
@@ -73,7 +73,7 @@ public:
         return texts_.keep(text);
     }
 
-    void set_text(index node, std::string_view text); // keeps a copy
+    void set_text(index node, std::string_view text); // stores a copy of the text
     void remove_attrib(index element, const char* name);
     void close(index element) { nodes_[element].closed = true; }
     bool closed(index element) const { return nodes_[element].closed; }
@@ -87,7 +87,7 @@ public:
     const char* text(index node) const { return nodes_[node].text; } // null for a packet
     size_t text_length(index node) const { return nodes_[node].length; }
     bool is_cdata(index node) const { return nodes_[node].cdata; } // '&' begins no entity in CDATA
-    index get_first(index parent) const;                           // of any type
+    index get_first(index parent) const;                           // first child of any type
     index get_first(node_type type, index parent) const;
     index get_next(index parent, index after) const;
     index get_next(node_type type, index parent, index after) const;
@@ -129,7 +129,8 @@ public:
     // Reads a complete text in one pass. Returns false unless it is a single well-formed element.
     // `references` resolves "id" and "href" attributes.
     bool decode(bool references = false);
-    const char* encoding() const { return encoding_; } // of the XML declaration, or null
+    // Encoding named in the XML declaration, or null.
+    const char* encoding() const { return encoding_; }
     const char* resume_position() const { return resume_; }
     const char* end_position() const { return end_; } // where more text belongs after text_ended
 
@@ -150,8 +151,8 @@ public:
     void load_packets(packet table, packet text);
 
 private:
-    struct reader;  // the incremental one
-    struct decoder; // the one for complete texts
+    struct reader;  // reads a text piece by piece
+    struct decoder; // reads a complete text
     struct saved_reader;
     enum class state : uint8_t;
 
@@ -167,7 +168,8 @@ private:
         const char* text;
     };
 
-    index append(node_type type, index parent, const char* text, size_t length); // or none
+    // Returns none if the node can't be added.
+    index append(node_type type, index parent, const char* text, size_t length);
     index referred(index parent) const;
     index find_tag(std::string_view name, index from, index parent) const;
     std::string_view view(index node) const { return {nodes_[node].text, nodes_[node].length}; }
@@ -181,7 +183,7 @@ private:
     std::vector<packet> packets_;
     text_arena texts_;
 
-    std::string own_text_; // if the caller has no buffer
+    std::string own_text_; // the text, unless the caller provided a buffer
     char* buffer_ = nullptr;
     bool keep_whitespace_ = false;
     state state_{};          // what the reader expects next
@@ -193,8 +195,9 @@ private:
 
 // ---- Escaping
 
-size_t xml_escape(const char* text, size_t n, char* out); // up to six bytes for one; no zero byte
-std::string xml_escape(std::string_view text);            // also escapes CR and LF
+// Writes up to six bytes for a character, and no zero byte.
+size_t xml_escape(const char* text, size_t n, char* out);
+std::string xml_escape(std::string_view text); // also escapes CR and LF
 std::string xml_escape_latin1(std::string_view text, bool is_utf8);
 std::string xml_escape_utf16(std::u16string_view units);
 void xml_escape_to_packet(packet& into, std::string_view text); // keeps CR and LF
@@ -202,7 +205,7 @@ packet xml_escape_packet(const packet& from);
 // Removes characters that XML doesn't allow. A single one in a text from outside would make the
 // reader reject the whole document.
 std::string xml_characters(std::string_view text);
-size_t xml_decode_entities(char* to, const char* from); // in place too; returns the length
+size_t xml_decode_entities(char* to, const char* from); // `to` may equal `from`; returns the length
 
 enum class entity_bytes : uint8_t { single, latin1 };
 size_t xml_decode_entities_ex(char* to, const char* from, entity_bytes mode);

@@ -12,7 +12,7 @@ enum class xml_io::state : uint8_t {
     start,     // the first '<', maybe after a byte order mark
     markup,    // what follows a '<'
     tag,       // an attribute, or the end of the start tag
-    value,     // of the attribute
+    value,     // the value of an attribute
     empty_tag, // the '>' after a '/'
     text,
     no_text, // the next '<' after an instruction, or outside the top element

@@ -15,9 +15,9 @@ public:
     ip_blacklist(const ip_blacklist&) = delete;
     ip_blacklist& operator=(const ip_blacklist&) = delete;
 
-    void add(const ip_addr& address, uint32_t now); // renews a listed address
+    void add(const ip_addr& address, uint32_t now); // adds an address, or renews its entry
     void expire(uint32_t now);
-    // Call expire() first.
+    // True if the address is listed. Call expire() first, which removes old entries.
     bool find(const ip_addr& address) const { return index_.contains(address); }
 
 private:

@@ -33,25 +33,25 @@ inline std::string_view interface_name(const id8& field) {
 
 // Everything about an outgoing datagram except its data.
 struct ip_envelope {
-    int if_num = 0; // 0: by route
+    int if_num = 0; // interface to send on; 0: the one that the route selects
     ip_addr src;
     ip_addr dst;
     uint8_t protocol = 0;
-    uint8_t ttl = 0; // 0: default
+    uint8_t ttl = 0; // 0: the default time to live
     uint8_t priority = 0;
 };
 
 struct ip_route_info {
     ip_addr local_addr;
-    int if_num = 0; // 0: the device itself
-    int mtu = 0;    // without the IP header
+    int if_num = 0; // 0: the destination is the device itself
+    int mtu = 0;    // size of the largest packet, without its IP header
 };
 
 // Finding the source address may need a search, and may fail even if there is a route.
 enum class route_query : uint8_t { path, source };
 
 struct ip_if_info {
-    int if_num = 0; // 0: none
+    int if_num = 0; // 0: no interface found
     ip_addr addr;
     ip_addr mask;
 };
@@ -65,7 +65,7 @@ public:
     // The interface with that name or, without a name, the one that leads to the address.
     virtual ip_if_info get_if(std::string_view /*name*/, const ip_addr&) { return {}; }
     virtual ip_addr get_dns(bool /*prefer_secondary*/) { return {}; }
-    virtual const char* if_name(int if_num) const = 0; // null for none
+    virtual const char* if_name(int if_num) const = 0; // null if there is no such interface
     virtual ip_log& get_log() = 0;
 
 protected:

@@ -27,7 +27,7 @@ public:
     virtual void data_in(const ip_arrival& arrival, packet data) = 0;
 
     virtual void config(arguments) {}
-    // The layer owns the socket until close_socket().
+    // Creates a socket, which the layer owns until close_socket().
     virtual socket* create_socket(socket_type, uint32_t /*options*/, const char* /*name*/,
                                   bool /*trace*/) {
         return nullptr;
@@ -42,7 +42,7 @@ public:
     virtual std::optional<mib_binding> mib_lookup(const mib_request&) const { return {}; }
 };
 
-// A layer is bound to its stack's serial.
+// Creates a protocol layer whose events go to its stack.
 using ip_layer_factory = std::unique_ptr<ip_user> (*)(ip_api& api, serial& stack);
 std::unique_ptr<ip_user> tcp_layer_create(ip_api& api, serial& stack);
 std::unique_ptr<ip_user> udp_layer_create(ip_api& api, serial& stack);

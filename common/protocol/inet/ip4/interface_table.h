@@ -8,7 +8,7 @@ namespace tarv_os {
 class ethif;
 class ppp_link;
 
-// These functions return null for an interface of another type.
+// Convert an interface to its own type. Return null if it has another type.
 ethif* as_lan(netif* interface);
 ppp_link* as_link(netif* interface);
 
@@ -31,10 +31,11 @@ public:
     std::vector<ethif*> lans() const;
     bool has_address(ip4_addr address) const; // true if any interface has it
 
-    // The device's source address where no interface determines it.
+    // The source address of packets for which no interface determines it.
     ip4_addr default_addr() const { return default_addr_; }
     ip4_addr default_mask() const { return default_mask_; }
-    ip4_addr source_for(int index) const; // that interface's address, or the default
+    // The address of that interface, or else the default address.
+    ip4_addr source_for(int index) const;
     void choose_default();
     void forget_default();
 

@@ -21,7 +21,8 @@ struct ip4_addr {
     std::string str() const { return lib_string("%A", bytes()); }
 
     constexpr explicit operator bool() const { return value != 0; }
-    constexpr bool is_broadcast() const { return value == 0xffffffff; } // to all on the link
+    // 255.255.255.255: all hosts on the link.
+    constexpr bool is_broadcast() const { return value == 0xffffffff; }
     constexpr bool is_multicast() const { return value >> 28 == 0xe; }
     constexpr bool is_loopback() const { return value >> 24 == 127; }
 

@@ -9,7 +9,7 @@ namespace tarv_os {
 constexpr uint8_t ip4_default_ttl = 128;
 
 struct ip4_header {
-    static constexpr int size = 60; // with options
+    static constexpr int size = 60; // maximum length of a header, with all options
     static constexpr int plain_size = 20;
 
     uint8_t tos = 0;
@@ -17,7 +17,7 @@ struct ip4_header {
     uint16_t identification = 0;
     bool dont_fragment = false;
     bool more_fragments = false;
-    int offset = 0; // of a fragment, in bytes
+    int offset = 0; // offset of a fragment in bytes
     uint8_t ttl = 0;
     uint8_t protocol = 0;
     ip4_addr src;
@@ -30,9 +30,10 @@ struct ip4_header {
     bool read(byte_reader& in);
     void write(byte_writer& out) const;
 
-    packet before(packet data) const; // the whole datagram, with its length and checksum
+    // Puts the header before the data, with its length and checksum.
+    packet before(packet data) const;
 };
-// 0 if the header includes its correct checksum.
+// Returns 0 if the header includes its correct checksum.
 uint16_t ip4_header_checksum(const packet& datagram, int header_length);
 
 // The start of a header of TCP or UDP.

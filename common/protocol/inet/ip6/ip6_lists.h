@@ -9,7 +9,7 @@ namespace tarv_os {
 struct ip6_list_entry {
     ip_addr addr;
     int prefix_length = 128;
-    ip_addr gateway; // of a route
+    ip_addr gateway; // gateway of a route
 };
 
 // "2001:db8::10/64,..." and "2001:db8:1::/48@fe80::1,...", with at most ten items. One invalid item

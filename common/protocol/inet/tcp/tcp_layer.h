@@ -48,14 +48,14 @@ public:
         return mib_.lookup(request);
     }
 
-    // Functions for the sockets of this layer:
+    // Functions that the sockets of this layer call:
     const tcp_settings& settings() const { return settings_; }
     tcp_mib& mib() { return mib_; }
-    uint16_t choose_port(const tcp_socket& socket); // 0 when none is free
-    void enter(tcp_socket& socket);                 // does nothing if its key is in use
+    uint16_t choose_port(const tcp_socket& socket); // returns 0 if no port is free
+    void enter(tcp_socket& socket); // does nothing if another socket has the same key
     void transmit(const tcp_socket& socket, tcp_segment segment);
     void refuse(const socket_key& ends, const tcp_segment& segment);
-    void add_lingering(tcp_socket& socket); // its user has closed it
+    void add_lingering(tcp_socket& socket); // for a socket that its user has closed
     void log(tcp_socket& socket, const char* what, const socket_key& ends);
 
 private:

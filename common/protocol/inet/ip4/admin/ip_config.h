@@ -71,8 +71,8 @@ public:
     };
     struct pppif_update {
         const pppif_config& config;
-        bool changed;  // other options than "disable"
-        bool switched; // enabled or disabled
+        bool changed;  // options other than "disable" have changed
+        bool switched; // the interface was enabled or disabled
     };
 
     static bool is_interface_name(str::view name) { return !name.empty() && name.size() <= 7; }
@@ -90,7 +90,7 @@ public:
     const ppp_ports& ports(); // the ports that existed at the first call
 
     ip_module_config module;
-    bool restart_required = false; // further lines are not applied
+    bool restart_required = false; // until the restart, further lines are stored but not applied
     bool nat_present = false;
 
 private:

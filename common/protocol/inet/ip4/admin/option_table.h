@@ -20,8 +20,9 @@ public:
     option_line() = default;
     explicit option_line(arguments words); // an option's value is the word after it
 
-    const option* find(str::view name) const;   // case-insensitive
-    std::string value_of(str::view name) const; // "" without one
+    const option* find(str::view name) const; // case-insensitive
+    // Returns "" if the option is missing or has no value.
+    std::string value_of(str::view name) const;
     void set(std::string name, std::optional<std::string> value);
     void remove(str::view name);
 
@@ -37,13 +38,13 @@ private:
 // Common base of all records.
 struct option_record {
     option_line line; // the known options, spelled as in the table
-    text error;       // of the last attempt to apply it; it is shown once
+    text error;       // error of the last attempt to apply the line; shown only once
 };
 
 struct option_kind {
     const char* name;
     bool is_flag;
-    bool apart; // forms don't show it as an attribute
+    bool apart; // true if forms don't show the option as an attribute
 };
 
 // The part of a table that doesn't depend on the type of its record.

@@ -33,7 +33,7 @@ bool send_icmp6(ip6_api& stack, ip_envelope envelope, const icmp_header& header,
 
 constexpr uint32_t nd_forever = 0xffffffff;
 
-struct nd_lifetimes { // in seconds
+struct nd_lifetimes { // lifetimes of a prefix in seconds
     uint32_t preferred = nd_forever;
     uint32_t valid = nd_forever;
 };
@@ -42,7 +42,7 @@ struct nd_prefix {
     ip_addr prefix;
     uint8_t length = 0;
     bool on_link = false;
-    bool autonomous = false; // hosts may form addresses from it
+    bool autonomous = false; // hosts may form addresses from the prefix
     nd_lifetimes lifetimes;
 
     std::string str() const;
@@ -66,18 +66,18 @@ struct nd_message {
     bool overrides = false;
 
     ip_addr target;
-    ip_addr destination; // in a redirect: the destination that gets a new next hop
+    ip_addr destination; // the destination for which a redirect names a new next hop
 
     // Options
     std::optional<mac_addr> source_mac;
     std::optional<mac_addr> target_mac;
     std::optional<uint32_t> mtu;
     std::vector<nd_prefix> prefixes;
-    std::string redirected; // the quoted part of the packet
+    std::string redirected; // beginning of the redirected packet
 
     // Reads the fields after the first eight bytes. False if the message is too short for its type.
     bool read_fixed(const icmp_header& header, byte_reader& in);
-    int read_options(byte_reader in); // returns 0, or the number of a failure
+    int read_options(byte_reader in); // returns 0, or the failure number for traces
 
     icmp_header header() const;
     packet body() const;
