@@ -11,9 +11,10 @@ protected:
 
     // A command that exceeds the limits is not run; the answer is 400.
     bool run(const command_text& command);
-    bool refuse_unless_fitting(const command_text& command); // true if it fits
+    // Answers 400 if the command is too long; true if it fits.
+    bool refuse_unless_fitting(const command_text& command);
 
-    // The argument "xsl", escaped; empty without one.
+    // Returns the request's argument "xsl", escaped; empty if it is missing.
     std::string style_sheet() const;
     // The XML line that references the style sheet. Empty if its name begins with '*', which only
     // asks for XML.

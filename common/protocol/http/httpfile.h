@@ -57,7 +57,7 @@ class httpfile : public btree_node {
 public:
     httpfile(const char* name, httpfile_type type, uint16_t flags, std::string_view content = {});
 
-    static const httpfile* find(std::string_view name); // null for none
+    static const httpfile* find(std::string_view name); // null if there is no such file
     static const httpfile* find(const char* name) {
         return name ? find(std::string_view(name)) : nullptr;
     }
@@ -66,7 +66,7 @@ public:
 
     const char* const name;
     const httpfile_type type;
-    const uint16_t flags; // of httpfile_flag
+    const uint16_t flags; // flags of httpfile_flag
     const std::string_view content;
 };
 

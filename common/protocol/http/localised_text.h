@@ -18,7 +18,8 @@ inline constexpr std::array localised_languages{"en", "de", "no", "fr", "nl", "i
 // constants.
 class localised_string : public btree_node {
 public:
-    using texts = std::array<const char*, localised_languages.size()>; // null: not translated
+    // The text in each language; null if not translated.
+    using texts = std::array<const char*, localised_languages.size()>;
     localised_string(const char* id, const texts& variants);
     virtual ~localised_string() = default;
 
@@ -28,7 +29,7 @@ public:
     // Returns the text in this language, or in the first language if it isn't translated. For the
     // language "_id", returns the id itself.
     virtual const char* get(const char* language) const;
-    std::string line() const; // "id;en;de;...;"
+    std::string line() const; // returns "id;en;de;...;"
 
     const char* const id;
 

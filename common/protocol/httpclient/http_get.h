@@ -51,7 +51,7 @@ private:
     void send_held();
     void post_receive();
     void shut_down();
-    void give_up(const char* why); // reports status 502
+    void give_up(const char* why); // ends the request with status 502
     void release_socket();
     void finish(uint32_t error);
     void log(std::string_view what) const;
@@ -59,7 +59,7 @@ private:
     // True if a chunked body would end early here. The user couldn't notice, having no length.
     bool lacks_chunks() const { return response_.chunked && !closed_ && !link_.reconnect; }
 
-    // Each returns false if it needs more bytes, or if nothing more is to be read.
+    // The read functions return false if they need more bytes, or if nothing more is to be read.
     bool read_header();
     bool read_chunk();
     bool read_body();
@@ -79,23 +79,23 @@ private:
     struct {
         serial_ptr<tarv_os::socket> socket;
         bool tunnel_pending = false;
-        bool connected = false; // to the server
+        bool connected = false; // true once connected to the server
         bool receiving = false;
         bool sending = false;
         bool peer_closed = false;
         bool shutdown_sent = false;
-        bool last_response = false; // the server announced that it closes
-        bool reconnect = false;     // for repeating the request
+        bool last_response = false; // true if the server closes after this response
+        bool reconnect = false;     // connect again to repeat the request
     } link_;
 
     std::optional<http_request_text>
         request_; // the current one; its body is kept only while it can be sent again
     struct {
-        packet held;            // waits to be sent
+        packet held;            // data that waits to be sent
         bool probe_due = false; // a probe must be sent first
-        bool probing = false;   // the probe awaits its response
-        bool open = false;      // the header is sent, so the body may follow
-        bool streamed = false;  // part of the body was sent and not kept
+        bool probing = false;   // true until the response to the probe arrives
+        bool open = false;      // true once the header is sent, so that the body may follow
+        bool streamed = false;  // true if part of the body was sent and not kept
         bool ended = false;
     } upload_;
 
@@ -104,10 +104,10 @@ private:
         int status = -1;      // -1: none yet; 0: the response has ended
         int parts_status = 0; // status of a multipart response
         bool header_complete = false;
-        int64_t missing = 0; // bytes of the body still to come
+        int64_t missing = 0; // bytes of the body that haven't arrived yet
         bool chunked = false;
         int chunk_size = -1;      // -1: expecting a line with the next size
-        bool until_close = false; // the body has no length
+        bool until_close = false; // the body ends when the server closes the connection
     } response_;
 };
 

@@ -8,7 +8,7 @@ namespace tarv_os {
 
 struct http_request_text {
     enum class body_mode : uint8_t {
-        other,   // not a PUT
+        other,   // any method but PUT
         whole,   // PUT: the request has the whole body
         rest,    // PUT: the rest of the body follows
         chunked, // PUT: the body follows, without a length
@@ -25,7 +25,7 @@ struct http_request_text {
 
     httpclient_event_request asked;
     http_target target; // with its path as in the request line
-    int redirects;      // followed so far
+    int redirects;      // number of redirections followed so far
     std::string uri;
     body_mode mode = body_mode::other;
 
@@ -33,6 +33,6 @@ private:
     std::string common_lines() const;
 };
 
-std::string http_header_for_trace(std::string_view header); // without its credentials
+std::string http_header_for_trace(std::string_view header); // the header without credentials
 
 } // namespace tarv_os

@@ -6,7 +6,8 @@ constexpr uint32_t tftp_repeat_ticks = 50;
 constexpr uint32_t tftp_ack_ticks = 250;
 constexpr int tftp_default_repeats = 4;
 
-// Sent to itself, so that the user is asked for more only after its own call has returned.
+// An event that the transfer sends to itself, so that the user is asked for more data only after
+// its own call has returned.
 struct httpclient_event_sent {
     static constexpr event_type type{0x2100};
 };

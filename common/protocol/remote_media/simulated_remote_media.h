@@ -10,7 +10,7 @@ class simulated_remote_media_session final : public remote_media_entry {
 public:
     MEM_CLASS(simulated_remote_media_session, "simulated_remote_media_session")
 
-    // Each of the four codecs offers `offered`, with its own number and port.
+    // The session offers four codecs. Each is a copy of `offered` with its own number and port.
     simulated_remote_media_session(const serial& module, text id, coder_entry offered);
 
     void xml_info(xml_io& info, xml_io::index simulation) const;

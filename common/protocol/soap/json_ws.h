@@ -13,11 +13,11 @@ namespace tarv_os {
 class json_ws_method;
 class json_ws_session;
 
-// A request and its answer.
+// A client's request, with the answer to be filled in.
 struct json_ws_request {
     json_ws_session& session;
     const json_io& document;
-    json_io::index message; // json_io::none without parameters
+    json_io::index message; // the request's parameters; json_io::none if it has none
     json_io& answer;
     json_io::index results; // the answer's "message"
 };
@@ -25,7 +25,7 @@ struct json_ws_request {
 // The methods of an application, which has its own static object of this type.
 class json_ws_methods {
 public:
-    const json_ws_method* find(std::string_view type) const; // null for none
+    const json_ws_method* find(std::string_view type) const; // null if there is no such method
 
 private:
     friend class json_ws_method;
@@ -76,7 +76,7 @@ protected:
 
 private:
     friend class json_ws_session;
-    serial& module_; // sends the messages
+    serial& module_; // sender of all messages
     const json_ws_methods& methods_;
     list<json_ws_session> sessions_;
 };

@@ -57,7 +57,7 @@ protected:
 
 private:
     friend class soap_ws_session;
-    serial& module_; // sends the messages
+    serial& module_; // sender of all messages
     const char* const name_space_;
     const soap_ws_methods& methods_;
     list<soap_ws_session> sessions_;

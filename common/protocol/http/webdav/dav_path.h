@@ -9,10 +9,10 @@
 
 namespace tarv_os {
 
-// The location of a resource.
+// The drive and the path of a resource.
 struct dav_place {
-    serial_ptr<file_provider> provider; // null when no drive has it
-    std::string path;                   // within the provider
+    serial_ptr<file_provider> provider; // null if the path is on no drive
+    std::string path;                   // path within the provider
 };
 
 struct dav_path {
@@ -26,10 +26,10 @@ struct dav_path {
     dav_place locate() const;
     dav_path child(std::string_view name) const; // for "" the resource itself, with a trailing "/"
     std::string href() const;
-    // Equal for all spellings of a path, because drives are case-insensitive.
+    // Returns a key that is equal for all spellings of a path, because drives are case-insensitive.
     std::u32string key() const;
 };
 
-const char* dav_content_type(std::string_view name); // by its extension
+const char* dav_content_type(std::string_view name); // MIME type by the name's extension
 
 } // namespace tarv_os

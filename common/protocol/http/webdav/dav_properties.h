@@ -8,7 +8,7 @@ namespace tarv_os {
 
 struct webdav_lock;
 
-constexpr int max_dav_body = 3999; // the rest is ignored
+constexpr int max_dav_body = 3999; // limit of a request body; the rest is ignored
 
 // A file or folder. Without a name, it is the requested resource itself.
 using dav_entry = file_event_readdir_result;

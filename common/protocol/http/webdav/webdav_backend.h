@@ -31,10 +31,11 @@ public:
     ~webdav_backend() override;
 
     // ---- For the servlet
-    bool can_continue_with(const dav_path& wanted) const; // as the next GET of its connection
+    // True if the open file can serve the connection's next GET.
+    bool can_continue_with(const dav_path& wanted) const;
     void start(servlet_context& request, dav_path path);
     void send_to_self(private_event_data e);
-    int unstored() const; // of the request's body
+    int unstored() const; // bytes of the request's body that wait to be stored
     void session_deleted();
 
     // ---- For the method
@@ -63,8 +64,8 @@ private:
     dav_request request_;
     std::unique_ptr<dav_method> method_;
     uint32_t sort_order_ = 0;
-    unsigned outstanding_ = 0;     // requests to the provider
-    unsigned private_pending_ = 0; // events to itself
+    unsigned outstanding_ = 0;     // requests that the provider hasn't answered yet
+    unsigned private_pending_ = 0; // events that the backend has sent to itself
 };
 
 } // namespace tarv_os
