@@ -41,7 +41,7 @@ protected:
 private:
     friend class btree_base;
 
-    btree_node* parent_ = nullptr; // the head for the root; null if not in a tree
+    btree_node* parent_ = nullptr; // the root's parent is the head; null if the node is in no tree
     btree_node* child_[2] = {};    // [0] sorts before this node, [1] after it
     uint32_t count_ = 1;           // number of nodes in this subtree; 0 marks the head
 };
@@ -56,7 +56,7 @@ public:
 
     size_t count() const { return count_of(root()); }
     bool empty() const { return !root(); }
-    void clear(); // removes all nodes
+    void clear();
 
 protected:
     btree_base() { head_.count_ = 0; }
@@ -86,7 +86,7 @@ private:
     static void detach(btree_node& node);
     static void forget(btree_node* subtree);
 
-    btree_node head_; // its first child is the root
+    btree_node head_; // first child of the head is the tree's root
 };
 
 // Compares keys: strings of any type byte by byte, all others by value.

@@ -113,7 +113,8 @@ public:
     basic_byte_writer& u32(uint32_t value) { return number(4, value); }
     basic_byte_writer& u48(uint64_t value) { return number(6, value); }
     basic_byte_writer& u64(uint64_t value) { return number(8, value); }
-    basic_byte_writer& number(size_t size, uint64_t value) { // the lowest `size` bytes, at most 8
+    // Writes the lowest `size` bytes, at most 8.
+    basic_byte_writer& number(size_t size, uint64_t value) {
         for (size_t i = 0; i < size; ++i)
             out_.push_back(
                 static_cast<uint8_t>(value >> 8 * (order == std::endian::big ? size - 1 - i : i)));

@@ -39,7 +39,7 @@ enum class args_form : uint8_t { plain, url_decoded, url_decoded_blanks_collapse
 
 // An option with its values, or words before the first option.
 struct args_group {
-    const char* first = nullptr; // "/name"
+    const char* first = nullptr; // the option, such as "/name"
     size_t index = 0;            // index of `first` among the arguments
     int keyword = -1;            // index of the matching keyword; -1 if there is none
     std::optional<std::string> value;

@@ -28,8 +28,9 @@ class packet_cursor {
 // of further packets, which are copied and destroyed with it.
 class packet {
 public:
-    packet() = default;                                   // none
-    packet(const void* bytes, int n, context_t user = 0); // null: n bytes to be filled in later
+    packet() = default; // none
+    // Null `bytes`: n bytes to be filled in later.
+    packet(const void* bytes, int n, context_t user = 0);
     explicit packet(byte_view bytes);
     explicit packet(event held);
     static packet empty_packet();
@@ -46,7 +47,7 @@ public:
     explicit operator bool() const { return record_ != nullptr; } // false if the packet is none
     int length() const;
     bool empty() const { return length() == 0; }
-    bool equal(const packet& other) const; // the same bytes, even if buffered differently
+    bool equal(const packet& other) const; // true for the same bytes, however they are buffered
 
     // Adding
     void put_tail(const void* bytes, int n);
@@ -65,9 +66,10 @@ public:
 
     // Looking
     int look_head(void* bytes, int n) const;
-    int look_tail(void* bytes, int n) const; // the last byte goes to bytes[n - 1]
-    packet copy_head(int n) const;           // a packet that shares the first n bytes
-    std::string str() const;                 // all bytes
+    // Copies the last bytes; the very last goes to bytes[n - 1].
+    int look_tail(void* bytes, int n) const;
+    packet copy_head(int n) const; // a packet that shares the first n bytes
+    std::string str() const;       // copies all bytes to a text
 
     // Walking. To start at an offset, first read over the bytes before it.
     // If `bytes` is null, only moves the cursor.
@@ -93,7 +95,8 @@ public:
     void set_sort_key(int32_t key);
     context_t user() const;
     void set_user(context_t user);
-    void set_tag(const char* text, uint32_t value); // for dumps; the text must be constant
+    // Names the packet in dumps; the text must be constant.
+    void set_tag(const char* text, uint32_t value);
 
     event* held_event() const; // null if the packet holds no event
 
@@ -152,13 +155,13 @@ public:
     using iterator = std::list<packet>::iterator;
 
     void put_tail(packet p);
-    void put_head(packet p);   // a single packet, not a chain
-    void put_sorted(packet p); // by sort key, after equal keys; the queue must be sorted
+    void put_head(packet p);   // `p` must be a single packet, not a chain
+    void put_sorted(packet p); // inserts by sort key, after equal keys; the queue must be sorted
     iterator insert(iterator before, packet p) { return packets_.insert(before, std::move(p)); }
 
     packet get();      // first packet; none if there is none
-    packet get_tail(); // last packet
-    packet get_all();  // as one chain
+    packet get_tail(); // removes and returns the last packet
+    packet get_all();  // removes all packets, and returns them as one chain
     packet remove(iterator at);
     void clear() { packets_.clear(); }
 

@@ -59,16 +59,16 @@ extern const std::array<uint8_t, 256> char_classes;
 constexpr bool is_digit(char c) {
     return c >= '0' && c <= '9';
 }
-constexpr bool is_alnum(char c) { // ASCII only
+constexpr bool is_alnum(char c) { // true for ASCII letters and digits
     return is_digit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
 }
-constexpr char lower_char(char c) { // ASCII only
+constexpr char lower_char(char c) { // converts only ASCII letters
     return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 0x20) : c;
 }
 constexpr char upper_char(char c) {
     return c >= 'a' && c <= 'z' ? static_cast<char>(c - 0x20) : c;
 }
-inline uint8_t fold_char(char c) { // also folds Latin-1 letters
+inline uint8_t fold_char(char c) { // converts to lower case, including Latin-1 letters
     return static_cast<uint8_t>(upper_case[static_cast<uint8_t>(c)]);
 }
 constexpr int hex_value(char c) { // -1 if it isn't a hexadecimal digit
@@ -106,7 +106,8 @@ inline std::optional<std::string_view> after_prefix(view text, std::string_view 
 }
 
 constexpr std::string_view white_space = " \t\r\n";
-inline std::string_view trim(view text, std::string_view characters = white_space) { // at both ends
+// Removes the characters at both ends.
+inline std::string_view trim(view text, std::string_view characters = white_space) {
     while (!text.empty() && is_one_of(text.front(), characters))
         text.remove_prefix(1);
     while (!text.empty() && is_one_of(text.back(), characters))
@@ -117,7 +118,7 @@ inline std::string_view trim(view text, std::string_view characters = white_spac
 // The take functions remove a piece and its separator from the front of `rest`, and return the
 // piece.
 std::string_view take_until(std::string_view& rest, std::string_view separators);
-std::string_view take_line(std::string_view& rest); // without its line end
+std::string_view take_line(std::string_view& rest); // returns the line without its line end
 std::string_view take_word(std::string_view& rest); // between white space; empty after the last
 
 // The pieces between the separators, including empty ones. An empty text has no pieces.
@@ -162,7 +163,7 @@ id8 to_id8(view text);
 // ---- Character sets. Texts end at a zero character.
 
 bool is_utf8(view text);                        // false for an empty text
-size_t put_utf8(char* out, char32_t character); // one to four bytes
+size_t put_utf8(char* out, char32_t character); // writes one to four bytes
 // Length of the sequence at the start of the text; 0 if there is none or it is malformed.
 size_t get_utf8(std::string_view text, char32_t& character);
 // Removes the first character and returns it in upper case. A malformed byte gives a value above
@@ -194,13 +195,14 @@ std::string punycode_encode_utf8(view label, size_t limit = no_limit);
 // ---- Escaping
 
 std::string url_encode(view text, size_t limit = no_limit);
-std::string url_escape_light(view text, size_t limit = no_limit); // only line ends and "%+<>{}"
-std::string url_decode(view text, size_t limit = no_limit);       // zero bytes are dropped
+// Escapes only line ends and "%+<>{}".
+std::string url_escape_light(view text, size_t limit = no_limit);
+std::string url_decode(view text, size_t limit = no_limit); // zero bytes are dropped
 // Encode the bytes for which needs_it() is true as "%XX", and decode them. Unlike the URL
 // functions, these keep '+' and zero bytes.
 std::string percent_escape(view text, bool (*needs_it)(char));
 std::string percent_decode(view text);
-constexpr bool is_control(char c) { // ASCII only
+constexpr bool is_control(char c) { // true for ASCII control characters
     return static_cast<uint8_t>(c) < ' ' || c == 0x7f;
 }
 // Escapes control characters, which could end a header line.
@@ -231,7 +233,8 @@ std::string escape_quotes(view text, size_t limit = no_limit); // puts '\' befor
 // Converts pairs of digits up to any other character or the end of `to`, and sets the rest of `to`
 // to zero. Returns the number of bytes.
 size_t hex_to_bytes(view text, std::span<uint8_t> to, size_t* end = nullptr);
-std::optional<mac_addr> parse_mac(view text, size_t* end = nullptr); // 02-00-00-01-02-03
+// Reads a text such as "02-00-00-01-02-03".
+std::optional<mac_addr> parse_mac(view text, size_t* end = nullptr);
 
 // ---- Addresses
 
@@ -239,7 +242,7 @@ std::optional<mac_addr> parse_mac(view text, size_t* end = nullptr); // 02-00-00
 struct ip_text {
     bool valid = false;
     ip_addr address;
-    int prefix = 128; // length in bits
+    int prefix = 128; // length of the prefix in bits
     size_t end = 0;   // where the address ends, or where strict parsing failed
 
     explicit operator bool() const { return valid; }

@@ -56,7 +56,7 @@ public:
                                      table_.upper_bound({std::string(key), UINT64_MAX})) |
                std::views::transform([](const auto& filed) -> T& { return *filed.second; });
     }
-    T* first(std::string_view key) const { // null if none
+    T* first(std::string_view key) const { // null if no object has the key
         const auto found = table_.lower_bound({std::string(key), 0});
         return found != table_.end() && found->first.first == key ? found->second : nullptr;
     }

@@ -10,7 +10,7 @@ namespace tarv_os {
 // doesn't.
 struct url {
     std::string_view scheme;
-    std::string_view slashes; // after the scheme's ':'
+    std::string_view slashes; // the slashes after the scheme's ':'
     std::string_view user;
     std::string_view password;
     std::string_view host_number; // a host that begins with a digit
@@ -18,9 +18,9 @@ struct url {
     std::string_view port;
     std::string_view directory;  // the path through its last '/'
     std::string_view segment;    // the path after its last '/'
-    std::string_view fragment;   // after '#'
-    std::string_view query;      // after '?'
-    std::string_view parameters; // after ';'
+    std::string_view fragment;   // the part after '#'
+    std::string_view query;      // the part after '?'
+    std::string_view parameters; // the part after ';'
 
     bool parse(std::string_view text); // false for an empty text or a scheme alone
 

@@ -11,7 +11,7 @@ constexpr int ber_indefinite = -1;           // length of contents that end with
 
 uint16_t ber_default_tag(asn1_type type); // 0 for types that don't occur in BER
 uint16_t ber_tag_of(const asn1& type);
-bool ber_same_tag(uint16_t a, uint16_t b); // ignores ber_constructed
+bool ber_same_tag(uint16_t a, uint16_t b); // compares two tags without the bit ber_constructed
 
 struct ber_header {
     uint16_t tag;

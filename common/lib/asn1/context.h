@@ -35,7 +35,7 @@ public:
 
     struct slot {
         uint64_t key;
-        uint64_t value; // a number, or the offset of the octets in the data area
+        uint64_t value; // a number, or where the octets are in the data area
         int length;     // length of a string in octets, words or bits
         int position;   // offset of a bit string in the packet
         int older;      // next older slot in the same hash bucket; -1 after the last

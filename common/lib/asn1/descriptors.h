@@ -81,7 +81,7 @@ public:
     // are numbered from 0, extensions after them. Integers are stored as PER encodes them, minus
     // their lower bound.
     void put_int(asn1_context& context, int32_t value) const;
-    int32_t get_int(const asn1_context& context) const; // 0 when absent
+    int32_t get_int(const asn1_context& context) const; // 0 if the element is absent
     bool is_present(const asn1_context& context) const { return context.find_slot(index_); }
 
     const char* name() const { return name_; }
@@ -118,7 +118,7 @@ template <asn1_type Type>
 struct asn1_simple : asn1 {
     asn1_simple(asn1_place place, const char* name) : asn1(place, name, Type) {}
 };
-using asn1_ints = asn1_simple<asn1_type::signed_integer>; // signed, of any size
+using asn1_ints = asn1_simple<asn1_type::signed_integer>; // signed integers of any size
 using asn1_int8 = asn1_simple<asn1_type::int8>;
 using asn1_int16 = asn1_simple<asn1_type::int16>;
 
@@ -130,7 +130,8 @@ struct asn1_null : asn1_simple<asn1_type::null> {
 struct asn1_boolean : asn1_simple<asn1_type::boolean> {
     using asn1_simple::asn1_simple;
     void put(asn1_context& context, bool value) const { put_int(context, value); }
-    bool get(const asn1_context& context) const { return get_int(context); } // false when absent
+    // False if the element is absent.
+    bool get(const asn1_context& context) const { return get_int(context); }
 };
 
 // PER encoding by width: 0 is an octet with the number of octets, then these; 1 to 8 are that many
@@ -204,8 +205,9 @@ struct asn1_simple_string : asn1_string {
         : asn1_string(place, name, Type, lower, upper, length_form) {}
 };
 using asn1_octet_string = asn1_simple_string<asn1_type::octet_string>;
-using asn1_numeric_string = asn1_simple_string<asn1_type::numeric_string>; // only in BER
-using asn1_raw = asn1_simple_string<asn1_type::raw>;                       // only in BER
+// A type that only BER messages have.
+using asn1_numeric_string = asn1_simple_string<asn1_type::numeric_string>;
+using asn1_raw = asn1_simple_string<asn1_type::raw>; // a type that only BER messages have
 
 // IA5String and similar types. With an alphabet, each character is encoded as its index in it.
 struct asn1_ia5_string : asn1_string {
@@ -219,7 +221,7 @@ struct asn1_ia5_string : asn1_string {
     const char* const alphabet;
 };
 
-struct asn1_word_string : asn1_simple_string<asn1_type::word_string> { // BMPString
+struct asn1_word_string : asn1_simple_string<asn1_type::word_string> { // a BMPString
     using asn1_simple_string::asn1_simple_string;
     void put(asn1_context& context, std::u16string_view text) const;
     std::u16string_view get(const asn1_context& context) const;
@@ -317,7 +319,7 @@ public:
     asn1_sequence_of(asn1_place place, const char* name, uint8_t count_form = 0, uint8_t lower = 0)
         : asn1_sequence_of(place, name, asn1_type::sequence_of, count_form, lower) {}
     void put(asn1_context& context, int count) const;
-    int get_count(const asn1_context& context) const; // 0 when absent
+    int get_count(const asn1_context& context) const; // 0 if the list is absent
 
     // Addresses the elements one after the other and calls do_element(i) for each.
     template <class Do>
@@ -376,7 +378,7 @@ struct asn1_list : asn1_sequence_of {
     Item item;
 };
 
-class asn1_set_of : public asn1_sequence_of { // only in BER
+class asn1_set_of : public asn1_sequence_of { // a type that only BER messages have
 public:
     asn1_set_of(asn1_place place, const char* name)
         : asn1_sequence_of(place, name, asn1_type::set_of, 0, 0) {}
@@ -391,7 +393,8 @@ public:
     asn1_any(asn1_place place, const char* name) : asn1(place, name, asn1_type::any) {}
     // Only needed if this component is OPTIONAL.
     void put(asn1_context& context) const { put_int(context, 0); }
-    virtual const asn1* get_type(const asn1_context&) const { return nullptr; } // null: unknown
+    // Null if the type of the contents is unknown.
+    virtual const asn1* get_type(const asn1_context&) const { return nullptr; }
 
 protected:
     ~asn1_any() = default;

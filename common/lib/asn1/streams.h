@@ -16,7 +16,7 @@ public:
     explicit packet_asn1_in(packet&&) = delete;
 
     bool get_bit() { return get_bits(1); }
-    uint32_t get_bits(int n); // at most 16, most significant first
+    uint32_t get_bits(int n); // reads at most 16 bits, the most significant first
     uint8_t get_byte() { return static_cast<uint8_t>(get_bits(8)); }
     void align() { bit_count_ = 0; } // skips the rest of a partly read octet
 
@@ -52,7 +52,7 @@ public:
     explicit packet_asn1_out(packet& to) : packet_(to), start_(to.length()) {}
 
     void put_bit(bool bit) { put_bits(bit, 1); }
-    void put_bits(uint32_t value, int n); // at most 16, most significant first
+    void put_bits(uint32_t value, int n); // writes at most 16 bits, the most significant first
     void put_byte(uint8_t octet) { put_bits(octet, 8); }
     void align(); // pads a partly written octet with zeros
 

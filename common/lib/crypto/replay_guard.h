@@ -47,7 +47,7 @@ private:
     static constexpr size_t capacity = 10000;
 
     std::unordered_map<std::string, ip_addr> owners_;
-    std::deque<const std::string*> order_; // the oldest first
+    std::deque<const std::string*> order_; // the proofs in the order in which they were noted
 };
 
 } // namespace tarv_os

@@ -88,7 +88,7 @@ size_t json_unescape(char* const to, const char* from) {
             }
         }
         if (character >= 0xd800 && character < 0xe000)
-            character = 0xfffd; // an unpaired surrogate
+            character = 0xfffd; // the replacement character, for an unpaired surrogate
         if (character)
             at += str::put_utf8(at, character);
     }

@@ -66,7 +66,8 @@ public:
     template <class Enum>
     using words = const enum_words<std::type_identity_t<Enum>>&;
     template <class Enum>
-    bool element_of(words<Enum> names, Enum& value) { // the element's name is the word
+    // Reads and writes the value as the element's name.
+    bool element_of(words<Enum> names, Enum& value) {
         return to_ ? element(names[value]) : read_word(from_.name(), names, value);
     }
     template <class Enum>
@@ -220,9 +221,9 @@ private:
         return found.has_value();
     }
 
-    xml_body_element from_;               // none when writing
+    xml_body_element from_;               // the element to be read; none when writing
     std::vector<std::string_view> named_; // the attributes that were read
-    xml_io* to_ = nullptr;                // null when reading
+    xml_io* to_ = nullptr;                // the document to be written; null when reading
     xml_io::index node_ = xml_io::none;
 };
 

@@ -20,7 +20,7 @@ enum class soap_style : uint8_t { encoded, literal };
 //         add_info(entry.get_string("type"), entry.get_int("vali"));
 class soap_reader {
 public:
-    soap_reader() = default; // for a missing element
+    soap_reader() = default; // creates a reader for a missing element
     soap_reader(const xml_io& document, xml_io::index element)
         : document_(&document), element_(element) {}
 
@@ -31,13 +31,13 @@ public:
     // first one again.
     soap_reader enter_struct(const char* name);
     soap_reader enter_array(const char* name);
-    text get_string(const char* name); // none when missing or empty
+    text get_string(const char* name); // none if the element is missing or empty
 
     // get_bool(), get_int() and get_hex() always read the first child of that name, even in an
     // array.
     bool get_bool(const char* name) const;    // only "true" is true
-    int32_t get_int(const char* name) const;  // as in C: 10, 0x1f, 010
-    uint32_t get_hex(const char* name) const; // hexadecimal, such as 1f
+    int32_t get_int(const char* name) const;  // reads numbers as in C: 10, 0x1f, 010
+    uint32_t get_hex(const char* name) const; // reads a hexadecimal number such as 1f
 
     uint32_t get_vx_version() const; // 800 when the first child with such a name is "vx800"
 
@@ -71,7 +71,8 @@ public:
     xml_io& document() { return xml_; }
 
     const char* method() const { return method_; } // without prefix; null without an envelope
-    const char* method_namespace() const;          // null if it isn't declared
+    // Null if the message declares no namespace for the method.
+    const char* method_namespace() const;
     soap_style style() const;
 
     // The ids in the header, or none.

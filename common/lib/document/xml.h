@@ -23,13 +23,14 @@ class xml_io {
 public:
     using index = int32_t;
     static constexpr index none = 0x7fffffff;
-    static constexpr int max_nodes = 3072; // limit when reading
+    static constexpr int max_nodes = 3072; // largest number of nodes that can be read
 
     enum class node_type : uint8_t { element, attribute, value, content, packet, reference };
     enum class result : uint8_t { complete = 0, text_ended = 1, syntax_error = 2 };
 
-    xml_io() = default;                                              // to build a document
-    explicit xml_io(std::string text, bool keep_whitespace = false); // to read this text
+    xml_io() = default; // creates an empty document, to be built
+    // Creates a document from this text.
+    explicit xml_io(std::string text, bool keep_whitespace = false);
     // Reads the buffer up to a zero byte. More text may be appended there for read().
     explicit xml_io(char* buffer, bool keep_whitespace = false);
     struct unlimited_nodes {}; // no limit on nodes: for texts that the system itself has stored
@@ -45,7 +46,8 @@ public:
     // Nodes must be added in document order. Otherwise, or if a document that was read is full,
     // nothing is added and the result is 0.
     index add_tag(index parent, const char* name);
-    void add_content(index element, document_text content); // written unescaped
+    // Adds a text that is written without escaping it.
+    void add_content(index element, document_text content);
     void add_content_escaped(index element, std::string_view content);
     // add_packet() and add_attrib() add nothing if the content or value is none. encode() moves
     // packets out of the document, so a second call leaves them out.
@@ -56,7 +58,8 @@ public:
     void add_flag(index element, const char* name, bool set); // adds "true" if set
     void add_attrib_int(index element, const char* name, int64_t value);
     void add_attrib_unsigned(index element, const char* name, uint64_t value);
-    void add_attrib_hex(index element, const char* name, uint64_t value); // "0x1f"
+    // Adds a number such as "0x1f".
+    void add_attrib_hex(index element, const char* name, uint64_t value);
     void add_attrib_hexstring(index element, const char* name, std::span<const uint8_t> bytes);
     void add_attrib_id8(index element, const char* name, const id8& value);
     void add_attrib_ipv4(index element, const char* name, const uint8_t* address);
@@ -69,7 +72,7 @@ public:
                            const Values&... values) {
         add_attrib(element, name, lib_string(format, values...));
     }
-    const char* keep(std::string_view text) { // a copy that lives as long as the document
+    const char* keep(std::string_view text) { // returns a copy that lives as long as the document
         return texts_.keep(text);
     }
 
@@ -101,8 +104,9 @@ public:
     index find_path(index element, const char* path, const char*& attribute) const;
 
     // ---- Attributes: `present` receives whether there is one
-    const char* get_attrib(index element, const char* name) const; // null when absent
-    index get_attrib_index(index element, const char* name) const; // index of the value
+    // Null if there is no such attribute.
+    const char* get_attrib(index element, const char* name) const;
+    index get_attrib_index(index element, const char* name) const; // index of the attribute's value
     bool get_attrib_bool(index element, const char* name, bool* present = nullptr) const;
     int32_t get_attrib_dec(index element, const char* name, bool* present = nullptr) const;
     int32_t get_attrib_int(index element, const char* name, bool* present = nullptr) const;
@@ -112,7 +116,7 @@ public:
     ip_addr get_attrib_ip6(index element, const char* name, bool* present = nullptr) const;
 
     // ---- Writing: consumes the packets in the document
-    void encode(packet& out); // appends the document
+    void encode(packet& out); // appends the document's text to `out`
     void encode_node(index node, packet& out);
     packet encode() {
         packet out;
@@ -161,10 +165,10 @@ private:
         index end;
         node_type type;
         bool closed;
-        bool removed; // an attribute that was removed
+        bool removed; // true if the attribute was removed
         bool cdata;
         index refers_to; // the element whose children replace its own; 0: none
-        uint32_t length; // of the text; for a packet, its index in packets_
+        uint32_t length; // length of the text; for a packet, its index in packets_
         const char* text;
     };
 
@@ -197,10 +201,11 @@ private:
 
 // Writes up to six bytes for a character, and no zero byte.
 size_t xml_escape(const char* text, size_t n, char* out);
-std::string xml_escape(std::string_view text); // also escapes CR and LF
+std::string xml_escape(std::string_view text); // escapes CR and LF, too
 std::string xml_escape_latin1(std::string_view text, bool is_utf8);
 std::string xml_escape_utf16(std::u16string_view units);
-void xml_escape_to_packet(packet& into, std::string_view text); // keeps CR and LF
+// Escapes all special characters but CR and LF.
+void xml_escape_to_packet(packet& into, std::string_view text);
 packet xml_escape_packet(const packet& from);
 // Removes characters that XML doesn't allow. A single one in a text from outside would make the
 // reader reject the whole document.

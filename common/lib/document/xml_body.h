@@ -24,7 +24,7 @@ public:
     explicit operator bool() const { return document_; }
 
     std::string_view name() const;
-    std::string_view local_name() const; // after the last colon
+    std::string_view local_name() const; // the name without its prefix
     bool is(std::string_view name, const xml_prefixes& prefixes = no_prefix()) const;
     // The prefixes that this element declares for the namespaces. Peers that declare none use no
     // prefix.
@@ -36,14 +36,16 @@ public:
     std::vector<xml_body_element> children(std::string_view name,
                                            const xml_prefixes& prefixes = no_prefix()) const;
 
-    text attribute(const char* name) const;      // none when absent
-    text content() const;                        // none for <a/>, empty for <a></a>
+    text attribute(const char* name) const;      // none if the attribute is missing
+    text content() const;                        // the text: none for <a/>, empty for <a></a>
     text content_as_utf8() const;                // also converts a document in Latin-1
     uint32_t number() const;                     // the content as a decimal number, or 0
-    bool flag_attribute(const char* name) const; // present and not "false"
-    int32_t number_attribute(const char* name, int32_t absent) const;    // decimal
-    std::string text_attribute(const char* name) const;                  // empty when absent
-    std::vector<std::pair<const char*, const char*>> attributes() const; // names and values
+    bool flag_attribute(const char* name) const; // true if the attribute exists and isn't "false"
+    // A decimal number; `absent` if the attribute is missing.
+    int32_t number_attribute(const char* name, int32_t absent) const;
+    std::string text_attribute(const char* name) const; // empty if the attribute is missing
+    // Names and values of all attributes.
+    std::vector<std::pair<const char*, const char*>> attributes() const;
 
     std::string source() const; // the element with all its contents, as XML
 
@@ -81,7 +83,8 @@ private:
 // document order: nothing can be added to an element once a later one was started outside it.
 class xml_body_node {
 public:
-    // For use with an existing document. xml_io::none adds its top element.
+    // Writes into an element of an existing document. For `node` = xml_io::none, add() adds the top
+    // element.
     xml_body_node(xml_io& document, xml_io::index node) : document_(&document), node_(node) {}
     xml_io& document() const { return *document_; }
     xml_io::index index() const { return node_; }

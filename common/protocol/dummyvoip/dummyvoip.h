@@ -209,7 +209,7 @@ public:
     void serial_event(serial* sender, event& e) override;
     void close(); // the signaling deletes itself once it has no calls
 
-    uint16_t add_channel(dummyvoip_media_channel& channel); // the lowest free number
+    uint16_t add_channel(dummyvoip_media_channel& channel); // assigns the lowest free number
     void remove_channel(uint16_t number);
 
     // Calls from the line are offered to the call layer through the listener.

@@ -21,7 +21,7 @@ public:
     void send(packet bytes); // queues bytes; null only continues sending the queue
     void piece_sent();
     bool is_sending() const { return sending_; }
-    size_t unsent() const { return unsent_; } // bytes in the queue
+    size_t unsent() const { return unsent_; } // number of bytes in the queue
 
     // Notes that the peer has closed; shut_down() must still be called.
     void peer_closed() { shut_down_ = true; }

@@ -57,7 +57,8 @@ public:
     // Reads the fields up to the first one without a value.
     static http_query of_form(std::string_view body);
 
-    const char* find(std::string_view name) const; // the first match, ignoring case, or null
+    // Value of the first match, ignoring case, or null.
+    const char* find(std::string_view name) const;
     auto begin() const { return arguments_.begin(); }
     auto end() const { return arguments_.end(); }
 
@@ -68,7 +69,7 @@ private:
     std::vector<argument> arguments_;
 };
 
-struct http_credentials { // a password in the clear
+struct http_credentials { // user name and password as sent in the clear
     enum class source : uint8_t { cookie, basic } from;
     std::string user, password;
 };
@@ -91,10 +92,10 @@ struct http_head {
     // The parts of the target, such as "/a/b/page.htm?x=1":
     std::string target;    // "/a/b/page.htm?x=1"
     std::string uri;       // "/a/b/page.htm"; empty for the target "/"
-    std::string path;      // "a/b/page.htm"
-    std::string domain;    // "a/b"
+    std::string path;      // without the first slash and the query: "a/b/page.htm"
+    std::string domain;    // the directory: "a/b"
     std::string file_name; // "page.htm"
-    std::string suffix;    // "?x=1"
+    std::string suffix;    // the query: "?x=1"
     http_query query;
     // Type of the answer, by the file name's extension.
     const char* content_type = "application/octet-stream";
@@ -115,7 +116,7 @@ struct http_head {
     std::string destination; // this and the following fields belong to WebDAV
     std::string if_tokens;
     std::string lock_token;
-    int32_t depth = 0; // -1: infinity
+    int32_t depth = 0; // the Depth header; -1: infinity
     bool overwrite = false;
     uint32_t timeout = 0; // timeout of a WebDAV lock in seconds
 

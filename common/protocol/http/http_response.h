@@ -8,7 +8,7 @@ namespace tarv_os {
 // An answer sent instead of the requested content.
 struct http_status {
     http_code code;
-    std::string text; // a servlet's own body; its last character is not sent
+    std::string text; // body that a servlet provides; its last character is not sent
 
     // `fields` are additional header lines.
     std::string header(const http_head& request, std::string_view fields) const;

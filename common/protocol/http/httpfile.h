@@ -44,7 +44,7 @@ enum : uint16_t {
     always_public = 0x0004,  // no login, even if the server protects all files
     tftp = 0x0008,           // may be read over TFTP
     no_domain = 0x0010,      // the device checks the login, whatever the directory
-    command_flag = 0x0020,   // passed on in CMD_START
+    command_flag = 0x0020,   // the flag is passed on in CMD_START
     cmd_from_query = 0x0040, // the argument "cmd" replaces the content, unless the file is public
     needs_output = 0x0080,   // a command without output is answered 503
     level1 = 0x0100,         // accessible to users of level 1

@@ -23,7 +23,7 @@ public:
     localised_string(const char* id, const texts& variants);
     virtual ~localised_string() = default;
 
-    // Null for an unknown id.
+    // Returns the text with that id; null if the id is unknown.
     static const char* lookup(std::string_view id, const char* language);
 
     // Returns the text in this language, or in the first language if it isn't translated. For the

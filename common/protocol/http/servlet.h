@@ -56,7 +56,7 @@ public:
     // request already shows the log.
     virtual serial* begin_syslog() { return nullptr; }
     virtual webdav_share* webdav() { return nullptr; }
-    serial_ref last_webdav_backend; // of the previous WebDAV request on the connection
+    serial_ref last_webdav_backend; // backend of the connection's previous WebDAV request
 
 protected:
     ~servlet_context() = default;

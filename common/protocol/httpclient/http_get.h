@@ -26,7 +26,8 @@ public:
     };
     http_get(httpclient_i& instance, url_context context, const route& way);
 
-    bool matches(const route& way) const; // true if it is free, and leads to the same server
+    // True if the connection is free, and leads to the same server.
+    bool matches(const route& way) const;
     void request(http_request_text text);
     void send_data(packet data) override;
     void recv_next() override { post_receive(); }
@@ -71,7 +72,7 @@ private:
     void end_response();
 
     const route route_;
-    http_host peer_; // the server or the proxy; with its address once that is known
+    http_host peer_; // the server or the proxy, with its address once known
     http_auth auth_;
     bool looking_up_ = false;
     bool closed_ = false; // the user has received everything
@@ -89,7 +90,7 @@ private:
     } link_;
 
     std::optional<http_request_text>
-        request_; // the current one; its body is kept only while it can be sent again
+        request_; // the current request; its body is kept only while it can be sent again
     struct {
         packet held;            // data that waits to be sent
         bool probe_due = false; // a probe must be sent first
@@ -101,12 +102,12 @@ private:
 
     packet input_;
     struct {
-        int status = -1;      // -1: none yet; 0: the response has ended
+        int status = -1;      // status of the response; -1: none yet; 0: the response has ended
         int parts_status = 0; // status of a multipart response
         bool header_complete = false;
         int64_t missing = 0; // bytes of the body that haven't arrived yet
         bool chunked = false;
-        int chunk_size = -1;      // -1: expecting a line with the next size
+        int chunk_size = -1;      // -1 while the line with the next size is expected
         bool until_close = false; // the body ends when the server closes the connection
     } response_;
 };

@@ -81,7 +81,7 @@ void http_get::handle_header(const http_response_head& head) {
         log(lib_string("status=%i", code));
     else if (!code)
         return give_up("no status");
-    if (code < 200) { // the final response follows
+    if (code < 200) { // an interim response; the final one follows
         status(false, code, 0);
         return post_receive();
     }

@@ -24,7 +24,7 @@ struct http_request_text {
     std::string probe() const; // a PUT without its body, to learn whether it needs a password
 
     httpclient_event_request asked;
-    http_target target; // with its path as in the request line
+    http_target target; // the URL, with its path as in the request line
     int redirects;      // number of redirections followed so far
     std::string uri;
     body_mode mode = body_mode::other;

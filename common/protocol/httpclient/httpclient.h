@@ -61,13 +61,13 @@ struct httpclient_event_status {
     static constexpr event_type type{0x2e01, "HTTPCLIENT_STATUS"};
     int32_t status = 200; // 502: the server can't be reached, or isn't understood
     bool header_complete = false;
-    int32_t content_length = 0; // 0: not announced
+    int32_t content_length = 0; // length of the body; 0: not announced
     void trace(trace_text& out) const;
 };
 
 struct httpclient_event_send {
     static constexpr event_type type{0x2e02, "HTTPCLIENT_SEND"};
-    packet body; // null: end of the body
+    packet body; // data of the body; null at its end
 };
 
 struct httpclient_event_send_result { // the user may send more data
@@ -80,7 +80,7 @@ struct httpclient_event_recv {
 
 struct httpclient_event_recv_result {
     static constexpr event_type type{0x2e05, "HTTPCLIENT_RECV_RESULT"};
-    packet data; // null: end of the response
+    packet data; // data of the response; null at its end
     void trace(trace_text& out) const;
 };
 
@@ -137,7 +137,7 @@ struct httpclient_closer {
 };
 using httpclient_ptr = std::unique_ptr<httpclient_shadow, httpclient_closer>;
 
-// The user of an instance.
+// Base class for users of a client instance.
 class httpclient {
 public:
     virtual void status(url_context context, bool header_complete, int status,

@@ -14,7 +14,8 @@ class httpclient_i;
 
 // Services named in a provider's start line. Each may be missing.
 struct httpclient_services {
-    explicit httpclient_services(arguments names); // TCP, TLS, DNS
+    // Names of the TCP, TLS and DNS services, in this order.
+    explicit httpclient_services(arguments names);
 
     serial_ptr<socket_provider> tcp, tls;
     serial_ref dns;
@@ -89,7 +90,7 @@ private:
     const std::string name_;
     httpclient* user_;       // null after close()
     bool in_close_ = false;  // true inside close(), when the instance must not delete itself
-    list<url_get> requests_; // the newest first
+    list<url_get> requests_; // requests of the instance, the newest first
 };
 
 } // namespace tarv_os

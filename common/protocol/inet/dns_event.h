@@ -54,10 +54,10 @@ struct dns_event_query {
 
 struct dns_event_query_result {
     static constexpr event_type type{0x2303, "DNS_QUERY_RESULT"};
-    packet_list answer_rrs; // in the format of dns_record.h
+    packet_list answer_rrs; // records that answer the question, in the format of dns_record.h
     packet_list ns_rrs;     // records of the authority section
-    packet_list ar_rrs;     // of the additional section: addresses of the answer's names
-    text name;              // as requested
+    packet_list ar_rrs;     // records of the additional section: addresses of names in the answer
+    text name;              // the name in the request
     context_t context = 0;
     dns_result result = dns_result::success;
     void trace(trace_text& out) const;

@@ -65,7 +65,7 @@ struct dns_soa {
 
 struct dns_txt {
     static constexpr dns_type type = dns_type::txt;
-    std::string strings; // as received: each after its length in 8 bits
+    std::string strings; // strings as received: each after its length in 8 bits
 };
 
 struct dns_srv {
@@ -76,7 +76,7 @@ struct dns_srv {
     std::string target;
 };
 
-struct dns_naptr { // RFC 3403
+struct dns_naptr { // a rule to rewrite a name (RFC 3403)
     static constexpr dns_type type = dns_type::naptr;
     uint16_t order = 0;
     uint16_t preference = 0;

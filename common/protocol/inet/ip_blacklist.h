@@ -27,7 +27,7 @@ private:
     };
 
     const uint32_t lifetime_;
-    std::list<entry> entries_; // the oldest first
+    std::list<entry> entries_; // the oldest entry first
     std::map<ip_addr, std::list<entry>::iterator> index_;
 };
 

@@ -39,7 +39,8 @@ struct net_socket_event_packet {
 
 struct net_socket_event_packet_addr {
     static constexpr event_type type{0x71c, "NET_SOCKET_PACKET_ADDR"};
-    int32_t routed_if = 0; // of a received packet; 0: it was addressed to the device
+    // Interface to which a received packet is forwarded; 0: it was addressed to the device.
+    int32_t routed_if = 0;
     ip_addr src_addr;
     ip_addr dst_addr;
     packet data;

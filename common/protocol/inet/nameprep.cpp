@@ -6,7 +6,7 @@ namespace tarv_os {
 
 namespace {
 
-bool maps_to_nothing(char16_t c) { // RFC 3454, table B.1
+bool maps_to_nothing(char16_t c) { // true for the characters in RFC 3454, table B.1
     return c == 0xad || c == 0x34f || c == 0x1806 || (c >= 0x180b && c <= 0x180d) ||
            (c >= 0x200b && c <= 0x200d) || c == 0x2060 || (c >= 0xfe00 && c <= 0xfe0f) ||
            c == 0xfeff;

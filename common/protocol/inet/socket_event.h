@@ -13,7 +13,7 @@ struct socket_event_connect {
     static constexpr event_type type{0x700, "SOCKET_CONNECT"};
     ip_addr addr;
     uint16_t port = 0;
-    text local_cert_name; // selects our certificate
+    text local_cert_name; // name of the certificate that we present
     void trace(trace_text& out) const;
 };
 
@@ -134,7 +134,7 @@ struct socket_event_sendfromto {
     void trace(trace_text& out) const;
 };
 
-struct socket_event_send_result { // the user may send more
+struct socket_event_send_result { // tells the user that it may send more
     static constexpr event_type type{0x712, "SOCKET_SEND_RESULT"};
 };
 

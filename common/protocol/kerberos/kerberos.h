@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-using kerberos_state = std::array<uint8_t, 16>; // the IV; DES uses its first half
+using kerberos_state = std::array<uint8_t, 16>; // initialisation vector; DES uses its first half
 
 // Encrypts and decrypts Kerberos messages with one encryption type. Results are empty on failure.
 class kerberos_cipher {

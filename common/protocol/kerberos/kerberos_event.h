@@ -19,7 +19,7 @@ struct kerberos_event_get_password_result {
     text name;
     uint32_t value = 0;
     bool success = false;
-    text password; // only on success
+    text password; // only set on success
     packet info;
     void trace(trace_text& out) const;
 };

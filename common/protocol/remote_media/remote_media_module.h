@@ -17,7 +17,7 @@ public:
 
 protected:
     serial* adopt(std::unique_ptr<remote_media_entry> session, serial& user);
-    // Null if the session is unknown or simulated.
+    // Returns null if the session is unknown or simulated.
     remote_media_session* find_session(const char* name) const;
     modular_account lookup(const char* user, bool, uint8_t) override;
     // Must be called in the destructor of the derived class, because sessions use its members.

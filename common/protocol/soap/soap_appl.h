@@ -34,7 +34,7 @@ public:
     virtual ~soap_handle() = default;
 
     soap_appl& appl() const { return appl_; }
-    int32_t handle() const { return handle_; } // 0 when all numbers were taken
+    int32_t handle() const { return handle_; } // 0 if no number was free
 
 private:
     soap_appl& appl_;
@@ -52,7 +52,8 @@ public:
     ~soap_http_session() override;
 
     soap_appl& appl() const { return appl_; }
-    const text& account() const { return account_; } // none: an administrator of the device
+    // Account of the login; none for an administrator of the device.
+    const text& account() const { return account_; }
     bool is_admin() const { return is_admin_; }
     const ip_addr& address() const { return address_; }
     void write_status(xml_io& document, xml_io::index parent) const;
@@ -124,7 +125,7 @@ protected:
     virtual bool has_events() const = 0;
     virtual void write_events(soap_writer& out) = 0;
     virtual void poll_resumed() {}
-    virtual void poll_timeout() {} // the client has stopped polling
+    virtual void poll_timeout() {} // called when the client has stopped polling
 
 private:
     friend class soap_http_session;
@@ -158,7 +159,7 @@ public:
     }
 
     const char* name_space() const { return name_space_; }
-    void status(packet& into) const; // appends XML
+    void status(packet& into) const; // appends the application's status as XML
     void log_to(serial* receiver) { log_ = receiver; }
 
     // Runs an administration command, in a separate document. Null if the answer follows by

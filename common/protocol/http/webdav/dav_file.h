@@ -13,7 +13,7 @@ public:
     dav_handle(const dav_handle&) = delete;
 
     bool exists() const { return handle_.get(); }
-    const void* address() const { return handle_.get(); } // for the dump
+    const void* address() const { return handle_.get(); } // shown in the dump
     void send(event e) { user_.send(handle_, std::move(e)); }
     void return_to_provider();
 

@@ -28,7 +28,7 @@ protected:
     void open_file(uint32_t flags);
     void open_directory();
 
-    bool may_change(const dav_path& path) const { // false: another client's lock is in the way
+    bool may_change(const dav_path& path) const { // false if another client has locked the resource
         return backend.share.locks.allow_change(path, request.head.if_tokens);
     }
     void answer_locked() { answer.send("423 Locked"); }
@@ -59,6 +59,6 @@ std::unique_ptr<dav_method> make_dav_copy(webdav_backend& backend); // handles C
 std::unique_ptr<dav_method> make_dav_propfind(webdav_backend& backend);
 std::unique_ptr<dav_method> make_dav_lock(webdav_backend& backend);
 std::unique_ptr<dav_method> make_dav_unlock(webdav_backend& backend);
-std::unique_ptr<dav_method> make_dav_method(webdav_backend& backend); // null for a POST
+std::unique_ptr<dav_method> make_dav_method(webdav_backend& backend); // null if the method is POST
 
 } // namespace tarv_os

@@ -24,7 +24,8 @@ struct dav_path {
     static std::optional<dav_path> of_destination(std::string_view url);
 
     dav_place locate() const;
-    dav_path child(std::string_view name) const; // for "" the resource itself, with a trailing "/"
+    // For the name "", the resource itself with a "/" at the end.
+    dav_path child(std::string_view name) const;
     std::string href() const;
     // Returns a key that is equal for all spellings of a path, because drives are case-insensitive.
     std::u32string key() const;

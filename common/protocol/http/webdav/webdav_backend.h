@@ -40,7 +40,7 @@ public:
 
     // ---- For the method
     const dav_request& request() const { return request_; }
-    uint32_t sort_order() const { return sort_order_; } // of folder listings, as configured
+    uint32_t sort_order() const { return sort_order_; } // configured sort order of folder listings
     void ask_for_body();
     void send_to_provider(event e); // without a provider, the answer is an error
 

@@ -42,7 +42,7 @@ protected:
     // Called at the end of the body, and if there was no answer.
     virtual void body_ended(bool whole) = 0;
     virtual void body_sent() {}
-    virtual std::string step() const { return {}; } // for traces
+    virtual std::string step() const { return {}; } // the current step, for traces
     void put_entry(webdav_entry) override {}
 
     // File results for HTTP statuses. Any other status is an error.

@@ -38,7 +38,8 @@ private:
     void read_responses();
     void read_element(xml_io::index element, std::string_view inside, webdav_entry& entry);
     void trace_date(std::string_view name, std::string_view text, int64_t date) const;
-    std::string local_name(xml_io::index element); // in lower case; empty outside the DAV namespace
+    // Name in lower case; empty if the element isn't in the DAV namespace.
+    std::string local_name(xml_io::index element);
 
     webdav_xml_callback& callback_;
     const trace_switch trace_;

@@ -51,7 +51,7 @@ struct ip_route_info {
 enum class route_query : uint8_t { path, source };
 
 struct ip_if_info {
-    int if_num = 0; // 0: no interface found
+    int if_num = 0; // index of the interface; 0: none was found
     ip_addr addr;
     ip_addr mask;
 };

@@ -14,7 +14,7 @@ struct mib_request;
 // How a datagram arrived.
 struct ip_arrival {
     int if_num = 0;
-    int routed_if = 0; // the interface to forward it to; 0: it is addressed to the device
+    int routed_if = 0; // interface to which it must be forwarded; 0: it is addressed to the device
     ip_addr src;
     ip_addr dst;
     bool outside = false; // with NAT: one of the addresses is outside our network

@@ -25,7 +25,7 @@ struct dns_entry {
 struct dns_bucket {
     MEM_CLASS(dns_bucket, "dns_bucket")
     std::string name;
-    std::list<std::unique_ptr<dns_entry>> entries; // the oldest first
+    std::list<std::unique_ptr<dns_entry>> entries; // the oldest entry first
 };
 
 class dns_db final : public serial {

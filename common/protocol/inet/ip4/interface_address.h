@@ -13,7 +13,7 @@ public:
     ip4_addr subnet_broadcast() const { return {addr_.value | ~mask_.value}; }
     bool has_in_subnet(ip4_addr other) const { return addr_ && (other & mask_) == subnet(); }
     bool is_subnet_broadcast(ip4_addr other) const { return addr_ && other == subnet_broadcast(); }
-    bool is(ip4_addr addr, ip4_addr mask) const; // true if it has this address and mask
+    bool is(ip4_addr addr, ip4_addr mask) const; // true if the interface has this address and mask
     bool is_configured() const { return is_configured_; }
 
     // A mask that is too short is replaced by that of the address class.

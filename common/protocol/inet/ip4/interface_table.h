@@ -17,7 +17,7 @@ public:
     netif* at(int index) const {
         return index > 0 && index < count() ? slots_[index].get() : nullptr;
     }
-    netif* find(str::view name) const; // case-insensitive
+    netif* find(str::view name) const; // ignores the case of the name
     int index_for(str::view name)
         const; // the interface's index; a free one if it doesn't exist; 0 if the table is full
 
@@ -27,9 +27,9 @@ public:
     int count() const { return static_cast<int>(slots_.size()); } // one past the highest index
     int highest_lan() const { return highest_lan_; }
 
-    std::vector<netif*> all() const; // in the order of their indexes
+    std::vector<netif*> all() const; // all interfaces, sorted by index
     std::vector<ethif*> lans() const;
-    bool has_address(ip4_addr address) const; // true if any interface has it
+    bool has_address(ip4_addr address) const; // true if any interface has this address
 
     // The source address of packets for which no interface determines it.
     ip4_addr default_addr() const { return default_addr_; }

@@ -36,7 +36,7 @@ struct ip4_header {
 // Returns 0 if the header includes its correct checksum.
 uint16_t ip4_header_checksum(const packet& datagram, int header_length);
 
-// The start of a header of TCP or UDP.
+// The ports, with which the headers of TCP and UDP begin.
 struct transport_ports {
     static constexpr int size = 4;
     uint16_t src = 0;
@@ -45,7 +45,7 @@ struct transport_ports {
     bool read(byte_reader& in) { return in.u16(src) && in.u16(dst); }
 };
 std::optional<transport_ports> ports_of(const ip4_header& header, const packet& data);
-// Always false for a fragment.
+// True for a UDP datagram to that port. Always false for a fragment.
 bool is_udp_to_port(uint16_t port, const ip4_header& header, const packet& data);
 
 } // namespace tarv_os

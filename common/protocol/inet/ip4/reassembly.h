@@ -32,7 +32,7 @@ private:
     using queue_list = std::list<std::unique_ptr<ip_fq>>;
     queue_list::iterator queue_for(const ip4_header& header);
 
-    queue_list queues_; // the oldest first
+    queue_list queues_; // the oldest datagram first
 };
 
 } // namespace tarv_os

@@ -10,7 +10,7 @@ namespace tarv_os {
 struct ip_route {
     MEM_CLASS(ip_route, "ip_route")
 
-    ip4_addr destination; // as configured; 0: a default route
+    ip4_addr destination; // destination as configured; 0: a default route
     ip4_addr mask;
     ip4_addr gateway; // 0: the net is on the link; all ones: link broadcast
     uint16_t metric = 0;
@@ -45,7 +45,7 @@ public:
     const ip_route* find_gateway(ip4_addr destination, int if_num) const;
     const ip_route* default_route() const; // the default route in use
 
-    std::vector<const ip_route*> all() const; // in the order of preference
+    std::vector<const ip_route*> all() const; // all routes in the order of preference
 
     // For the MIB: the next destination, or the first without `after`, and the route shown for it.
     std::optional<ip4_addr> next_destination(std::optional<ip4_addr> after) const;

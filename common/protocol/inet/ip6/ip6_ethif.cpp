@@ -46,7 +46,7 @@ void ip6_ethif::apply_roles(bool is_new) {
 }
 
 void ip6_ethif::set_up(nd_clock& now) {
-    for (const uint8_t group : {1, 2}) // all nodes, all routers
+    for (const uint8_t group : {1, 2}) // the groups of all nodes and of all routers
         for (const uint8_t scope : {1, 2})
             if (group == 1 || parameters.is_router)
                 addresses.join_group(ip6_group(scope, group));

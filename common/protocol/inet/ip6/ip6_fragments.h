@@ -49,7 +49,7 @@ private:
     using entry_list = std::list<std::unique_ptr<ip6_packet_fragment>>;
     entry_list::iterator entry_for(const ip6_packet& fragment, const ip6_fragment_header& place);
 
-    entry_list entries_; // the oldest first
+    entry_list entries_; // the oldest packet first
 };
 
 } // namespace tarv_os

@@ -3,7 +3,7 @@
 namespace tarv_os {
 
 constexpr size_t most_list_items = 10;
-constexpr size_t longest_list_item = 83; // a route between two addresses
+constexpr size_t longest_list_item = 83; // length of a route with two full addresses
 
 static str::ip_text read_with_prefix(str::view text) {
     return str::to_ip(text, str::ip_prefix::read);

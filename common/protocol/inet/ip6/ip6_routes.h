@@ -50,7 +50,8 @@ public:
     std::vector<const ip6_route*> all() const;
 
 private:
-    using same_length = std::multimap<ip_addr, std::unique_ptr<ip6_route>>; // the oldest first
+    // Routes with one prefix length; of equal ones, the oldest first.
+    using same_length = std::multimap<ip_addr, std::unique_ptr<ip6_route>>;
     static int rank_of(const ip6_route& route);
     template <class Condition>
     void remove_if(Condition condition);

@@ -66,7 +66,7 @@ private:
     packet encode(const socket_key& ends, tcp_segment segment) const;
 
     tcp_settings settings_;
-    list<tcp_socket, tcp_lingering> lingering_; // the oldest first
+    list<tcp_socket, tcp_lingering> lingering_; // lingering connections, the oldest first
     port_range ports_{2048, 65535};
     port_range nat_ports_;
     tcp_mib mib_{sockets_};

@@ -6,7 +6,7 @@ namespace tarv_os {
 
 namespace {
 
-constexpr uint32_t van_jacobson = 4; // tcpRtoAlgorithm
+constexpr uint32_t van_jacobson = 4; // value of tcpRtoAlgorithm
 
 // An index: interface, remote address, local address, remote port, local port.
 socket_key connection_key(mib2_table::row row) {

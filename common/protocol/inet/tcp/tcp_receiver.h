@@ -19,7 +19,8 @@ public:
     explicit tcp_receiver(int limit) : limit_(limit) {}
 
     void on_syn(const tcp_header& syn);
-    bool is_acceptable(const tcp_segment& segment) const; // RFC 793, section 3.3
+    // True if the segment is within the window (RFC 793, section 3.3).
+    bool is_acceptable(const tcp_segment& segment) const;
     bool accept(tcp_segment& segment); // takes data and FIN; true if they must be acknowledged
     void discard();
 

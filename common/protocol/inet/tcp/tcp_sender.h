@@ -80,7 +80,8 @@ private:
     bool fin_sent_ = false;
     bool fin_acknowledged_ = false;
 
-    tcp_seq snd_una_, snd_nxt_; // as in RFC 793, section 3.2
+    // Oldest unacknowledged and next sequence number (RFC 793, section 3.2).
+    tcp_seq snd_una_, snd_nxt_;
     tcp_seq snd_wl1_, snd_wl2_;
     int snd_wnd_ = 0;
     int segment_size_ = 0;

@@ -79,13 +79,13 @@ public:
     ethif_update update_ethif(const char* name, arguments options);
     pppif_update update_pppif(const char* name, arguments options);
 
-    const ip_ni_config* find(str::view name) const; // case-insensitive
+    const ip_ni_config* find(str::view name) const; // ignores the case of the name
     ethif_config* find_ethif(str::view name) const;
     pppif_config* find_pppif(str::view name) const;
     const std::vector<ip_ni_config>& interfaces() const { return interfaces_; }
 
     static std::string route_name(int number) { return lib_string("RT%i", number); }
-    route_config* route(int number); // null for an invalid number
+    route_config* route(int number); // null if the number is invalid
 
     const ppp_ports& ports(); // the ports that existed at the first call
 
@@ -96,7 +96,8 @@ public:
 private:
     ip_ni_config& find_or_add(const char* name);
 
-    std::vector<ip_ni_config> interfaces_; // in the order of their first lines
+    // Interfaces in the order in which lines first named them.
+    std::vector<ip_ni_config> interfaces_;
     std::array<route_config, 4> routes_;
     std::optional<ppp_ports> ports_;
 };

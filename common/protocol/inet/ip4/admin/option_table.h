@@ -13,14 +13,14 @@ namespace tarv_os {
 class option_line {
 public:
     struct option {
-        std::string name; // without its slash
+        std::string name; // name without the slash
         std::optional<std::string> value;
     };
 
     option_line() = default;
     explicit option_line(arguments words); // an option's value is the word after it
 
-    const option* find(str::view name) const; // case-insensitive
+    const option* find(str::view name) const; // ignores the case of the name
     // Returns "" if the option is missing or has no value.
     std::string value_of(str::view name) const;
     void set(std::string name, std::optional<std::string> value);

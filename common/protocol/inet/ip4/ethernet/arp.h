@@ -43,7 +43,8 @@ struct arp_entry : list_element {
     const ip4_addr address;
     state now = state::pending;
     uint16_t attempts = 0;
-    std::optional<uint32_t> resolved_at; // a time stamp; null until the MAC is known
+    // Time stamp of the last resolution; null until the MAC is known.
+    std::optional<uint32_t> resolved_at;
     mac_addr mac{};
     std::vector<waiting> queue;
     p_timer timer;
@@ -73,7 +74,7 @@ public:
     // Returns the MAC of the host that uses the address, or zeros if several hosts do. If the MAC
     // is unknown, sends a request and returns null.
     std::optional<mac_addr> resolve_probe(ip4_addr address);
-    void announce(ip4_addr address); // does nothing for 0
+    void announce(ip4_addr address); // does nothing if the address is 0
 
     std::string table_xml() const;
     // Next address in the table; null `after`: the first.
@@ -101,7 +102,7 @@ private:
     // Each entry is in one of these lists, depending on whether datagrams wait for its MAC. The
     // least recently used one comes first, and is dropped first.
     list<arp_entry> idle_, awaited_;
-    ip4_addr probed_; // set by resolve_probe() while the interface has no address
+    ip4_addr probed_; // address that resolve_probe() asks for while the interface has none
 };
 
 } // namespace tarv_os

@@ -75,7 +75,7 @@ private:
     nd_link& link_;
     held_packets& held_;
     observer& observer_;
-    std::list<std::unique_ptr<ip6_laddr>> entries_; // the oldest first
+    std::list<std::unique_ptr<ip6_laddr>> entries_; // the oldest address first
     std::array<ip_addr, ip6_address_slots> slots_;
 };
 

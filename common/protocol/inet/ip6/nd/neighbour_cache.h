@@ -54,7 +54,7 @@ private:
 
     nd_link& link_;
     held_packets& held_;
-    entry_list entries_; // the oldest first
+    entry_list entries_; // the oldest entry first
     std::map<ip_addr, entry_list::iterator> by_address_;
 };
 

@@ -43,7 +43,7 @@ private:
     nd_link& link_;
     local_addresses& addresses_;
     neighbour_cache& neighbours_;
-    std::list<std::unique_ptr<ip6_re>> known_; // the newest first
+    std::list<std::unique_ptr<ip6_re>> known_; // known routers, the newest first
 
     std::optional<uint64_t> last_solicitation_; // null unless the host is soliciting routers
     uint32_t solicitations_ = 0;                // solicitations sent since soliciting began
