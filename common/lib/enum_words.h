@@ -13,8 +13,8 @@
 
 namespace tarv_os {
 
-// __PRETTY_FUNCTION__ shows a named value as "media_mode::pause", and any other number as
-// "(media_mode)9".
+// True if the enum has a name for the value: __PRETTY_FUNCTION__ shows a named value as
+// "media_mode::pause", and any other number as "(media_mode)9".
 template <auto Value>
 constexpr bool is_value_of_enum() {
     const std::string_view shown = __PRETTY_FUNCTION__;

@@ -11,8 +11,8 @@
 //     %N %S        UTF-16
 //     %E %e %U     a text URL-encoded, a text URL-decoded, UTF-16 URL-encoded
 //
-// The last two lines read and write at most 1024 characters each, unless the precision (input) or
-// the width (output) sets another limit.
+// The directives in the last two lines of this list read and write at most 1024 characters each,
+// unless the precision (input) or the width (output) sets another limit.
 #pragma once
 
 #include "common/lib/format_value.h"

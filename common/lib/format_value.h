@@ -38,7 +38,7 @@ public:
     format_value(std::u16string_view s)
         : kind_(kind::utf16), size_(s.size()), pointer_(s.data() ? s.data() : u"") {}
 
-    // Bytes for %H, %A, %m and %n. Only a span limits how many are read.
+    // Bytes for %H, %A, %m and %n. A span limits how many are read, a pointer doesn't.
     format_value(const uint8_t* bytes) : kind_(kind::bytes), pointer_(bytes) {}
     format_value(std::span<const uint8_t> bytes)
         : kind_(kind::bytes), size_(bytes.size()), pointer_(bytes.data()) {}

@@ -92,8 +92,8 @@ public:
     // already be destroyed.
     bool holds(const Observer* candidate) const { return observer_list_base::holds(candidate); }
 
-    // Calls a member function of each observer, or a function with each. Skips those added
-    // meanwhile.
+    // Calls a member function of each observer, or a function with each observer as its argument.
+    // Skips observers that are added during the walk.
     template <class Message, class... Values>
     void notify(Message message, Values&&... values) const {
         for (walk all(*this); observer* next = all.next();)

@@ -90,7 +90,7 @@ public:
     // number of bytes from there to the end of the empty line.
     bool find_empty_line(int& start, int& length) const;
 
-    // Values noted by the packet's owner; zero for a none packet.
+    // Values that the packet's owner has stored in it; 0 if the packet is none.
     int32_t sort_key() const;
     void set_sort_key(int32_t key);
     context_t user() const;

@@ -287,8 +287,8 @@ protected:
     asn1_place optional(uint16_t tag = 0) { return {this, true, tag}; }
 };
 
-// If constructed with the number of root alternatives, none of them has contents: only the choice
-// itself is encoded.
+// A CHOICE. If the constructor gets the number of root alternatives, these have no contents: only
+// the number of the chosen one is encoded.
 class asn1_choice : public asn1_composite {
 public:
     asn1_choice(asn1_place place, const char* name)

@@ -50,7 +50,7 @@ bool layout(record_io& io, Record& record) {
 }
 
 // Each call takes the name of an attribute or child element, and the member that holds its value.
-// Returns false only when reading: for another element, or if something required is missing.
+// Returns false only when reading: if the element has another name, or lacks a required part.
 class record_io {
 public:
     explicit record_io(xml_body_element read) : from_(read) {}

@@ -27,8 +27,8 @@ public:
     explicit operator bool() const { return element_ != xml_io::none; }
     const char* type() const; // "Array" for xsi:type="SOAP-ENC:Array"; empty without one
 
-    // In an array, each call finds the next child of that name; after the last one none, then the
-    // first one again.
+    // In an array, each call finds the next child of that name. After the last child, it returns an
+    // empty reader once, and then starts again.
     soap_reader enter_struct(const char* name);
     soap_reader enter_array(const char* name);
     text get_string(const char* name); // none if the element is missing or empty
@@ -39,7 +39,7 @@ public:
     int32_t get_int(const char* name) const;  // reads numbers as in C: 10, 0x1f, 010
     uint32_t get_hex(const char* name) const; // reads a hexadecimal number such as 1f
 
-    uint32_t get_vx_version() const; // 800 when the first child with such a name is "vx800"
+    uint32_t get_vx_version() const; // returns 800 if there is a child named "vx800"
 
 protected:
     xml_io::index element() const { return element_; }

@@ -51,8 +51,8 @@ enum : uint16_t {
 };
 }
 
-// Registered under its name, case-insensitive, until it is destroyed or another file takes the
-// name. Name and content must outlive it.
+// A file is registered under its name, in any case, until it is destroyed or another file takes the
+// name. Name and content must outlive the object.
 class httpfile : public btree_node {
 public:
     httpfile(const char* name, httpfile_type type, uint16_t flags, std::string_view content = {});

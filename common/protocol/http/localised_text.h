@@ -14,8 +14,8 @@ inline constexpr std::array localised_languages{"en", "de", "no", "fr", "nl", "i
                                                 "pt", "da", "sv", "fi", "cs", "pl", "et",
                                                 "lv", "hr", "ru", "si", "hu"};
 
-// Registered under its id until it is destroyed or another string takes the id. The texts must be
-// constants.
+// A string is registered under its id until it is destroyed or another string takes the id. The
+// texts must be constants.
 class localised_string : public btree_node {
 public:
     // The text in each language; null if not translated.

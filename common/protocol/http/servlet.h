@@ -98,7 +98,7 @@ protected:
 
 class servlet_kind {
 public:
-    // Serves every method if none is given.
+    // A kind without a list of methods serves every method.
     servlet_kind(httpfile_type type, std::initializer_list<http_method> methods);
     servlet_kind(const servlet_kind&) = delete;
     virtual ~servlet_kind() = default;

@@ -57,7 +57,8 @@ private:
     void finish(uint32_t error);
     void log(std::string_view what) const;
     bool is_repeating() const { return auth_.now() == http_auth::state::must_resend; }
-    // True if a chunked body would end early here. The user couldn't notice, having no length.
+    // True if a chunked body would end early here. The user couldn't notice, because a chunked body
+    // has no announced length.
     bool lacks_chunks() const { return response_.chunked && !closed_ && !link_.reconnect; }
 
     // The read functions return false if they need more bytes, or if nothing more is to be read.

@@ -6,7 +6,8 @@
 
 namespace tarv_os {
 
-// Servers may answer with further codes below 16.
+// The result of a DNS question. Codes below 16 come from the server, which may also send codes
+// without a name here.
 enum class dns_result : uint32_t {
     success = 0,
     format_error = 1,

@@ -1,4 +1,5 @@
-// A session that answers requests itself, to try out its users without a server.
+// A simulated session. It answers requests itself, so that its users can be tried out without a
+// media server.
 #pragma once
 
 #include "common/lib/document/xml.h"

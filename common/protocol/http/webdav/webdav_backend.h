@@ -10,8 +10,8 @@ namespace tarv_os {
 
 class dav_method;
 
-// Sent by the backend to itself: a piece of the request's body, or its end. With neither, the
-// answer so far has left the queue.
+// An event that the backend sends to itself. It contains a piece of the request's body, or marks
+// its end. Without either, it reports that everything sent so far has left the queue.
 struct private_event_data {
     static constexpr event_type type{0x2100, "PRIVATE_DATA"};
     packet data;

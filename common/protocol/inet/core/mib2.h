@@ -61,7 +61,7 @@ private:
     mib_group names_;
 };
 
-// A table whose owner provides rows and cells.
+// A MIB table. Its owner provides the rows and cells.
 class mib2_table {
 public:
     using row = std::vector<uint32_t>; // the index of a row

@@ -55,7 +55,7 @@ struct ip_pppif_config : pppif_config {
     MEM_CLASS(ip_pppif_config, "ip_pppif_config")
 };
 
-// The records keep their addresses for the lifetime of the stack.
+// References to the records of this class stay valid for the lifetime of the stack.
 class ip_config {
 public:
     // The configuration of one interface, either Ethernet or PPP.

@@ -1,4 +1,4 @@
-// The status of the IPv4 stack as XML. The error of a record is shown only once.
+// The status of the IPv4 stack as XML. An error in a configuration line is shown only once.
 #pragma once
 
 #include "common/protocol/inet/ip4/address_queries.h"
