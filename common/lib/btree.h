@@ -108,14 +108,14 @@ class btree : public btree_base {
 public:
     using iterator = link_iterator<btree, T>;
 
-    // A duplicate key, or an object that is already in a tree, ends the run.
+    // Adds an object. A duplicate key, or an object that is already in a tree, ends the run.
     void put(T& object) {
         bool precedes;
         put_parent(object, precedes);
     }
 
-    // Like put(). Returns the neighbour that the new object directly precedes or follows, or null
-    // if the tree was empty.
+    // Adds an object like put(), and returns the neighbour that the new object directly precedes or
+    // follows, or null if the tree was empty.
     T* put_parent(T& object, bool& precedes) {
         btree_node* parent = nullptr;
         precedes = false;

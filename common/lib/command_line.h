@@ -13,8 +13,8 @@ namespace tarv_os {
 
 using arguments = std::span<const char* const>;
 
-// Ways to keep a word with blanks together: none, quotation marks, or also a bracket or brace at
-// the word's start up to the matching one. All of these stay in the word.
+// Selects what can keep a word with blanks together: none, quotation marks, or also a bracket or
+// brace at the word's start up to the matching one. All of these stay in the word.
 enum class word_rule : uint8_t { blanks, quotes, quotes_and_groups };
 
 struct command_words {
@@ -45,8 +45,8 @@ struct args_group {
     std::optional<std::string> value;
 };
 
-// Returns the group at `index`, which moves past it, or none at the end. A keyword that ends in '.'
-// matches all names that start with it.
+// Returns the group at `index` and moves `index` past it. Returns none at the end. A keyword that
+// ends in '.' matches all names that start with it.
 std::optional<args_group> args_next(arguments args, size_t& index, arguments keywords,
                                     args_form form = args_form::plain);
 

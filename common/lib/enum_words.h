@@ -38,7 +38,7 @@ public:
         static_assert(sizeof...(Words) == enum_size<Enum>(), "a word for each value");
     }
 
-    // A value received from outside may be invalid.
+    // Returns the word of a value, or "" for an invalid value, which may come from outside.
     constexpr const char* operator[](Enum value) const { return word_of(value, ""); }
     constexpr const char* word_of(Enum value, const char* otherwise) const {
         const auto place = static_cast<size_t>(value);

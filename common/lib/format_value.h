@@ -94,11 +94,12 @@ consteval format_value::kind kind_of_value() {
         return kind::bytes;
 }
 
-// Not constexpr, so that a call makes the compiler stop at the wrong format.
+// This function isn't constexpr: check_format() calls it to make the compiler report a wrong
+// format.
 void a_directive_does_not_fit_its_value();
 void there_are_more_values_than_directives();
 
-// Must follow the same rules as format_writer.
+// Checks a format at compile time, by the same rules as format_writer.
 consteval void check_format(const char* at, const format_value::kind* value,
                             const format_value::kind* end) {
     using kind = format_value::kind;

@@ -7,8 +7,8 @@
 
 namespace tarv_os {
 
-// Holds views into the text, which must outlive it. Blanks separate parameters as well as the
-// separator does.
+// The parameters are views into the text, which must outlive this object. Blanks separate
+// parameters as well as the separator does.
 class header_parameters {
 public:
     header_parameters(std::string_view text, char separator);

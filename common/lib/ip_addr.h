@@ -7,7 +7,8 @@
 
 namespace tarv_os {
 
-// 16 bytes in network byte order. IPv4 addresses are stored as IPv4-mapped IPv6 addresses.
+// An IPv4 or IPv6 address, as 16 bytes in network byte order. IPv4 addresses are stored as
+// IPv4-mapped IPv6 addresses.
 struct ip_addr {
     std::array<uint8_t, 16> bytes{};
 

@@ -132,7 +132,7 @@ public:
         }
     }
 
-    // Removes the object from any other list first.
+    // Adds an object at the tail, and removes it from any other list.
     T& put_tail(std::unique_ptr<T> object) {
         object->Element::remove();
         base::put_tail(*object);
@@ -144,7 +144,8 @@ public:
         return *object.release();
     }
     std::unique_ptr<T> get_head() { return std::unique_ptr<T>(base::get_head()); }
-    // Passes ownership to the caller. None if the object isn't in this list.
+    // Removes an object and passes its ownership to the caller. Returns null if the object isn't in
+    // this list.
     std::unique_ptr<T> remove(T& object) {
         return std::unique_ptr<T>(base::remove(object) ? &object : nullptr);
     }

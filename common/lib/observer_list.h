@@ -79,13 +79,13 @@ private:
     mutable walk* walks_ = nullptr; // the innermost walk in progress
 };
 
-// Doesn't own its observers. Notifies them in the order in which they were added.
+// A list of observers, which it doesn't own. Notifies them in the order in which they were added.
 template <class Observer>
 class observer_list : public observer_list_base {
 public:
     // The observer leaves its previous list.
     void add(Observer& added) { observer_list_base::add(added); }
-    // Does nothing if the observer isn't in this list.
+    // Removes an observer. Does nothing if it isn't in this list.
     void remove(Observer& removed) { observer_list_base::remove(removed); }
     Observer* first() const { return static_cast<Observer*>(observer_list_base::first()); }
     // True if the observer is in this list. The pointer is only compared, so the observer may

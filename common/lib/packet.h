@@ -49,22 +49,22 @@ public:
     bool empty() const { return length() == 0; }
     bool equal(const packet& other) const; // true for the same bytes, however they are buffered
 
-    // Adding
+    // Functions that add bytes.
     void put_tail(const void* bytes, int n);
     void put_tail(byte_view bytes);
     void put_head(const void* bytes, int n);
     void put_head(byte_view bytes);
     void join(packet other); // appends its bytes; drops its chain
 
-    // Taking. With a null destination the bytes are discarded. If the packet is shorter than n, all
-    // of it is taken. Returns the number of bytes.
+    // Functions that take bytes. If the destination is null, the bytes are discarded. If the packet
+    // is shorter than n, all of it is taken. Returns the number of bytes.
     int get_head(void* bytes, int n);
     int get_tail(void* bytes, int n); // the last byte taken goes to bytes[n - 1]
     packet take_head(int n);          // returns the first n bytes without copying them
     void drop_head(int n);
     void drop_tail(int n);
 
-    // Looking
+    // Functions that copy bytes and leave the packet unchanged.
     int look_head(void* bytes, int n) const;
     // Copies the last bytes; the very last goes to bytes[n - 1].
     int look_tail(void* bytes, int n) const;

@@ -77,7 +77,8 @@ constexpr int hex_value(char c) { // -1 if it isn't a hexadecimal digit
     c = upper_char(c);
     return c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1;
 }
-// For small sets: faster than the library's searches, which make a call for each character.
+// True if a small set contains the character. This is faster than the library's searches, which
+// make a call for each character.
 constexpr bool is_one_of(char c, std::string_view set) {
     for (const char member : set)
         if (c == member)
@@ -142,14 +143,15 @@ int ucs2_n_casecmp(std::u16string_view a, std::u16string_view b);
 
 int diff_pos(view a, view b); // position of the first byte that differs; -1 for equal texts
 
-// Whether the text starts with the keyword. `rest` receives what follows; if it is null, nothing
+// True if the text starts with the keyword. `rest` receives what follows; if it is null, nothing
 // may follow.
 bool match_prefix(view keyword, const char* text, const char** rest = nullptr);
 bool match_prefix_nocase(view keyword, const char* text, const char** rest = nullptr);
 
 bool is_true(view text); // "true" or "on" in any case
 
-// In the pattern, '*' matches any characters and "\2a" an asterisk. Case is ignored.
+// True if the text matches the pattern, ignoring case. In the pattern, '*' stands for any
+// characters, and "\2a" for an asterisk.
 bool wildcard_match(view pattern, view text);
 
 // ---- Copies
@@ -179,13 +181,14 @@ std::string ucs2_to_latin1(std::u16string_view units, size_t limit = no_limit);
 // Writes characters above U+FFFF as two units. Skips malformed sequences, and all bytes from 0x80
 // up that follow them.
 std::u16string utf8_to_ucs2(view text, size_t limit = no_limit);
-// At the first character that Latin-1 lacks, these stop converting: they copy the rest unchanged
-// and report it as debug output.
+// Convert UTF-8 to Latin-1 up to the first character that Latin-1 lacks. The rest is copied
+// unchanged, and reported as debug output.
 std::string to_latin1(view text, size_t limit = no_limit);
 std::string n_to_latin1(view text, size_t limit = no_limit);
 
-// Punycode (RFC 3492) without "xn--"; none if it would exceed the limit. With case_flags, one for
-// each character, the case of the output letters shows which characters were capitals.
+// Converts a text to Punycode (RFC 3492), without "xn--". Returns none if the result would exceed
+// the limit. With case_flags, one for each character, the case of the output letters shows which
+// characters were capitals.
 std::optional<std::string> punycode_encode(std::u32string_view text, size_t limit = no_limit,
                                            std::span<const bool> case_flags = {});
 // Encodes a label of a domain name. Empty for an ASCII label, which needs no encoding, and on
@@ -253,8 +256,8 @@ struct ip_text {
 enum class ip_prefix : uint8_t { ignored, read };
 ip_text to_ip(view text, ip_prefix prefix = ip_prefix::ignored);
 
-// Strict: nothing but a prefix length may follow the address. It is 0 if missing, and ignored after
-// a dotted address.
+// Reads an address that nothing but a prefix length may follow. The prefix length is 0 if missing,
+// and ignored after a dotted address.
 ip_text to_ip6_prefix(view text);
 
 struct ipv4_text {

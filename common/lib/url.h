@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// Views into the parsed text, which must outlive them. A missing part has null data, an empty one
-// doesn't.
+// The parts of a URL are views into the parsed text, which must outlive them. A missing part has
+// null data, an empty one doesn't.
 struct url {
     std::string_view scheme;
     std::string_view slashes; // the slashes after the scheme's ':'
@@ -24,8 +24,8 @@ struct url {
 
     bool parse(std::string_view text); // false for an empty text or a scheme alone
 
-    // The parts to be written, in the order of this list. Separators are added between existing
-    // parts.
+    // Selects the parts to be written. They are written in the order of this list. Separators are
+    // added between existing parts.
     enum part : unsigned {
         with_scheme = 0x001,
         with_slashes = 0x002,

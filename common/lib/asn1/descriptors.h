@@ -77,9 +77,9 @@ public:
 
     asn1(const asn1&) = delete;
 
-    // For all integer types, ENUMERATED, and the chosen alternative of a CHOICE. Root alternatives
-    // are numbered from 0, extensions after them. Integers are stored as PER encodes them, minus
-    // their lower bound.
+    // put_int() and get_int() are for all integer types, ENUMERATED, and the chosen alternative of
+    // a CHOICE. Root alternatives are numbered from 0, extensions after them. Integers are stored
+    // as PER encodes them, minus their lower bound.
     void put_int(asn1_context& context, int32_t value) const;
     int32_t get_int(const asn1_context& context) const; // 0 if the element is absent
     bool is_present(const asn1_context& context) const { return context.find_slot(index_); }
@@ -134,9 +134,9 @@ struct asn1_boolean : asn1_simple<asn1_type::boolean> {
     bool get(const asn1_context& context) const { return get_int(context); }
 };
 
-// PER encoding by width: 0 is an octet with the number of octets, then these; 1 to 8 are that many
-// bits; 9 to 16 are two octets; above 16 are 2 bits with the number of octets minus one, then
-// these.
+// An INTEGER. Its width selects the PER encoding. 0: one octet with the number of octets, then the
+// value's octets. 1 to 8: that many bits. 9 to 16: two octets. Above 16: two bits with the number
+// of octets minus one, then the value's octets.
 struct asn1_int : asn1 {
     asn1_int(asn1_place place, const char* name, uint8_t width = 0)
         : asn1(place, name, asn1_type::integer), width(width) {}
@@ -180,8 +180,8 @@ struct asn1_object_identifier : asn1_simple<asn1_type::object_identifier> {
     oid get(const asn1_context& context) const; // empty when absent or longer than an oid
 };
 
-// PER encodes the length minus `lower` in one of these forms: 0 is one octet, or two from 128 on; 1
-// to 8 are that many bits; 9 is one octet; 16 is two octets.
+// Common base of strings. PER encodes the length minus `lower` in one of these forms. 0: one octet,
+// or two octets from 128 on. 1 to 8: that many bits. 9: one octet. 16: two octets.
 struct asn1_string : asn1 {
     void put(asn1_context& context, byte_view octets) const;
     void put_packet(asn1_context& context, const packet& octets) const;
@@ -209,7 +209,8 @@ using asn1_octet_string = asn1_simple_string<asn1_type::octet_string>;
 using asn1_numeric_string = asn1_simple_string<asn1_type::numeric_string>;
 using asn1_raw = asn1_simple_string<asn1_type::raw>; // a type that only BER messages have
 
-// IA5String and similar types. With an alphabet, each character is encoded as its index in it.
+// IA5String and similar types. If the type has an alphabet, each character is encoded as its index
+// in the alphabet.
 struct asn1_ia5_string : asn1_string {
     asn1_ia5_string(asn1_place place, const char* name, uint16_t lower = 0, uint16_t upper = 0,
                     uint8_t length_form = 0, uint8_t character_bits = 8, const char* alphabet = "")
@@ -312,8 +313,9 @@ private:
     void put_choice(asn1_context& context, const asn1& alternative) const;
 };
 
-// The number of elements minus `lower` is encoded like the length of a string. The first component
-// describes the elements; a second one replaces it in contexts whose `user` isn't 0.
+// A SEQUENCE OF. The number of its elements minus `lower` is encoded like the length of a string.
+// The first component describes the elements; a second one replaces it in contexts whose `user`
+// isn't 0.
 class asn1_sequence_of : public asn1_composite {
 public:
     asn1_sequence_of(asn1_place place, const char* name, uint8_t count_form = 0, uint8_t lower = 0)
@@ -324,8 +326,8 @@ public:
     // Addresses the elements one after the other and calls do_element(i) for each.
     template <class Do>
     void for_each(asn1_context& context, Do do_element) const;
-    // Makes the lists inside this one's elements the current level. Pass the result to set_mask()
-    // to return to the previous level.
+    // Makes the lists inside the elements of this list the current level. Pass the result to
+    // set_mask() to return to the previous level.
     uint64_t enter(asn1_context& context) const;
 
     const asn1& element(const asn1_context& context) const;
@@ -342,7 +344,7 @@ private:
     uint8_t lower_;
 };
 
-// How the number of elements in a list is encoded.
+// Selects how the number of elements in a list is encoded.
 struct asn1_count {
     uint8_t form = 0;
     uint8_t lower = 0;

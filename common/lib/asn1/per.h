@@ -5,8 +5,9 @@
 
 namespace tarv_os {
 
-// Supports lengths below 16384, integers of 32 bits and extension numbers below 64, which is enough
-// for these protocols. A message that exceeds this is malformed when read, and isn't written.
+// Reads and writes messages in PER. Supports lengths below 16384, integers of 32 bits and extension
+// numbers below 64, which is enough for these protocols. A message that exceeds this is malformed
+// when read, and isn't written.
 class asn1_context_per : public asn1_codec {
 public:
     // Has space for `slots` values, and for strings of `data_size` octets in all. Each string uses

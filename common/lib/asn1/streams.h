@@ -64,7 +64,8 @@ public:
     void insert(int position, byte_view octets);
     // Length of the whole packet.
     int length() const { return start_ + static_cast<int>(octets_.size()); }
-    // Stores the length in `into`, and corrects it when octets are inserted before that position.
+    // Stores the current length in `into`. Adds to it when octets are inserted before that
+    // position.
     void track_length(int& into);
 
     void fail() { failed_ = true; } // a value can't be encoded: the whole message is dropped

@@ -14,7 +14,8 @@ void md4_transform(md_chain& chain, const md_words& block);
 void md5_transform(md_chain& chain, const md_words& block);
 } // namespace detail
 
-// Accepts a message in pieces. For an intermediate digest, finish a copy.
+// Computes the digest of a message that arrives in pieces. For an intermediate digest, call
+// finish() on a copy.
 template <void (*transform)(detail::md_chain&, const detail::md_words&)>
 class md_digest {
 public:

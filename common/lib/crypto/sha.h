@@ -8,7 +8,8 @@
 
 namespace tarv_os {
 
-// Accepts a message in pieces. For an intermediate digest, finish a copy.
+// Computes the digest of a message that arrives in pieces. For an intermediate digest, call
+// finish() on a copy.
 template <size_t digest_size, size_t message_block, class State, int (*start)(State*),
           int (*add)(State*, const void*, size_t), int (*end)(unsigned char*, State*)>
 class sha_digest {

@@ -15,9 +15,9 @@
 
 namespace tarv_os {
 
-// A node is directly followed by its subtree. Nodes are identified by their index. They have a
-// member `type`, and the members `parent` and `end`, which the tree sets. Small documents need no
-// storage outside this object.
+// A document as a table of nodes. Each node is directly followed by its subtree. Nodes are
+// identified by their index. They have a member `type`, and the members `parent` and `end`, which
+// the tree sets. Small documents need no storage outside this object.
 template <class Node>
 class document_tree {
 public:
@@ -36,7 +36,7 @@ public:
     void clear() { size_ = 0; }
     bool has_room(index n) const { return n <= limit_ - size_; }
 
-    // Returns none if the parent's subtree has already ended, or if the table is full.
+    // Adds a node. Returns none if the parent's subtree has already ended, or if the table is full.
     index add(index parent, Node node) {
         const bool fits = parent < size_ ? !nodes_[parent].end : !size_;
         if (!fits || !has_room(1))

@@ -60,7 +60,7 @@ static int utf16_unit(const char* digits) {
     return unit;
 }
 
-// An invalid escape ends the text.
+// Decodes the escapes in a text, which ends at the first invalid one.
 size_t json_unescape(char* const to, const char* from) {
     char* at = to;
     for (;;) {
@@ -199,7 +199,7 @@ static char* read_item(char* at, auto& read) {
     return at == begin ? nullptr : at;
 }
 
-// Not recursive: the open containers are the parents of the innermost one.
+// Reads the text without recursion: the open containers are the parents of the innermost one.
 bool json_io::decode() {
     items_.clear();
     if (!text_)

@@ -62,7 +62,7 @@ public:
     // The name of the element itself and, optionally, its first attribute `cmd`.
     bool element(const char* name, const char* cmd = nullptr);
 
-    // Enums are written as words.
+    // An enum value, which is written as a word.
     template <class Enum>
     using words = const enum_words<std::type_identity_t<Enum>>&;
     template <class Enum>
@@ -75,8 +75,8 @@ public:
         return to_ ? write(name, values[value]) : read_word(read(name), values, value);
     }
 
-    // A value whose word is null isn't written, and is read if the attribute is missing. An unknown
-    // word is read as `unknown`.
+    // A value without a word (null) isn't written. If the attribute is missing, that value is read.
+    // An unknown word is read as `unknown`.
     template <class Enum>
     requires std::is_enum_v<Enum>
     bool word_unless_default(const char* name, words<Enum> values, Enum& value, Enum unknown = {}) {
@@ -152,8 +152,8 @@ public:
         return (to_ && !value) || count(name, value);
     }
 
-    // A value that is converted by text_of and value_of. Not written if its text is none; a missing
-    // one is read as "".
+    // A value that is converted by text_of and value_of. The attribute isn't written if the text is
+    // none. If it is missing, the value is read from "".
     template <class Value>
     bool converted(const char* name, Value& value, auto text_of, auto value_of) {
         text spelling = to_ ? text(text_of(value)) : text();
@@ -163,7 +163,7 @@ public:
         return true;
     }
 
-    // All attributes that earlier calls haven't read.
+    // Reads or writes all attributes that earlier calls haven't read.
     bool others(std::vector<std::pair<std::string, std::string>>& attributes);
 
     // A child element, written if it is wanted and read if it exists.

@@ -56,14 +56,14 @@ private:
     xml_io::index last_item_ = xml_io::none;
 };
 
-// Whether an element with "href" is replaced by the one with that "id".
+// Selects whether an element with "href" is replaced by the element with that "id".
 enum class soap_references : uint8_t { ignored, resolved };
 
 // A received message. Its parameters are in the method's element. A text that isn't a SOAP envelope
 // may still be a well-formed XML document.
 class soap_message : public soap_reader {
 public:
-    // Bytes beyond the limit are not read.
+    // Reads at most `limit` bytes of the received text.
     soap_message(const packet& received, int limit, soap_references references);
 
     bool empty() const { return empty_; }
@@ -110,7 +110,7 @@ public:
     // namespaces are declared.
     soap_writer(xml_io& document, const char* name_space, const char* method,
                 const soap_envelope& envelope = {});
-    // Writes no envelope. The document can have only one top element.
+    // Writes values without an envelope. The document can have only one top element.
     explicit soap_writer(xml_io& document, soap_style style = soap_style::encoded);
 
     soap_writer begin_struct(const char* name, const char* type = nullptr);

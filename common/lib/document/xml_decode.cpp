@@ -190,7 +190,7 @@ void xml_io::decoder::remember(index element, std::string_view name, std::string
         href = value.substr(1);
 }
 
-// The current element isn't empty: a text or a child element starts.
+// Must be called when a text or a child element starts: the current element isn't empty.
 void xml_io::decoder::content_begins(index node) {
     href = {};
     if (pending_id.node == none)

@@ -26,8 +26,8 @@ packet_list facilities_from_text(str::view text);
 
 constexpr uint16_t no_number = 0xffff; // result for an unknown name
 
-// Names of T.38 control values, such as "t38-ind-cng"; empty if unknown. "r-dtmf", the name for a
-// DTMF digit, is written but not read.
+// Convert T.38 control values to names such as "t38-ind-cng", and back. The name of an unknown
+// value is empty. "r-dtmf", the name for a DTMF digit, is written but not read.
 constexpr uint16_t dtmf_control = 4096;
 const char* t38_control_name(uint16_t control);
 uint16_t t38_control_from_name(str::view name);

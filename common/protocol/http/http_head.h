@@ -129,7 +129,7 @@ private:
     void read_authorization(std::string_view value);
 };
 
-// Collects a header, scanning each byte only once.
+// Collects the header of a request, looking at each byte only once.
 class http_head_reader {
 public:
     enum class result : uint8_t { incomplete, found, too_long, endless };

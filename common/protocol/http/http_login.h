@@ -24,7 +24,7 @@ struct http_login_request {
 
 class http_login {
 public:
-    // `connection`, `settings` and `proofs` must outlive it.
+    // `connection`, `settings` and `proofs` must outlive this object.
     http_login(serial& connection, const http_settings& settings, replay_guard& proofs,
                const ip_addr& client);
 

@@ -26,7 +26,7 @@ http_request::http_request(http& module, cmdx& commands, const origin& from)
     created_ = kernel::get_timestamp();
 }
 
-// Socket and stream still exist here only if the module itself ends.
+// Closes socket and stream, which still exist here only if the module itself ends.
 http_request::~http_request() {
     servlet_.reset();
     socket_.close();

@@ -33,7 +33,7 @@ public:
     // The last piece of an answer ends the request. Its servlet is deleted when the call into it
     // has returned.
     virtual void send_response(packet content, piece which) = 0; // the server writes the header
-    // The framing of further content, which follows through send_response().
+    // Selects the framing of further content, which the servlet sends by send_response().
     enum class later_content : uint8_t { plain, chunked };
     // The servlet writes the header. Header and body may each be null. Neither is framed in chunks.
     virtual void send(packet header, packet body, piece which,
@@ -123,7 +123,7 @@ private:
     }
 };
 
-// Null if no kind serves that type of file with that method.
+// Creates the servlet for a type of file and a method. Returns null if no kind serves them.
 std::unique_ptr<servlet> servlet_factory(servlet_context& context, httpfile_type type,
                                          http_method method);
 

@@ -9,7 +9,7 @@ namespace tarv_os {
 
 class tftp_request;
 
-// Owns its transfers.
+// The TFTP server, which owns its transfers.
 class tftp final : public serial {
 public:
     MEM_CLASS(tftp, "tftp")

@@ -14,7 +14,7 @@ struct http_request_text {
         chunked, // PUT: the body follows, without a length
     };
 
-    // The path of a redirection is already escaped.
+    // If `redirects` isn't 0, the path comes from a redirection, and is already escaped.
     http_request_text(httpclient_event_request asked, http_target target, int redirects,
                       bool through_proxy);
 

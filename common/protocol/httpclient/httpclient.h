@@ -112,7 +112,8 @@ struct httpclient_event_get_config {
 
 // ---- Calls
 
-// Chosen by the user to identify a request. Unique among the open requests of an instance.
+// Identifies a request. The user chooses it; it must be unique among the open requests of an
+// instance.
 using url_context = context_t;
 
 // A client instance. After close() it deletes itself when its requests have ended.
@@ -157,7 +158,7 @@ public:
     ~httpclient_provider() override;
 
     virtual httpclient_ptr create_httpclient(httpclient& user, const char* name) = 0;
-    // The session lives until delete_httpclient_session().
+    // Creates a session, which lives until delete_httpclient_session().
     virtual serial* create_httpclient_session(serial& user, const char* name) = 0;
     virtual void delete_httpclient_session(serial* session) = 0; // does nothing for a null session
 };

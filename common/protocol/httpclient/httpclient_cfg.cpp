@@ -13,7 +13,7 @@
 
 namespace tarv_os {
 
-// Owns the sessions.
+// The module, which owns the sessions.
 class httpclient_cfg final : public module_entity, public httpclient_provider, config_context {
 public:
     MEM_CLASS(httpclient_cfg, "httpclient_cfg")

@@ -21,8 +21,8 @@ struct httpclient_services {
     serial_ref dns;
 };
 
-// A request, and the socket or file that it uses. Once that is closed, the request leaves its
-// instance, and the close receiver deletes it.
+// A request, and the socket or file that it uses. Once the socket or file is closed, the request
+// leaves its instance, and the close receiver deletes the request.
 class url_get : public serial, public list_element {
 public:
     virtual void send_data(packet data) = 0;

@@ -151,8 +151,8 @@ void tftp_get::on_ack(uint16_t number) {
 void tftp_get::send_block() {
     send_to_server(
         tftp_message{tftp_opcode::data, block_, unsent_.copy_head(tftp_block_size)}.write());
-    // No timer runs for the last block, so if its answer is missing, the user has to close the
-    // request, as with HTTP.
+    // No timer runs for the last block. If its acknowledgement is missing, the user has to close
+    // the request, as with HTTP.
     if (unsent_.length() >= tftp_block_size)
         timer_.start(tftp_repeat_ticks);
     else

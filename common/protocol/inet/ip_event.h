@@ -94,8 +94,8 @@ struct icmp_socket_event_default_answer {
 
 // ---- Events for the IPv4 stack
 
-// Asks if a host on the link has the address. The first answer is no; a later one tells what ARP
-// has found.
+// Asks if a host on the link has the address. The answer is no while ARP doesn't know the host yet:
+// then ask again later.
 struct socket_event_if_probe_addr {
     static constexpr event_type type{0x724};
     id8 ifname{};

@@ -63,7 +63,8 @@ private:
     const char* const type_;
 };
 
-// Doesn't own its sessions, but must exist while they receive messages.
+// An application that offers methods by JSON. It doesn't own its sessions, but must exist while
+// they receive messages.
 class json_ws_appl {
 public:
     json_ws_appl(serial& module, const json_ws_methods& methods)

@@ -113,8 +113,8 @@ public:
 
     // Answers the held poll, if there is one. Must be called when an event has arrived.
     void poll_response();
-    // Whether the client polls. If not, it has some time to begin, and counts as polling until
-    // then.
+    // True if the client polls for events. If it doesn't poll yet, it has some time to begin, and
+    // counts as polling until then.
     bool check_poll();
     bool is_polled() { return polling_ || poll_timer_.running(); }
     void end(); // answers the held poll, and deletes the session

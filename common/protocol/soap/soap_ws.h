@@ -43,7 +43,8 @@ private:
     const char* const method_;
 };
 
-// Doesn't own its sessions, but must exist while they receive messages.
+// An application that offers methods by SOAP. It doesn't own its sessions, but must exist while
+// they receive messages.
 class soap_ws_appl {
 public:
     soap_ws_appl(serial& module, const char* name_space, const soap_ws_methods& methods)

@@ -9,7 +9,7 @@ namespace tarv_os {
 // A websocket connection, owned by its module.
 class ws_connection : public modular_session {
 public:
-    // Does nothing once the connection is closing.
+    // Sends a message, unless the connection is already closing.
     void send_message(packet message, bool close = false);
     bool closing() const { return closing_; }
 
@@ -47,7 +47,8 @@ private:
     std::string id_;
 };
 
-// Owns its calls. Each is deleted after its answer has arrived, or after closed().
+// A session that owns the calls it has sent. Each call is deleted after its answer has arrived, or
+// after closed().
 template <class Call>
 class ws_session : public ws_connection, public list_element {
 public:

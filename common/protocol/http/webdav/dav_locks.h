@@ -26,14 +26,15 @@ struct webdav_lock {
     std::string token;
 };
 
-// Returned locks are valid until the next call.
+// The write locks by path. Locks that its functions return are valid until the next call.
 class dav_locks {
 public:
     // Clients without a login may lock public files. Such locks are limited in number: a new one
     // replaces the oldest.
     enum class client : uint8_t { logged_in, anonymous };
 
-    // Replaces a lock of the same owner. Null if another owner's lock is in the way.
+    // Adds a lock, which replaces a lock of the same owner. Returns null if another owner has
+    // locked the resource.
     const webdav_lock* add(const dav_path& path, webdav_lock lock, client from);
     // refresh() and unlock() apply to the lock whose token is in the header.
     const webdav_lock* refresh(const dav_path& path, std::string_view header, uint32_t timeout);

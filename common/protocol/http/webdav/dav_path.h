@@ -19,7 +19,7 @@ struct dav_path {
     std::string resource; // "/DRIVE/CF0/a b.txt", in UTF-8
 
     static bool is_on_drive(std::string_view uri);
-    // Null for a path that could leave its folder, or is too long.
+    // Decodes the path of a URI. Returns null if the path could leave its folder, or is too long.
     static std::optional<dav_path> of_uri(std::string_view uri);
     static std::optional<dav_path> of_destination(std::string_view url);
 

@@ -21,8 +21,9 @@ struct private_event_data {
     }
 };
 
-// Owned by the share. It outlives its request until its handles are closed. After a GET it keeps
-// the file open for two seconds, because a client that reads in ranges soon requests the next one.
+// Executes one request. The share owns the backend, which outlives the request until its handles
+// are closed. After a GET it keeps the file open for two seconds, because a client that reads in
+// ranges soon requests the next one.
 class webdav_backend final : public serial, public list_element, public retirable {
 public:
     MEM_CLASS_DESCRIBED(webdav_backend, "webdav_backend", describe)

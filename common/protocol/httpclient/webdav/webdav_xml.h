@@ -29,7 +29,8 @@ public:
     webdav_xml(webdav_xml_callback& callback, bool traced);
     ~webdav_xml();
 
-    // False if a response is too long. After a syntax error, the rest is ignored.
+    // Reads the next piece of the text. Returns false if a response is too long. After a syntax
+    // error, the rest is ignored.
     bool read(packet piece);
 
 private:

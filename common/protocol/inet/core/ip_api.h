@@ -47,7 +47,8 @@ struct ip_route_info {
     int mtu = 0;    // size of the largest packet, without its IP header
 };
 
-// Finding the source address may need a search, and may fail even if there is a route.
+// Selects whether a route query also finds the source address. That may need a search, and may fail
+// even if there is a route.
 enum class route_query : uint8_t { path, source };
 
 struct ip_if_info {
@@ -62,7 +63,7 @@ public:
     virtual void send(const ip_envelope& envelope, packet data) = 0;
     virtual void join_group(const ip_addr& /*group*/, bool /*join*/) {}
     virtual std::optional<ip_route_info> rt_info(const ip_addr& dst, route_query wanted) = 0;
-    // The interface with that name or, without a name, the one that leads to the address.
+    // Returns the interface with that name or, without a name, the one that leads to the address.
     virtual ip_if_info get_if(std::string_view /*name*/, const ip_addr&) { return {}; }
     virtual ip_addr get_dns(bool /*prefer_secondary*/) { return {}; }
     virtual const char* if_name(int if_num) const = 0; // null if there is no such interface

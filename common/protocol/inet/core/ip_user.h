@@ -37,7 +37,7 @@ public:
 
     virtual void xml_info(xml_io&, int32_t /*parent*/) const {}
     virtual packet list_sockets() const { return packet::empty_packet(); }
-    // Registers only tables: the stack registers the scalars.
+    // Registers the layer's MIB tables with the SNMP agent. The stack itself registers the scalars.
     virtual void register_mib(serial& /*agent*/, serial& /*stack*/) {}
     virtual std::optional<mib_binding> mib_lookup(const mib_request&) const { return {}; }
 };

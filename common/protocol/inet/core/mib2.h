@@ -65,7 +65,8 @@ private:
 class mib2_table {
 public:
     using row = std::vector<uint32_t>; // the index of a row
-    // Returns the first row for an empty index, otherwise the row after the index. Null at the end.
+    // Returns the index of the row after `after`, or the first one if `after` is empty. Returns
+    // null at the end.
     using next_row_function = std::function<std::optional<row>(const row& after)>;
     using cell_function = std::function<std::optional<mib_var>(const mib_cell&)>;
 

@@ -16,7 +16,8 @@ inline void join_piece(packet& to, packet data) {
         to.put_tail(data.str());
 }
 
-// A Position is ordered, and two of them differ by a number of bytes. A Piece has a `packet data`.
+// Collects pieces by position. Position is an ordered type whose values differ by a number of
+// bytes. Piece is a type with a member `packet data`.
 template <class Position, class Piece>
 class reassembly_list {
 public:

@@ -10,7 +10,7 @@
 
 namespace tarv_os {
 
-// Owns its sockets; the stack outlives it.
+// A protocol layer, which owns its sockets. The stack outlives the layer.
 class socket_layer : public serial, public ip_user {
 public:
     void close_socket(const serial* closing) final;

@@ -22,8 +22,8 @@ struct socket_key {
     friend bool operator==(const socket_key&, const socket_key&) = default;
 };
 
-// Doesn't own the sockets, which leave the table when they end. Several sockets may share a key:
-// the first one holds it, and the others follow, newest first.
+// A table of sockets, which it doesn't own. A socket leaves the table when it is destroyed. Several
+// sockets may share a key: the first one holds it, and the others follow, newest first.
 class socket_table {
     // A key in the form in which it is compared: member by member, addresses as little-endian
     // words.

@@ -7,7 +7,8 @@
 
 namespace tarv_os {
 
-// Sends its queries to the module as any other client does, so the module also gets their results.
+// Runs the commands. Its DNS queries go to the module, like those of any other client. The module
+// receives the results, and passes them to handle().
 class dns_commands {
 public:
     dns_commands(serial& module, dns_db& cache) : module_(module), cache_(cache) {}

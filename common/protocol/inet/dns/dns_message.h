@@ -33,8 +33,8 @@ struct dns_header {
 std::optional<packet> dns_encode_query(uint16_t id, std::string_view name, dns_type type,
                                        bool recursion);
 
-// The records of the three sections. Those of unknown types or with invalid data are left out. Null
-// if the message is malformed.
+// The records of the three sections of a response. Records of unknown types or with invalid data
+// are left out. The result is null if the message is malformed.
 using dns_sections = std::array<packet_list, 3>;
 std::optional<dns_sections> dns_decode_response(byte_view message, const trace_switch& trace = {});
 

@@ -41,7 +41,7 @@ private:
     p_timer timer_{*this};
 };
 
-// Owns its requests. `module` is the sender of the answers, and the user of the socket.
+// Sends requests to DNS servers. `module` is the sender of the answers, and the user of the socket.
 class dns_resolver {
 public:
     dns_resolver(serial& module, const char* ip_instance);

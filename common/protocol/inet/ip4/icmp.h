@@ -34,7 +34,7 @@ private:
     uint16_t sequence_; // sequence number of the last echo request
 };
 
-// Owns its sockets.
+// The ICMP part of the IPv4 stack, with its sockets.
 class ip4_icmp {
 public:
     ip4_icmp(const interface_table& interfaces, const route_table& routes, ip4_output& output,

@@ -33,7 +33,8 @@ public:
     void remove(ip4_addr net, ip4_addr mask, int if_num); // removes only the first matching route
     void remove_owned_by(std::string_view owner);
 
-    // The most specific route by a usable interface. It is valid until the table changes.
+    // The result of lookup(): the most specific route by a usable interface. It is valid until the
+    // table changes.
     struct match {
         const ip_route* route = nullptr;
         bool skipped = false; // true if a route was skipped because its interface is unusable

@@ -30,7 +30,7 @@ private:
     uint16_t sequence_ = 0;
 };
 
-// Owns the ICMP sockets.
+// The layer that owns the ICMP sockets.
 class icmp_layer {
 public:
     MEM_CLASS(icmp_layer, "icmp_layer")

@@ -32,7 +32,7 @@ struct ip6_route {
     std::string str() const;
 };
 
-// Returned routes are valid until they are removed.
+// The route table. Routes that its functions return are valid until they are removed.
 class ip6_routes {
 public:
     const ip6_route* lookup(const ip_addr& destination) const;

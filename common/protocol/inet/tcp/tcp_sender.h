@@ -11,7 +11,8 @@ namespace tarv_os {
 
 class tcp_sender {
 public:
-    // The connection, which fills in the fields that belong to the receiving half.
+    // The connection of this sender. It sends the segments, and fills in the fields that belong to
+    // the receiving half.
     class link {
     public:
         enum class sending : uint8_t { first, again };

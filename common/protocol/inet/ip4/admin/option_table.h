@@ -35,7 +35,7 @@ private:
     std::vector<option> options_;
 };
 
-// Common base of all records.
+// Common base of all records of the configuration.
 struct option_record {
     option_line line; // the known options, spelled as in the table
     text error;       // error of the last attempt to apply the line; shown only once

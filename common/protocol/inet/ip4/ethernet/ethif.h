@@ -37,7 +37,7 @@ class ethif final : public netif, serial, arp::link {
 public:
     MEM_CLASS(ethif, "ethif")
 
-    // Null if the driver refuses access to the port.
+    // Creates an interface. Returns null if the driver refuses access to the port.
     static std::unique_ptr<ethif> create(const serial& parent, net_prot& stack, int index,
                                          const char* name, ethernet_if& port,
                                          const ethif_config& config);

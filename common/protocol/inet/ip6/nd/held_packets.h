@@ -28,7 +28,7 @@ struct held_packet {
     std::unique_ptr<pqladst> of_tentative_source = {};
 };
 
-// The held packets of one interface. The 34th replaces the oldest.
+// The held packets of one interface, at most 33. A further one replaces the oldest.
 class held_packets {
 public:
     explicit held_packets(int if_num) : if_num_(if_num) {}

@@ -52,7 +52,7 @@ struct nd_prefix {
 struct nd_message {
     uint8_t type = 0;
 
-    // Router advertisement
+    // Members of a router advertisement.
     uint8_t hop_limit = 0;
     bool managed = false;
     bool other_configuration = false;
@@ -60,7 +60,7 @@ struct nd_message {
     uint32_t reachable_ms = 0;
     uint32_t retrans_ms = 0;
 
-    // Neighbour advertisement
+    // Members of a neighbour advertisement.
     bool from_router = false;
     bool solicited = false;
     bool overrides = false;
@@ -68,7 +68,7 @@ struct nd_message {
     ip_addr target;
     ip_addr destination; // the destination for which a redirect names a new next hop
 
-    // Options
+    // Options of all message types.
     std::optional<mac_addr> source_mac;
     std::optional<mac_addr> target_mac;
     std::optional<uint32_t> mtu;
