@@ -156,7 +156,7 @@ void asn1_context_per::read_additions(const asn1_sequence& type, packet_asn1_in&
     }
 }
 
-// Whether the component is known and has a value.
+// True if the component is known and has a value.
 bool asn1_context_per::has(const asn1& component) const {
     return component.known() && component.known()->is_present(*this);
 }

@@ -58,7 +58,7 @@ public:
 
     // Numbers and bytes begin at a whole octet: these functions first pad a partly written one.
     void put_number(uint32_t number, int n); // writes the lowest n octets of the number
-    static int octets_in(uint32_t number);   // how many octets the number needs
+    static int octets_in(uint32_t number);   // number of octets that the number needs
     static int octets_in_signed(int32_t number);
     void put_bytes(byte_view octets);
     void insert(int position, byte_view octets);

@@ -190,7 +190,7 @@ private:
     std::string own_text_; // the text, unless the caller provided a buffer
     char* buffer_ = nullptr;
     bool keep_whitespace_ = false;
-    state state_{};          // what the reader expects next
+    state state_{};          // the part that the reader expects next
     index current_ = none;   // the element that the reader adds to
     char* resume_ = nullptr; // start of the first incomplete token
     char* end_ = nullptr;

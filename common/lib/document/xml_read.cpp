@@ -10,7 +10,7 @@ namespace tarv_os {
 // The part of a document that the reader expects next.
 enum class xml_io::state : uint8_t {
     start,     // the first '<', maybe after a byte order mark
-    markup,    // what follows a '<'
+    markup,    // a name or sign after a '<'
     tag,       // an attribute, or the end of the start tag
     value,     // the value of an attribute
     empty_tag, // the '>' after a '/'

@@ -86,7 +86,7 @@ public:
     virtual void cmd_write_result(packet) {}
     virtual void message(packet, bool /*close*/) {}
     virtual void timeout() {}
-    virtual bool idle_close() { return true; } // whether an idle connection may be closed
+    virtual bool idle_close() { return true; } // true if the connection may be closed while idle
 
 protected:
     void answer(std::string_view page) { context.send_response(packet(page), piece::last); }

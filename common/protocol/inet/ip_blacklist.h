@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// The list of addresses. All times are seconds of uptime.
+// A list of remote addresses. All times are seconds of uptime.
 class ip_blacklist {
 public:
     explicit ip_blacklist(uint32_t lifetime) : lifetime_(lifetime) {}

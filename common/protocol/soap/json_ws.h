@@ -48,7 +48,7 @@ public:
     const json_ws_method* const next; // the method registered before this one
 };
 
-// `type` must be a constant.
+// A request that this side sends. `type` must be a constant.
 class json_ws_call : public ws_call {
 public:
     explicit json_ws_call(const char* type) : type_(type) {}

@@ -7,7 +7,7 @@ namespace tarv_os {
 constexpr int max_request = 9999;
 
 // The times that a client may take, in ticks.
-constexpr uint32_t hold_time = 3000;   // how long a poll waits for events
+constexpr uint32_t hold_time = 3000;   // longest time that a poll waits for events
 constexpr uint32_t poll_time = 6000;   // the next poll must come within this time
 constexpr uint32_t detach_time = 1000; // the next connection must come within this time
 
@@ -160,7 +160,8 @@ void soap_http_session::serial_timeout(context_t) {
 
 // ---- Sessions
 
-enum : context_t { no_more_polls, no_more_connections }; // what a timer has waited for in vain
+// Contexts of the timers: each waits for polls or connections.
+enum : context_t { no_more_polls, no_more_connections };
 
 soap_handle_session::soap_handle_session(soap_appl& appl)
     : serial(appl.module_, "PHONE-SOAP", appl.module_.level()), soap_handle(appl),

@@ -27,7 +27,7 @@ using soap_ws_request = soap_request_of<soap_ws_session>;
 using soap_ws_methods = soap_methods_of<soap_ws_session>;
 using soap_ws_method = soap_method_of<soap_ws_session>;
 
-// `name_space` and `method` must be constants.
+// A request that this side sends. `name_space` and `method` must be constants.
 class soap_ws_call : public ws_call {
 public:
     soap_ws_call(const char* name_space, const char* method)

@@ -23,7 +23,7 @@ namespace ip_protocol {
 enum : uint8_t { icmp = 1, igmp = 2, tcp = 6, udp = 17, gre = 47, icmp6 = 58 };
 }
 
-constexpr int ip_max_length = 0xffff;  // what the headers' length fields hold
+constexpr int ip_max_length = 0xffff;  // largest value of a header's length field
 constexpr uint8_t ip_priority_top = 3; // highest of four classes; used for the stack's own packets
 
 // Reads an interface name from the field of an event.

@@ -11,7 +11,7 @@ namespace tarv_os {
 class xml_io;
 struct mib_request;
 
-// How a datagram arrived.
+// The way in which a datagram arrived.
 struct ip_arrival {
     int if_num = 0;
     int routed_if = 0; // interface to which it must be forwarded; 0: it is addressed to the device

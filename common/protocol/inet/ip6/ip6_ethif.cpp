@@ -58,7 +58,7 @@ void ip6_ethif::set_up(nd_clock& now) {
         stack.routes().add({net, length, gateway, index, ip6_route_flag::configured});
 }
 
-// An address without a host part only names a prefix.
+// Sets up the configured addresses. An address without a host part only names a prefix.
 void ip6_ethif::set_up_fixed(nd_clock& now) {
     std::vector<ip6_list_entry> given = read_ip6_addr_list(addresses_.value());
     std::erase_if(given,
