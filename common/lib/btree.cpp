@@ -19,7 +19,7 @@ void btree_base::hang(btree_node& parent, bool after, btree_node* child) {
     parent.child_[after] = child;
     if (child)
         child->parent_ = &parent;
-    if (parent.count_) // not the head
+    if (parent.count_) // only the head has the count 0
         parent.count_ = count_of(parent.child_[0]) + count_of(parent.child_[1]) + 1;
 }
 

@@ -41,9 +41,9 @@ protected:
 private:
     friend class btree_base;
 
-    btree_node* parent_ = nullptr; // the head for the root; null if not in a tree
+    btree_node* parent_ = nullptr; // the root's parent is the head; null if the node is in no tree
     btree_node* child_[2] = {};    // [0] sorts before this node, [1] after it
-    uint32_t count_ = 1;           // of the nodes in this subtree; 0 marks the head
+    uint32_t count_ = 1;           // number of nodes in this subtree; 0 marks the head
 };
 
 // Common base of all trees. A tree stays balanced by weight, in whatever order nodes are added and
@@ -56,7 +56,7 @@ public:
 
     size_t count() const { return count_of(root()); }
     bool empty() const { return !root(); }
-    void clear(); // removes all nodes
+    void clear();
 
 protected:
     btree_base() { head_.count_ = 0; }
@@ -86,7 +86,7 @@ private:
     static void detach(btree_node& node);
     static void forget(btree_node* subtree);
 
-    btree_node head_; // its first child is the root
+    btree_node head_; // first child of the head is the tree's root
 };
 
 // Compares keys: strings of any type byte by byte, all others by value.
@@ -108,14 +108,14 @@ class btree : public btree_base {
 public:
     using iterator = link_iterator<btree, T>;
 
-    // A duplicate key, or an object that is already in a tree, ends the run.
+    // Adds an object. A duplicate key, or an object that is already in a tree, ends the run.
     void put(T& object) {
         bool precedes;
         put_parent(object, precedes);
     }
 
-    // Like put(). Returns the neighbour that the new object directly precedes or follows, or null
-    // if the tree was empty.
+    // Adds an object like put(), and returns the neighbour that the new object directly precedes or
+    // follows, or null if the tree was empty.
     T* put_parent(T& object, bool& precedes) {
         btree_node* parent = nullptr;
         precedes = false;
@@ -130,35 +130,36 @@ public:
         return as_object(parent);
     }
 
-    void get(T& object) { btree_base::get(static_cast<Node&>(object)); } // removes it
+    // Removes the object from the tree.
+    void get(T& object) { btree_base::get(static_cast<Node&>(object)); }
 
-    // Each returns null if there is no such object. A null pointer as the key sorts before all
-    // others when searching upwards, and after them when searching downwards.
+    // The find functions return null if no object fits. With a null pointer as the key, find_ge()
+    // and find_next() return the first object, find_le() and find_prev() the last one.
     template <class K>
     T* find(const K& key) const {
         T* found = find_ge(key);
         return found && !is_null(key) && Order()(key, key_of(*found)) == 0 ? found : nullptr;
     }
     template <class K>
-    T* find_ge(const K& key) const { // the first with a key >= `key`
+    T* find_ge(const K& key) const { // the first object with a key >= `key`
         return is_null(key) ? first()
                             : search(
                                   true, [&](auto order) { return order <= 0; }, key);
     }
     template <class K>
-    T* find_next(const K& key) const { // the first with a key > `key`
+    T* find_next(const K& key) const { // the first object with a key > `key`
         return is_null(key) ? first()
                             : search(
                                   true, [&](auto order) { return order < 0; }, key);
     }
     template <class K>
-    T* find_le(const K& key) const { // the last with a key <= `key`
+    T* find_le(const K& key) const { // the last object with a key <= `key`
         return is_null(key) ? last()
                             : search(
                                   false, [&](auto order) { return order >= 0; }, key);
     }
     template <class K>
-    T* find_prev(const K& key) const { // the last with a key < `key`
+    T* find_prev(const K& key) const { // the last object with a key < `key`
         return is_null(key) ? last()
                             : search(
                                   false, [&](auto order) { return order > 0; }, key);
@@ -185,7 +186,7 @@ private:
             return false;
     }
 
-    // The smallest or the greatest object that fits.
+    // Returns the smallest or greatest object for which fits(comparison of the keys) is true.
     template <class Fits, class K>
     T* search(bool smallest, Fits fits, const K& key) const {
         T* best = nullptr;

@@ -28,7 +28,7 @@ public:
     std::string_view characters() const { return {reinterpret_cast<const char*>(data()), size()}; }
 };
 
-// The length, rounded up to whole blocks.
+// Rounds a length up to whole blocks.
 constexpr size_t rounded_up(size_t length, size_t block) {
     return (length + block - 1) / block * block;
 }
@@ -101,7 +101,7 @@ private:
     std::span<const uint8_t> left_;
 };
 
-// Appends to a message.
+// Appends numbers and bytes to a message.
 template <std::endian order>
 class basic_byte_writer {
 public:
@@ -113,7 +113,8 @@ public:
     basic_byte_writer& u32(uint32_t value) { return number(4, value); }
     basic_byte_writer& u48(uint64_t value) { return number(6, value); }
     basic_byte_writer& u64(uint64_t value) { return number(8, value); }
-    basic_byte_writer& number(size_t size, uint64_t value) { // the lowest `size` bytes, at most 8
+    // Writes the lowest `size` bytes, at most 8.
+    basic_byte_writer& number(size_t size, uint64_t value) {
         for (size_t i = 0; i < size; ++i)
             out_.push_back(
                 static_cast<uint8_t>(value >> 8 * (order == std::endian::big ? size - 1 - i : i)));
@@ -129,7 +130,7 @@ private:
     std::vector<uint8_t>& out_;
 };
 
-// Most protocols use network byte order.
+// Readers and writers for network byte order, which most protocols use.
 using byte_reader = basic_byte_reader<std::endian::big>;
 using byte_writer = basic_byte_writer<std::endian::big>;
 

@@ -15,8 +15,8 @@ struct certificate_names {
 
 std::vector<std::string> certificate_names_in(const packet& chain);
 
-// A '*' at the start of the certificate's name matches any characters, including dots. Case is
-// ignored.
+// True if a name in a certificate fits the host name, ignoring case. A '*' at the start of the
+// certificate's name matches any characters, including dots.
 bool certificate_name_matches(std::string_view cert_name, std::string_view host);
 
 } // namespace tarv_os

@@ -13,8 +13,8 @@ namespace tarv_os {
 
 using arguments = std::span<const char* const>;
 
-// Ways to keep a word with blanks together: none, quotation marks, or also a bracket or brace at
-// the word's start up to the matching one. All of these stay in the word.
+// Selects what can keep a word with blanks together: none, quotation marks, or also a bracket or
+// brace at the word's start up to the matching one. All of these stay in the word.
 enum class word_rule : uint8_t { blanks, quotes, quotes_and_groups };
 
 struct command_words {
@@ -27,8 +27,8 @@ command_words lib_tokenize(char* line, size_t max_words, word_rule rule = word_r
 
 namespace str {
 
-// The word after the option: "" if there is none or if it starts with '/'. Null if the option is
-// missing.
+// Returns the word after the option, or "" if that word is missing or starts with '/'. Returns null
+// if the option is missing.
 const char* args_value(arguments args, const char* name);
 
 // The part of a text that can be an option's value in a line: up to the first blank or control
@@ -39,14 +39,14 @@ enum class args_form : uint8_t { plain, url_decoded, url_decoded_blanks_collapse
 
 // An option with its values, or words before the first option.
 struct args_group {
-    const char* first = nullptr; // "/name"
-    size_t index = 0;            // index of that word
-    int keyword = -1;            // its index in the list of keywords; -1 if it isn't listed
+    const char* first = nullptr; // the option, such as "/name"
+    size_t index = 0;            // index of `first` among the arguments
+    int keyword = -1;            // index of the matching keyword; -1 if there is none
     std::optional<std::string> value;
 };
 
-// Returns the group at `index`, which moves past it, or none at the end. A keyword that ends in '.'
-// matches all names that start with it.
+// Returns the group at `index` and moves `index` past it. Returns none at the end. A keyword that
+// ends in '.' matches all names that start with it.
 std::optional<args_group> args_next(arguments args, size_t& index, arguments keywords,
                                     args_form form = args_form::plain);
 

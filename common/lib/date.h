@@ -15,7 +15,7 @@ inline constexpr const char* date_weekdays[] = {"Sun", "Mon", "Tue", "Wed", "Thu
 inline constexpr const char* date_months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
                                               "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
 
-// "Sun, 06 Nov 1994 08:49:37 GMT", as HTTP and SIP write it (RFC 1123).
+// Returns a date as HTTP and SIP write it (RFC 1123): "Sun, 06 Nov 1994 08:49:37 GMT".
 std::string date_text(const std::tm& utc);
 inline std::string date_text(int64_t seconds) {
     return date_text(lib_gmtime(seconds));

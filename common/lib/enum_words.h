@@ -13,15 +13,15 @@
 
 namespace tarv_os {
 
-// __PRETTY_FUNCTION__ shows a named value as "media_mode::pause", and any other number as
-// "(media_mode)9".
+// True if the enum has a name for the value: __PRETTY_FUNCTION__ shows a named value as
+// "media_mode::pause", and any other number as "(media_mode)9".
 template <auto Value>
 constexpr bool is_value_of_enum() {
     const std::string_view shown = __PRETTY_FUNCTION__;
     return !str::is_digit(shown[shown.find_last_of(" :)") + 1]);
 }
 
-// The number of values, up to the first gap. 0 counts even in an enum that starts at 1.
+// The number of values, up to the first gap. An enum that starts at 1 also counts the value 0.
 template <class Enum, size_t Next = 1>
 constexpr size_t enum_size() {
     if constexpr (is_value_of_enum<static_cast<Enum>(Next)>())
@@ -38,7 +38,7 @@ public:
         static_assert(sizeof...(Words) == enum_size<Enum>(), "a word for each value");
     }
 
-    // A value received from outside may be invalid.
+    // Returns the word of a value, or "" for an invalid value, which may come from outside.
     constexpr const char* operator[](Enum value) const { return word_of(value, ""); }
     constexpr const char* word_of(Enum value, const char* otherwise) const {
         const auto place = static_cast<size_t>(value);

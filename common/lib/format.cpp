@@ -37,7 +37,7 @@ bool kept_in_url(char c) {
            c == '_';
 }
 
-// When no space is left, the text must end with a complete character. Returns the length of the
+// When no space is left, the output must end with a complete character. Returns the length of the
 // escapes already written for the character that text[i] belongs to.
 size_t escapes_of_cut_character(const char* text, size_t i) {
     const auto byte = [&](size_t at) { return static_cast<uint8_t>(text[at]); };

@@ -11,8 +11,8 @@
 //     %N %S        UTF-16
 //     %E %e %U     a text URL-encoded, a text URL-decoded, UTF-16 URL-encoded
 //
-// The last two lines read and write at most 1024 characters each, unless the precision (input) or
-// the width (output) sets another limit.
+// The directives in the last two lines of this list read and write at most 1024 characters each,
+// unless the precision (input) or the width (output) sets another limit.
 #pragma once
 
 #include "common/lib/format_value.h"
@@ -29,7 +29,8 @@ size_t lib_format(char* out, size_t max, format_for<Values...> format, const Val
     return lib_vformat(out, max, format.text, pack_values(values...));
 }
 
-// Terminated by a zero byte within `size`. The returned length doesn't count it.
+// Writes at most `size` bytes, including a terminating zero byte. The returned length doesn't count
+// that byte.
 template <class... Values>
 size_t lib_snprintf(char* out, size_t size, format_for<Values...> format, const Values&... values) {
     return lib_vsnprintf(out, size, format.text, pack_values(values...));
@@ -66,7 +67,7 @@ public:
     }
 
     const std::string& str() const { return text_; }
-    bool overflowed() const { return overflowed_; } // something didn't fit
+    bool overflowed() const { return overflowed_; } // true if a piece of the text didn't fit
 
 private:
     size_t limit_;

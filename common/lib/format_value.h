@@ -38,7 +38,7 @@ public:
     format_value(std::u16string_view s)
         : kind_(kind::utf16), size_(s.size()), pointer_(s.data() ? s.data() : u"") {}
 
-    // Bytes for %H, %A, %m and %n. Only a span limits how many are read.
+    // Bytes for %H, %A, %m and %n. A span limits how many are read, a pointer doesn't.
     format_value(const uint8_t* bytes) : kind_(kind::bytes), pointer_(bytes) {}
     format_value(std::span<const uint8_t> bytes)
         : kind_(kind::bytes), size_(bytes.size()), pointer_(bytes.data()) {}
@@ -94,11 +94,12 @@ consteval format_value::kind kind_of_value() {
         return kind::bytes;
 }
 
-// Not constexpr, so that a call makes the compiler stop at the wrong format.
+// This function isn't constexpr: check_format() calls it to make the compiler report a wrong
+// format.
 void a_directive_does_not_fit_its_value();
 void there_are_more_values_than_directives();
 
-// Must follow the same rules as format_writer.
+// Checks a format at compile time, by the same rules as format_writer.
 consteval void check_format(const char* at, const format_value::kind* value,
                             const format_value::kind* end) {
     using kind = format_value::kind;

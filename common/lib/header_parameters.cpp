@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// `rest` starts after the opening quote.
+// Takes a quoted value from `rest`, which starts after the opening quote.
 static std::string_view take_quoted(std::string_view& rest) {
     size_t end = 0;
     while (end < rest.size() && rest[end] != '"')

@@ -7,14 +7,14 @@
 
 namespace tarv_os {
 
-// Holds views into the text, which must outlive it. Blanks separate parameters as well as the
-// separator does.
+// The parameters are views into the text, which must outlive this object. Blanks separate
+// parameters as well as the separator does.
 class header_parameters {
 public:
     header_parameters(std::string_view text, char separator);
 
-    // The last parameter of that name, ignoring case. Without its quotes, but with any backslashes
-    // inside.
+    // Returns the value of the last parameter with that name, in any case. Quotes around the value
+    // are removed, backslashes inside it are kept.
     std::optional<std::string_view> find(std::string_view name) const;
     std::string_view operator[](std::string_view name) const { return find(name).value_or(""); }
 

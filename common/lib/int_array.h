@@ -14,20 +14,21 @@ public:
 
     void add(value v) { values_.push_back(v); }
     void add_head(value v) { values_.insert(values_.begin(), v); }
-    bool add_unique(value v); // false if it was already there
+    bool add_unique(value v); // false if the array already has the value
     bool add_head_unique(value v);
 
     bool contains(value v) const { return find(v) >= 0; }
-    int find(value v) const; // the first index, or -1
+    int find(value v) const; // first index of the value, or -1
     value get(int index) const { return has(index) ? values_[index] : 0; }
     void set(int index, value v);
-    bool remove(value v); // only the first match
+    bool remove(value v); // removes only the first match
     bool remove_at(int index);
     void clear() { values_ = {}; }
     void move_to(int_array& other); // replaces the contents of `other`
 
     int count() const { return static_cast<int>(values_.size()); }
-    bool has_room() const { return values_.size() < limit; } // for callers that limit the size
+    // Callers that limit the size must ask this before adding.
+    bool has_room() const { return values_.size() < limit; }
     auto begin() const { return values_.begin(); }
     auto end() const { return values_.end(); }
 

@@ -22,7 +22,7 @@ public:
     list_element& operator=(const list_element&) = delete;
 
     bool in_list() const { return owner_; }
-    void remove(); // from the list that it is in, if any
+    void remove(); // removes this element from its list, if it is in one
 
 protected:
     ~list_element() { remove(); }
@@ -51,7 +51,7 @@ protected:
     void clear();
     // Inserts the element after `after`, or at the head if that is null.
     bool put(list_element* after, list_element& element);
-    bool detach(list_element& element); // false: it isn't in this list
+    bool detach(list_element& element); // false if the element isn't in this list
     bool holds(const list_element& element) const { return element.owner_ == this; }
     static list_element* next(const list_element& element) { return element.next_; }
     static list_element* previous(const list_element& element) { return element.previous_; }
@@ -71,14 +71,14 @@ public:
     using iterator = link_iterator<list, T>;
     enum class place { before, after };
 
-    // Each returns false and changes nothing if the object is already in a list, or if `other`
-    // isn't in this one.
+    // The functions that insert an object return false and change nothing if the object is already
+    // in a list, or if `other` isn't in this list.
     bool put_tail(T& object) { return put(last_, element_of(object)); }
     bool put_head(T& object) { return put(nullptr, element_of(object)); }
-    bool insert_after(T* other, T& object) { // null: at the head
+    bool insert_after(T* other, T& object) { // inserts at the head if `other` is null
         return put(element_of(other), element_of(object));
     }
-    bool insert_before(T* other, T& object) { // null: at the head
+    bool insert_before(T* other, T& object) { // inserts at the head if `other` is null
         return (!other || holds(element_of(*other))) &&
                insert_after(other ? previous(*other) : nullptr, object);
     }
@@ -95,8 +95,9 @@ public:
             remove(*taken);
         return taken;
     }
-    bool remove(T& object) { return detach(element_of(object)); } // false: not in this list
-    using list_base::clear;                                       // removes all objects
+    // False if the object isn't in this list.
+    bool remove(T& object) { return detach(element_of(object)); }
+    using list_base::clear; // removes all objects
 
     T* first() const { return as_object(first_); }
     T* last() const { return as_object(last_); }
@@ -131,7 +132,7 @@ public:
         }
     }
 
-    // Removes the object from any other list first.
+    // Adds an object at the tail, and removes it from any other list.
     T& put_tail(std::unique_ptr<T> object) {
         object->Element::remove();
         base::put_tail(*object);
@@ -143,7 +144,8 @@ public:
         return *object.release();
     }
     std::unique_ptr<T> get_head() { return std::unique_ptr<T>(base::get_head()); }
-    // Passes ownership to the caller. None if the object isn't in this list.
+    // Removes an object and passes its ownership to the caller. Returns null if the object isn't in
+    // this list.
     std::unique_ptr<T> remove(T& object) {
         return std::unique_ptr<T>(base::remove(object) ? &object : nullptr);
     }

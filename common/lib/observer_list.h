@@ -34,7 +34,7 @@ private:
     observer_list_base* list_ = nullptr;
     observer* next_ = nullptr;
     observer* previous_ = nullptr;
-    uint64_t number_ = 0; // increases along the list
+    uint64_t number_ = 0; // observers added later have higher numbers
 };
 
 class observer_list_base {
@@ -79,19 +79,21 @@ private:
     mutable walk* walks_ = nullptr; // the innermost walk in progress
 };
 
-// Doesn't own its observers. Notifies them in the order in which they were added.
+// A list of observers, which it doesn't own. Notifies them in the order in which they were added.
 template <class Observer>
 class observer_list : public observer_list_base {
 public:
-    void add(Observer& added) { observer_list_base::add(added); } // leaves its old list
-    // Does nothing if the observer isn't in this list.
+    // The observer leaves its previous list.
+    void add(Observer& added) { observer_list_base::add(added); }
+    // Removes an observer. Does nothing if it isn't in this list.
     void remove(Observer& removed) { observer_list_base::remove(removed); }
     Observer* first() const { return static_cast<Observer*>(observer_list_base::first()); }
-    // The observer may already be destroyed. Searches from the newest.
+    // True if the observer is in this list. The pointer is only compared, so the observer may
+    // already be destroyed.
     bool holds(const Observer* candidate) const { return observer_list_base::holds(candidate); }
 
-    // Calls a member function of each observer, or a function with each. Skips those added
-    // meanwhile.
+    // Calls a member function of each observer, or a function with each observer as its argument.
+    // Skips observers that are added during the walk.
     template <class Message, class... Values>
     void notify(Message message, Values&&... values) const {
         for (walk all(*this); observer* next = all.next();)

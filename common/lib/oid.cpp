@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// One number in base 128, most significant group first; false when it doesn't fit.
+// Appends a number in base 128, the most significant group first. Returns false if it doesn't fit.
 static bool put_number(oid& to, uint64_t value) {
     int groups = 1;
     for (uint64_t rest = value >> 7; rest; rest >>= 7)

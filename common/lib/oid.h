@@ -12,7 +12,8 @@ namespace tarv_os {
 // The vendor's enterprise number, below 1.3.6.1.4.1.
 constexpr uint32_t maker_enterprise_number = 9999;
 
-// A length and up to 31 bytes: the first two arcs as 40 x first + second, each number in base 128.
+// An object identifier, stored as a length and up to 31 bytes: the first two arcs as 40 x first +
+// second, each number in base 128.
 struct oid {
     uint8_t length = 0;
     std::array<uint8_t, 31> contents{};

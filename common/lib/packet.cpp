@@ -63,7 +63,7 @@ struct packet::record {
 
     std::string title() const { return lib_string("%s,%x len=%i", tag_text, tag_value, length); }
 
-    // Neither function changes the packet's length.
+    // append() and prepend() leave the packet's length unchanged.
     buffer& append(std::unique_ptr<buffer> made) {
         made->previous = last;
         auto& link = last ? last->next : first;
@@ -239,7 +239,7 @@ void packet::put_head(const void* bytes, int n) {
         n -= size;
         const bool more_may_come = r.first != nullptr;
         buffer& b = r.prepend(std::make_unique<buffer>(size));
-        if (more_may_come) // at the end of its block, with room in front
+        if (more_may_come) // put the bytes at the block's end, to leave room before them
             b.data += std::exchange(b.tail_room, 0);
         memcpy(b.data, from + n, size);
     }
@@ -312,7 +312,8 @@ packet packet::take_head(int n) {
         to.length += moved.length;
         record_->length -= moved.length;
     }
-    if (const int rest = n - to.length; rest > 0) { // part of a buffer, which both then share
+    // A part of the buffer, which both packets then share.
+    if (const int rest = n - to.length; rest > 0) {
         taken.join(copy_head(rest));
         drop_head(rest);
     }
@@ -470,7 +471,7 @@ bool packet::find_empty_line(int& start, int& length) const {
     char last = 0;
     for (std::string_view b = next_buffer(at); !b.empty(); b = next_buffer(at)) {
         for (size_t i = 0; i < b.size(); ++i) {
-            if (candidate < 0) { // only a line feed can change that
+            if (candidate < 0) { // skip to the next line feed, where a candidate may start
                 const size_t skipped = std::min(b.find('\n', i), b.size() - 1) - i;
                 i += skipped;
                 position += static_cast<int>(skipped);

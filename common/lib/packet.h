@@ -15,7 +15,7 @@ namespace tarv_os {
 // not when bytes are taken.
 class packet_cursor {
     friend class packet;
-    const void* buffer = nullptr; // null with `started` set: at the end
+    const void* buffer = nullptr; // null before the first byte, and at the end (with `started`)
     int offset = 0;
     bool started = false;
 };
@@ -28,14 +28,15 @@ class packet_cursor {
 // of further packets, which are copied and destroyed with it.
 class packet {
 public:
-    packet() = default;                                   // none
-    packet(const void* bytes, int n, context_t user = 0); // null: n bytes to be filled in later
+    packet() = default; // none
+    // Null `bytes`: n bytes to be filled in later.
+    packet(const void* bytes, int n, context_t user = 0);
     explicit packet(byte_view bytes);
     explicit packet(event held);
     static packet empty_packet();
     static packet sized(int n); // one buffer of n bytes, at most max_buffer
 
-    packet(const packet& other); // copies all but the user value
+    packet(const packet& other); // copies everything except the user value
     packet(packet&& other) noexcept : record_(other.record_) { other.record_ = nullptr; }
     packet& operator=(packet other) noexcept;
     ~packet();
@@ -43,37 +44,40 @@ public:
     // A packet of the same bytes without event, sort key, tags and chain.
     packet bytes_only() const;
 
-    explicit operator bool() const { return record_ != nullptr; } // not none
+    explicit operator bool() const { return record_ != nullptr; } // false if the packet is none
     int length() const;
     bool empty() const { return length() == 0; }
-    bool equal(const packet& other) const; // the same bytes, even if buffered differently
+    bool equal(const packet& other) const; // true for the same bytes, however they are buffered
 
-    // Adding
+    // Functions that add bytes.
     void put_tail(const void* bytes, int n);
     void put_tail(byte_view bytes);
     void put_head(const void* bytes, int n);
     void put_head(byte_view bytes);
     void join(packet other); // appends its bytes; drops its chain
 
-    // Taking. With a null destination the bytes are discarded. If the packet is shorter than n, all
-    // of it is taken. Returns the number of bytes.
+    // Functions that take bytes. If the destination is null, the bytes are discarded. If the packet
+    // is shorter than n, all of it is taken. Returns the number of bytes.
     int get_head(void* bytes, int n);
     int get_tail(void* bytes, int n); // the last byte taken goes to bytes[n - 1]
-    packet take_head(int n);          // as a packet that shares them
+    packet take_head(int n);          // returns the first n bytes without copying them
     void drop_head(int n);
     void drop_tail(int n);
 
-    // Looking
+    // Functions that copy bytes and leave the packet unchanged.
     int look_head(void* bytes, int n) const;
-    int look_tail(void* bytes, int n) const; // the last byte goes to bytes[n - 1]
-    packet copy_head(int n) const;           // shares the first n bytes
-    std::string str() const;                 // all bytes
+    // Copies the last bytes; the very last goes to bytes[n - 1].
+    int look_tail(void* bytes, int n) const;
+    packet copy_head(int n) const; // a packet that shares the first n bytes
+    std::string str() const;       // copies all bytes to a text
 
     // Walking. To start at an offset, first read over the bytes before it.
-    int read(packet_cursor& at, void* bytes, int n) const;  // null: only advances
-    int write(packet_cursor& at, const void* bytes, int n); // in place, seen by all sharers
+    // If `bytes` is null, only moves the cursor.
+    int read(packet_cursor& at, void* bytes, int n) const;
+    // Overwrites bytes, also in packets that share them.
+    int write(packet_cursor& at, const void* bytes, int n);
     packet copy_part(packet_cursor& at, int n) const;
-    std::string_view next_buffer(packet_cursor& at) const; // null data at the end
+    std::string_view next_buffer(packet_cursor& at) const; // a view with null data at the end
     packet_cursor end() const; // position of the next byte to be appended
 
     // Finds the first line: `line` is its length without the line end, `end` the length of its CR
@@ -86,16 +90,17 @@ public:
     // number of bytes from there to the end of the empty line.
     bool find_empty_line(int& start, int& length) const;
 
-    // Values noted by the packet's owner; zero for a none packet.
+    // Values that the packet's owner has stored in it; 0 if the packet is none.
     int32_t sort_key() const;
     void set_sort_key(int32_t key);
     context_t user() const;
     void set_user(context_t user);
-    void set_tag(const char* text, uint32_t value); // for dumps; the text must be constant
+    // Names the packet in dumps; the text must be constant.
+    void set_tag(const char* text, uint32_t value);
 
-    event* held_event() const; // null without one
+    event* held_event() const; // null if the packet holds no event
 
-    // Further packets that belong to this one.
+    // The chain: further packets that belong to this one.
     packet& chain_append(packet other); // appends it and returns it in its new place
     packet* next() const;
     packet take_next(); // detaches and returns the rest of the chain
@@ -150,13 +155,13 @@ public:
     using iterator = std::list<packet>::iterator;
 
     void put_tail(packet p);
-    void put_head(packet p);   // a single packet, not a chain
-    void put_sorted(packet p); // by sort key, after equal keys; the queue must be sorted
+    void put_head(packet p);   // `p` must be a single packet, not a chain
+    void put_sorted(packet p); // inserts by sort key, after equal keys; the queue must be sorted
     iterator insert(iterator before, packet p) { return packets_.insert(before, std::move(p)); }
 
     packet get();      // first packet; none if there is none
-    packet get_tail(); // last packet
-    packet get_all();  // as one chain
+    packet get_tail(); // removes and returns the last packet
+    packet get_all();  // removes all packets, and returns them as one chain
     packet remove(iterator at);
     void clear() { packets_.clear(); }
 

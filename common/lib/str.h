@@ -59,16 +59,16 @@ extern const std::array<uint8_t, 256> char_classes;
 constexpr bool is_digit(char c) {
     return c >= '0' && c <= '9';
 }
-constexpr bool is_alnum(char c) { // ASCII only
+constexpr bool is_alnum(char c) { // true for ASCII letters and digits
     return is_digit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
 }
-constexpr char lower_char(char c) { // ASCII only
+constexpr char lower_char(char c) { // converts only ASCII letters
     return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 0x20) : c;
 }
 constexpr char upper_char(char c) {
     return c >= 'a' && c <= 'z' ? static_cast<char>(c - 0x20) : c;
 }
-inline uint8_t fold_char(char c) { // also folds Latin-1 letters
+inline uint8_t fold_char(char c) { // converts to lower case, including Latin-1 letters
     return static_cast<uint8_t>(upper_case[static_cast<uint8_t>(c)]);
 }
 constexpr int hex_value(char c) { // -1 if it isn't a hexadecimal digit
@@ -77,7 +77,8 @@ constexpr int hex_value(char c) { // -1 if it isn't a hexadecimal digit
     c = upper_char(c);
     return c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1;
 }
-// For small sets: faster than the library's searches, which make a call for each character.
+// True if a small set contains the character. This is faster than the library's searches, which
+// make a call for each character.
 constexpr bool is_one_of(char c, std::string_view set) {
     for (const char member : set)
         if (c == member)
@@ -106,7 +107,8 @@ inline std::optional<std::string_view> after_prefix(view text, std::string_view 
 }
 
 constexpr std::string_view white_space = " \t\r\n";
-inline std::string_view trim(view text, std::string_view characters = white_space) { // at both ends
+// Removes the characters at both ends.
+inline std::string_view trim(view text, std::string_view characters = white_space) {
     while (!text.empty() && is_one_of(text.front(), characters))
         text.remove_prefix(1);
     while (!text.empty() && is_one_of(text.back(), characters))
@@ -114,9 +116,10 @@ inline std::string_view trim(view text, std::string_view characters = white_spac
     return text;
 }
 
-// Each removes a piece and what ends it from the front of `rest`, and returns the piece.
+// The take functions remove a piece and its separator from the front of `rest`, and return the
+// piece.
 std::string_view take_until(std::string_view& rest, std::string_view separators);
-std::string_view take_line(std::string_view& rest); // without its line end
+std::string_view take_line(std::string_view& rest); // returns the line without its line end
 std::string_view take_word(std::string_view& rest); // between white space; empty after the last
 
 // The pieces between the separators, including empty ones. An empty text has no pieces.
@@ -127,11 +130,11 @@ std::vector<std::string_view> split(view text, char separator = ',');
 int casecmp(view a, view b); // ignores the case of ASCII letters
 int n_casecmp(view a, view b, size_t n);
 
-// These ignore the case of Latin-1 letters. Null sorts before every text.
+// Compare texts, ignoring the case of Latin-1 letters. Null sorts before every text.
 int casecmp_null(const char* a, const char* b);
 int n_casecmp_null(const char* a, const char* b, size_t n);
 
-// These compare characters, ignoring the case of the letters in case_table. From the first
+// Compare UTF-8 texts by character, ignoring the case of the letters in case_table. From the first
 // malformed sequence on, they compare bytes.
 int utf8_casecmp(view a, view b);
 int n_utf8_casecmp(view a, view b, size_t n);
@@ -140,14 +143,15 @@ int ucs2_n_casecmp(std::u16string_view a, std::u16string_view b);
 
 int diff_pos(view a, view b); // position of the first byte that differs; -1 for equal texts
 
-// Whether the text starts with the keyword. `rest` receives what follows; if it is null, nothing
+// True if the text starts with the keyword. `rest` receives what follows; if it is null, nothing
 // may follow.
 bool match_prefix(view keyword, const char* text, const char** rest = nullptr);
 bool match_prefix_nocase(view keyword, const char* text, const char** rest = nullptr);
 
 bool is_true(view text); // "true" or "on" in any case
 
-// In the pattern, '*' matches any characters and "\2a" an asterisk. Case is ignored.
+// True if the text matches the pattern, ignoring case. In the pattern, '*' stands for any
+// characters, and "\2a" for an asterisk.
 bool wildcard_match(view pattern, view text);
 
 // ---- Copies
@@ -160,8 +164,8 @@ id8 to_id8(view text);
 
 // ---- Character sets. Texts end at a zero character.
 
-bool is_utf8(view text);                        // false for an empty one
-size_t put_utf8(char* out, char32_t character); // one to four bytes
+bool is_utf8(view text);                        // false for an empty text
+size_t put_utf8(char* out, char32_t character); // writes one to four bytes
 // Length of the sequence at the start of the text; 0 if there is none or it is malformed.
 size_t get_utf8(std::string_view text, char32_t& character);
 // Removes the first character and returns it in upper case. A malformed byte gives a value above
@@ -172,18 +176,19 @@ std::string latin1_to_utf8(view text, size_t limit = no_limit);
 std::u16string latin1_to_ucs2(view text, size_t limit = no_limit);
 std::string ucs2_to_utf8(std::u16string_view units, size_t limit = no_limit);
 size_t n_ucs2_to_utf8(const char16_t* units, size_t count, char* out, size_t room);
-// Keeps the low byte of each unit.
+// Converts each unit to its low byte.
 std::string ucs2_to_latin1(std::u16string_view units, size_t limit = no_limit);
 // Writes characters above U+FFFF as two units. Skips malformed sequences, and all bytes from 0x80
 // up that follow them.
 std::u16string utf8_to_ucs2(view text, size_t limit = no_limit);
-// At the first character that Latin-1 lacks, these stop converting: they copy the rest unchanged
-// and report it as debug output.
+// Convert UTF-8 to Latin-1 up to the first character that Latin-1 lacks. The rest is copied
+// unchanged, and reported as debug output.
 std::string to_latin1(view text, size_t limit = no_limit);
 std::string n_to_latin1(view text, size_t limit = no_limit);
 
-// Punycode (RFC 3492) without "xn--"; none if it would exceed the limit. With case_flags, one for
-// each character, the case of the output letters shows which characters were capitals.
+// Converts a text to Punycode (RFC 3492), without "xn--". Returns none if the result would exceed
+// the limit. With case_flags, one for each character, the case of the output letters shows which
+// characters were capitals.
 std::optional<std::string> punycode_encode(std::u32string_view text, size_t limit = no_limit,
                                            std::span<const bool> case_flags = {});
 // Encodes a label of a domain name. Empty for an ASCII label, which needs no encoding, and on
@@ -193,16 +198,18 @@ std::string punycode_encode_utf8(view label, size_t limit = no_limit);
 // ---- Escaping
 
 std::string url_encode(view text, size_t limit = no_limit);
-std::string url_escape_light(view text, size_t limit = no_limit); // only line ends and "%+<>{}"
-std::string url_decode(view text, size_t limit = no_limit);       // zero bytes are dropped
+// Escapes only line ends and "%+<>{}".
+std::string url_escape_light(view text, size_t limit = no_limit);
+std::string url_decode(view text, size_t limit = no_limit); // zero bytes are dropped
 // Encode the bytes for which needs_it() is true as "%XX", and decode them. Unlike the URL
 // functions, these keep '+' and zero bytes.
 std::string percent_escape(view text, bool (*needs_it)(char));
 std::string percent_decode(view text);
-constexpr bool is_control(char c) { // ASCII only
+constexpr bool is_control(char c) { // true for ASCII control characters
     return static_cast<uint8_t>(c) < ' ' || c == 0x7f;
 }
-inline std::string escape_controls(view text) { // so that the text can't end a header line
+// Escapes control characters, which could end a header line.
+inline std::string escape_controls(view text) {
     return percent_escape(text, is_control);
 }
 constexpr std::string_view xml_entity(char c) { // empty if the character needs no entity
@@ -229,7 +236,8 @@ std::string escape_quotes(view text, size_t limit = no_limit); // puts '\' befor
 // Converts pairs of digits up to any other character or the end of `to`, and sets the rest of `to`
 // to zero. Returns the number of bytes.
 size_t hex_to_bytes(view text, std::span<uint8_t> to, size_t* end = nullptr);
-std::optional<mac_addr> parse_mac(view text, size_t* end = nullptr); // 02-00-00-01-02-03
+// Reads a text such as "02-00-00-01-02-03".
+std::optional<mac_addr> parse_mac(view text, size_t* end = nullptr);
 
 // ---- Addresses
 
@@ -237,7 +245,7 @@ std::optional<mac_addr> parse_mac(view text, size_t* end = nullptr); // 02-00-00
 struct ip_text {
     bool valid = false;
     ip_addr address;
-    int prefix = 128; // length in bits
+    int prefix = 128; // length of the prefix in bits
     size_t end = 0;   // where the address ends, or where strict parsing failed
 
     explicit operator bool() const { return valid; }
@@ -248,8 +256,8 @@ struct ip_text {
 enum class ip_prefix : uint8_t { ignored, read };
 ip_text to_ip(view text, ip_prefix prefix = ip_prefix::ignored);
 
-// Strict: nothing but a prefix length may follow the address. It is 0 if missing, and ignored after
-// a dotted address.
+// Reads an address that nothing but a prefix length may follow. The prefix length is 0 if missing,
+// and ignored after a dotted address.
 ip_text to_ip6_prefix(view text);
 
 struct ipv4_text {

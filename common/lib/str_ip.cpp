@@ -28,12 +28,12 @@ public:
     bool add(const std::array<uint8_t, 4>& v4) {
         return add(v4[0] << 8 | v4[1]) && add(v4[2] << 8 | v4[3]);
     }
-    void add_mapped_prefix() { // of an IPv4 address
+    void add_mapped_prefix() { // adds the groups before an IPv4 address: ::ffff:
         open_gap();
         add(0xffff);
     }
 
-    // False when groups are missing.
+    // Builds the address. Returns false if groups are missing.
     bool finish(ip_addr& address) const {
         if (!has_gap() && count_ < all)
             return false;

@@ -17,15 +17,15 @@
 
 namespace tarv_os {
 
-// Doesn't own its objects, and must outlive their entries.
+// An index of objects, which it doesn't own. It must outlive their entries.
 template <class T>
 class text_index {
     using position = std::pair<std::string, uint64_t>;
     using table = std::multimap<position, T*>;
 
 public:
-    // The place of an object in one index. Usually a member of the object, so that both end
-    // together.
+    // The place of an object in one index. The entry is usually a member of the object, so that
+    // both are destroyed together.
     class entry {
     public:
         entry() = default;
@@ -50,13 +50,13 @@ public:
         typename table::iterator at_;
     };
 
-    // The result is valid until an entry is filed or removed.
+    // Returns all objects with the key. The result is valid until an entry is filed or removed.
     auto find(std::string_view key) const {
         return std::ranges::subrange(table_.lower_bound({std::string(key), 0}),
                                      table_.upper_bound({std::string(key), UINT64_MAX})) |
                std::views::transform([](const auto& filed) -> T& { return *filed.second; });
     }
-    T* first(std::string_view key) const { // null if none
+    T* first(std::string_view key) const { // null if no object has the key
         const auto found = table_.lower_bound({std::string(key), 0});
         return found != table_.end() && found->first.first == key ? found->second : nullptr;
     }

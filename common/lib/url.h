@@ -6,26 +6,26 @@
 
 namespace tarv_os {
 
-// Views into the parsed text, which must outlive them. A missing part has null data, an empty one
-// doesn't.
+// The parts of a URL are views into the parsed text, which must outlive them. A missing part has
+// null data, an empty one doesn't.
 struct url {
     std::string_view scheme;
-    std::string_view slashes; // after the scheme's ':'
+    std::string_view slashes; // the slashes after the scheme's ':'
     std::string_view user;
     std::string_view password;
     std::string_view host_number; // a host that begins with a digit
-    std::string_view host_name;   // any other
+    std::string_view host_name;   // a host that doesn't begin with a digit
     std::string_view port;
     std::string_view directory;  // the path through its last '/'
-    std::string_view segment;    // the path after that
-    std::string_view fragment;   // after '#'
-    std::string_view query;      // after '?'
-    std::string_view parameters; // after ';'
+    std::string_view segment;    // the path after its last '/'
+    std::string_view fragment;   // the part after '#'
+    std::string_view query;      // the part after '?'
+    std::string_view parameters; // the part after ';'
 
     bool parse(std::string_view text); // false for an empty text or a scheme alone
 
-    // The parts to be written, in the order of this list. Separators are added between existing
-    // parts.
+    // Selects the parts to be written. They are written in the order of this list. Separators are
+    // added between existing parts.
     enum part : unsigned {
         with_scheme = 0x001,
         with_slashes = 0x002,

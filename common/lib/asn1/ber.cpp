@@ -122,7 +122,7 @@ void asn1_context_ber::read_fragments(const asn1& type, int length, packet_asn1_
         in.fail();
 }
 
-// Components are told apart by the tags given in the type. One without such a tag accepts any
+// Components are told apart by the tags given in the type. A component without a tag accepts any
 // element.
 void asn1_context_ber::read_sequence(const asn1_sequence& type, int length, packet_asn1_in& in) {
     if (!accept(type, add_slot(type.index()), in))
@@ -202,7 +202,7 @@ void asn1_context_ber::write_element(const asn1& type, uint16_t tag, packet_asn1
     }
     const uint16_t own_tag = ber_default_tag(type.type());
     const uint16_t written_tag = (tag ? tag : ber_tag_of(type)) | (own_tag & ber_constructed);
-    if (type.type() == asn1_type::null) { // written even without a slot
+    if (type.type() == asn1_type::null) { // a NULL is written even without a slot
         trace_line("%tnull: %s", type.name());
         return ber_insert_header(out, out.length(), written_tag);
     }

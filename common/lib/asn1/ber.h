@@ -9,8 +9,8 @@ namespace tarv_os {
 
 class asn1_context_ber : public asn1_codec {
 public:
-    // Has space for `slots` values. All strings together may have `data_size` octets, less 20 for
-    // each string.
+    // Has space for `slots` values, and for strings of `data_size` octets in all. Each string uses
+    // 20 octets more than its length.
     asn1_context_ber(int slots, int data_size, bool trace = false)
         : asn1_codec(slots, data_size, trace) {}
 

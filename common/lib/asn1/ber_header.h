@@ -7,18 +7,18 @@
 namespace tarv_os {
 
 constexpr uint16_t ber_constructed = 0x2000; // tag bit of elements that contain others
-constexpr int ber_indefinite = -1;           // a length: up to an element with tag and length 0
+constexpr int ber_indefinite = -1;           // length of contents that end with two zero octets
 
 uint16_t ber_default_tag(asn1_type type); // 0 for types that don't occur in BER
 uint16_t ber_tag_of(const asn1& type);
-bool ber_same_tag(uint16_t a, uint16_t b); // ignores ber_constructed
+bool ber_same_tag(uint16_t a, uint16_t b); // compares two tags without the bit ber_constructed
 
 struct ber_header {
     uint16_t tag;
     int length;
 };
 ber_header ber_read_header(packet_asn1_in& in);
-// Inserts it in front of the octets from `begin` on.
+// Inserts a header before the octet at `begin`.
 void ber_insert_header(packet_asn1_out& out, int begin, uint16_t tag);
 
 void ber_skip(int length, packet_asn1_in& in);

@@ -72,7 +72,7 @@ void asn1_codec::trace(const asn1& type, const slot& s) {
     case asn1_type::any:
     case asn1_type::shared:
     case asn1_type::unknown:
-        return; // these types store no value
+        return; // values of these types aren't stored
     }
 }
 

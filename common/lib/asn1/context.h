@@ -17,14 +17,14 @@ namespace tarv_os {
 // outside the one that set_seq() addresses.
 class asn1_context {
 public:
-    // If not 0, lists use the second description of their elements, if they have one.
+    // If this isn't 0, a SEQUENCE OF with two element types uses the second one.
     uint32_t user = 0;
 
     asn1_context(const asn1_context&) = delete;
 
     // Addresses element i of the current SEQUENCE OF level.
     void set_seq(uint32_t i);
-    // Makes another level the current one and returns the mask of the one before.
+    // Changes the current SEQUENCE OF level, and returns the previous level mask.
     uint64_t set_mask(uint64_t level_mask);
     uint64_t level_mask() const { return level_mask_; }
 
@@ -35,30 +35,30 @@ public:
 
     struct slot {
         uint64_t key;
-        uint64_t value; // a number, or the offset of the octets in the data area
-        int length;     // of a string: in octets, words or bits
-        int position;   // of a bit string's octets in the packet
+        uint64_t value; // a number, or where the octets are in the data area
+        int length;     // length of a string in octets, words or bits
+        int position;   // offset of a bit string in the packet
         int older;      // next older slot in the same hash bucket; -1 after the last
     };
 
-    // The newest slot of the addressed element; null if it has none.
+    // The element's newest slot; null if it has no value.
     slot* find_slot(uint16_t element) const;
     uint8_t* octets(const slot& s) const { return &data_[s.value]; }
     byte_view view(const slot& s) const { return {octets(s), static_cast<size_t>(s.length)}; }
 
-    // These return null if there is no space left.
+    // The functions that add a slot return null if there is no space left.
     slot* add_slot(uint16_t element, uint64_t value = 0);
-    slot* add_string(uint16_t element, int length, int size); // size in octets
-    // For short values such as addresses and identifiers. add_octets() stores them in the space for
-    // strings, put_octets() in a space of its own.
+    slot* add_string(uint16_t element, int length, int size); // `size` in octets
+    // Store a short value such as an address or identifier: add_octets() in the space for strings,
+    // put_octets() in a separate space.
     slot* add_octets(uint16_t element, int length, int size);
     void put_octets(uint16_t element, byte_view octets);
     // `bits` is the width of the element numbers in the keys of inner slots.
     slot* add_sequence_of(uint16_t element, uint32_t count, int bits);
 
 protected:
-    // Has space for `slots` values. All strings together may have `data_size` octets, less 20 for
-    // each string.
+    // Has space for `slots` values, and for strings of `data_size` octets in all. Each string uses
+    // 20 octets more than its length.
     asn1_context(int slots, int data_size);
     ~asn1_context() = default;
 

@@ -162,8 +162,8 @@ bool asn1_choice::is_chosen(const asn1_context& context, const asn1& alternative
 
 // ---- Elements of a SEQUENCE OF
 
-// The slot has the number of elements in bits 0-15 and, above them, the level mask for lists inside
-// the elements.
+// The slot of a SEQUENCE OF has the number of elements in bits 0-15 and, above them, the level mask
+// for lists inside the elements.
 
 static constexpr uint64_t count_mask = 0xffff;
 

@@ -59,7 +59,7 @@ enum class asn1_type : uint8_t {
     unknown,
 };
 
-// Where a descriptor belongs: on its own, or as a component in an enclosing type.
+// The place of a descriptor: on its own, or as a component in an enclosing type.
 struct asn1_place {
     constexpr asn1_place() = default;
     constexpr asn1_place(asn1_composite* parent, bool optional = false, uint16_t tag = 0)
@@ -77,20 +77,20 @@ public:
 
     asn1(const asn1&) = delete;
 
-    // For all integer types, ENUMERATED, and the chosen alternative of a CHOICE. Root alternatives
-    // are numbered from 0, extensions after them. Integers are stored as PER encodes them, minus
-    // their lower bound.
+    // put_int() and get_int() are for all integer types, ENUMERATED, and the chosen alternative of
+    // a CHOICE. Root alternatives are numbered from 0, extensions after them. Integers are stored
+    // as PER encodes them, minus their lower bound.
     void put_int(asn1_context& context, int32_t value) const;
-    int32_t get_int(const asn1_context& context) const; // 0 when absent
+    int32_t get_int(const asn1_context& context) const; // 0 if the element is absent
     bool is_present(const asn1_context& context) const { return context.find_slot(index_); }
 
     const char* name() const { return name_; }
     asn1_type type() const { return type_; }
-    uint16_t index() const { return index_; } // unique
+    uint16_t index() const { return index_; } // unique among all descriptors
     uint16_t tag() const { return tag_; }
     bool is_optional() const { return optional_; }
 
-    // The next component of the enclosing type, and this one's position in it.
+    // next() is the next component of the enclosing type, position() the index of this component.
     const asn1* next() const { return next_; }
     int position() const { return position_; }
     // The descriptor that encodes this component; null if the system has none.
@@ -118,7 +118,7 @@ template <asn1_type Type>
 struct asn1_simple : asn1 {
     asn1_simple(asn1_place place, const char* name) : asn1(place, name, Type) {}
 };
-using asn1_ints = asn1_simple<asn1_type::signed_integer>; // signed, of any size
+using asn1_ints = asn1_simple<asn1_type::signed_integer>; // signed integers of any size
 using asn1_int8 = asn1_simple<asn1_type::int8>;
 using asn1_int16 = asn1_simple<asn1_type::int16>;
 
@@ -130,19 +130,20 @@ struct asn1_null : asn1_simple<asn1_type::null> {
 struct asn1_boolean : asn1_simple<asn1_type::boolean> {
     using asn1_simple::asn1_simple;
     void put(asn1_context& context, bool value) const { put_int(context, value); }
-    bool get(const asn1_context& context) const { return get_int(context); } // false when absent
+    // False if the element is absent.
+    bool get(const asn1_context& context) const { return get_int(context); }
 };
 
-// PER encoding by width: 0 is an octet with the number of octets, then these; 1 to 8 are that many
-// bits; 9 to 16 are two octets; above 16 are 2 bits with the number of octets minus one, then
-// these.
+// An INTEGER. Its width selects the PER encoding. 0: one octet with the number of octets, then the
+// value's octets. 1 to 8: that many bits. 9 to 16: two octets. Above 16: two bits with the number
+// of octets minus one, then the value's octets.
 struct asn1_int : asn1 {
     asn1_int(asn1_place place, const char* name, uint8_t width = 0)
         : asn1(place, name, asn1_type::integer), width(width) {}
     const uint8_t width;
 };
 
-// Extensible: encoded like asn1_int up to `upper`, and with width 0 above it.
+// An extensible integer. Values up to `upper` are encoded like asn1_int, greater ones with width 0.
 struct asn1_inte : asn1 {
     asn1_inte(asn1_place place, const char* name, uint8_t width, uint32_t upper)
         : asn1(place, name, asn1_type::extensible_integer), width(width), upper(upper) {}
@@ -159,7 +160,7 @@ struct asn1_enumerated : asn1 {
         : asn1(place, name, asn1_type::enumerated), root_count(root_count),
           width(static_cast<uint8_t>(width)), is_extensible(more) {}
     const uint8_t root_count;
-    const uint8_t width; // of a root value, in bits
+    const uint8_t width; // width in bits of a value up to `upper`
     const bool is_extensible;
 };
 
@@ -179,8 +180,8 @@ struct asn1_object_identifier : asn1_simple<asn1_type::object_identifier> {
     oid get(const asn1_context& context) const; // empty when absent or longer than an oid
 };
 
-// PER encodes the length minus `lower` in one of these forms: 0 is one octet, or two from 128 on; 1
-// to 8 are that many bits; 9 is one octet; 16 is two octets.
+// Common base of strings. PER encodes the length minus `lower` in one of these forms. 0: one octet,
+// or two octets from 128 on. 1 to 8: that many bits. 9: one octet. 16: two octets.
 struct asn1_string : asn1 {
     void put(asn1_context& context, byte_view octets) const;
     void put_packet(asn1_context& context, const packet& octets) const;
@@ -204,10 +205,12 @@ struct asn1_simple_string : asn1_string {
         : asn1_string(place, name, Type, lower, upper, length_form) {}
 };
 using asn1_octet_string = asn1_simple_string<asn1_type::octet_string>;
-using asn1_numeric_string = asn1_simple_string<asn1_type::numeric_string>; // only in BER
-using asn1_raw = asn1_simple_string<asn1_type::raw>;                       // only in BER
+// A type that only BER messages have.
+using asn1_numeric_string = asn1_simple_string<asn1_type::numeric_string>;
+using asn1_raw = asn1_simple_string<asn1_type::raw>; // a type that only BER messages have
 
-// IA5String and similar types. With an alphabet, each character is encoded as its index in it.
+// IA5String and similar types. If the type has an alphabet, each character is encoded as its index
+// in the alphabet.
 struct asn1_ia5_string : asn1_string {
     asn1_ia5_string(asn1_place place, const char* name, uint16_t lower = 0, uint16_t upper = 0,
                     uint8_t length_form = 0, uint8_t character_bits = 8, const char* alphabet = "")
@@ -219,7 +222,7 @@ struct asn1_ia5_string : asn1_string {
     const char* const alphabet;
 };
 
-struct asn1_word_string : asn1_simple_string<asn1_type::word_string> { // BMPString
+struct asn1_word_string : asn1_simple_string<asn1_type::word_string> { // a BMPString
     using asn1_simple_string::asn1_simple_string;
     void put(asn1_context& context, std::u16string_view text) const;
     std::u16string_view get(const asn1_context& context) const;
@@ -229,7 +232,7 @@ struct asn1_bitstring : asn1_simple_string<asn1_type::bit_string> {
     using asn1_simple_string::asn1_simple_string;
     void put(asn1_context& context, const void* bits, int count) const;
     byte_view get(const asn1_context& context) const;
-    int get_count(const asn1_context& context) const; // in bits
+    int get_count(const asn1_context& context) const; // number of bits in the string
     // Offset of the bits in the packet that was read or written; -1 if absent.
     int get_position(const asn1_context& context) const;
 };
@@ -239,19 +242,20 @@ struct asn1_bitstring : asn1_simple_string<asn1_type::bit_string> {
 class asn1_composite : public asn1 {
 public:
     const asn1* first() const { return first_; }
-    const asn1* first_addition() const { return first_addition_; } // after the extension marker
+    // First component after the extension marker.
+    const asn1* first_addition() const { return first_addition_; }
     int root_count() const { return root_count_; }
     int addition_count() const { return addition_count_; }
     bool is_extensible() const { return extensible_; }
     const asn1* component_at(int position) const;
-    const asn1* known_at(int position) const; // null when the system has no descriptor for it
+    const asn1* known_at(int position) const; // null if the system has no descriptor for it
 
 protected:
     using asn1::asn1;
     ~asn1_composite() = default;
     asn1_place tagged(uint16_t tag) { return {this, false, tag}; }
 
-    void count(int components); // including those without descriptors
+    void count(int components); // `components` includes those without descriptors
     void extend() { extensible_ = true; }
 
 private:
@@ -284,8 +288,8 @@ protected:
     asn1_place optional(uint16_t tag = 0) { return {this, true, tag}; }
 };
 
-// If constructed with the number of root alternatives, none of them has contents: only the choice
-// itself is encoded.
+// A CHOICE. If the constructor gets the number of root alternatives, these have no contents: only
+// the number of the chosen one is encoded.
 class asn1_choice : public asn1_composite {
 public:
     asn1_choice(asn1_place place, const char* name)
@@ -309,20 +313,21 @@ private:
     void put_choice(asn1_context& context, const asn1& alternative) const;
 };
 
-// The number of elements minus `lower` is encoded like the length of a string. The first component
-// describes the elements; a second one replaces it in contexts whose `user` isn't 0.
+// A SEQUENCE OF. The number of its elements minus `lower` is encoded like the length of a string.
+// The first component describes the elements; a second one replaces it in contexts whose `user`
+// isn't 0.
 class asn1_sequence_of : public asn1_composite {
 public:
     asn1_sequence_of(asn1_place place, const char* name, uint8_t count_form = 0, uint8_t lower = 0)
         : asn1_sequence_of(place, name, asn1_type::sequence_of, count_form, lower) {}
     void put(asn1_context& context, int count) const;
-    int get_count(const asn1_context& context) const; // 0 when absent
+    int get_count(const asn1_context& context) const; // 0 if the list is absent
 
     // Addresses the elements one after the other and calls do_element(i) for each.
     template <class Do>
     void for_each(asn1_context& context, Do do_element) const;
-    // Makes the lists inside this one's elements the current level. Pass the result to set_mask()
-    // to return to the previous level.
+    // Makes the lists inside the elements of this list the current level. Pass the result to
+    // set_mask() to return to the previous level.
     uint64_t enter(asn1_context& context) const;
 
     const asn1& element(const asn1_context& context) const;
@@ -339,7 +344,7 @@ private:
     uint8_t lower_;
 };
 
-// How the number of elements in a list is encoded.
+// Selects how the number of elements in a list is encoded.
 struct asn1_count {
     uint8_t form = 0;
     uint8_t lower = 0;
@@ -359,7 +364,7 @@ struct asn1_list : asn1_sequence_of {
               Arguments... arguments)
         : asn1_list(place, name, asn1_count{}, item_name, arguments...) {}
 
-    // An element for each value, filled by put_item(item, value).
+    // Adds an element for each value, and calls put_item(item, value) to fill it.
     template <class Values, class Put>
     void put_all(asn1_context& context, const Values& values, Put put_item) const {
         put(context, static_cast<int>(std::size(values)));
@@ -375,7 +380,7 @@ struct asn1_list : asn1_sequence_of {
     Item item;
 };
 
-class asn1_set_of : public asn1_sequence_of { // only in BER
+class asn1_set_of : public asn1_sequence_of { // a type that only BER messages have
 public:
     asn1_set_of(asn1_place place, const char* name)
         : asn1_sequence_of(place, name, asn1_type::set_of, 0, 0) {}
@@ -388,14 +393,16 @@ public:
 class asn1_any : public asn1 {
 public:
     asn1_any(asn1_place place, const char* name) : asn1(place, name, asn1_type::any) {}
-    void put(asn1_context& context) const { put_int(context, 0); } // only needed if it is OPTIONAL
-    virtual const asn1* get_type(const asn1_context&) const { return nullptr; } // null: unknown
+    // Only needed if this component is OPTIONAL.
+    void put(asn1_context& context) const { put_int(context, 0); }
+    // Null if the type of the contents is unknown.
+    virtual const asn1* get_type(const asn1_context&) const { return nullptr; }
 
 protected:
     ~asn1_any() = default;
 };
 
-// A component whose values belong to another descriptor.
+// A component that another descriptor reads and writes.
 struct asn1_shared : asn1 {
     asn1_shared(asn1_place place, const asn1& target)
         : asn1(place, "", asn1_type::shared), target(target) {}

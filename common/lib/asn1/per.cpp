@@ -25,7 +25,7 @@ void asn1_context_per::write_contents(const asn1& type, int least, packet_asn1_o
     per_put_length(out, begin, out.length() - begin);
 }
 
-// The slot of an open type only shows whether an OPTIONAL one is present.
+// An open type has a slot only to mark an OPTIONAL component as present.
 void asn1_context_per::read_any(const asn1_any& type, packet_asn1_in& in) {
     const int length = per_get_length(in);
     const asn1* known = type.get_type(*this);
@@ -156,14 +156,14 @@ void asn1_context_per::read_additions(const asn1_sequence& type, packet_asn1_in&
     }
 }
 
-// Whether the component is known and has a value.
+// True if the component is known and has a value.
 bool asn1_context_per::has(const asn1& component) const {
     return component.known() && component.known()->is_present(*this);
 }
 
 void asn1_context_per::write_sequence(const asn1_sequence& type, packet_asn1_out& out) {
     const indentation inside(indent_);
-    uint64_t additions = 0; // bit by position after the extension marker
+    uint64_t additions = 0; // bit n: the extension addition n is present
     for (const asn1* c = type.first_addition(); c; c = c->next())
         additions |= uint64_t{has(*c)} << (c->position() - type.root_count());
     if (type.is_extensible())

@@ -5,12 +5,13 @@
 
 namespace tarv_os {
 
-// Supports lengths below 16384, integers of 32 bits and extension numbers below 64, which is enough
-// for these protocols. A message that exceeds this is malformed when read, and isn't written.
+// Reads and writes messages in PER. Supports lengths below 16384, integers of 32 bits and extension
+// numbers below 64, which is enough for these protocols. A message that exceeds this is malformed
+// when read, and isn't written.
 class asn1_context_per : public asn1_codec {
 public:
-    // Has space for `slots` values. All strings together may have `data_size` octets, less 20 for
-    // each string.
+    // Has space for `slots` values, and for strings of `data_size` octets in all. Each string uses
+    // 20 octets more than its length.
     asn1_context_per(int slots, int data_size, bool trace = false)
         : asn1_codec(slots, data_size, trace) {}
 
@@ -23,7 +24,7 @@ public:
     }
     // Returns the number of octets left after the message; negative if it is malformed.
     int decode(const asn1& type, const packet& message);
-    packet encode(const asn1& type); // none if it can't be encoded
+    packet encode(const asn1& type); // none if a value can't be encoded
 
 private:
     void read_element(const asn1& type, packet_asn1_in& in);

@@ -16,13 +16,14 @@ public:
     explicit packet_asn1_in(packet&&) = delete;
 
     bool get_bit() { return get_bits(1); }
-    uint32_t get_bits(int n); // at most 16, most significant first
+    uint32_t get_bits(int n); // reads at most 16 bits, the most significant first
     uint8_t get_byte() { return static_cast<uint8_t>(get_bits(8)); }
     void align() { bit_count_ = 0; } // skips the rest of a partly read octet
 
-    // These first skip to the next whole octet.
-    uint32_t get_number(int n);         // of n octets; only the last four are used
-    int32_t get_signed(int n);          // a signed number of n octets
+    // Numbers and bytes begin at a whole octet: these functions first skip the rest of a partly
+    // read one.
+    uint32_t get_number(int n);         // reads n octets, and returns the last four
+    int32_t get_signed(int n);          // reads a signed number of n octets
     void get_bytes(uint8_t* to, int n); // sets all to zero if fewer octets are left
     void skip(int n);
     void seek(int position); // fails if the position was already passed
@@ -51,18 +52,20 @@ public:
     explicit packet_asn1_out(packet& to) : packet_(to), start_(to.length()) {}
 
     void put_bit(bool bit) { put_bits(bit, 1); }
-    void put_bits(uint32_t value, int n); // at most 16, most significant first
+    void put_bits(uint32_t value, int n); // writes at most 16 bits, the most significant first
     void put_byte(uint8_t octet) { put_bits(octet, 8); }
     void align(); // pads a partly written octet with zeros
 
-    // These first skip to the next whole octet.
-    void put_number(uint32_t number, int n); // the lowest n octets
-    static int octets_in(uint32_t number);   // how many it needs
+    // Numbers and bytes begin at a whole octet: these functions first pad a partly written one.
+    void put_number(uint32_t number, int n); // writes the lowest n octets of the number
+    static int octets_in(uint32_t number);   // number of octets that the number needs
     static int octets_in_signed(int32_t number);
     void put_bytes(byte_view octets);
     void insert(int position, byte_view octets);
-    int length() const { return start_ + static_cast<int>(octets_.size()); } // of the whole packet
-    // Stores the length in `into`, and corrects it when octets are inserted before that position.
+    // Length of the whole packet.
+    int length() const { return start_ + static_cast<int>(octets_.size()); }
+    // Stores the current length in `into`. Adds to it when octets are inserted before that
+    // position.
     void track_length(int& into);
 
     void fail() { failed_ = true; } // a value can't be encoded: the whole message is dropped

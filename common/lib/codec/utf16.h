@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Two bytes per unit, the low byte first. A single byte at the end is ignored.
+// UTF-16 with two bytes per unit, the low byte first. Decoding ignores a single byte at the end.
 std::string utf16le_encode(std::u16string_view units);
 std::u16string utf16le_decode(byte_view bytes);
 

@@ -27,7 +27,8 @@ constexpr size_t aes_size = std::tuple_size_v<aes_block>;
 
 enum class aes_mode { ecb, cbc };
 
-// Looking a cipher up costs more than setting a key, so each is fetched once.
+// Returns a cipher of libcrypto. Each is looked up only once, because that takes longer than
+// setting a key.
 const EVP_CIPHER* aes_cipher(size_t key_length, aes_mode mode) {
     static const auto fetch = [](const char* name) { return EVP_CIPHER_fetch(nullptr, name, ""); };
     static const EVP_CIPHER* const ciphers[][2] = {{fetch("AES-128-ECB"), fetch("AES-128-CBC")},

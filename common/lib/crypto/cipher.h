@@ -32,7 +32,8 @@ using evp_cipher = std::unique_ptr<EVP_CIPHER_CTX, evp_cipher_deleter>;
 class aes_ctr_key {
 public:
     explicit aes_ctr_key(byte_view key);
-    void crypt(std::span<uint8_t> message, aes_block counter) const; // in place
+    // Encrypts or decrypts in place.
+    void crypt(std::span<uint8_t> message, aes_block counter) const;
 
 private:
     evp_cipher cipher_;

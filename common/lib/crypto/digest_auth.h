@@ -8,10 +8,11 @@ namespace tarv_os {
 
 struct digest_credentials {
     std::string_view user, realm, password, method, uri, nonce;
-    std::string_view nc, cnonce, qop; // not used without qop (RFC 2069)
+    std::string_view nc, cnonce, qop; // ignored if `qop` is empty (RFC 2069)
     bool session = false;             // the algorithm is MD5-sess
 };
 
-std::string digest_response(const digest_credentials& credentials); // 32 lower-case digits
+// 32 lower-case hexadecimal digits.
+std::string digest_response(const digest_credentials& credentials);
 
 } // namespace tarv_os

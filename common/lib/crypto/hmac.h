@@ -26,7 +26,7 @@ public:
     }
 
 private:
-    // States after the padded key. They are copied for each message, and never finished.
+    // Digests that have processed the padded key. Each message continues a copy of them.
     Digest inner_;
     Digest outer_;
 };

@@ -31,7 +31,8 @@ std::vector<uint8_t> nfold(byte_view text, size_t length) {
             carry += sum[i] + rotated_byte(text, (piece + i) % text.size(), 13 * repetition);
             sum[i] = static_cast<uint8_t>(carry);
         }
-        for (size_t i = length; carry && i-- > 0; carry >>= 8) { // end-around carry
+        // Add the remaining carry from the last byte on.
+        for (size_t i = length; carry && i-- > 0; carry >>= 8) {
             carry += sum[i];
             sum[i] = static_cast<uint8_t>(carry);
         }

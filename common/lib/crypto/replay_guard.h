@@ -11,7 +11,8 @@
 
 namespace tarv_os {
 
-// Note only verified proofs, so that only those who know the password can fill the memory.
+// Remembers proofs. Only verified ones may be noted, so that only users who know the password can
+// fill the memory.
 class replay_guard {
 public:
     enum class shown : uint8_t { first, again, elsewhere };
@@ -35,8 +36,8 @@ public:
         return shown::first;
     }
 
-    // When full, the next proof removes the oldest, which could then be replayed. So an object that
-    // issues challenges must issue a new one before that, and call clear().
+    // True if the next proof would replace the oldest one, which could then be replayed. Before
+    // that happens, the object that issues challenges must issue a new one, and call clear().
     bool is_full() const { return order_.size() >= capacity; }
     void clear() {
         order_.clear();
@@ -47,7 +48,7 @@ private:
     static constexpr size_t capacity = 10000;
 
     std::unordered_map<std::string, ip_addr> owners_;
-    std::deque<const std::string*> order_; // the oldest first
+    std::deque<const std::string*> order_; // the proofs in the order in which they were noted
 };
 
 } // namespace tarv_os

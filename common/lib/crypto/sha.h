@@ -8,7 +8,8 @@
 
 namespace tarv_os {
 
-// Accepts a message in pieces. For an intermediate digest, finish a copy.
+// Computes the digest of a message that arrives in pieces. For an intermediate digest, call
+// finish() on a copy.
 template <size_t digest_size, size_t message_block, class State, int (*start)(State*),
           int (*add)(State*, const void*, size_t), int (*end)(unsigned char*, State*)>
 class sha_digest {
@@ -19,7 +20,7 @@ public:
     sha_digest() { start(&state_); }
 
     void update(byte_view bytes) { add(&state_, bytes.data(), bytes.size()); }
-    std::array<uint8_t, size> finish() { // also resets this for the next message
+    std::array<uint8_t, size> finish() { // also resets the digest for the next message
         std::array<uint8_t, size> digest;
         end(digest.data(), &state_);
         start(&state_);

@@ -15,28 +15,28 @@
 
 namespace tarv_os {
 
-// A node is directly followed by its subtree. Nodes are identified by their index. They have a
-// member `type`, and the members `parent` and `end`, which the tree sets. Small documents need no
-// storage outside this object.
+// A document as a table of nodes. Each node is directly followed by its subtree. Nodes are
+// identified by their index. They have a member `type`, and the members `parent` and `end`, which
+// the tree sets. Small documents need no storage outside this object.
 template <class Node>
 class document_tree {
 public:
     using index = int32_t;
-    static constexpr index none = 0x7fffffff; // as a parent: the top level, which has one node
+    static constexpr index none = 0x7fffffff; // no node; as a parent, the top level
 
     explicit document_tree(index limit = none) : limit_(limit) {}
     document_tree(const document_tree&) = delete;
 
     index size() const { return size_; }
     Node& operator[](index i) { return nodes_[i]; }
-    const Node& operator[](index i) const { // an empty one for none
+    const Node& operator[](index i) const { // returns an empty node if `i` is none
         static constexpr Node nothing{.parent = none};
         return i < size_ ? nodes_[i] : nothing;
     }
     void clear() { size_ = 0; }
     bool has_room(index n) const { return n <= limit_ - size_; }
 
-    // Returns none if the parent's subtree has already ended, or if the table is full.
+    // Adds a node. Returns none if the parent's subtree has already ended, or if the table is full.
     index add(index parent, Node node) {
         const bool fits = parent < size_ ? !nodes_[parent].end : !size_;
         if (!fits || !has_room(1))
@@ -52,7 +52,7 @@ public:
         return size_++;
     }
 
-    index end(index i) const { // the index after the subtree
+    index end(index i) const { // index after the last node of the subtree
         return i < size_ && nodes_[i].end ? nodes_[i].end : size_;
     }
     index first_child(index parent) const {

@@ -78,7 +78,7 @@ json_io::index json_io::next_child(item_type type, index parent, index after) co
     return items_.next_child(parent, after, type);
 }
 
-// The first such child; null finds one without a name.
+// Finds the first child of that type and name. If `name` is null, finds one without a name.
 json_io::index json_io::find(index parent, item_type type, bool quoted, const char* name) const {
     index i = first_child(type, parent);
     for (; i != none; i = next_child(type, parent, i)) {

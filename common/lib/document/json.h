@@ -20,14 +20,14 @@ class json_io {
 public:
     using index = int32_t;
     static constexpr index none = 0x7fffffff;
-    static constexpr int max_items = 3072; // limit when reading
+    static constexpr int max_items = 3072; // largest number of items that can be read
 
     enum class item_type : uint8_t { object, array, value };
 
-    json_io() = default;               // to build a document
-    explicit json_io(std::string text) // to read this text
+    json_io() = default;               // creates an empty document, to be built
+    explicit json_io(std::string text) // creates a document from this text
         : items_(max_items), own_text_(std::move(text)), text_(own_text_.data()) {}
-    explicit json_io(char* text) // to read the caller's buffer in place, up to a zero byte
+    explicit json_io(char* text) // reads the caller's buffer in place, up to a zero byte
         : items_(max_items), text_(text) {}
     json_io(const json_io&) = delete;
     json_io& operator=(const json_io&) = delete;
@@ -41,7 +41,7 @@ public:
     // the result is 0.
     index add_object(index parent, const char* name);
     index add_array(index parent, const char* name);
-    // Adds nothing if the value is none.
+    // Adds a string. Does nothing if the value is none.
     void add_string(index parent, const char* name, document_text value);
     void add_bool(index parent, const char* name, bool value);
     void add_int(index parent, const char* name, int64_t value);
@@ -55,11 +55,11 @@ public:
             lib_string(format, values...));
     }
 
-    const char* keep(std::string_view text) { // a copy that lives as long as the document
+    const char* keep(std::string_view text) { // returns a copy that lives as long as the document
         return texts_.keep(text);
     }
 
-    void encode(packet& out) const; // appends the document
+    void encode(packet& out) const; // appends the document's text to `out`
     packet encode() const {
         packet out;
         encode(out);
@@ -75,9 +75,10 @@ public:
     // ---- Navigation: names are case-sensitive
     index parent(index item) const { return items_[item].parent; }
     item_type type(index item) const { return items_[item].type; }
-    const char* name(index item) const { return items_[item].name; } // null for an element
+    // Null for an element of an array.
+    const char* name(index item) const { return items_[item].name; }
     const char* value(index item) const { return items_[item].value; }
-    index first_child(index parent) const; // of any type
+    index first_child(index parent) const; // first child of any type
     index first_child(item_type type, index parent) const;
     index next_child(index parent, index after) const;
     index next_child(item_type type, index parent, index after) const;
@@ -89,7 +90,8 @@ public:
     index next_array(index parent, index& iterator) const;
 
     // ---- Values: `present` receives whether there is one
-    const char* get_value(index parent, bool quoted, const char* name) const; // null when absent
+    // Null if there is no such member.
+    const char* get_value(index parent, bool quoted, const char* name) const;
     const char* get_string(index parent, const char* name) const {
         return get_value(parent, true, name);
     }
@@ -98,14 +100,14 @@ public:
     bool get_bool(index parent, const char* name, bool* present = nullptr) const;
     ip_addr get_ip(index parent, const char* name, bool* present = nullptr) const;
 
-    void dump() const; // the first 256 items as debug output
+    void dump() const; // prints the first 256 items as debug output
 
 private:
     struct item {
         index parent; // `parent` and `end` are set by the tree
         index end;
         item_type type;
-        bool quoted; // a string, not a number or a bare word
+        bool quoted; // true for a string, false for a number or a bare word
         uint32_t length;
         const char* name;
         const char* value;
@@ -118,11 +120,11 @@ private:
 
     document_tree<item> items_;
     text_arena texts_;
-    std::string own_text_; // if the caller has no buffer
+    std::string own_text_; // the text, unless the caller provided a buffer
     char* text_ = nullptr;
 };
 
-std::string json_escape(std::string_view text);   // up to a zero byte
-size_t json_unescape(char* to, const char* from); // in place too; returns the length
+std::string json_escape(std::string_view text);   // escapes the text up to a zero byte
+size_t json_unescape(char* to, const char* from); // `to` may equal `from`; returns the length
 
 } // namespace tarv_os

@@ -7,7 +7,7 @@ namespace tarv_os {
 
 // ---- Escaping
 
-// Characters with a one-letter escape, and these letters.
+// Characters with a one-letter escape, such as "\n", and their letters in the same order.
 static constexpr std::string_view escaped_characters = "\b\t\n\f\r\"/\\";
 static constexpr std::string_view escape_letters = "btnfr\"/\\";
 static constexpr std::array<char, 256> meant_by_letter = [] {
@@ -60,7 +60,7 @@ static int utf16_unit(const char* digits) {
     return unit;
 }
 
-// An invalid escape ends the text.
+// Decodes the escapes in a text, which ends at the first invalid one.
 size_t json_unescape(char* const to, const char* from) {
     char* at = to;
     for (;;) {
@@ -88,7 +88,7 @@ size_t json_unescape(char* const to, const char* from) {
             }
         }
         if (character >= 0xd800 && character < 0xe000)
-            character = 0xfffd; // an unpaired surrogate
+            character = 0xfffd; // the replacement character, for an unpaired surrogate
         if (character)
             at += str::put_utf8(at, character);
     }
@@ -173,7 +173,7 @@ static char* read_name(char* at, const char*& name) {
     return *at == ':' ? skip_document_blanks(at + 1) : nullptr;
 }
 
-// A value, or the beginning of an object or array.
+// Reads a value, or the beginning of an object or array.
 static char* read_item(char* at, auto& read) {
     using enum json_io::item_type;
     char* const begin = at;
@@ -199,7 +199,7 @@ static char* read_item(char* at, auto& read) {
     return at == begin ? nullptr : at;
 }
 
-// Not recursive: the open containers are the parents of the innermost one.
+// Reads the text without recursion: the open containers are the parents of the innermost one.
 bool json_io::decode() {
     items_.clear();
     if (!text_)

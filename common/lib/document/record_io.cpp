@@ -60,7 +60,8 @@ void read_value(const text& from, uint32_t& value) {
     value = str::to_unsigned(from);
 }
 
-void read_value(const text& from, uint64_t& value) { // a date, always decimal
+// 64-bit numbers are dates, which are always decimal.
+void read_value(const text& from, uint64_t& value) {
     std::from_chars(from.c_str(), from.c_str() + from.size(), value);
 }
 

@@ -50,7 +50,7 @@ bool layout(record_io& io, Record& record) {
 }
 
 // Each call takes the name of an attribute or child element, and the member that holds its value.
-// Returns false only when reading: for another element, or if something required is missing.
+// Returns false only when reading: if the element has another name, or lacks a required part.
 class record_io {
 public:
     explicit record_io(xml_body_element read) : from_(read) {}
@@ -62,11 +62,12 @@ public:
     // The name of the element itself and, optionally, its first attribute `cmd`.
     bool element(const char* name, const char* cmd = nullptr);
 
-    // Enums are written as words.
+    // An enum value, which is written as a word.
     template <class Enum>
     using words = const enum_words<std::type_identity_t<Enum>>&;
     template <class Enum>
-    bool element_of(words<Enum> names, Enum& value) { // the element's name is the word
+    // Reads and writes the value as the element's name.
+    bool element_of(words<Enum> names, Enum& value) {
         return to_ ? element(names[value]) : read_word(from_.name(), names, value);
     }
     template <class Enum>
@@ -74,8 +75,8 @@ public:
         return to_ ? write(name, values[value]) : read_word(read(name), values, value);
     }
 
-    // A value whose word is null isn't written, and is read if the attribute is missing. An unknown
-    // word is read as `unknown`.
+    // A value without a word (null) isn't written. If the attribute is missing, that value is read.
+    // An unknown word is read as `unknown`.
     template <class Enum>
     requires std::is_enum_v<Enum>
     bool word_unless_default(const char* name, words<Enum> values, Enum& value, Enum unknown = {}) {
@@ -91,16 +92,16 @@ public:
         return true;
     }
 
-    // Always written, and required when reading.
+    // An attribute that is always written, and required when reading.
     template <class Value>
     bool needed(const char* name, Value& value) {
         return always(name, value) && (to_ || from_.attribute(name));
     }
-    bool needed(const char* name, ip_addr& value) { // must not be unspecified
+    bool needed(const char* name, ip_addr& value) { // reading fails for the unspecified address
         return always(name, value) && (to_ || !ip_addr_is_any(value));
     }
 
-    // Always written. If it is missing, the default is read.
+    // An attribute that is always written. If it is missing, reading gives the default.
     template <class Value>
     bool always(const char* name, Value& value) {
         if (to_)
@@ -121,7 +122,8 @@ public:
         return true;
     }
 
-    // Not written if it equals `missing`, which is empty, unspecified or 0 by default.
+    // An attribute that is left out if its value equals `missing`. By default, that is an empty
+    // text, the unspecified address or 0.
     template <class Value>
     bool unless_default(const char* name, Value& value, std::type_identity_t<Value> missing = {}) {
         if (to_)
@@ -137,7 +139,7 @@ public:
     bool flag(const char* name, bool& value, const char* set = "true");
     bool flag(const char* name, uint32_t& bits, uint32_t bit); // one bit of a number
 
-    // Read only in decimal; a negative number becomes 0.
+    // A number that is read only in decimal. A negative number is read as 0.
     template <class Number>
     bool count(const char* name, Number& value) {
         if (to_)
@@ -150,8 +152,8 @@ public:
         return (to_ && !value) || count(name, value);
     }
 
-    // A value that is converted by text_of and value_of. Not written if its text is none; a missing
-    // one is read as "".
+    // A value that is converted by text_of and value_of. The attribute isn't written if the text is
+    // none. If it is missing, the value is read from "".
     template <class Value>
     bool converted(const char* name, Value& value, auto text_of, auto value_of) {
         text spelling = to_ ? text(text_of(value)) : text();
@@ -161,7 +163,7 @@ public:
         return true;
     }
 
-    // All attributes that earlier calls haven't read.
+    // Reads or writes all attributes that earlier calls haven't read.
     bool others(std::vector<std::pair<std::string, std::string>>& attributes);
 
     // A child element, written if it is wanted and read if it exists.
@@ -182,7 +184,7 @@ public:
         });
     }
     template <class Part>
-    bool child(const char* name, Part& part) { // always written
+    bool child(const char* name, Part& part) { // a child element that is always written
         return child(name, true, [&](record_io& io) { return layout(io, part); });
     }
 
@@ -219,9 +221,9 @@ private:
         return found.has_value();
     }
 
-    xml_body_element from_;               // none when writing
+    xml_body_element from_;               // the element to be read; none when writing
     std::vector<std::string_view> named_; // the attributes that were read
-    xml_io* to_ = nullptr;                // null when reading
+    xml_io* to_ = nullptr;                // the document to be written; null when reading
     xml_io::index node_ = xml_io::none;
 };
 

@@ -175,7 +175,8 @@ xml_io::index soap_writer::add(const char* name) {
     return document_.add_tag(element_, name);
 }
 
-// The count is stored in the document, so that all copies of a writer share it.
+// Counts an item of an array. The count is stored in the document, so that all copies of a writer
+// share it.
 void soap_writer::count_item() {
     if (array_type_ == xml_io::none)
         return;

@@ -20,33 +20,35 @@ enum class soap_style : uint8_t { encoded, literal };
 //         add_info(entry.get_string("type"), entry.get_int("vali"));
 class soap_reader {
 public:
-    soap_reader() = default; // for a missing element
+    soap_reader() = default; // creates a reader for a missing element
     soap_reader(const xml_io& document, xml_io::index element)
         : document_(&document), element_(element) {}
 
     explicit operator bool() const { return element_ != xml_io::none; }
     const char* type() const; // "Array" for xsi:type="SOAP-ENC:Array"; empty without one
 
-    // In an array, each call finds the next child of that name; after the last one none, then the
-    // first one again.
+    // In an array, each call finds the next child of that name. After the last child, it returns an
+    // empty reader once, and then starts again.
     soap_reader enter_struct(const char* name);
     soap_reader enter_array(const char* name);
-    text get_string(const char* name); // none when missing or empty
+    text get_string(const char* name); // none if the element is missing or empty
 
-    // These always find the first child of that name, even in an array.
+    // get_bool(), get_int() and get_hex() always read the first child of that name, even in an
+    // array.
     bool get_bool(const char* name) const;    // only "true" is true
-    int32_t get_int(const char* name) const;  // as in C: 10, 0x1f, 010
-    uint32_t get_hex(const char* name) const; // hexadecimal, such as 1f
+    int32_t get_int(const char* name) const;  // reads numbers as in C: 10, 0x1f, 010
+    uint32_t get_hex(const char* name) const; // reads a hexadecimal number such as 1f
 
-    uint32_t get_vx_version() const; // 800 when the first child with such a name is "vx800"
+    uint32_t get_vx_version() const; // returns 800 if there is a child named "vx800"
 
 protected:
     xml_io::index element() const { return element_; }
 
 private:
-    xml_io::index child(const char* name) const; // null: the first of any name
+    xml_io::index child(const char* name) const; // a null name finds the first child
     xml_io::index next_child(const char* name);
-    const char* content(xml_io::index element) const; // not decoded; empty without any
+    // Returns the text without decoding its entities. Without a text, returns "".
+    const char* content(xml_io::index element) const;
 
     const xml_io* document_ = nullptr;
     xml_io::index element_ = xml_io::none;
@@ -54,14 +56,14 @@ private:
     xml_io::index last_item_ = xml_io::none;
 };
 
-// Whether an element with "href" is replaced by the one with that "id".
+// Selects whether an element with "href" is replaced by the element with that "id".
 enum class soap_references : uint8_t { ignored, resolved };
 
 // A received message. Its parameters are in the method's element. A text that isn't a SOAP envelope
 // may still be a well-formed XML document.
 class soap_message : public soap_reader {
 public:
-    // Bytes beyond the limit are not read.
+    // Reads at most `limit` bytes of the received text.
     soap_message(const packet& received, int limit, soap_references references);
 
     bool empty() const { return empty_; }
@@ -69,7 +71,8 @@ public:
     xml_io& document() { return xml_; }
 
     const char* method() const { return method_; } // without prefix; null without an envelope
-    const char* method_namespace() const;          // null if it isn't declared
+    // Null if the message declares no namespace for the method.
+    const char* method_namespace() const;
     soap_style style() const;
 
     // The ids in the header, or none.
@@ -81,7 +84,7 @@ private:
     void read_ids(xml_io::index header);
 
     xml_io xml_;
-    bool empty_; // set before reading, which modifies the text
+    bool empty_; // true if the received text was empty
     bool is_xml_;
     const char* method_ = nullptr;
     text message_id_;
@@ -107,7 +110,7 @@ public:
     // namespaces are declared.
     soap_writer(xml_io& document, const char* name_space, const char* method,
                 const soap_envelope& envelope = {});
-    // Writes no envelope. The document can have only one top element.
+    // Writes values without an envelope. The document can have only one top element.
     explicit soap_writer(xml_io& document, soap_style style = soap_style::encoded);
 
     soap_writer begin_struct(const char* name, const char* type = nullptr);
@@ -118,8 +121,9 @@ public:
     soap_writer& put_hex(const char* name, uint32_t value);
     soap_writer& put_string(const char* name, str::view value);
     soap_writer& put_wstring(const char* name, std::u16string_view value);
-    soap_writer& put_packet(packet element);                               // existing XML
-    soap_writer& put_packet_element(const char* name, const packet& text); // none: marked as null
+    soap_writer& put_packet(packet element); // adds an element that exists as XML
+    // A text that is none is marked as null.
+    soap_writer& put_packet_element(const char* name, const packet& text);
 
 private:
     xml_io::index add(const char* name);

@@ -132,7 +132,7 @@ void xml_io::remove_attrib(index element, const char* name) {
 
 // ---- Navigation
 
-// The element whose children the parent has: its own or those of the one that it refers to.
+// Returns the element that `parent` refers to, or `parent` if it refers to none.
 xml_io::index xml_io::referred(index parent) const {
     return parent < nodes_.size() && nodes_[parent].refers_to ? nodes_[parent].refers_to : parent;
 }

@@ -23,13 +23,14 @@ class xml_io {
 public:
     using index = int32_t;
     static constexpr index none = 0x7fffffff;
-    static constexpr int max_nodes = 3072; // limit when reading
+    static constexpr int max_nodes = 3072; // largest number of nodes that can be read
 
     enum class node_type : uint8_t { element, attribute, value, content, packet, reference };
     enum class result : uint8_t { complete = 0, text_ended = 1, syntax_error = 2 };
 
-    xml_io() = default;                                              // to build a document
-    explicit xml_io(std::string text, bool keep_whitespace = false); // to read this text
+    xml_io() = default; // creates an empty document, to be built
+    // Creates a document from this text.
+    explicit xml_io(std::string text, bool keep_whitespace = false);
     // Reads the buffer up to a zero byte. More text may be appended there for read().
     explicit xml_io(char* buffer, bool keep_whitespace = false);
     struct unlimited_nodes {}; // no limit on nodes: for texts that the system itself has stored
@@ -45,10 +46,11 @@ public:
     // Nodes must be added in document order. Otherwise, or if a document that was read is full,
     // nothing is added and the result is 0.
     index add_tag(index parent, const char* name);
-    void add_content(index element, document_text content); // written unescaped
+    // Adds a text that is written without escaping it.
+    void add_content(index element, document_text content);
     void add_content_escaped(index element, std::string_view content);
-    // These add nothing if the content or value is none. encode() moves packets out of the
-    // document, so a second call leaves them out.
+    // add_packet() and add_attrib() add nothing if the content or value is none. encode() moves
+    // packets out of the document, so a second call leaves them out.
     void add_packet(index element, packet content);
     void add_attrib(index element, const char* name, document_text value);
 
@@ -56,7 +58,8 @@ public:
     void add_flag(index element, const char* name, bool set); // adds "true" if set
     void add_attrib_int(index element, const char* name, int64_t value);
     void add_attrib_unsigned(index element, const char* name, uint64_t value);
-    void add_attrib_hex(index element, const char* name, uint64_t value); // "0x1f"
+    // Adds a number such as "0x1f".
+    void add_attrib_hex(index element, const char* name, uint64_t value);
     void add_attrib_hexstring(index element, const char* name, std::span<const uint8_t> bytes);
     void add_attrib_id8(index element, const char* name, const id8& value);
     void add_attrib_ipv4(index element, const char* name, const uint8_t* address);
@@ -69,11 +72,11 @@ public:
                            const Values&... values) {
         add_attrib(element, name, lib_string(format, values...));
     }
-    const char* keep(std::string_view text) { // a copy that lives as long as the document
+    const char* keep(std::string_view text) { // returns a copy that lives as long as the document
         return texts_.keep(text);
     }
 
-    void set_text(index node, std::string_view text); // keeps a copy
+    void set_text(index node, std::string_view text); // stores a copy of the text
     void remove_attrib(index element, const char* name);
     void close(index element) { nodes_[element].closed = true; }
     bool closed(index element) const { return nodes_[element].closed; }
@@ -87,7 +90,7 @@ public:
     const char* text(index node) const { return nodes_[node].text; } // null for a packet
     size_t text_length(index node) const { return nodes_[node].length; }
     bool is_cdata(index node) const { return nodes_[node].cdata; } // '&' begins no entity in CDATA
-    index get_first(index parent) const;                           // of any type
+    index get_first(index parent) const;                           // first child of any type
     index get_first(node_type type, index parent) const;
     index get_next(index parent, index after) const;
     index get_next(node_type type, index parent, index after) const;
@@ -101,8 +104,9 @@ public:
     index find_path(index element, const char* path, const char*& attribute) const;
 
     // ---- Attributes: `present` receives whether there is one
-    const char* get_attrib(index element, const char* name) const; // null when absent
-    index get_attrib_index(index element, const char* name) const; // index of the value
+    // Null if there is no such attribute.
+    const char* get_attrib(index element, const char* name) const;
+    index get_attrib_index(index element, const char* name) const; // index of the attribute's value
     bool get_attrib_bool(index element, const char* name, bool* present = nullptr) const;
     int32_t get_attrib_dec(index element, const char* name, bool* present = nullptr) const;
     int32_t get_attrib_int(index element, const char* name, bool* present = nullptr) const;
@@ -112,7 +116,7 @@ public:
     ip_addr get_attrib_ip6(index element, const char* name, bool* present = nullptr) const;
 
     // ---- Writing: consumes the packets in the document
-    void encode(packet& out); // appends the document
+    void encode(packet& out); // appends the document's text to `out`
     void encode_node(index node, packet& out);
     packet encode() {
         packet out;
@@ -129,7 +133,8 @@ public:
     // Reads a complete text in one pass. Returns false unless it is a single well-formed element.
     // `references` resolves "id" and "href" attributes.
     bool decode(bool references = false);
-    const char* encoding() const { return encoding_; } // of the XML declaration, or null
+    // Encoding named in the XML declaration, or null.
+    const char* encoding() const { return encoding_; }
     const char* resume_position() const { return resume_; }
     const char* end_position() const { return end_; } // where more text belongs after text_ended
 
@@ -150,8 +155,8 @@ public:
     void load_packets(packet table, packet text);
 
 private:
-    struct reader;  // the incremental one
-    struct decoder; // the one for complete texts
+    struct reader;  // reads a text piece by piece
+    struct decoder; // reads a complete text
     struct saved_reader;
     enum class state : uint8_t;
 
@@ -160,14 +165,15 @@ private:
         index end;
         node_type type;
         bool closed;
-        bool removed; // an attribute that was removed
+        bool removed; // true if the attribute was removed
         bool cdata;
         index refers_to; // the element whose children replace its own; 0: none
-        uint32_t length; // of the text; for a packet, its index in packets_
+        uint32_t length; // length of the text; for a packet, its index in packets_
         const char* text;
     };
 
-    index append(node_type type, index parent, const char* text, size_t length); // or none
+    // Returns none if the node can't be added.
+    index append(node_type type, index parent, const char* text, size_t length);
     index referred(index parent) const;
     index find_tag(std::string_view name, index from, index parent) const;
     std::string_view view(index node) const { return {nodes_[node].text, nodes_[node].length}; }
@@ -181,10 +187,10 @@ private:
     std::vector<packet> packets_;
     text_arena texts_;
 
-    std::string own_text_; // if the caller has no buffer
+    std::string own_text_; // the text, unless the caller provided a buffer
     char* buffer_ = nullptr;
     bool keep_whitespace_ = false;
-    state state_{};          // what the reader expects next
+    state state_{};          // the part that the reader expects next
     index current_ = none;   // the element that the reader adds to
     char* resume_ = nullptr; // start of the first incomplete token
     char* end_ = nullptr;
@@ -193,16 +199,18 @@ private:
 
 // ---- Escaping
 
-size_t xml_escape(const char* text, size_t n, char* out); // up to six bytes for one; no zero byte
-std::string xml_escape(std::string_view text);            // also escapes CR and LF
+// Writes up to six bytes for a character, and no zero byte.
+size_t xml_escape(const char* text, size_t n, char* out);
+std::string xml_escape(std::string_view text); // escapes CR and LF, too
 std::string xml_escape_latin1(std::string_view text, bool is_utf8);
 std::string xml_escape_utf16(std::u16string_view units);
-void xml_escape_to_packet(packet& into, std::string_view text); // keeps CR and LF
+// Escapes all special characters but CR and LF.
+void xml_escape_to_packet(packet& into, std::string_view text);
 packet xml_escape_packet(const packet& from);
 // Removes characters that XML doesn't allow. A single one in a text from outside would make the
 // reader reject the whole document.
 std::string xml_characters(std::string_view text);
-size_t xml_decode_entities(char* to, const char* from); // in place too; returns the length
+size_t xml_decode_entities(char* to, const char* from); // `to` may equal `from`; returns the length
 
 enum class entity_bytes : uint8_t { single, latin1 };
 size_t xml_decode_entities_ex(char* to, const char* from, entity_bytes mode);

@@ -128,7 +128,7 @@ std::string xml_body_element::source() const {
     std::string start = "<" + std::string(name()), inner;
     for (const auto& [attribute, value] : attributes())
         start.append(" ").append(attribute).append("=\"").append(xml_escape(value)).append("\"");
-    // Skip the children of an element that it refers to: references may be circular.
+    // Skip children that the element has only by reference: references may be circular.
     for (auto i = document_->get_first(node_); i != xml_io::none && document_->parent(i) == node_;
          i = document_->get_next(node_, i))
         if (document_->type(i) == xml_io::node_type::element)

@@ -11,7 +11,7 @@ namespace tarv_os {
 
 // ---- Reading
 
-// The prefixes that mean a certain namespace. The empty prefix stands for names without one.
+// The prefixes that stand for one namespace. The empty prefix stands for names without a prefix.
 using xml_prefixes = std::set<std::string_view>;
 
 // An element of a body, valid as long as its reader; or none, which has no attributes, text or
@@ -24,7 +24,7 @@ public:
     explicit operator bool() const { return document_; }
 
     std::string_view name() const;
-    std::string_view local_name() const; // after the last colon
+    std::string_view local_name() const; // the name without its prefix
     bool is(std::string_view name, const xml_prefixes& prefixes = no_prefix()) const;
     // The prefixes that this element declares for the namespaces. Peers that declare none use no
     // prefix.
@@ -36,14 +36,16 @@ public:
     std::vector<xml_body_element> children(std::string_view name,
                                            const xml_prefixes& prefixes = no_prefix()) const;
 
-    text attribute(const char* name) const;      // none when absent
-    text content() const;                        // none for <a/>, empty for <a></a>
+    text attribute(const char* name) const;      // none if the attribute is missing
+    text content() const;                        // the text: none for <a/>, empty for <a></a>
     text content_as_utf8() const;                // also converts a document in Latin-1
     uint32_t number() const;                     // the content as a decimal number, or 0
-    bool flag_attribute(const char* name) const; // present and not "false"
-    int32_t number_attribute(const char* name, int32_t absent) const;    // decimal
-    std::string text_attribute(const char* name) const;                  // empty when absent
-    std::vector<std::pair<const char*, const char*>> attributes() const; // names and values
+    bool flag_attribute(const char* name) const; // true if the attribute exists and isn't "false"
+    // A decimal number; `absent` if the attribute is missing.
+    int32_t number_attribute(const char* name, int32_t absent) const;
+    std::string text_attribute(const char* name) const; // empty if the attribute is missing
+    // Names and values of all attributes.
+    std::vector<std::pair<const char*, const char*>> attributes() const;
 
     std::string source() const; // the element with all its contents, as XML
 
@@ -66,8 +68,9 @@ public:
 
     // False if the text is malformed, incomplete or has too many nodes.
     explicit operator bool() const { return complete_; }
-    xml_body_element root() const;                      // none if the text is malformed
-    xml_body_element root(std::string_view name) const; // none for another name, too
+    xml_body_element root() const; // none if the text is malformed
+    // Returns none if the text is malformed or has another root element.
+    xml_body_element root(std::string_view name) const;
 
 private:
     xml_io document_;
@@ -80,22 +83,24 @@ private:
 // document order: nothing can be added to an element once a later one was started outside it.
 class xml_body_node {
 public:
-    // For use with an existing document. xml_io::none adds its top element.
+    // Writes into an element of an existing document. For `node` = xml_io::none, add() adds the top
+    // element.
     xml_body_node(xml_io& document, xml_io::index node) : document_(&document), node_(node) {}
     xml_io& document() const { return *document_; }
     xml_io::index index() const { return node_; }
 
-    // These give the element itself. A text that is none adds no attribute.
+    // The functions that add an attribute return this element. A value that is none adds no
+    // attribute.
     xml_body_node attribute(const char* name, document_text value) const;
     xml_body_node number_attribute(const char* name, int64_t value) const;
-    // These add nothing for an empty text, 0 or false.
+    // These functions add no attribute if the value is an empty text, 0 or false.
     xml_body_node text_if_any(const char* name, std::string_view value) const;
     xml_body_node number_if_any(const char* name, int64_t value) const;
     xml_body_node flag(const char* name, bool value) const;
 
-    void add_xml(std::string_view elements) const; // unescaped; does nothing for an empty text
+    void add_xml(std::string_view elements) const; // adds XML without escaping it
 
-    // These return the new child.
+    // The add() functions return the new child.
     xml_body_node add(std::string_view name) const;
     xml_body_node add(std::string_view name, document_text content) const;
     void add_if_given(std::string_view name, document_text content) const;
@@ -113,7 +118,7 @@ public:
     xml_body_writer(xml_declaration declaration, const char* root);
 
     xml_body_node root() { return {document_, 0}; }
-    std::string str(size_t limit = str::no_limit); // empty when longer: half a document is no use
+    std::string str(size_t limit = str::no_limit); // empty if the document exceeds the limit
     packet to_packet();
 
 private:

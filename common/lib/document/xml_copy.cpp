@@ -16,8 +16,8 @@ void xml_io::copy_children(index element, xml_io& target, index target_parent) c
     copy_nodes(element, target, target_parent, area);
 }
 
-// A target that continues reading has its texts in its own buffer, as if it had read them itself.
-// They need no more space there than the text that they come from.
+// Copies the texts into the target's buffer, as if the target had read them itself. They fit,
+// because they are never longer than the XML text from which they were read.
 void xml_io::copy_subtree(index parent, index element, xml_io& target) const {
     target.reset();
     char* area = target.buffer_;

@@ -22,7 +22,8 @@ struct xml_io::decoder {
     // ---- References (SOAP 1.1, section 5)
 
     // An empty element with href="#a" stands for the element with id="a", which may be anywhere in
-    // the document. If that one starts with a text, it stands for the text.
+    // the document. If the element with the id starts with a text, the empty element stands for
+    // that text.
 
     static constexpr size_t most_references = 32;
     struct named_node {
@@ -32,8 +33,8 @@ struct xml_io::decoder {
 
     std::vector<named_node> ids;
     std::vector<named_node> waiting; // references whose id wasn't read yet
-    named_node pending_id;           // of an element without content so far
-    std::string_view href;           // of the current element while it is empty
+    named_node pending_id;           // id of an element that has no content yet
+    std::string_view href;           // `href` of the current element, while that is empty
 
     void remember(index element, std::string_view name, std::string_view value);
     void content_begins(index node);
@@ -189,7 +190,7 @@ void xml_io::decoder::remember(index element, std::string_view name, std::string
         href = value.substr(1);
 }
 
-// The current element isn't empty: a text or a child element starts.
+// Must be called when a text or a child element starts: the current element isn't empty.
 void xml_io::decoder::content_begins(index node) {
     href = {};
     if (pending_id.node == none)

@@ -35,7 +35,7 @@ inline char* skip_xml(char* at, xml_part part) {
 // The quote that ends an attribute's value, or the end of the text.
 inline char* end_of_xml_value(char* at, char quote, bool& has_entities) {
     while (*(at = skip_xml(at, xml_part::plain_value)) && *at != quote && *at != '&')
-        ++at; // the other quote
+        ++at; // the other kind of quote is part of the value
     if (*at != '&')
         return at;
     has_entities = true;

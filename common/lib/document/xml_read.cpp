@@ -10,9 +10,9 @@ namespace tarv_os {
 // The part of a document that the reader expects next.
 enum class xml_io::state : uint8_t {
     start,     // the first '<', maybe after a byte order mark
-    markup,    // what follows a '<'
+    markup,    // a name or sign after a '<'
     tag,       // an attribute, or the end of the start tag
-    value,     // of the attribute
+    value,     // the value of an attribute
     empty_tag, // the '>' after a '/'
     text,
     no_text, // the next '<' after an instruction, or outside the top element
@@ -61,7 +61,7 @@ struct xml_io::reader {
     }
     state behind_markup() const { return doc.current_ == none ? state::no_text : state::text; }
 
-    // Where to continue the search for the end of the token.
+    // Returns where to continue the search for the end of the token.
     char* unseen(char* token) const { return std::max(token, doc.end_); }
     // Finds the mark, which must end with '>'. Returns the end of the text if it isn't there yet.
     char* find(char* from, std::string_view mark) const {
@@ -138,7 +138,7 @@ xml_io::result xml_io::reader::markup() {
                                              : state::tag);
 }
 
-// The name is not compared with that of the element.
+// Reads an end tag, without comparing its name with that of the element.
 xml_io::result xml_io::reader::end_tag() {
     if (doc.current_ == none)
         return syntax_error(doc.resume_);
@@ -164,7 +164,7 @@ xml_io::result xml_io::reader::instruction() {
     return go_on(end + 2, state::no_text);
 }
 
-// A comment or a CDATA section.
+// Reads a comment or a CDATA section.
 xml_io::result xml_io::reader::declaration() {
     static constexpr std::string_view comment = "!--", data = "![CDATA[";
     char* const at = doc.resume_;
@@ -227,7 +227,7 @@ xml_io::result xml_io::reader::value() {
     return go_on(end + 1, state::tag);
 }
 
-// There is a text node between any two tags, even if it is empty.
+// Reads the text between two tags, which gets a node even if it is empty.
 xml_io::result xml_io::reader::text() {
     if (!doc.keep_whitespace_)
         doc.resume_ = skip_document_blanks(doc.resume_);

@@ -11,7 +11,7 @@ namespace tarv_os {
 // ---- The endpoint
 
 static constexpr struct {
-    const char* word; // in the start line
+    const char* word; // the kind as the start line names it
     const char* name;
     int channel_type;
 } kinds[] = {
@@ -31,7 +31,7 @@ void sig::configure(arguments args) {
         if (word == "/trace")
             trace = true;
         else if (word == "/tones")
-            ++i; // skip its unused number
+            ++i; // skip the number after /tones, which isn't used
     }
     internal_ =
         &calls_.put_tail(std::make_unique<dummysig_call_user>(*this, "dummysig-INTERNAL", trace));

@@ -27,8 +27,8 @@ public:
                       bool trace) override;
     void serial_event(serial* sender, event& e) override;
 
-    dummysig_call_user* find(serial* call) const; // null if the call isn't ours
-    dummysig_call& new_call();                    // the call has no user yet
+    dummysig_call_user* find(serial* call) const; // null if the call belongs to another stack
+    dummysig_call& new_call();                    // creates a call, which has no user yet
     void offer(dummysig_call& call, const event& setup);
 
     dummysig_kind kind() const { return kind_; }
@@ -36,7 +36,7 @@ public:
     int channel_type(int wanted) const;
 
     dummysig& module;
-    std::vector<dummysig_call_user*> listeners; // in order of registration
+    std::vector<dummysig_call_user*> listeners; // listeners in the order of their registration
     owning_list<dummysig_call> untaken_calls;
 
 private:
@@ -44,7 +44,8 @@ private:
 
     dummysig_kind kind_ = dummysig_kind::announce;
     owning_list<dummysig_call_user> calls_;
-    dummysig_call_user* internal_ = nullptr; // refuses calls when there is no listener
+    // A listener that refuses all calls while there is no other.
+    dummysig_call_user* internal_ = nullptr;
 };
 
 class dummysig final : public modular, public soap_appl {
@@ -61,7 +62,7 @@ public:
     const char* admin(soap_http_session&, xml_io&, packet) override { return "error\r\n"; }
     std::unique_ptr<soap_handle_session> create_session(soap_message& request) override;
 
-    using soap_appl::sessions; // each is a dummysig_session
+    using soap_appl::sessions; // sessions of SOAP clients, each a dummysig_session
 
     dummysig_dect dect{*this};
     sig endpoint{*this};

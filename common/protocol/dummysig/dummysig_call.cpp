@@ -240,7 +240,8 @@ void dummysig_call::hang_up(const cause_ie& cause) {
 void dummysig_call::on_control(channel_event_control& e) {
     constexpr int most = 512;
     constexpr std::string_view disconnect = "DISC";
-    const std::string data = e.control.copy_head(most).str(); // length, discriminator, text
+    // The bytes: length, discriminator, text.
+    const std::string data = e.control.copy_head(most).str();
     if (data.size() < 2 || !data[0])
         return;
     const auto element = std::string_view(data).substr(1, static_cast<uint8_t>(data[0]));

@@ -33,7 +33,7 @@ public:
     void serial_timeout(context_t) override;
 
     void offer(dummysig_call& call, event setup);
-    void withdraw(const dummysig_call& call); // the call is no longer on offer
+    void withdraw(const dummysig_call& call); // removes a call from the offers
     void adopt(std::unique_ptr<dummysig_call> taken);
     void release(const cause_ie& cause);
 
@@ -59,7 +59,8 @@ private:
     void refuse_late_accept();
     void send_release();
 
-    std::deque<dummysig_call*> offers_; // not answered yet; null for a call that was withdrawn
+    // Calls offered but not answered yet; null for a withdrawn one.
+    std::deque<dummysig_call*> offers_;
     std::unique_ptr<dummysig_call> call_;
     serial_ref channel_; // the first channel created
     uint32_t controls_pending_ = 0;
@@ -69,7 +70,8 @@ private:
     cause_ie cause_;
 };
 
-// One call. A call placed by a SOAP client has no user until a listener accepts it.
+// A call of the internal endpoint. If a SOAP client has placed it, it has no user until a listener
+// accepts it.
 class dummysig_call final : public list_element {
 public:
     static void describe(const void* object, packet& into);
@@ -77,11 +79,11 @@ public:
     explicit dummysig_call(sig& endpoint, dummysig_call_user* user = nullptr);
     ~dummysig_call();
 
-    void handle(event& e); // from the call layer or the media channel
+    void handle(event& e); // handles events of the call layer and of the media channel
     void channel_answered();
-    void proceed(); // call when the number is complete
+    void proceed(); // must be called when the number is complete
 
-    void send(event e); // held back until the call has a user
+    void send(event e); // sends an event to the call layer, once the call has a user
     void hang_up(const cause_ie& cause);
     call_media proposal() const; // proposes the media of the channel
 
@@ -91,8 +93,8 @@ public:
     void refused_by(dummysig_call_user& listener, const cause_ie& cause);
     bool is_offered() const { return !listeners_.empty(); }
 
-    std::vector<dummysig_soap_call*> followers; // SOAP clients notified of its events
-    void end_if_unfollowed();                   // call when a follower has left
+    std::vector<dummysig_soap_call*> followers; // SOAP clients that receive the call's events
+    void end_if_unfollowed(); // must be called when a SOAP client has left the call
 
     dummysig_call_user* user() const { return user_; }
 

@@ -96,7 +96,7 @@ void dummysig_call_user::on_control_ack(channel_event_control_ack&) {
         call_->channel_answered();
 }
 
-// The module manager deletes the channel. That may also be a later one than `channel_`.
+// The module manager deletes a media channel, which may be a newer one than `channel_`.
 void dummysig_call_user::on_close(serial_event_close& e) {
     send(modman::manager(), e);
     if (!channel() || e.closing != channel())
@@ -150,7 +150,7 @@ void dummysig_call_user::refuse_offers() {
             refused->refused_by(*this, {});
 }
 
-// The call layer answers offers in their order.
+// The call layer answers offers in the order in which it received them.
 void dummysig_call_user::on_accept(sig_event_accept& e) {
     if (offers_.empty())
         return;

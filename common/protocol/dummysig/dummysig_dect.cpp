@@ -27,7 +27,7 @@ static packet item_of(const dummysig_endpoint& handset, const char* type,
     return document.encode();
 }
 
-// An item without a handset's data.
+// Makes an event for SOAP clients that has no data of a handset.
 static packet bare_item(const char* type, std::string_view ipei = {}) {
     xml_io document;
     soap_writer(document)

@@ -15,7 +15,7 @@ class dummysig_session;
 
 struct dummysig_endpoint final : btree_node {
     MEM_CLASS(dummysig_endpoint, "dummysig_endpoint")
-    context_t reference = 0; // of the handset, assigned by the call layer
+    context_t reference = 0; // number that the call layer has assigned to the handset
     bounded_text<16> ipei;
     bounded_text<48> display;
     bounded_text<16> pin;
@@ -25,15 +25,15 @@ struct dummysig_endpoint final : btree_node {
     uint8_t ack = 0;
     uint8_t num = 0;
     party_number mail_box;
-    uint8_t status = 0; // of the last location update
+    uint8_t status = 0; // status of the last location update
 };
 
 class dummysig_dect {
 public:
     explicit dummysig_dect(dummysig& module) : module_(module) {}
 
-    void handle(event& e);                               // from the call layer
-    void handle(soap_request& request);                  // DectSend
+    void handle(event& e);                               // handles events of the call layer
+    void handle(soap_request& request);                  // handles the SOAP method DectSend
     void send_handsets(dummysig_session& session) const; // sends all handsets to a new client
 
     dummysig_endpoint* find(context_t reference) const;
@@ -56,7 +56,8 @@ private:
     void remove(const dummysig_endpoint& handset);
 
     dummysig& module_;
-    std::map<context_t, std::unique_ptr<dummysig_endpoint>> handsets_; // by reference
+    // Handsets by their reference.
+    std::map<context_t, std::unique_ptr<dummysig_endpoint>> handsets_;
     btree<dummysig_endpoint, &dummysig_endpoint::ipei> by_ipei_;
 };
 

@@ -11,7 +11,7 @@ struct dummysig_call_item {
     const char* type;
     party_number cgpn;
     party_number cdpn;
-    party_number cgps; // subaddresses
+    party_number cgps; // `cgps` and `cdps` are subaddresses
     party_number cdps;
     bool sending_complete = false;
     octets display;
@@ -39,7 +39,7 @@ public:
 
     dummysig_session& session;
     dummysig_call* call = nullptr;
-    bounded_text<16> ipei; // identity of the handset concerned
+    bounded_text<16> ipei; // identity of a DECT handset
 
 private:
     void send_channel_item(const char* control, std::string_view content);
@@ -57,7 +57,7 @@ public:
 
     void offer(dummysig_call& call, const sig_event_setup& setup);
     dummysig_soap_call* add_call();                      // null when no handle is free
-    dummysig_soap_call* find_call(int32_t handle) const; // null if it belongs to another client
+    dummysig_soap_call* find_call(int32_t handle) const; // null if the client has no such call
     void remove(dummysig_soap_call& call);
 
     dummysig& module;

@@ -156,7 +156,7 @@ constexpr struct {
     {141, "t38-ind-v17-12000-long"},
     {142, "t38-ind-v17-14400"},
     {143, "t38-ind-v17-14400-long"},
-    {0, "t38-hdlc"}, // only read
+    {0, "t38-hdlc"}, // accepted in requests, but never reported
     {256, "t38-hdlc-sigend"},
     {512, "t38-hdlc-fcs-ok"},
     {768, "t38-hdlc-fcs-bad"},

@@ -36,10 +36,11 @@ public:
     void tone_off();
     void dtmf(char digit);
 
-    // Media descriptions and commands from either side.
+    // Handle media descriptions and commands of the call layer and of the line.
     void media_from_user(channels_command command, packet channels);
     void media_from_line(channels_command command, packet channels);
-    void request_media(channels_command command, packet channels); // a proposal or a selection
+    // `channels` is a proposal or a selection.
+    void request_media(channels_command command, packet channels);
     void select(packet channels); // selects from the line's proposal
     bool media_requested() const { return media_requested_; }
     bool selected() const { return state_ == state::selected; }
@@ -74,7 +75,7 @@ public:
     // True if the call layer's media descriptions go to the line. The first description decides
     // whether the media are local.
     bool negotiates(const packet& described);
-    void line_selected(const packet& selected); // starts local media
+    void line_selected(const packet& selected); // starts the media inside the device
     void deactivate();                          // notifies its user once all media are closed
     void call_gone() { call_ = nullptr; }
     bool has_call() const { return call_; }
@@ -94,7 +95,7 @@ private:
     void initialized(const media_transport& own) override;
     void media_closed() override;
 
-    dummyvoip_media_channel* media() const; // null once the call is released
+    dummyvoip_media_channel* media() const; // null after the call is released
 
     dummyvoip_call_user* call_;
     mode mode_ = mode::undecided;
@@ -125,12 +126,13 @@ public:
     void call_from_line(dummyvoip_call_state& transferred, const fty_event_ct_initiate& target);
     void accepted_by(dummyvoip_call_user& user);
 
-    void media_from_line(channels_command command, packet channels); // passed on to the call layer
+    // Passes media descriptions of the line to the call layer.
+    void media_from_line(channels_command command, packet channels);
     void release(const cause_ie& cause);
 
     dummyvoip_call_user* user() const { return user_; }
     dummyvoip_channel* channel() const;
-    uint32_t order() const; // order of creation of the calls
+    uint32_t order() const; // number of the call in the order of creation
 
     std::unique_ptr<dummyvoip_media_channel> media; // null before setup and after release
 
@@ -152,9 +154,9 @@ private:
     call_media unanswered_;     // the call layer's media, until the line answers the call
     call_media line_answer_;    // the line's media, while the call layer can't use them yet
     event held_;                // SIG_SETUP or SIG_CONN, waits for the line's media
-    call_identifier call_id_{}; // of an offered call, for the user that accepts it
+    call_identifier call_id_{}; // id of an offered call, for the user that accepts it
     call_identifier conf_id_{};
-    std::optional<cause_ie> end_cause_; // set if it ended before it was accepted
+    std::optional<cause_ie> end_cause_; // set if the call ended before it was accepted
 
     // A transferred call ends as soon as its replacement makes progress.
     dummyvoip_call_state* transferred_ = nullptr;
@@ -191,7 +193,7 @@ private:
 
     std::unique_ptr<dummyvoip_call_state> state_;
     dummyvoip_channel* channel_ = nullptr; // created by the call layer
-    bool releasing_ = false;               // until the channel is deleted
+    bool releasing_ = false;               // true from the release until the channel is deleted
 };
 
 class dummyvoip_signaling final : public signaling, public list_element {
@@ -205,9 +207,9 @@ public:
     call* create_call(serial& user, context_t context, uint32_t options, const char* name,
                       bool trace) override;
     void serial_event(serial* sender, event& e) override;
-    void close(); // deletes itself once it has no calls
+    void close(); // the signaling deletes itself once it has no calls
 
-    uint16_t add_channel(dummyvoip_media_channel& channel); // the lowest free number
+    uint16_t add_channel(dummyvoip_media_channel& channel); // assigns the lowest free number
     void remove_channel(uint16_t number);
 
     // Calls from the line are offered to the call layer through the listener.
@@ -215,18 +217,18 @@ public:
     dummyvoip_call_user* listener() const { return listener_; }
     void transfer(dummyvoip_call_state& transferred, const fty_event_ct_initiate& target);
     void offer(dummyvoip_call_state& call, event setup);
-    void withdraw(dummyvoip_call_state& call); // deletes it, unless it has been offered
+    void withdraw(dummyvoip_call_state& call); // deletes the call, unless it has been offered
     void accept(call* by);
 
     void hold_connected(const dummyvoip_call_state* except = nullptr);
 
     const uint32_t voip_type;
     int tone_set = 0;
-    size_t call_states = 0; // includes released and offered calls
+    size_t call_states = 0; // number of calls, including released and offered ones
     btree<dummyvoip_call_state, &dummyvoip_call_state::order> connected;
 
 private:
-    dummyvoip_call_user* find(serial* call); // null if the call isn't ours
+    dummyvoip_call_user* find(serial* call); // null if the call belongs to another stack
     void delete_when_unused();
     void on_close(serial_event_close& e, serial& sender);
     void on_channels(sig_event_channels& e, serial& sender);
@@ -236,9 +238,9 @@ private:
     bool closing_ = false;
     uint32_t calls_made_ = 0;
     std::map<uint16_t, dummyvoip_media_channel*> channels_;
-    std::set<uint16_t> free_numbers_; // below the highest one ever used
+    std::set<uint16_t> free_numbers_; // free channel numbers below the highest one ever used
     dummyvoip_call_user* listener_ = nullptr;
-    owning_list<dummyvoip_call_state> calling_; // waiting for the line's media
+    owning_list<dummyvoip_call_state> calling_; // calls that wait for the line's media
     owning_list<dummyvoip_call_state> offered_;
     owning_list<dummyvoip_call_user> calls_;
 };

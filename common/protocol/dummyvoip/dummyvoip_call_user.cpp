@@ -74,7 +74,7 @@ void dummyvoip_call_user::release(const cause_ie& cause) {
 
 void dummyvoip_call_user::on_close(serial_event_close& e) {
     auto* closing = alive_as<dummyvoip_channel>(e.closing);
-    if (closing && !closing->has_call()) { // replaced by a newer channel
+    if (closing && !closing->has_call()) { // the call has a newer channel
         delete closing;
     } else if (closing && closing == channel_) {
         delete std::exchange(channel_, nullptr);

@@ -7,7 +7,7 @@ namespace tarv_os {
 
 struct byte_range {
     uint32_t first = 0;
-    uint32_t last = UINT32_MAX; // UINT32_MAX if the header omits it
+    uint32_t last = UINT32_MAX; // last byte of the range; UINT32_MAX if the header omits it
     bool is_suffix = false;     // `last` counts bytes from the end of the file
 
     static std::optional<byte_range> read(std::string_view header) {

@@ -9,14 +9,15 @@ class command_servlet : public servlet {
 protected:
     using servlet::servlet;
 
-    // A command that exceeds the limits is not run; the answer is 400.
+    // Runs a command. If it exceeds the limits, the answer is 400.
     bool run(const command_text& command);
-    bool refuse_unless_fitting(const command_text& command); // true if it fits
+    // Answers 400 if the command is too long; true if it fits.
+    bool refuse_unless_fitting(const command_text& command);
 
-    // The argument "xsl", escaped; empty without one.
+    // Returns the request's argument "xsl", escaped; empty if it is missing.
     std::string style_sheet() const;
-    // The XML line that references the style sheet. Empty if its name begins with '*', which only
-    // asks for XML.
+    // Returns the XML line that references the style sheet. A style sheet name that begins with '*'
+    // only asks for XML: then the line is empty.
     std::string style_sheet_line() const;
     // The XML declaration and the style sheet line. Empty if the request names no style sheet: then
     // the answer isn't XML.

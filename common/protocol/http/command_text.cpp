@@ -11,7 +11,7 @@ constexpr size_t command_words_limit = 1024;
 std::string command_text::word(std::string_view from_client) {
     const auto breaks_word = [](char c) { return static_cast<uint8_t>(c) <= ' ' || c == '"'; };
     const size_t opener =
-        from_client.find_first_of("/\\[{") == 0; // would begin an option or a group
+        from_client.find_first_of("/\\[{") == 0; // such a text would begin an option or a group
     return str::percent_escape(from_client.substr(0, opener), [](char) { return true; }) +
            str::percent_escape(from_client.substr(opener), breaks_word);
 }

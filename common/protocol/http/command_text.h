@@ -13,18 +13,20 @@ public:
     // The requested file's own command, with the query as options. It is addressed to the module
     // that the path's directory names.
     static command_text of_file(const servlet_context& request);
-    static bool selects_module(const servlet_context& request); // else the login selects the module
+    // If false, the login selects the module.
+    static bool selects_module(const servlet_context& request);
 
     static std::string word(std::string_view from_client);
     static bool is_reserved(std::string_view name);
 
     command_text& add(std::string_view fixed);
     command_text& add_word(std::string_view from_client) { return add(word(from_client)); }
-    command_text& add_option(std::string_view name, std::string_view value); // " /name value"
+    // Appends " /name value".
+    command_text& add_option(std::string_view name, std::string_view value);
     command_text& add_options(const http_query& query);
     command_text& add_user(const servlet_context& request);
 
-    bool fits() const; // a longer command would be truncated
+    bool fits() const; // false if the command is too long, and would be truncated
     const std::string& str() const { return text_; }
 
 private:

@@ -12,7 +12,8 @@ static bool only_shows(const http_query::argument& argument) {
                                   : argument.name == "op" && argument.value == "show";
 }
 
-// GUIDs in a traced command become "*", and a search names the object instead.
+// Returns a search for the object with a GUID. In a traced command, "*" replaces the GUID, and this
+// search names the object.
 static std::string search_by_guid(std::string_view guid) {
     std::string search = "&amp;cn=<";
     for (size_t i = 0; i < guid.size(); i += 2)

@@ -14,19 +14,20 @@ public:
 
     void accept(serial& listener, const char* name, bool trace);
     bool exists() const { return socket_; }
-    bool is_open() const { return socket_ && !shut_down_; } // for both directions
+    bool is_open() const { return socket_ && !shut_down_; } // true while it can send and receive
     void keep_out_of_captures();
 
     void receive();
-    void send(packet bytes); // null only continues sending what is queued
+    void send(packet bytes); // queues bytes; null only continues sending the queue
     void piece_sent();
     bool is_sending() const { return sending_; }
-    size_t unsent() const { return unsent_; } // bytes in the queue
+    size_t unsent() const { return unsent_; } // number of bytes in the queue
 
-    void peer_closed() { shut_down_ = true; } // shut_down() must still be called
+    // Notes that the peer has closed; shut_down() must still be called.
+    void peer_closed() { shut_down_ = true; }
     void shut_down();
     void abort();
-    void close(); // the last step
+    void close(); // returns the socket to its provider
 
 private:
     void send_event(event e);
@@ -37,8 +38,8 @@ private:
     serial_ptr<socket> socket_;
     queue output_;
     size_t unsent_ = 0;
-    bool sending_ = false;   // a SOCKET_SEND waits for its result
-    bool shut_down_ = false; // by us or by the peer
+    bool sending_ = false;   // true while a SOCKET_SEND waits for its result
+    bool shut_down_ = false; // true once either side has closed the connection
 };
 
 } // namespace tarv_os

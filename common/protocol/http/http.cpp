@@ -15,11 +15,12 @@ constexpr uint32_t http_random_ticks = 30000;
 
 static module_of<http> module_http("http");
 
-// Requested with the argument "redirect". It is public, because it has no content of its own.
+// The file that redirects a browser, requested with the argument "redirect". It needs no login,
+// because it has no content of its own.
 static const httpfile http_redirection("ser.txt", httpfile_type::static_file,
                                        httpfile_flag::is_public | httpfile_flag::always_public);
 
-// Null if the options begin before that index.
+// Returns the argument at the index; null if the options begin before it.
 static const char* http_argument(arguments args, size_t index) {
     const auto options = std::ranges::find_if(args, [](const char* word) { return *word == '/'; });
     return index < static_cast<size_t>(options - args.begin()) ? args[index] : nullptr;
@@ -74,7 +75,7 @@ http::~http() {
 void http::renew_nonces() {
     for (uint32_t& number : settings_.random)
         number = kernel::get_random();
-    proofs_.clear(); // they belong to the old nonces
+    proofs_.clear(); // the recorded responses belong to the old nonces
     random_timer_.start(http_random_ticks);
 }
 

@@ -27,18 +27,18 @@ public:
 
     explicit http(arguments args);
     ~http() override;
-    bool configure(arguments args); // false: a restart is needed to apply them
+    bool configure(arguments args); // false if a restart is needed to apply the options
 
     serial* get_serial() override { return this; }
 
-    // Used by its connections.
+    // Functions that the connections call.
     const http_settings& settings() const { return settings_; }
     replay_guard& proofs() { return proofs_; } // digests seen on all connections
     void renew_nonces();                       // clients with an old nonce must then use a new one
     webdav_share& webdav() const { return *webdav_; }
-    bool connected(http_request& request); // false when it wasn't pending
+    bool connected(http_request& request); // false if the request wasn't pending
     // Only one connection at a time shows the log.
-    bool begin_syslog(http_request& request); // false: another one shows it
+    bool begin_syslog(http_request& request); // false if another connection shows it
     void end_syslog(const http_request& request);
     bool shows_syslog(const http_request& request) const { return syslog_ == &request; }
 
@@ -73,7 +73,7 @@ private:
     void form_option_unknown(arguments group, config_lines& lines) override;
     void print_extra(config_lines& lines) override { form_.finish(lines); }
 
-    std::array<listener, 3> listeners_; // IPv4, IPv6, TLS
+    std::array<listener, 3> listeners_; // listening sockets for IPv4, IPv6 and TLS
     const serial_ptr<cmdx> commands_;
     const std::string home_argument_;
 
@@ -100,10 +100,10 @@ private:
     std::unique_ptr<tftp> tftp_;
 
     serial_ptr<http_request> syslog_;
-    unauthenticated_peers unauthenticated_; // connections without a login
-    request_list pending_;                  // not yet accepted, the oldest first
+    unauthenticated_peers unauthenticated_; // limits connections without a login
+    request_list pending_;                  // connections not accepted yet, the oldest first
     request_list connected_;
-    request_list dropped_; // dropped to make room; their sockets are still closing
+    request_list dropped_; // connections dropped to make room, until their sockets are closed
 };
 
 } // namespace tarv_os

@@ -7,10 +7,11 @@
 
 namespace tarv_os {
 
-// "/filter 192.0.2.0,255.255.255.0:[2001:db8::],[ffff:ffff::]"
+// The networks from which the server accepts connections: "/filter
+// 192.0.2.0,255.255.255.0:[2001:db8::],[ffff:ffff::]"
 class http_address_filter {
 public:
-    void read(std::string_view list); // adds its entries
+    void read(std::string_view list); // adds the entries of the list
     void add(const ip_addr& addr, const ip_addr& mask);
     void add_first(const ip_addr& addr, const ip_addr& mask);
 
@@ -26,8 +27,9 @@ private:
 
 enum class path_right : uint8_t { read = 1, write = 2 };
 
-// "/cf_public /DRIVE/CF0/pub,r:/DRIVE/CF0/up/,rw". An entry covers the files directly in its
-// folder, or the whole tree if it ends in "/".
+// The paths that need no login to read (r) or write (w): "/cf_public
+// /DRIVE/CF0/pub,r:/DRIVE/CF0/up/,rw". An entry covers the files directly in its folder, or the
+// whole tree if it ends in "/".
 class http_public_paths {
 public:
     void read(std::string_view list); // replaces the previous entries
@@ -45,14 +47,14 @@ private:
     std::vector<entry> entries_;
 };
 
-// Converts the rows of the module's settings form to these two options.
+// Converts the rows of the module's settings form to the options "/filter" and "/cf_public".
 class http_access_form {
 public:
     void read(arguments field, config_lines& lines);
     void finish(config_lines& lines) const;
 
 private:
-    std::string path_, addr_, mask_; // of the row being read
+    std::string path_, addr_, mask_; // path, address and mask of the row being read
     bool read_ = false, write_ = false;
     std::string public_paths_, filter_;
 };

@@ -58,7 +58,7 @@ bool http_body::read_chunk_size(packet& input) {
     if (!whole || state_ == state::broken)
         return false;
     const std::string line = input.take_head(length + end).str();
-    if (!length) // the line end after the previous chunk
+    if (!length) // skip the line end after the previous chunk
         return true;
     size_t digits;
     const uint32_t size = str::to_unsigned(line, 16, &digits);

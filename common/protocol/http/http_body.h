@@ -16,17 +16,17 @@ public:
     bool complete() const { return state_ == state::trailer || state_ == state::ended; }
     bool ended() const { return state_ == state::ended; } // the next byte begins a new request
 
-    packet data; // not consumed yet
+    packet data; // bytes of the body that the servlet hasn't consumed yet
 
 private:
     enum class state : uint8_t { bytes, chunk_size, trailer, ended, broken };
-    bool read_chunk_size(packet& input); // these return false if the line isn't complete yet
+    bool read_chunk_size(packet& input); // returns false if the line isn't complete yet
     bool read_trailer_line(packet& input);
 
     state state_ = state::ended;
     bool chunked_ = false;
-    int32_t length_ = 0;    // of the body or the chunk
-    int32_t remaining_ = 0; // number of bytes that are still to come
+    int32_t length_ = 0;    // length of the body or of the current chunk
+    int32_t remaining_ = 0; // bytes of the body or chunk that haven't arrived yet
     trace_switch trace_;
 };
 

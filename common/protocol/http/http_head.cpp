@@ -235,7 +235,8 @@ http_head http_head::read(std::string text, std::string_view home, const http_he
     while (!lines.empty()) {
         std::string_view value = up_to_zero(str::take_line(lines));
         const std::string_view name = str::take_until(value, ":");
-        // Even after a refusal, the body must not be read as a request.
+        // Read the length of the body even if the request is refused: otherwise the body would be
+        // read as the next request.
         head.read_framing(name, value);
         if (!head.refusal)
             head.read_field(name, str::trim(value));

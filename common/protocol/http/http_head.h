@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Traces show these numbers.
+// HTTP methods, with the numbers that traces show.
 enum class http_method : uint8_t {
     none,
     get,
@@ -54,9 +54,11 @@ public:
     };
 
     static http_query of_uri(std::string_view query);
-    static http_query of_form(std::string_view body); // ends at a field without a value
+    // Reads the fields up to the first one without a value.
+    static http_query of_form(std::string_view body);
 
-    const char* find(std::string_view name) const; // the first match, ignoring case, or null
+    // Value of the first match, ignoring case, or null.
+    const char* find(std::string_view name) const;
     auto begin() const { return arguments_.begin(); }
     auto end() const { return arguments_.end(); }
 
@@ -67,7 +69,7 @@ private:
     std::vector<argument> arguments_;
 };
 
-struct http_credentials { // a password in the clear
+struct http_credentials { // user name and password as sent in the clear
     enum class source : uint8_t { cookie, basic } from;
     std::string user, password;
 };
@@ -79,43 +81,44 @@ struct http_head {
     // client behind the same proxy.
     static http_head read(std::string text, std::string_view home, const http_head& earlier);
 
-    std::string text;                 // as received
+    std::string text;                 // the header as received
     std::optional<http_code> refusal; // the answer to an invalid header
     http_method method = http_method::none;
     bool version_11 = false;
     bool keep_alive = false;
     bool close_after = false;
-    bool upgrade = false; // to another protocol
+    bool upgrade = false; // true if the client requests another protocol
 
-    // Of "/a/b/page.htm?x=1":
-    std::string target;    // all of it
+    // The parts of the target, such as "/a/b/page.htm?x=1":
+    std::string target;    // "/a/b/page.htm?x=1"
     std::string uri;       // "/a/b/page.htm"; empty for the target "/"
-    std::string path;      // "a/b/page.htm"
-    std::string domain;    // "a/b"
+    std::string path;      // without the first slash and the query: "a/b/page.htm"
+    std::string domain;    // the directory: "a/b"
     std::string file_name; // "page.htm"
-    std::string suffix;    // "?x=1"
+    std::string suffix;    // the query: "?x=1"
     http_query query;
-    const char* content_type = "application/octet-stream"; // of the answer, by the extension
+    // Type of the answer, by the file name's extension.
+    const char* content_type = "application/octet-stream";
     bool add_charset = false;
 
     int32_t content_length = 0; // negative: the end of the body is unknown
     bool has_length = false;
     bool chunked = false;
-    bool encoded = false; // by an unsupported transfer coding
+    bool encoded = false; // true if the body has an unsupported transfer coding
     bool expect_continue = false;
-    std::string boundary; // of a multipart body
+    std::string boundary; // separates the parts of a multipart body
     std::string host;
     std::string range;
 
     std::vector<http_credentials> credentials; // the last permitted one counts
     std::optional<std::string> digest;         // parameters of the first Digest line
 
-    std::string destination; // WebDAV from here on
+    std::string destination; // this and the following fields belong to WebDAV
     std::string if_tokens;
     std::string lock_token;
-    int32_t depth = 0; // -1: infinity
+    int32_t depth = 0; // the Depth header; -1: infinity
     bool overwrite = false;
-    uint32_t timeout = 0; // in seconds
+    uint32_t timeout = 0; // timeout of a WebDAV lock in seconds
 
 private:
     void read_request_line(std::string_view line, std::string_view home);
@@ -126,18 +129,18 @@ private:
     void read_authorization(std::string_view value);
 };
 
-// Collects a header, scanning each byte only once.
+// Collects the header of a request, looking at each byte only once.
 class http_head_reader {
 public:
     enum class result : uint8_t { incomplete, found, too_long, endless };
 
-    result read(packet& input); // leaves what follows the header
-    std::string text();         // of the header found; resets the reader for the next one
+    result read(packet& input); // takes the header, and leaves the bytes after it
+    std::string text();         // text of the header; resets the reader for the next one
     size_t buffered() const { return text_.size(); }
 
 private:
     std::string text_;
-    size_t length_ = 0; // up to the last byte that isn't a line end
+    size_t length_ = 0; // length up to the last byte that isn't a line end
     bool after_line_feed_ = false;
 };
 

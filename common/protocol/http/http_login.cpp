@@ -117,7 +117,8 @@ static std::string_view without_authority(std::string_view uri) {
     return path == uri.npos ? "/" : uri.substr(path);
 }
 
-// Without this check, one overheard header would open every page (RFC 2617, 3.2.2.5).
+// True if a Digest header is for the requested page. Without this check, one overheard header would
+// open every page (RFC 2617, 3.2.2.5).
 static bool names_target(std::string_view uri, const http_head& head) {
     const std::string_view named = without_authority(uri);
     const std::string_view target = without_authority(head.target);

@@ -16,7 +16,7 @@ class cmdx;
 struct http_login_request {
     const http_head& head;
     httpfile_type type;
-    uint16_t flags; // of httpfile_flag
+    uint16_t flags; // flags of httpfile_flag
     ip_addr client;
     bool https;
     cmdx* service;
@@ -24,26 +24,26 @@ struct http_login_request {
 
 class http_login {
 public:
-    // `connection`, `settings` and `proofs` must outlive it.
+    // `connection`, `settings` and `proofs` must outlive this object.
     http_login(serial& connection, const http_settings& settings, replay_guard& proofs,
                const ip_addr& client);
 
     // Starts the only login of a request. The connection always receives a MODULE_LOGIN_RESULT.
     void start(const http_login_request& request, const serial_ref& stream);
     bool awaited() const { return awaited_.has_value(); }
-    void end_request(); // a result that arrives later is dropped
+    void end_request(); // drops a login result that arrives later
 
     // False if no request is waiting for the result.
     bool accept_result(const serial* sender, const module_event_login_result& result);
     std::optional<http_code> refusal(const http_login_request& request,
                                      const module_event_login_result& result) const;
 
-    // Empty unless the service has accepted the login.
+    // The name of the user; empty unless the service has accepted the login.
     const std::string& user() const { return user_; }
     std::string challenge(const http_login_request& request) const; // header lines for a 401
 
 private:
-    // Sources of results. Those of each source arrive in order.
+    // The sources of login results. Results of the same source arrive in order.
     enum source : uint8_t { service, local };
 
     void make_nonce(const ip_addr& client);

@@ -10,7 +10,8 @@ constexpr uint32_t http_idle_ticks = 9000;
 constexpr uint32_t timestamps_per_second = 8000;
 constexpr int http_max_unstored = 50000;
 constexpr size_t http_max_unsent = 1000000;
-constexpr size_t http_max_unsent_messages = 100000; // of a websocket, which needs no login
+// Limit for websockets, which anyone can open without a login.
+constexpr size_t http_max_unsent_messages = 100000;
 
 // ---- The connection
 
@@ -25,7 +26,7 @@ http_request::http_request(http& module, cmdx& commands, const origin& from)
     created_ = kernel::get_timestamp();
 }
 
-// Socket and stream still exist here only if the module itself ends.
+// Closes socket and stream, which still exist here only if the module itself ends.
 http_request::~http_request() {
     servlet_.reset();
     socket_.close();
@@ -258,7 +259,8 @@ void http_request::begin_request() {
     else if (head.digest)
         login_.start(login_request(), stream_);
 
-    // Clients send such a request before they know that they need a password.
+    // A PROPFIND with depth 0 needs no login: clients send it before they know that they need a
+    // password.
     if (state_ == http_method::propfind && head.depth == 0)
         access_flags = httpfile_flag::is_public;
     if (settings_.force_https && !https_)

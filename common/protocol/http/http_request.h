@@ -21,7 +21,7 @@ class http;
 
 struct http_listed : list_element {};
 
-// Owned by its module, which deletes it on its SERIAL_CLOSE.
+// The module owns the connection, and deletes it when that sends SERIAL_CLOSE.
 class http_request final : public servlet_context,
                            public serial,
                            public http_listed,
@@ -41,7 +41,7 @@ public:
 
     bool https() const { return https_; }
     void abort() { socket_.abort(); }
-    void show_log(packet line); // on its syslog page
+    void show_log(packet line); // shows a line of the log on the syslog page
     void write_status(xml_io& document, xml_io::index parent) const;
 
 private:
@@ -105,15 +105,16 @@ private:
     packet input_;
     http_head_reader head_reader_;
     bool want_data_ = false;
-    bool close_after_ = false; // no further request is read
-    bool closing_ = false;     // nothing more is read at all
+    bool close_after_ = false; // true if no further request may be read
+    bool closing_ = false;     // true once nothing more is read
 
     uint32_t requests_ = 0;
     size_t unread_ = 0;     // unsent bytes of earlier answers when this request arrived
     uint32_t created_ = 0;  // time stamp of the connection's start
     uint32_t answered_ = 0; // time stamp of the last answer's end; 0 while there is none
 
-    http_method state_ = http_method::none; // none between requests
+    // Method of the current request; `none` between requests.
+    http_method state_ = http_method::none;
     struct {
         httpfile_type type = httpfile_type::none;
         std::optional<http_status> status;

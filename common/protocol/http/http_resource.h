@@ -8,12 +8,12 @@
 namespace tarv_os {
 
 struct http_resource {
-    // Sets the header's refusal if the path is invalid.
+    // Finds the resource for a path. If the path is invalid, sets the header's `refusal`.
     static http_resource find(http_head& head, const http_settings& settings);
 
     httpfile_type type = httpfile_type::none;
     const httpfile* file = nullptr;
-    uint16_t access_flags = 0; // of httpfile_flag
+    uint16_t access_flags = 0; // flags of httpfile_flag
 };
 
 } // namespace tarv_os

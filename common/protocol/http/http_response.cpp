@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// In the order of http_code.
+// The statuses and texts of the answers, in the order of http_code.
 constexpr struct {
     const char* line;
     const char* body = "\n";

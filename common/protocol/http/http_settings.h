@@ -16,7 +16,7 @@ struct http_settings {
     uint32_t https_port = 443;
     std::string home; // the path served for "/"
     std::string realm;
-    std::array<uint32_t, 2> random{}; // for nonces; they change every ten minutes
+    std::array<uint32_t, 2> random{}; // random numbers for nonces; replaced every ten minutes
     http_public_paths public_paths;
 };
 

@@ -44,20 +44,20 @@ enum : uint16_t {
     always_public = 0x0004,  // no login, even if the server protects all files
     tftp = 0x0008,           // may be read over TFTP
     no_domain = 0x0010,      // the device checks the login, whatever the directory
-    command_flag = 0x0020,   // passed on in CMD_START
+    command_flag = 0x0020,   // the flag is passed on in CMD_START
     cmd_from_query = 0x0040, // the argument "cmd" replaces the content, unless the file is public
     needs_output = 0x0080,   // a command without output is answered 503
     level1 = 0x0100,         // accessible to users of level 1
 };
 }
 
-// Registered under its name, case-insensitive, until it is destroyed or another file takes the
-// name. Name and content must outlive it.
+// A file is registered under its name, in any case, until it is destroyed or another file takes the
+// name. Name and content must outlive the object.
 class httpfile : public btree_node {
 public:
     httpfile(const char* name, httpfile_type type, uint16_t flags, std::string_view content = {});
 
-    static const httpfile* find(std::string_view name); // null for none
+    static const httpfile* find(std::string_view name); // null if there is no such file
     static const httpfile* find(const char* name) {
         return name ? find(std::string_view(name)) : nullptr;
     }
@@ -66,7 +66,7 @@ public:
 
     const char* const name;
     const httpfile_type type;
-    const uint16_t flags; // of httpfile_flag
+    const uint16_t flags; // flags of httpfile_flag
     const std::string_view content;
 };
 

@@ -21,7 +21,7 @@ public:
     ip_addr client;
     http_head head;
     const httpfile* file = nullptr; // the web file that the path names, if any
-    uint16_t access_flags = 0;      // of httpfile_flag
+    uint16_t access_flags = 0;      // flags of httpfile_flag
 
     const char* get_query(std::string_view name) const { return head.query.find(name); }
     virtual std::string_view user() const { return {}; } // empty unless a password was checked
@@ -33,7 +33,7 @@ public:
     // The last piece of an answer ends the request. Its servlet is deleted when the call into it
     // has returned.
     virtual void send_response(packet content, piece which) = 0; // the server writes the header
-    // The framing of further content, which follows through send_response().
+    // Selects the framing of further content, which the servlet sends by send_response().
     enum class later_content : uint8_t { plain, chunked };
     // The servlet writes the header. Header and body may each be null. Neither is framed in chunks.
     virtual void send(packet header, packet body, piece which,
@@ -45,17 +45,18 @@ public:
 
     virtual void recv_more() {}
 
-    virtual void cmd_start(packet command) = 0; // also requests its output
+    virtual void cmd_start(packet command) = 0; // runs a command, and requests its output
     virtual void cmd_read() {}                  // requests more output, unless already requested
     virtual void cmd_write(packet, piece, uint32_t /*total*/) {}
-    virtual void send_message(packet, bool /*close*/) {} // to the session of the login
+    // Sends a websocket message to the session of the login.
+    virtual void send_message(packet, bool /*close*/) {}
     virtual void trace_command() const {}
 
     // Returns the owner for the servlet's timer, whose context must not be 0. Null if another
     // request already shows the log.
     virtual serial* begin_syslog() { return nullptr; }
     virtual webdav_share* webdav() { return nullptr; }
-    serial_ref last_webdav_backend; // of the previous WebDAV request on the connection
+    serial_ref last_webdav_backend; // backend of the connection's previous WebDAV request
 
 protected:
     ~servlet_context() = default;
@@ -74,28 +75,30 @@ public:
     virtual ~servlet() = default;
 
     virtual void login_ok() {}
-    // Bytes left in the body are offered again with the next ones.
+    // Receives the request body. Bytes that the servlet leaves in `body` are passed again with the
+    // next ones.
     virtual void recv_content(packet& /*body*/, bool /*complete*/) {}
-    // Bytes of the body that wait to be stored. With too many, the client is paused.
+    // Returns how many bytes of the body wait to be stored. If there are too many, the client is
+    // paused.
     virtual int unstored() const { return 0; }
-    virtual void send_result() {} // everything sent so far has left the queue
+    virtual void send_result() {} // called when everything sent so far has left the queue
     virtual void cmd_read_result(packet, bool /*complete*/) {}
     virtual void cmd_write_result(packet) {}
     virtual void message(packet, bool /*close*/) {}
     virtual void timeout() {}
-    virtual bool idle_close() { return true; } // whether an idle connection may be closed
+    virtual bool idle_close() { return true; } // true if the connection may be closed while idle
 
 protected:
     void answer(std::string_view page) { context.send_response(packet(page), piece::last); }
 
     const trace_switch& trace;
     servlet_context& context;
-    const std::string_view content; // of the file
+    const std::string_view content; // content of the file
 };
 
 class servlet_kind {
 public:
-    // Serves every method if none is given.
+    // A kind without a list of methods serves every method.
     servlet_kind(httpfile_type type, std::initializer_list<http_method> methods);
     servlet_kind(const servlet_kind&) = delete;
     virtual ~servlet_kind() = default;
@@ -105,8 +108,8 @@ private:
     virtual std::unique_ptr<servlet> create(servlet_context& context) const = 0;
 
     const httpfile_type type_;
-    uint32_t methods_ = 0;           // a bit for each
-    const servlet_kind* const next_; // the one registered before
+    uint32_t methods_ = 0;           // one bit for each method served
+    const servlet_kind* const next_; // the kind registered before this one
 };
 
 template <class Servlet>
@@ -120,7 +123,7 @@ private:
     }
 };
 
-// Null if no kind serves that type of file with that method.
+// Creates the servlet for a type of file and a method. Returns null if no kind serves them.
 std::unique_ptr<servlet> servlet_factory(servlet_context& context, httpfile_type type,
                                          http_method method);
 

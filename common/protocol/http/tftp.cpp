@@ -142,10 +142,10 @@ private:
     p_timer idle_timer_{*this};
     std::unique_ptr<servlet> servlet_; // null after an error
     error error_ = no_error;
-    packet pending_;    // not acknowledged yet; begins with the block in flight
+    packet pending_;    // data not acknowledged yet, beginning with the block in flight
     bool last_ = false; // the servlet has sent everything
     bool answered_ = false;
-    uint16_t block_ = 1; // wraps around
+    uint16_t block_ = 1; // number of the block in flight; wraps around
 };
 
 tftp::tftp(const serial& module, socket_provider& provider)

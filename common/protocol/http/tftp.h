@@ -9,7 +9,7 @@ namespace tarv_os {
 
 class tftp_request;
 
-// Owns its transfers.
+// The TFTP server, which owns its transfers.
 class tftp final : public serial {
 public:
     MEM_CLASS(tftp, "tftp")
@@ -23,7 +23,7 @@ private:
     void serial_event(serial* sender, event& e) override;
     bool has_room();
 
-    const serial& module_; // has the trace flag
+    const serial& module_; // provides the trace flag
     const serial_ptr<socket_provider> provider_;
     const serial_ptr<socket> listen_socket_;
     owning_list<tftp_request> requests_;

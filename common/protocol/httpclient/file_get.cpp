@@ -92,7 +92,7 @@ void file_get::on_read(file_event_read_result& e) {
         e.data.set_sort_key(e.eof);
         recv_data(std::move(e.data));
     } else {
-        recv_next(); // the user got nothing, so won't ask for more
+        recv_next(); // the user received nothing, and so won't ask for more
     }
     if (!e.eof)
         return go_on();

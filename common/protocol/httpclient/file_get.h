@@ -21,7 +21,8 @@ public:
     void close() override;
 
 private:
-    enum class state : uint8_t { opening, ready, busy, failed, closing }; // busy: reads or writes
+    // The state `busy` means that a read or write is pending.
+    enum class state : uint8_t { opening, ready, busy, failed, closing };
 
     void serial_event(serial* sender, event& e) override;
     void on_open(file_event_open_result& e);

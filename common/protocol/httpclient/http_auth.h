@@ -7,16 +7,16 @@ namespace tarv_os {
 
 class http_auth {
 public:
-    // Traces show these numbers.
+    // States of the authentication, with the numbers that traces show.
     enum class state : uint8_t {
         none,
         must_resend,
-        resent,   // with credentials
-        accepted, // also for further requests
-        failed,   // the user gets the 401
+        resent,   // the request was sent again with credentials
+        accepted, // the credentials are also used for further requests
+        failed,   // the user receives the 401
     };
 
-    explicit http_auth(const ip_addr& server); // draws its cnonce
+    explicit http_auth(const ip_addr& server); // draws a random client nonce
 
     state now() const { return state_; }
     void begin_request();
@@ -36,7 +36,7 @@ private:
     std::string digest_line(const http_request_text& request);
 
     state state_ = state::none;
-    bool basic_ = false; // what the server offers
+    bool basic_ = false; // true if the server offers Basic authentication
     std::optional<digest_challenge> digest_;
     const std::string cnonce_;
     uint32_t nonce_count_ = 1;

@@ -26,7 +26,8 @@ public:
     };
     http_get(httpclient_i& instance, url_context context, const route& way);
 
-    bool matches(const route& way) const; // true if it is free, and leads to the same server
+    // True if the connection is free, and leads to the same server.
+    bool matches(const route& way) const;
     void request(http_request_text text);
     void send_data(packet data) override;
     void recv_next() override { post_receive(); }
@@ -51,15 +52,16 @@ private:
     void send_held();
     void post_receive();
     void shut_down();
-    void give_up(const char* why); // reports status 502
+    void give_up(const char* why); // ends the request with status 502
     void release_socket();
     void finish(uint32_t error);
     void log(std::string_view what) const;
     bool is_repeating() const { return auth_.now() == http_auth::state::must_resend; }
-    // True if a chunked body would end early here. The user couldn't notice, having no length.
+    // True if a chunked body would end early here. The user couldn't notice, because a chunked body
+    // has no announced length.
     bool lacks_chunks() const { return response_.chunked && !closed_ && !link_.reconnect; }
 
-    // Each returns false if it needs more bytes, or if nothing more is to be read.
+    // The read functions return false if they need more bytes, or if nothing more is to be read.
     bool read_header();
     bool read_chunk();
     bool read_body();
@@ -71,7 +73,7 @@ private:
     void end_response();
 
     const route route_;
-    http_host peer_; // the server or the proxy; with its address once that is known
+    http_host peer_; // the server or the proxy, with its address once known
     http_auth auth_;
     bool looking_up_ = false;
     bool closed_ = false; // the user has received everything
@@ -79,35 +81,35 @@ private:
     struct {
         serial_ptr<tarv_os::socket> socket;
         bool tunnel_pending = false;
-        bool connected = false; // to the server
+        bool connected = false; // true once connected to the server
         bool receiving = false;
         bool sending = false;
         bool peer_closed = false;
         bool shutdown_sent = false;
-        bool last_response = false; // the server announced that it closes
-        bool reconnect = false;     // for repeating the request
+        bool last_response = false; // true if the server closes after this response
+        bool reconnect = false;     // connect again to repeat the request
     } link_;
 
     std::optional<http_request_text>
-        request_; // the current one; its body is kept only while it can be sent again
+        request_; // the current request; its body is kept only while it can be sent again
     struct {
-        packet held;            // waits to be sent
+        packet held;            // data that waits to be sent
         bool probe_due = false; // a probe must be sent first
-        bool probing = false;   // the probe awaits its response
-        bool open = false;      // the header is sent, so the body may follow
-        bool streamed = false;  // part of the body was sent and not kept
+        bool probing = false;   // true until the response to the probe arrives
+        bool open = false;      // true once the header is sent, so that the body may follow
+        bool streamed = false;  // true if part of the body was sent and not kept
         bool ended = false;
     } upload_;
 
     packet input_;
     struct {
-        int status = -1;      // -1: none yet; 0: the response has ended
+        int status = -1;      // status of the response; -1: none yet; 0: the response has ended
         int parts_status = 0; // status of a multipart response
         bool header_complete = false;
-        int64_t missing = 0; // bytes of the body still to come
+        int64_t missing = 0; // bytes of the body that haven't arrived yet
         bool chunked = false;
-        int chunk_size = -1;      // -1: expecting a line with the next size
-        bool until_close = false; // the body has no length
+        int chunk_size = -1;      // -1 while the line with the next size is expected
+        bool until_close = false; // the body ends when the server closes the connection
     } response_;
 };
 

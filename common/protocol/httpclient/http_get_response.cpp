@@ -10,7 +10,7 @@ constexpr int max_response_header = 2000;
 constexpr int max_response_chunk_line = 8;
 constexpr int max_redirects = 5;
 
-// Packets and events hold lengths as int.
+// Limits a length to the range of int, which packets and events use.
 static int at_most_int(int64_t length) {
     return static_cast<int>(std::min<int64_t>(length, std::numeric_limits<int>::max()));
 }
@@ -81,7 +81,7 @@ void http_get::handle_header(const http_response_head& head) {
         log(lib_string("status=%i", code));
     else if (!code)
         return give_up("no status");
-    if (code < 200) { // the final response follows
+    if (code < 200) { // an interim response; the final one follows
         status(false, code, 0);
         return post_receive();
     }
@@ -180,7 +180,7 @@ bool http_get::read_body() {
         return false;
     end_response();
     post_receive();
-    return link_.peer_closed; // else the next part is read when more bytes arrive
+    return link_.peer_closed; // if false, the next part is read when more bytes arrive
 }
 
 bool http_get::read_chunk() {

@@ -8,13 +8,13 @@ namespace tarv_os {
 
 struct http_request_text {
     enum class body_mode : uint8_t {
-        other,   // not a PUT
+        other,   // any method but PUT
         whole,   // PUT: the request has the whole body
         rest,    // PUT: the rest of the body follows
         chunked, // PUT: the body follows, without a length
     };
 
-    // The path of a redirection is already escaped.
+    // If `redirects` isn't 0, the path comes from a redirection, and is already escaped.
     http_request_text(httpclient_event_request asked, http_target target, int redirects,
                       bool through_proxy);
 
@@ -24,8 +24,8 @@ struct http_request_text {
     std::string probe() const; // a PUT without its body, to learn whether it needs a password
 
     httpclient_event_request asked;
-    http_target target; // with its path as in the request line
-    int redirects;      // followed so far
+    http_target target; // the URL, with its path as in the request line
+    int redirects;      // number of redirections followed so far
     std::string uri;
     body_mode mode = body_mode::other;
 
@@ -33,6 +33,6 @@ private:
     std::string common_lines() const;
 };
 
-std::string http_header_for_trace(std::string_view header); // without its credentials
+std::string http_header_for_trace(std::string_view header); // the header without credentials
 
 } // namespace tarv_os

@@ -7,7 +7,7 @@
 namespace tarv_os {
 
 http_response_head::http_response_head(std::string_view text) {
-    text = str::trim(text); // may begin with the end of the previous part or chunk
+    text = str::trim(text); // the text may begin with the end of the previous part
     std::string_view first = str::take_line(text);
     const std::string_view version = str::take_word(first);
     closes = str::equal_nocase(version, "HTTP/1.0"); // unless a header says otherwise
@@ -30,7 +30,8 @@ void http_response_head::read_line(std::string_view line) {
     if (is("Content-Length"))
         content_length = std::max<int64_t>(strtoll(std::string(word).c_str(), nullptr, 10), 0);
     else if (is("Transfer-Encoding"))
-        chunked |= str::contains(str::to_lower(value), "chunked"); // "gzip, chunked" too
+        // The value may be a list such as "gzip, chunked".
+        chunked |= str::contains(str::to_lower(value), "chunked");
     else if (is("Connection") || is("Proxy-Connection")) {
         says_close |= str::equal_nocase(word, "close");
         closes = says_close || (closes && !str::equal_nocase(word, "keep-alive"));

@@ -10,7 +10,7 @@ namespace tarv_os {
 struct http_response_head {
     explicit http_response_head(std::string_view text);
 
-    std::optional<int> status; // empty for a part
+    std::optional<int> status; // status of the response; empty for a part of a multipart response
     std::optional<int64_t> content_length;
     bool chunked = false;
     bool closes = false;     // the server closes the connection after this response

@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// In the order of http_target::protocol.
+// Schemes and default ports, in the order of http_target::protocol.
 constexpr struct {
     const char* prefix;
     uint16_t port;

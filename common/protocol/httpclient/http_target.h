@@ -14,8 +14,8 @@ struct http_host {
     ip_addr addr;
     uint16_t port = 0;
 
-    std::string str() const;       // without brackets
-    std::string with_port() const; // "[2001:db8::1]:80"
+    std::string str() const;       // the name or address, without brackets
+    std::string with_port() const; // returns a text like "[2001:db8::1]:80"
     friend bool operator==(const http_host&, const http_host&) = default;
 };
 

@@ -45,7 +45,7 @@ struct httpclient_event_request {
     static constexpr event_type type{0x2e00, "HTTPCLIENT_REQUEST"};
     httpclient_method method = httpclient_method::get;
     text url;
-    text username; // if neither is given, the configuration's are used
+    text username; // without user name and password, those of the configuration are used
     text password;
     text file_name; // appended to a path that ends in "/"
     text header;    // whole lines, each with its CR LF
@@ -61,16 +61,16 @@ struct httpclient_event_status {
     static constexpr event_type type{0x2e01, "HTTPCLIENT_STATUS"};
     int32_t status = 200; // 502: the server can't be reached, or isn't understood
     bool header_complete = false;
-    int32_t content_length = 0; // 0: not announced
+    int32_t content_length = 0; // length of the body; 0: not announced
     void trace(trace_text& out) const;
 };
 
 struct httpclient_event_send {
     static constexpr event_type type{0x2e02, "HTTPCLIENT_SEND"};
-    packet body; // null: end of the body
+    packet body; // data of the body; null at its end
 };
 
-struct httpclient_event_send_result { // more may be sent
+struct httpclient_event_send_result { // the user may send more data
     static constexpr event_type type{0x2e03, "HTTPCLIENT_SEND_RESULT"};
 };
 
@@ -80,7 +80,7 @@ struct httpclient_event_recv {
 
 struct httpclient_event_recv_result {
     static constexpr event_type type{0x2e05, "HTTPCLIENT_RECV_RESULT"};
-    packet data; // null: end of the response
+    packet data; // data of the response; null at its end
     void trace(trace_text& out) const;
 };
 
@@ -98,13 +98,13 @@ struct httpclient_event_get_config {
     static constexpr query_type type{0x2e08, "HTTPCLIENT_GET_CONFIG"};
     bool https = false;
     text url;
-    text domain; // null if the URL has an address
+    text domain; // host name in the URL; null if the URL has an address
     ip_addr addr;
 
-    text user; // from here on: the answer
+    text user; // this and the following fields are the answer
     text password;
     bool use_proxy = false;
-    text proxy_name; // null if the proxy has an address
+    text proxy_name; // host name of the proxy; null if the proxy has an address
     ip_addr proxy_addr;
     uint16_t proxy_port = 0;
     bool tls_unchecked = false; // any certificate is accepted
@@ -112,7 +112,8 @@ struct httpclient_event_get_config {
 
 // ---- Calls
 
-// Chosen by the user to identify a request. Unique among the open requests of an instance.
+// Identifies a request. The user chooses it; it must be unique among the open requests of an
+// instance.
 using url_context = context_t;
 
 // A client instance. After close() it deletes itself when its requests have ended.
@@ -121,28 +122,29 @@ public:
     // For TFTP, `redirects` limits the retransmissions: 0 means four, a negative value none.
     virtual void request(url_context context, httpclient_event_request request,
                          int redirects = 0) = 0;
-    virtual void send_data(url_context context, packet data) = 0; // null ends the body
+    virtual void send_data(url_context context, packet data) = 0; // null `data` ends the body
     virtual void recv_next(url_context context) = 0;
     virtual void disc(url_context context) = 0;          // closes one request
-    virtual void close() = 0;                            // closes all; no callback follows
+    virtual void close() = 0;                            // closes all requests; no callback follows
     virtual uint32_t get_error(url_context context) = 0; // why the socket closed, or 0
 
 protected:
     ~httpclient_shadow() = default;
 };
 
-// Owns an instance: closes it.
+// A deleter for smart pointers: closes the instance.
 struct httpclient_closer {
     void operator()(httpclient_shadow* instance) const { instance->close(); }
 };
 using httpclient_ptr = std::unique_ptr<httpclient_shadow, httpclient_closer>;
 
-// The user of an instance.
+// Base class for users of a client instance.
 class httpclient {
 public:
     virtual void status(url_context context, bool header_complete, int status,
                         int content_length) = 0;
-    virtual void recv_data(url_context context, packet data) = 0; // null: the end
+    // Null `data` marks the end of the body.
+    virtual void recv_data(url_context context, packet data) = 0;
     virtual void header_line(arguments /*words*/) {} // a header that the client doesn't use itself
     virtual void sent(url_context) {}                // more of the body may be sent
 
@@ -156,9 +158,9 @@ public:
     ~httpclient_provider() override;
 
     virtual httpclient_ptr create_httpclient(httpclient& user, const char* name) = 0;
-    // The session lives until delete_httpclient_session().
+    // Creates a session, which lives until delete_httpclient_session().
     virtual serial* create_httpclient_session(serial& user, const char* name) = 0;
-    virtual void delete_httpclient_session(serial* session) = 0; // ignores null
+    virtual void delete_httpclient_session(serial* session) = 0; // does nothing for a null session
 };
 
 // The provider started last; null if there is none.

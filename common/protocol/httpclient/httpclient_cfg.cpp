@@ -13,7 +13,7 @@
 
 namespace tarv_os {
 
-// Owns the sessions.
+// The module, which owns the sessions.
 class httpclient_cfg final : public module_entity, public httpclient_provider, config_context {
 public:
     MEM_CLASS(httpclient_cfg, "httpclient_cfg")
@@ -110,11 +110,12 @@ private:
     config_text tunnel_{this, "tunnel"}; // the proxy for HTTPS
     config_unsigned proxy_port_{this, "proxy-port"};
     config_unsigned tunnel_port_{this, "tunnel-port"};
-    config_bool tls_unchecked_{this, "tls-unchecked"}; // for servers with self-signed certificates
+    // Accepts any certificate, for servers with self-signed ones.
+    config_bool tls_unchecked_{this, "tls-unchecked"};
 
     const httpclient_services services_;
     httpclient_tables tables_;
-    std::optional<httpclient_form> form_; // while one is read
+    std::optional<httpclient_form> form_; // the submitted form that is being read
     std::map<const serial*, std::unique_ptr<httpclient_session>> sessions_;
 };
 

@@ -84,7 +84,7 @@ void httpclient_i::log(std::string_view what) const {
     debug::printf("HTTPCLIENT %s.%u: %s", name_, mem_stamp(this), what);
 }
 
-// Leaves out the query, which may hold a password.
+// Returns the URL without its query, which may hold a password.
 static std::string_view url_for_trace(std::string_view url) {
     return url.substr(0, url.find('?'));
 }

@@ -14,14 +14,15 @@ class httpclient_i;
 
 // Services named in a provider's start line. Each may be missing.
 struct httpclient_services {
-    explicit httpclient_services(arguments names); // TCP, TLS, DNS
+    // Names of the TCP, TLS and DNS services, in this order.
+    explicit httpclient_services(arguments names);
 
     serial_ptr<socket_provider> tcp, tls;
     serial_ref dns;
 };
 
-// A request, and the socket or file that it uses. Once that is closed, the request leaves its
-// instance, and the close receiver deletes it.
+// A request, and the socket or file that it uses. Once the socket or file is closed, the request
+// leaves its instance, and the close receiver deletes the request.
 class url_get : public serial, public list_element {
 public:
     virtual void send_data(packet data) = 0;
@@ -34,17 +35,17 @@ public:
 protected:
     url_get(httpclient_i& instance, url_context context, const char* name, uint16_t number);
 
-    // These notify the user, if there still is one.
+    // Functions that notify the user, if there still is one.
     void status(bool header_complete, int status, int content_length);
     void header_line(std::string line);
-    void recv_data(packet data); // does nothing after the end
+    void recv_data(packet data); // passes data to the user; does nothing after the end
     void sent();
     void end_with(int status); // reports the status and the end of the response
 
     bool is_closing() const;
     void leave();
 
-    httpclient_i* instance_; // null once it has left
+    httpclient_i* instance_; // null once the request has left its instance
     const url_context context_;
     uint32_t error_ = 0;
     bool end_delivered_ = false;
@@ -74,7 +75,8 @@ private:
     httpclient_i(httpclient_provider& provider, const httpclient_services& services,
                  httpclient& user, const char* name);
 
-    url_get* find(url_context context) const; // the newest; null for none
+    // Newest request with that context; null if there is none.
+    url_get* find(url_context context) const;
     url_get* find_for(url_context context, const char* operation) const;
     bool request_local_file(url_context context, httpclient_event_request& request,
                             const http_target& target);
@@ -86,9 +88,9 @@ private:
     const serial_ptr<httpclient_provider> provider_;
     const httpclient_services services_;
     const std::string name_;
-    httpclient* user_;       // null from close() on
-    bool in_close_ = false;  // protects it from being deleted inside close()
-    list<url_get> requests_; // the newest first
+    httpclient* user_;       // null after close()
+    bool in_close_ = false;  // true inside close(), when the instance must not delete itself
+    list<url_get> requests_; // requests of the instance, the newest first
 };
 
 } // namespace tarv_os

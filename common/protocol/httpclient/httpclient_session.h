@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// Deleting it ends its requests.
+// A session for one user. Deleting it ends its requests.
 class httpclient_session final : public serial, httpclient {
 public:
     MEM_CLASS(httpclient_session, "httpclient_session")
@@ -18,7 +18,7 @@ private:
     void recv_data(url_context, packet data) override;
     void sent(url_context) override;
 
-    serial_ref user_; // null after its HTTPCLIENT_CLOSE
+    serial_ref user_; // null after the user has sent HTTPCLIENT_CLOSE
     const httpclient_ptr client_;
 };
 

@@ -11,20 +11,21 @@ namespace tarv_os {
 
 class httpclient_tables {
 public:
-    static constexpr int size = 10; // of each table
+    static constexpr int size = 10; // number of entries in each table
 
     explicit httpclient_tables(const char* module); // loads the tables
 
     void fill_credentials(httpclient_event_get_config& question) const;
     bool bypass_proxy(const httpclient_event_get_config& question) const;
-    void write(xml_io& document, xml_io::index parent) const; // without the passwords
+    // Writes the tables without the passwords.
+    void write(xml_io& document, xml_io::index parent) const;
 
 private:
     friend class httpclient_form;
     struct account {
         std::string url; // prefix of the URLs that it applies to
         std::string user, password;
-        int index; // in the store
+        int index; // index of the entry in the store
         bool is_for(std::string_view wanted) const;
     };
     struct network {
@@ -55,8 +56,8 @@ private:
     std::optional<std::string> stored_passwords_[httpclient_tables::size];
 
     size_t form_row_ = 0;
-    int account_ = 0, network_ = 0, domain_ = 0; // next free index of each
-    std::optional<std::string> url_;             // of the row being read
+    int account_ = 0, network_ = 0, domain_ = 0; // next free index of each table
+    std::optional<std::string> url_;             // URL of the row being read
     bool has_user_ = false, has_password_ = false, has_addr_ = false, has_mask_ = false;
 };
 

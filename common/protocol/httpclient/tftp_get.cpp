@@ -6,7 +6,8 @@ constexpr uint32_t tftp_repeat_ticks = 50;
 constexpr uint32_t tftp_ack_ticks = 250;
 constexpr int tftp_default_repeats = 4;
 
-// Sent to itself, so that the user is asked for more only after its own call has returned.
+// An event that the transfer sends to itself, so that the user is asked for more data only after
+// its own call has returned.
 struct httpclient_event_sent {
     static constexpr event_type type{0x2100};
 };
@@ -150,8 +151,8 @@ void tftp_get::on_ack(uint16_t number) {
 void tftp_get::send_block() {
     send_to_server(
         tftp_message{tftp_opcode::data, block_, unsent_.copy_head(tftp_block_size)}.write());
-    // No timer runs for the last block, so if its answer is missing, the user has to close the
-    // request, as with HTTP.
+    // No timer runs for the last block. If its acknowledgement is missing, the user has to close
+    // the request, as with HTTP.
     if (unsent_.length() >= tftp_block_size)
         timer_.start(tftp_repeat_ticks);
     else

@@ -35,16 +35,16 @@ private:
     const serial_ptr<socket_provider> provider_;
     serial_ptr<socket> socket_;
     p_timer timer_{*this};
-    http_host server_; // with the port that it answers from
+    http_host server_; // address of the server, with the port from which it answers
     const bool reads_;
-    packet request_; // kept until the server answers
+    packet request_; // the request packet, kept until the server answers
     const int repeat_limit_;
     int repeats_ = 0;
     awaited awaited_ = awaited::first_answer;
     uint16_t block_ = 0; // last block received, or the block in flight; wraps around
     bool begun_ = false;
 
-    packet unsent_; // begins with the block in flight
+    packet unsent_; // data not acknowledged yet, beginning with the block in flight
     bool end_given_ = false;
     bool waits_for_user_ = false;
 };

@@ -6,7 +6,8 @@
 
 namespace tarv_os {
 
-// Servers may answer with further codes below 16.
+// The result of a DNS question. Codes below 16 come from the server, which may also send codes
+// without a name here.
 enum class dns_result : uint32_t {
     success = 0,
     format_error = 1,
@@ -17,7 +18,7 @@ enum class dns_result : uint32_t {
     local_timeout = 16, // no server has answered
     local_error = 17,   // no server could be asked
 };
-const char* dns_result_name(dns_result result); // "" for others
+const char* dns_result_name(dns_result result); // returns "" for other codes
 
 // Asks for the IPv4 address of a host.
 struct dns_event_gethostbyname {
@@ -33,7 +34,7 @@ struct dns_event_gethostbyname_result {
     static constexpr event_type type{0x2301, "DNS_GETHOSTBYNAME_RESULT"};
     ip_addr addr; // "::" when none was found
     dns_result result = dns_result::success;
-    context_t context = 0; // of the question
+    context_t context = 0; // context of the question
     void trace(trace_text& out) const;
 };
 
@@ -54,10 +55,10 @@ struct dns_event_query {
 
 struct dns_event_query_result {
     static constexpr event_type type{0x2303, "DNS_QUERY_RESULT"};
-    packet_list answer_rrs; // in the format of dns_record.h
-    packet_list ns_rrs;     // of the authority section
-    packet_list ar_rrs;     // of the additional section: addresses of the answer's names
-    text name;              // as requested
+    packet_list answer_rrs; // records that answer the question, in the format of dns_record.h
+    packet_list ns_rrs;     // records of the authority section
+    packet_list ar_rrs;     // records of the additional section: addresses of names in the answer
+    text name;              // the name in the request
     context_t context = 0;
     dns_result result = dns_result::success;
     void trace(trace_text& out) const;
@@ -74,7 +75,7 @@ public:
 
 // ---- Names
 
-// The address, if `name` is one instead of a host name. A port may follow it.
+// If `name` is an IP address instead of a host name, returns that address. A port may follow it.
 std::optional<ip_addr> dns_ip_literal(str::view name);
 
 // The name whose PTR record holds the host name of the address.

@@ -167,7 +167,7 @@ private:
     std::string& out_;
 };
 
-// Null if the last string would end after the data.
+// Joins the strings of a TXT record. Returns null if a string would end after the data.
 std::optional<std::string> join_strings(std::string_view strings) {
     std::string joined;
     while (!strings.empty()) {

@@ -14,7 +14,7 @@
 
 namespace tarv_os {
 
-// The types with a name. Others can be queried, too.
+// The record types that have a name in traces. Other types can be queried, too.
 enum class dns_type : uint32_t {
     any = 0,
     a = 1,
@@ -28,7 +28,7 @@ enum class dns_type : uint32_t {
     srv = 33,
     naptr = 35,
 };
-const char* dns_type_name(dns_type type); // "" for others
+const char* dns_type_name(dns_type type); // returns "" for types without a name
 
 // ---- The data of a record, by its type
 
@@ -43,7 +43,7 @@ struct dns_aaaa {
 };
 
 struct dns_dname {
-    dns_type type = dns_type::cname; // or NS or PTR
+    dns_type type = dns_type::cname; // CNAME, NS or PTR
     std::string name;
 };
 
@@ -65,7 +65,7 @@ struct dns_soa {
 
 struct dns_txt {
     static constexpr dns_type type = dns_type::txt;
-    std::string strings; // as received: each after its length in 8 bits
+    std::string strings; // strings as received: each after its length in 8 bits
 };
 
 struct dns_srv {
@@ -76,7 +76,7 @@ struct dns_srv {
     std::string target;
 };
 
-struct dns_naptr { // RFC 3403
+struct dns_naptr { // a rule to rewrite a name (RFC 3403)
     static constexpr dns_type type = dns_type::naptr;
     uint16_t order = 0;
     uint16_t preference = 0;
@@ -91,7 +91,7 @@ using dns_data =
 
 // ---- Building
 
-constexpr uint32_t dns_ttl_forever = 0xffffffff; // of a static record
+constexpr uint32_t dns_ttl_forever = 0xffffffff; // time to live of static records
 
 packet dns_rr_make(std::string_view owner, uint32_t ttl, const dns_data& data);
 packet dns_rr_make(std::string_view owner, uint32_t ttl, dns_type type, byte_view data);
@@ -101,14 +101,17 @@ packet dns_rr_make(std::string_view owner, uint32_t ttl, dns_type type, byte_vie
 // case-insensitively: servers answer in any case.
 
 dns_type dns_rr_get_type(const packet& record);
-std::string dns_rr_get_name(const packet& record); // of the owner; the root's is empty
-uint32_t dns_rr_get_ttl(const packet& record);     // in seconds
-ip_addr dns_rr_get_a(const packet& record);        // "::" for none
-ip_addr dns_rr_get_aaaa(const packet& record);     // "::" for none
-std::optional<std::string> dns_rr_get_dname(const packet& record); // of NS, CNAME and PTR
+// Name of the record's owner; empty for the root domain.
+std::string dns_rr_get_name(const packet& record);
+uint32_t dns_rr_get_ttl(const packet& record); // time to live in seconds
+ip_addr dns_rr_get_a(const packet& record);    // "::" if the record isn't of type A
+ip_addr dns_rr_get_aaaa(const packet& record); // "::" if the record isn't of type AAAA
+// Name that an NS, CNAME or PTR record contains.
+std::optional<std::string> dns_rr_get_dname(const packet& record);
 std::optional<dns_mx> dns_rr_get_mx(const packet& record);
 std::optional<dns_soa> dns_rr_get_soa(const packet& record);
-std::optional<std::string> dns_rr_get_txt(const packet& record); // its strings joined
+// All strings of the record, joined.
+std::optional<std::string> dns_rr_get_txt(const packet& record);
 std::optional<dns_srv> dns_rr_get_srv(const packet& record);
 std::optional<dns_naptr> dns_rr_get_naptr(const packet& record);
 

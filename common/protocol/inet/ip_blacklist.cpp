@@ -9,8 +9,8 @@ void ip_blacklist::add(const ip_addr& address, uint32_t now) {
     listed->second = entries_.insert(entries_.end(), {address, now});
 }
 
-// An address that seems to have been added after `now` is older than the last restart of the
-// uptime. It expires, too.
+// Removes old entries. An entry that seems to have been added after `now` comes from before a
+// restart of the uptime, and expires, too.
 void ip_blacklist::expire(uint32_t now) {
     while (!entries_.empty() && now - entries_.front().added >= lifetime_) {
         index_.erase(entries_.front().address);

@@ -8,16 +8,16 @@
 
 namespace tarv_os {
 
-// Times are seconds of uptime.
+// A list of remote addresses. All times are seconds of uptime.
 class ip_blacklist {
 public:
     explicit ip_blacklist(uint32_t lifetime) : lifetime_(lifetime) {}
     ip_blacklist(const ip_blacklist&) = delete;
     ip_blacklist& operator=(const ip_blacklist&) = delete;
 
-    void add(const ip_addr& address, uint32_t now); // renews a listed address
+    void add(const ip_addr& address, uint32_t now); // adds an address, or renews its entry
     void expire(uint32_t now);
-    // Call expire() first.
+    // True if the address is listed. Call expire() first, which removes old entries.
     bool find(const ip_addr& address) const { return index_.contains(address); }
 
 private:
@@ -27,7 +27,7 @@ private:
     };
 
     const uint32_t lifetime_;
-    std::list<entry> entries_; // the oldest first
+    std::list<entry> entries_; // the oldest entry first
     std::map<ip_addr, std::list<entry>::iterator> index_;
 };
 

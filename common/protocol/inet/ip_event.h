@@ -14,9 +14,9 @@ struct net_socket_event_bind {
     using filter_function =
         std::function<bool(const ip_addr& src, const ip_addr& dst, const packet& data)>;
     uint8_t protocol = 0;
-    ip_addr local_addr; // if unspecified, gets what no other socket accepts
+    ip_addr local_addr; // if unspecified, the socket receives packets that no other socket accepts
     ip_addr remote_addr;
-    filter_function filter; // null accepts all
+    filter_function filter; // null: the socket accepts all packets
 };
 
 struct net_socket_event_bind_result {
@@ -39,7 +39,8 @@ struct net_socket_event_packet {
 
 struct net_socket_event_packet_addr {
     static constexpr event_type type{0x71c, "NET_SOCKET_PACKET_ADDR"};
-    int32_t routed_if = 0; // of a received packet; 0: it was addressed to the device
+    // Interface to which a received packet is forwarded; 0: it was addressed to the device.
+    int32_t routed_if = 0;
     ip_addr src_addr;
     ip_addr dst_addr;
     packet data;
@@ -50,22 +51,22 @@ struct net_socket_event_packet_addr {
 struct icmp_socket_event_echo {
     static constexpr event_type type{0x71d};
     packet data;
-    uint8_t ttl = 0; // 0: default
+    uint8_t ttl = 0; // 0: the default time to live
 };
 
-// The answer to the socket's last request.
+// The answer to the socket's last echo request.
 struct icmp_socket_echo_resp {
     static constexpr event_type type{0x71e, "ICMP_SOCKET_ECHO_RESP"};
     packet data;
-    uint8_t ttl = 0; // as it arrived; IPv4 only
+    uint8_t ttl = 0; // time to live of the received answer; IPv4 only
 };
 
 struct icmp_socket_ttl_ex {
     static constexpr event_type type{0x71f, "ICMP_SOCKET_TTL_EX"};
-    ip_addr addr; // of the router at which the request ended
+    ip_addr addr; // address of the router at which the request ended
 };
 
-// In the next three events, the data is a whole ICMP message.
+// In this event and the next two, the data is a whole ICMP message.
 struct icmp_socket_event_send {
     static constexpr event_type type{0x720, "ICMP_SOCKET_SEND"};
     ip_addr src_addr;
@@ -93,8 +94,8 @@ struct icmp_socket_event_default_answer {
 
 // ---- Events for the IPv4 stack
 
-// Asks if a host on the link has the address. The first answer is no; a later one tells what ARP
-// has found.
+// Asks if a host on the link has the address. The answer is no while ARP doesn't know the host yet:
+// then ask again later.
 struct socket_event_if_probe_addr {
     static constexpr event_type type{0x724};
     id8 ifname{};
@@ -110,10 +111,10 @@ struct socket_event_nat_present {
 struct socket_event_route_query {
     static constexpr query_type type{0x72a, nullptr};
     ip_addr addr;
-    bool found = false;  // from here on: the answer
-    bool direct = false; // by a route without metric, or within the device
+    bool found = false;  // this and the following fields are the answer
+    bool direct = false; // true for a route without metric, and for the device itself
     ip_addr local_addr;
-    int32_t mtu = 0; // without the IP header
+    int32_t mtu = 0; // size of the largest packet, without its IP header
 };
 
 } // namespace tarv_os

@@ -6,7 +6,7 @@ namespace tarv_os {
 
 namespace {
 
-bool maps_to_nothing(char16_t c) { // RFC 3454, table B.1
+bool maps_to_nothing(char16_t c) { // true for the characters in RFC 3454, table B.1
     return c == 0xad || c == 0x34f || c == 0x1806 || (c >= 0x180b && c <= 0x180d) ||
            (c >= 0x200b && c <= 0x200d) || c == 0x2060 || (c >= 0xfe00 && c <= 0xfe0f) ||
            c == 0xfeff;
@@ -55,7 +55,7 @@ constexpr folded_range folded_ranges[] = {
     {0x2126, 0x2126, 1, 0x03c9}, {0x212a, 0x212a, 1, 0x006b}, {0x212b, 0x212b, 1, 0x00e5},
     {0x2160, 0x216f, 1, 0x2170}, {0x24b6, 0x24cf, 1, 0x24d0}, {0xff21, 0xff3a, 1, 0xff41}};
 
-// Characters that become several.
+// A character that is replaced by several others.
 struct unfolding {
     char16_t character;
     const char16_t* folded;

@@ -6,7 +6,8 @@
 
 namespace tarv_os {
 
-// Removes the characters that map to nothing, and folds the case. The result isn't normalised.
+// Removes characters such as the soft hyphen, and converts capitals to small letters. The result
+// isn't normalised.
 std::u16string nameprep(std::u16string_view label);
 
 } // namespace tarv_os

@@ -7,10 +7,10 @@ namespace tarv_os {
 
 enum class socket_type : uint32_t { datagram, stream, rtp };
 
-// Options that a socket keeps for its life.
+// Options that are set when a socket is created, and can't be changed.
 namespace socket_option {
 enum : uint32_t {
-    priority0 = 1, // the two low bits hold the priority class
+    priority0 = 1, // bits 0 and 1 hold the priority class
     priority1 = 2,
     priority2 = 3,
     dial = 0x10,
@@ -32,7 +32,8 @@ enum : uint32_t {
 };
 }
 
-// Bound to its user for life. The user closes it by sending SERIAL_CLOSE to its provider.
+// A socket keeps its user for its whole life. The user closes it by sending SERIAL_CLOSE to its
+// provider.
 class socket : public serial {
 public:
     using serial::serial;
@@ -49,12 +50,13 @@ public:
     static constexpr interface_id id = interface_id::socket_provider;
     using serial::serial;
 
-    // A new socket, bound to the user, or null for a type that the provider doesn't make.
+    // Creates a socket for the user. Returns null for a type that the provider doesn't support.
     virtual socket* create_socket(socket_type type, uint32_t options, serial& user,
                                   context_t context, const char* name, bool trace) = 0;
     virtual serial* create_net_socket(serial&, context_t, const char*, bool) { return nullptr; }
     virtual serial* create_icmp_socket(serial&, context_t, const char*, bool) { return nullptr; }
-    virtual socket_provider& get_ip_provider() { return *this; } // the one below a TLS provider
+    // A TLS provider returns the provider that it uses.
+    virtual socket_provider& get_ip_provider() { return *this; }
     virtual bool is_tls() const { return false; }
     virtual uint16_t http_port() const { return 80; }
     virtual uint16_t https_port() const { return 443; }

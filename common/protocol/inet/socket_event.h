@@ -13,7 +13,7 @@ struct socket_event_connect {
     static constexpr event_type type{0x700, "SOCKET_CONNECT"};
     ip_addr addr;
     uint16_t port = 0;
-    text local_cert_name; // selects our certificate
+    text local_cert_name; // name of the certificate that we present
     void trace(trace_text& out) const;
 };
 
@@ -29,7 +29,7 @@ struct socket_event_connect_complete {
 struct socket_event_bind {
     static constexpr event_type type{0x702, "SOCKET_BIND"};
     ip_addr addr;      // all ones: the source address of the route to peer_addr
-    uint16_t port = 0; // 0: any free one
+    uint16_t port = 0; // 0: any free port
     ip_addr peer_addr;
     void trace(trace_text& out) const;
 };
@@ -78,13 +78,13 @@ struct socket_event_listen_cancel_complete {
     static constexpr event_type type{0x709, "SOCKET_LISTEN_CANCEL_COMPLETE"};
 };
 
-// Moves the connection to the socket, which answers it later; null refuses.
+// Moves the offered connection to another socket, which answers it later. A null socket refuses it.
 struct socket_event_listen_assign {
     static constexpr event_type type{0x70a, "SOCKET_LISTEN_ASSIGN"};
     serial* socket = nullptr;
 };
 
-// Answers the connection on the socket; null refuses.
+// Accepts the offered connection on a socket. A null socket refuses it.
 struct socket_event_accept {
     static constexpr event_type type{0x70b, "SOCKET_ACCEPT"};
     serial* socket = nullptr;
@@ -106,7 +106,7 @@ struct socket_event_accept_complete {
 struct socket_event_shutdown {
     static constexpr event_type type{0x70d, "SOCKET_SHUTDOWN"};
     static constexpr uint32_t lost = 3; // the peer doesn't answer, or the local address was removed
-    static constexpr uint32_t no_route = 4; // to the remote address
+    static constexpr uint32_t no_route = 4; // no route to the remote address
     bool abort = false;
     uint32_t error = 0;
     void trace(trace_text& out) const;
@@ -134,7 +134,7 @@ struct socket_event_sendfromto {
     void trace(trace_text& out) const;
 };
 
-struct socket_event_send_result { // the user may send more
+struct socket_event_send_result { // tells the user that it may send more
     static constexpr event_type type{0x712, "SOCKET_SEND_RESULT"};
 };
 
@@ -150,7 +150,7 @@ struct socket_event_recv_result {
     static constexpr event_type type{0x714, "SOCKET_RECV_RESULT"};
     enum : uint32_t { ok, error, closed, push };
     packet data;
-    uint32_t result = ok; // closed: the peer has closed, no more data follows
+    uint32_t result = ok; // `closed` if the peer has closed the connection: no more data follows
 };
 
 struct socket_event_recvfrom_result {
@@ -200,21 +200,21 @@ struct socket_event_if_probe_addr_result {
     void trace(trace_text& out) const;
 };
 
-struct socket_event_addr_check_local { // is it in a configured local network?
+struct socket_event_addr_check_local { // asks if the address is in a configured local network
     static constexpr query_type type{0x727, "SOCKET_ADDR_CHECK_LOCAL"};
     ip_addr addr;
     bool result = false;
     void trace(trace_text& out) const;
 };
 
-struct socket_event_addr_check_private { // is it in a configured private network?
+struct socket_event_addr_check_private { // asks if the address is in a configured private network
     static constexpr query_type type{0x728, "SOCKET_ADDR_CHECK_PRIVATE"};
     ip_addr addr;
     bool result = false;
     void trace(trace_text& out) const;
 };
 
-struct socket_event_addr_check_local_host { // is it the device's own?
+struct socket_event_addr_check_local_host { // asks if the device has the address
     static constexpr query_type type{0x729, "SOCKET_ADDR_CHECK_LOCAL_HOST"};
     ip_addr addr;
     bool result = false;
@@ -229,12 +229,12 @@ struct socket_event_tls_upgrade {
 
 enum class socket_addr_type : uint32_t { any, local, global };
 
-// Asks for the local address towards a destination. The provider also sends the result event below;
-// ignore that.
+// Asks for the local address towards a destination. The provider fills in the answer. It also sends
+// the result event below, which users ignore.
 struct socket_event_get_local_addr {
     static constexpr query_type type{0x3500, "SOCKET_GET_LOCAL_ADDR"};
     ip_addr remote_addr;
-    id8 if_name{}; // "*": is remote_addr one of the device's own?
+    id8 if_name{}; // "*" asks if remote_addr is an address of the device
     int32_t if_num = -1;
     bool if_unknown = false; // this and the following fields are the answer
     ip_addr addr;

@@ -12,10 +12,10 @@ constexpr int tftp_block_size = 512; // a shorter block is the last
 
 enum class tftp_opcode : uint16_t { read = 1, write = 2, data = 3, ack = 4, error = 5 };
 
-// A block, its acknowledgement, or an error.
+// A message after the request: a block, its acknowledgement, or an error.
 struct tftp_message {
     tftp_opcode opcode{};
-    uint16_t number = 0; // of the block or the error
+    uint16_t number = 0; // number of the block or the error
     packet data;
 
     static std::optional<tftp_message> read(packet datagram) {

@@ -18,7 +18,7 @@ public:
     bool is_unauthenticated() const { return among_; }
     void leave_unauthenticated();          // the peer is authenticated, or the connection ends
     void record_activity();                // the peer has sent or read something
-    void set_buffered_bytes(size_t bytes); // of an unfinished message and of unread answers
+    void set_buffered_bytes(size_t bytes); // bytes of an unfinished message and of unread answers
 
 private:
     friend class unauthenticated_peers;
@@ -27,8 +27,9 @@ private:
     size_t buffered_ = 0;
 };
 
-// Limits unauthenticated connections by number and by buffered bytes. Those that have been silent
-// for longest are closed first; to free memory, only those that use some.
+// Limits unauthenticated connections by number and by buffered bytes. The connection that has been
+// silent for longest is closed first. To free memory, only connections with buffered bytes are
+// closed.
 class unauthenticated_peers {
 public:
     // `end` closes a connection. It must not delete the object.
@@ -41,7 +42,7 @@ public:
         all_.put_tail(one);
         end_surplus();
     }
-    bool end_oldest() { // false: there is none
+    bool end_oldest() { // false if there is no connection
         unauthenticated_peer* oldest = all_.first();
         if (oldest)
             end(*oldest);

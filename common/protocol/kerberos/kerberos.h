@@ -8,9 +8,9 @@
 
 namespace tarv_os {
 
-using kerberos_state = std::array<uint8_t, 16>; // the IV; DES uses its first half
+using kerberos_state = std::array<uint8_t, 16>; // initialisation vector; DES uses its first half
 
-// Results are empty on failure.
+// Encrypts and decrypts Kerberos messages with one encryption type. Results are empty on failure.
 class kerberos_cipher {
 public:
     virtual std::vector<uint8_t> string_to_key(std::string_view password, std::string_view salt,

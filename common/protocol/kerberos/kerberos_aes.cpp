@@ -1,4 +1,4 @@
-// aes256-cts-hmac-sha1-96 (RFC 3962)
+// The encryption type aes256-cts-hmac-sha1-96 (RFC 3962).
 
 #include "common/lib/crypto/cipher.h"
 #include "common/lib/crypto/hmac.h"
@@ -20,7 +20,7 @@ std::vector<uint8_t> derived_key(byte_view key, byte_view purpose) {
     return made;
 }
 
-// The last byte of a purpose, after the usage.
+// The last byte of a key's purpose, which follows the key usage number.
 constexpr uint8_t for_encryption = 0xaa;
 constexpr uint8_t for_integrity = 0x55;
 
@@ -82,7 +82,8 @@ public:
     }
 
 private:
-    // The peer chooses the number of iterations (RFC 3962, section 4).
+    // Limits the iterations of the key derivation, because the peer chooses their number (RFC 3962,
+    // section 4).
     static constexpr uint32_t max_iterations = 1 << 20;
     static constexpr size_t key_size = 32;
     static constexpr size_t confounder_size = 16;

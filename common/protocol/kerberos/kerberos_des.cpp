@@ -1,4 +1,4 @@
-// des-cbc-md5 (RFC 3961, section 6.2)
+// The encryption type des-cbc-md5 (RFC 3961, section 6.2).
 
 #include "common/lib/crypto/cipher.h"
 #include "common/lib/crypto/hmac.h"
@@ -27,7 +27,7 @@ std::vector<uint8_t> des_cbc(byte_view message, byte_view key, kerberos_state& s
     return out;
 }
 
-// A key without its parity bits is a number of 56 bits.
+// Makes a key from its 56 bits by adding the parity bits.
 des_block with_parity(uint64_t bits) {
     des_block key;
     for (size_t i = block_size; i-- > 0; bits >>= 7)

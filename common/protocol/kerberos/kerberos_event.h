@@ -15,11 +15,11 @@ bool kerberos_name_ascii(std::string_view name);
 
 struct kerberos_event_get_password_result {
     static constexpr event_type type{0x2d05, "KRB_GET_PASSWORD_RESULT"};
-    context_t reference = 0; // of the request; `value` is, too
+    context_t reference = 0; // `reference` and `value` are those of the request
     text name;
     uint32_t value = 0;
     bool success = false;
-    text password; // only on success
+    text password; // only set on success
     packet info;
     void trace(trace_text& out) const;
 };
@@ -55,7 +55,7 @@ struct kerberos_event_ldap_update_replicator {
 struct kerberos_event_db_update_realm {
     static constexpr event_type type{0x2d1c, "KRB_DB_UPDATE_REALM"};
     text realm;
-    text password; // none: not given
+    text password; // the password, or none if none is given
     std::array<uint32_t, 4> values{};
     void trace(trace_text& out) const;
 };

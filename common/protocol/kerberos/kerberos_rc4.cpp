@@ -1,4 +1,4 @@
-// rc4-hmac (RFC 4757)
+// The encryption type rc4-hmac (RFC 4757).
 
 #include "common/lib/crypto/cipher.h"
 #include "common/lib/crypto/hmac.h"
@@ -25,7 +25,7 @@ class rc4_hmac_md5 final : public kerberos_cipher {
 public:
     std::vector<uint8_t> string_to_key(std::string_view password, std::string_view,
                                        byte_view) override {
-        std::string wide; // each byte as a 16-bit unit
+        std::string wide; // the password, with each byte as a 16-bit unit
         for (const char c : password)
             wide.append({c, '\0'});
         return digest_key(wide);

@@ -15,15 +15,16 @@ constexpr uint32_t authenticate_type = 3;
 constexpr uint32_t flag_target_info = 0x00800000;
 constexpr uint32_t flag_version = 0x02000000;
 
-constexpr size_t short_challenge_size = 32; // through the server challenge
-constexpr size_t long_challenge_size = 52;  // through the version
+// Length of a message that ends after the server challenge.
+constexpr size_t short_challenge_size = 32;
+constexpr size_t long_challenge_size = 52; // length of a message that ends after the version
 constexpr size_t max_target_info = 1120;
 
 bool read_payload(little_endian_reader& in, ntlm_payload& out) {
     return in.u16(out.length) && in.u16(out.space) && in.u32(out.offset);
 }
 
-uint64_t file_time(uint32_t date) { // counts 100 ns from 1601 on
+uint64_t file_time(uint32_t date) { // converts seconds since 1970 to units of 100 ns since 1601
     constexpr uint64_t seconds_from_1601_to_1970 = 11644473600;
     return (seconds_from_1601_to_1970 + date) * 10'000'000;
 }
@@ -87,7 +88,7 @@ std::vector<uint8_t> ntlm_build_authenticate(const ntlm_authenticate& parts) {
     std::vector<uint8_t> message;
     little_endian_writer out(message);
     out.bytes(ntlm_signature).u32(authenticate_type);
-    uint32_t offset = 64; // where the payloads begin
+    uint32_t offset = 64; // offset at which the payloads begin
     for (const byte_view payload : payloads) {
         if (payload.size() > 0xffff)
             return {};

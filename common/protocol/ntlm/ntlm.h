@@ -40,12 +40,13 @@ struct ntlm_account {
     std::string_view domain;
 };
 
-// The date is in seconds since 1970. Empty for a target info of more than 1120 bytes.
+// Computes the NTLMv2 response. `date` is in seconds since 1970. The result is empty if the target
+// info has more than 1120 bytes.
 std::vector<uint8_t> ntlm_v2_response(const ntlm_account& account, uint32_t date,
                                       const ntlm_nonce& client_challenge,
                                       byte_view server_challenge, byte_view target_info);
 
-std::vector<uint8_t> ntlm_utf16(std::string_view text); // as messages carry it: little-endian
+std::vector<uint8_t> ntlm_utf16(std::string_view text); // converts UTF-8 to little-endian UTF-16
 
 // The AUTHENTICATE message of a client. Texts are in UTF-16.
 struct ntlm_authenticate {
@@ -58,7 +59,7 @@ struct ntlm_authenticate {
     byte_view session_key;
 };
 
-// Empty if a part is too long for its length field.
+// Builds an AUTHENTICATE message. The result is empty if a part is too long for its length field.
 std::vector<uint8_t> ntlm_build_authenticate(const ntlm_authenticate& parts);
 
 } // namespace tarv_os

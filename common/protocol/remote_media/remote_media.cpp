@@ -108,7 +108,8 @@ private:
 
     config_ip video_{this, "simulate-video"};
     config_ip collab_{this, "simulate-collab"};
-    std::optional<coder_entry> simulated_; // offered by simulated sessions; none without simulation
+    // The codec that simulated sessions offer; none without simulation.
+    std::optional<coder_entry> simulated_;
 };
 
 modular_of<remote_media> remote_media_kind("remote_media");

@@ -1,4 +1,4 @@
-// The four calls to a remote media server, as far as they are the same in SOAP and JSON.
+// The parts of the four calls to a remote media server that SOAP and JSON share.
 #pragma once
 
 #include "common/os/debug.h"

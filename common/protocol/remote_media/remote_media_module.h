@@ -17,9 +17,10 @@ public:
 
 protected:
     serial* adopt(std::unique_ptr<remote_media_entry> session, serial& user);
-    remote_media_session* find_session(const char* name) const; // null if unknown or simulated
+    // Returns null if the session is unknown or simulated.
+    remote_media_session* find_session(const char* name) const;
     modular_account lookup(const char* user, bool, uint8_t) override;
-    // Call it in the destructor of the derived class, whose members they use.
+    // Must be called in the destructor of the derived class, because sessions use its members.
     void delete_sessions();
 
     remote_media_index index_;

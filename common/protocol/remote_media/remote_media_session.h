@@ -13,7 +13,7 @@ class remote_media_session;
 class remote_media_link {
 public:
     virtual void call(event request, serial& requester) = 0;
-    virtual void ask_to_close() = 0; // the connection ends when the server has logged out
+    virtual void ask_to_close() = 0; // asks the server to log out, which ends the connection
     virtual void end_now() = 0;
 
     remote_media_session* session = nullptr; // null once another link has replaced this one
@@ -38,18 +38,19 @@ class remote_media_index {
 public:
     using by_name = std::map<std::string, remote_media_entry*, std::less<>>;
 
-    bool add(remote_media_entry& entry); // false: its id is taken
+    bool add(remote_media_entry& entry); // false if another session has the same id
     void remove(const remote_media_entry& entry);
     void rename(remote_media_entry& entry, const text& old_h323, const text& h323);
 
-    remote_media_entry* find(std::string_view name) const; // by id, else the first by H.323 name
+    // Finds a session by its id, or else the first with that H.323 name.
+    remote_media_entry* find(std::string_view name) const;
     const by_name& all() const { return by_id_; }
 
 private:
     bool has(const remote_media_entry& entry) const;
 
     by_name by_id_;
-    // Key: H.323 name and id.
+    // Sessions by their H.323 name and id.
     std::map<std::pair<std::string, std::string>, remote_media_entry*> by_h323_;
 };
 
@@ -67,8 +68,8 @@ public:
 
     bool connected() const { return link_; }
     void connect(remote_media_link& link, const ip_addr& server);
-    // Called when a server logs in. If the session has a link to the same server, that link is
-    // dead: drops it.
+    // Must be called when a server logs in. If the session already has a link to that server, drops
+    // the old link, which must be dead.
     void drop_stale_link(const ip_addr& server);
     void link_ended();
 

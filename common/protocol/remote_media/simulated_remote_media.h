@@ -1,4 +1,5 @@
-// A session that answers requests itself, to try out its users without a server.
+// A simulated session. It answers requests itself, so that its users can be tried out without a
+// media server.
 #pragma once
 
 #include "common/lib/document/xml.h"
@@ -10,7 +11,7 @@ class simulated_remote_media_session final : public remote_media_entry {
 public:
     MEM_CLASS(simulated_remote_media_session, "simulated_remote_media_session")
 
-    // Each of the four codecs offers `offered`, with its own number and port.
+    // The session offers four codecs. Each is a copy of `offered` with its own number and port.
     simulated_remote_media_session(const serial& module, text id, coder_entry offered);
 
     void xml_info(xml_io& info, xml_io::index simulation) const;

@@ -13,11 +13,11 @@ namespace tarv_os {
 class json_ws_method;
 class json_ws_session;
 
-// A request and its answer.
+// A client's request, with the answer to be filled in.
 struct json_ws_request {
     json_ws_session& session;
     const json_io& document;
-    json_io::index message; // json_io::none without parameters
+    json_io::index message; // the request's parameters; json_io::none if it has none
     json_io& answer;
     json_io::index results; // the answer's "message"
 };
@@ -25,7 +25,7 @@ struct json_ws_request {
 // The methods of an application, which has its own static object of this type.
 class json_ws_methods {
 public:
-    const json_ws_method* find(std::string_view type) const; // null for none
+    const json_ws_method* find(std::string_view type) const; // null if there is no such method
 
 private:
     friend class json_ws_method;
@@ -48,7 +48,7 @@ public:
     const json_ws_method* const next; // the method registered before this one
 };
 
-// `type` must be a constant.
+// A request that this side sends. `type` must be a constant.
 class json_ws_call : public ws_call {
 public:
     explicit json_ws_call(const char* type) : type_(type) {}
@@ -63,7 +63,8 @@ private:
     const char* const type_;
 };
 
-// Doesn't own its sessions, but must exist while they receive messages.
+// An application that offers methods by JSON. It doesn't own its sessions, but must exist while
+// they receive messages.
 class json_ws_appl {
 public:
     json_ws_appl(serial& module, const json_ws_methods& methods)
@@ -76,7 +77,7 @@ protected:
 
 private:
     friend class json_ws_session;
-    serial& module_; // sends the messages
+    serial& module_; // sender of all messages
     const json_ws_methods& methods_;
     list<json_ws_session> sessions_;
 };

@@ -99,7 +99,7 @@ soap_handle::soap_handle(soap_appl& appl) : appl_(appl), handle_(appl.next_handl
         appl.handles_.put(*this);
 }
 
-// Handles have 16 bits. 0 and 65535 mean none.
+// Returns a free handle. Handles have 16 bits; 0 and 65535 mean "none".
 int32_t soap_appl::next_handle() {
     constexpr int32_t most = 65534;
     if (handles_.count() == most)

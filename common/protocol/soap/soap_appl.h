@@ -34,7 +34,7 @@ public:
     virtual ~soap_handle() = default;
 
     soap_appl& appl() const { return appl_; }
-    int32_t handle() const { return handle_; } // 0 when all numbers were taken
+    int32_t handle() const { return handle_; } // 0 if no number was free
 
 private:
     soap_appl& appl_;
@@ -52,7 +52,8 @@ public:
     ~soap_http_session() override;
 
     soap_appl& appl() const { return appl_; }
-    const text& account() const { return account_; } // none: an administrator of the device
+    // Account of the login; none for an administrator of the device.
+    const text& account() const { return account_; }
     bool is_admin() const { return is_admin_; }
     const ip_addr& address() const { return address_; }
     void write_status(xml_io& document, xml_io::index parent) const;
@@ -61,7 +62,8 @@ public:
     // administrator finds the sessions of other accounts.
     template <class Session = soap_handle_session>
     Session* attach_handle(int32_t handle);
-    // False if the connection belongs to another session, or the session to another account.
+    // Assigns the connection to a session. Returns false if the connection belongs to another
+    // session, or the session to another account.
     bool attach(soap_handle_session& session);
 
     // Sends an answer that was delayed. `connection` may be gone by now.
@@ -69,16 +71,16 @@ public:
     void send_response(packet answer);
 
     // The methods that every application has.
-    soap_handle_session* initialize(soap_message& request); // null: refused
+    soap_handle_session* initialize(soap_message& request); // null if the session is refused
     void end(int32_t handle);
     void poll(int32_t handle, soap_style style);
-    // Null if the answer follows later.
+    // Runs an administration command. Returns null if the answer follows later.
     const char* admin_request(const text& command, soap_style style);
     soap_writer answer(const soap_message& request, xml_io& response) const;
 
     packet cmd(packet body) override;
     void logout() override;
-    void serial_timeout(context_t) override; // a poll was held long enough: answers it
+    void serial_timeout(context_t) override; // answers a poll that was held for long enough
 
 private:
     friend class soap_appl;
@@ -89,7 +91,7 @@ private:
     void move_to(soap_handle_session& session);
 
     soap_appl& appl_;
-    const serial* const peer_; // for comparing only
+    const serial* const peer_; // identifies the client's connection; only compared
     text account_;
     bool is_admin_ = false;
     ip_addr address_;
@@ -107,12 +109,12 @@ public:
 
     int32_t key() const { return key_; }
     const list<soap_http_session>& connections() const { return connections_; }
-    virtual void status(packet& /*into*/) const {} // appends XML
+    virtual void status(packet& /*into*/) const {} // appends the session's status as XML
 
-    // Answers the held poll, if there is one. Call it when an event has arrived.
+    // Answers the held poll, if there is one. Must be called when an event has arrived.
     void poll_response();
-    // Whether the client polls. If not, it has some time to begin, and counts as polling until
-    // then.
+    // True if the client polls for events. If it doesn't poll yet, it has some time to begin, and
+    // counts as polling until then.
     bool check_poll();
     bool is_polled() { return polling_ || poll_timer_.running(); }
     void end(); // answers the held poll, and deletes the session
@@ -123,7 +125,7 @@ protected:
     virtual bool has_events() const = 0;
     virtual void write_events(soap_writer& out) = 0;
     virtual void poll_resumed() {}
-    virtual void poll_timeout() {} // the client has stopped polling
+    virtual void poll_timeout() {} // called when the client has stopped polling
 
 private:
     friend class soap_http_session;
@@ -150,14 +152,14 @@ public:
     // The client's connection, created if necessary.
     soap_http_session* get_http_session(const modular_login& login);
 
-    // Null if no object of this type has the handle.
+    // Finds an object by its handle. Returns null if no object of this type has the handle.
     template <class Object>
     Object* find_handle(int32_t handle) const {
         return dynamic_cast<Object*>(handles_.find(handle));
     }
 
     const char* name_space() const { return name_space_; }
-    void status(packet& into) const; // appends XML
+    void status(packet& into) const; // appends the application's status as XML
     void log_to(serial* receiver) { log_ = receiver; }
 
     // Runs an administration command, in a separate document. Null if the answer follows by
@@ -169,14 +171,15 @@ public:
 protected:
     const owning_list<soap_handle_session>& sessions() const { return sessions_; }
 
-    // Call it in the destructor of a module that its sessions still use while they are deleted.
+    // Must be called in the destructor of a module whose sessions still use it while they are
+    // deleted.
     void delete_sessions();
 
 private:
     friend class soap_handle;
     friend class soap_handle_session;
     friend class soap_http_session;
-    int32_t next_handle(); // 0 when all are taken
+    int32_t next_handle(); // 0 if all handles are in use
     packet answer(soap_request& request) const;
     void log(serial& from, packet message) const;
 
@@ -185,11 +188,11 @@ private:
     const soap_methods& methods_;
     serial_ref log_;
     btree<soap_http_session, &soap_http_session::peer> http_sessions_;
-    list<soap_http_session> idle_http_; // connections without a session
+    list<soap_http_session> idle_http_; // HTTP connections without a session
     btree<soap_handle, &soap_handle::handle> handles_;
     int32_t last_handle_ = 0;
     owning_list<soap_handle_session> sessions_;
-    owning_list<soap_handle_session> closing_; // the module is about to delete them
+    owning_list<soap_handle_session> closing_; // sessions that the module is about to delete
 };
 
 // The method Admin, for applications with an administration:

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// A request and its answer.
+// A client's request, with the answer to be filled in.
 template <class Session>
 struct soap_request_of : soap_message {
     soap_request_of(Session& session, const packet& received, int limit, soap_references references)
@@ -28,7 +28,8 @@ class soap_method_of;
 template <class Session>
 class soap_methods_of {
 public:
-    const soap_method_of<Session>* find(std::string_view name) const { // null for none
+    // Null if there is no such method.
+    const soap_method_of<Session>* find(std::string_view name) const {
         const soap_method_of<Session>* method = newest_;
         while (method && name != method->name_)
             method = method->next_;

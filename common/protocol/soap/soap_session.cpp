@@ -6,8 +6,8 @@ namespace tarv_os {
 
 constexpr int max_request = 9999;
 
-// Times in ticks.
-constexpr uint32_t hold_time = 3000;   // how long a poll waits for events
+// The times that a client may take, in ticks.
+constexpr uint32_t hold_time = 3000;   // longest time that a poll waits for events
 constexpr uint32_t poll_time = 6000;   // the next poll must come within this time
 constexpr uint32_t detach_time = 1000; // the next connection must come within this time
 
@@ -56,7 +56,8 @@ packet soap_http_session::cmd(packet body) {
         const char* answer = appl_.admin(*this, request.document(), std::move(body));
         return answer ? packet(answer) : packet();
     }
-    if (std::string_view(request.method()) == "Admin") { // commands may hold passwords
+    // Don't trace commands, which may hold passwords.
+    if (std::string_view(request.method()) == "Admin") {
         xml_io without_command;
         soap_writer(without_command, appl_.name_space(), "Admin");
         body = without_command.encode();
@@ -159,7 +160,8 @@ void soap_http_session::serial_timeout(context_t) {
 
 // ---- Sessions
 
-enum : context_t { no_more_polls, no_more_connections }; // what a timer has waited for in vain
+// Contexts of the timers: each waits for polls or connections.
+enum : context_t { no_more_polls, no_more_connections };
 
 soap_handle_session::soap_handle_session(soap_appl& appl)
     : serial(appl.module_, "PHONE-SOAP", appl.module_.level()), soap_handle(appl),
@@ -196,7 +198,8 @@ void soap_handle_session::detach(soap_http_session& connection) {
 
 void soap_handle_session::end() {
     poll_response();
-    for (const soap_handle_session& open : appl().sessions_) // else it is being closed already
+    // A session that isn't in the list is being closed already.
+    for (const soap_handle_session& open : appl().sessions_)
         if (&open == this) {
             appl().sessions_.remove(*this);
             return;

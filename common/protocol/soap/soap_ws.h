@@ -27,7 +27,7 @@ using soap_ws_request = soap_request_of<soap_ws_session>;
 using soap_ws_methods = soap_methods_of<soap_ws_session>;
 using soap_ws_method = soap_method_of<soap_ws_session>;
 
-// `name_space` and `method` must be constants.
+// A request that this side sends. `name_space` and `method` must be constants.
 class soap_ws_call : public ws_call {
 public:
     soap_ws_call(const char* name_space, const char* method)
@@ -43,7 +43,8 @@ private:
     const char* const method_;
 };
 
-// Doesn't own its sessions, but must exist while they receive messages.
+// An application that offers methods by SOAP. It doesn't own its sessions, but must exist while
+// they receive messages.
 class soap_ws_appl {
 public:
     soap_ws_appl(serial& module, const char* name_space, const soap_ws_methods& methods)
@@ -57,7 +58,7 @@ protected:
 
 private:
     friend class soap_ws_session;
-    serial& module_; // sends the messages
+    serial& module_; // sender of all messages
     const char* const name_space_;
     const soap_ws_methods& methods_;
     list<soap_ws_session> sessions_;

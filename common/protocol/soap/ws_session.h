@@ -9,7 +9,7 @@ namespace tarv_os {
 // A websocket connection, owned by its module.
 class ws_connection : public modular_session {
 public:
-    // Does nothing once the connection is closing.
+    // Sends a message, unless the connection is already closing.
     void send_message(packet message, bool close = false);
     bool closing() const { return closing_; }
 
@@ -19,8 +19,9 @@ public:
 protected:
     ws_connection(serial& module, serial& peer) : module_(module), peer_(&peer) {}
 
-    virtual void receive(packet message) = 0; // must not end the session
-    virtual void unhandled(packet) {}         // neither a request nor an answer
+    virtual void receive(packet message) = 0; // must not delete the session
+    // Called for a message that is neither a request nor an answer.
+    virtual void unhandled(packet) {}
     static std::string new_call_id();
 
     bool closing_ = false;
@@ -37,8 +38,8 @@ public:
     ws_call(const ws_call&) = delete;
     virtual ~ws_call() = default;
 
-    const std::string& id() const { return id_; } // set when the call is started
-    virtual void closed() = 0;                    // the session has ended before the answer came
+    const std::string& id() const { return id_; } // id of the request; set when the call is started
+    virtual void closed() = 0; // called if the session ends before the answer arrives
 
 private:
     template <class Call>
@@ -46,7 +47,8 @@ private:
     std::string id_;
 };
 
-// Owns its calls. Each is deleted after its answer has arrived, or after closed().
+// A session that owns the calls it has sent. Each call is deleted after its answer has arrived, or
+// after closed().
 template <class Call>
 class ws_session : public ws_connection, public list_element {
 public:
@@ -68,7 +70,7 @@ public:
         send_message(static_cast<Call&>(started).encode());
         return started;
     }
-    void cancel(const Call& call) { take_call(call.id()); } // deletes it without notifying it
+    void cancel(const Call& call) { take_call(call.id()); } // deletes the call without notifying it
     size_t open_calls() const { return calls_.size(); }
 
     void logout() override {
@@ -80,7 +82,7 @@ public:
 protected:
     using ws_connection::ws_connection;
 
-    std::unique_ptr<Call> take_call(std::string_view id) { // null for an unknown id
+    std::unique_ptr<Call> take_call(std::string_view id) { // null if the id is unknown
         const auto found = calls_.find(id);
         return found == calls_.end() ? nullptr : std::move(calls_.extract(found).mapped());
     }

@@ -10,7 +10,7 @@ class multipart_reader {
 public:
     struct field {
         std::string name;
-        std::string value; // the first line, or the name of the file
+        std::string value; // first line of the field, or the name of the file
     };
 
     explicit multipart_reader(const servlet_context& request);
@@ -23,7 +23,7 @@ public:
     bool file_complete() const { return file_complete_; }
     uint32_t file_length() const { return static_cast<uint32_t>(file_length_); }
     const field& file() const { return part_; }
-    const std::vector<field>& fields() const { return fields_; } // before the file
+    const std::vector<field>& fields() const { return fields_; } // fields before the file
 
 private:
     enum class state : uint8_t { skipping, part_header, value, file, no_file };
@@ -34,9 +34,9 @@ private:
 
     const trace_switch& trace_;
     const std::string delimiter_;
-    const int32_t length_; // of the whole body
-    int32_t taken_ = 0;    // bytes before the file
-    int64_t file_length_;  // before the file begins: its length if it began now
+    const int32_t length_; // length of the whole body
+    int32_t taken_ = 0;    // length of the parts before the file
+    int64_t file_length_;  // length of the file; until the file begins, its length if it began now
     int64_t file_taken_ = 0;
     bool file_complete_ = false;
     state state_;

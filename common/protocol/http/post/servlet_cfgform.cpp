@@ -39,7 +39,8 @@ private:
         return found;
     }
 
-    // Null at the end of the part. The last boundary is followed by "--".
+    // Returns the next line of the field; null at the end of the part. The last boundary is
+    // followed by "--".
     std::optional<std::string_view> take_value_line() {
         if (rest_.empty())
             return {};

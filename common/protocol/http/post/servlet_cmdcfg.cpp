@@ -109,10 +109,10 @@ private:
 
     std::string file_;
     std::string_view rest_;  // view into file_
-    unsigned lines_ = 0;     // read so far, including empty ones
-    unsigned own_lines_ = 0; // appended to those of the file
+    unsigned lines_ = 0;     // lines read so far, including empty ones
+    unsigned own_lines_ = 0; // lines that the servlet appends to those of the file
     unsigned skipped_ = 0;
-    std::vector<unsigned> listed_; // the first skipped ones
+    std::vector<unsigned> listed_; // numbers of the first lines that were refused
 };
 
 static const servlet_kind_of<servlet_cmdcfg> cmdcfg_kind(httpfile_type::cmdcfg,

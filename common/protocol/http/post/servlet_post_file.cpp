@@ -94,7 +94,7 @@ private:
 
     multipart_reader form_{context};
     state state_ = state::asking;
-    packet pending_ = packet::empty_packet(); // of the file, not yet written
+    packet pending_ = packet::empty_packet(); // bytes of the file that aren't written yet
     packet complaint_;                        // the module's latest error
     bool body_complete_ = false;
     bool has_written_ = false;

@@ -13,7 +13,7 @@ public:
 
 private:
     static constexpr size_t max_content_without_command = 10;
-    static constexpr int max_body = 16384; // more than any session reads
+    static constexpr int max_body = 16384; // limit of the body, above what any session reads
 
     void recv_content(packet& body, bool complete) override {
         const bool has_command = content.size() > max_content_without_command;

@@ -11,8 +11,9 @@ static std::string_view take_command_line(std::string_view& lines) {
     return line;
 }
 
-// Runs its lines one by one and sends their output. "#..." is a comment, which is sent, too. "-..."
-// is a command that is shown before its output. A path that begins with "!" is itself a command.
+// Runs the lines of a file as commands, one by one, and sends their output. "#..." is a comment,
+// which is sent, too. "-..." is a command that is shown before its output. A path that begins with
+// "!" is itself a command.
 class servlet_cmd final : public servlet {
 public:
     MEM_CLASS(servlet_cmd, "servlet_cmd")
@@ -63,8 +64,8 @@ private:
         context.send_response(std::move(bytes), which);
     }
 
-    std::string_view lines_ = content; // not run yet
-    bool complete_ = false;            // all output of the current line has come
+    std::string_view lines_ = content; // command lines that haven't run yet
+    bool complete_ = false;            // true once all output of the current line has arrived
     bool has_sent_ = false;
 };
 

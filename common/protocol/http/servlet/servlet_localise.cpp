@@ -7,7 +7,8 @@ namespace tarv_os {
 
 constexpr size_t localised_id_limit = 127; // a longer text is no marker, or no entity name
 
-// Escaped, because "$lang;" puts this text from the client into the page.
+// Returns the argument "lang". It is escaped, because the marker "$lang;" inserts this client's
+// text into the page.
 static text language_of(const servlet_context& request) {
     const char* language = request.get_query("lang");
     return language ? text(str::xml_escape(language)) : text();

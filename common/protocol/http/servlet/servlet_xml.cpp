@@ -49,7 +49,7 @@ private:
         return command.add(pattern.substr(place + 2));
     }
 
-    // A missing value still takes up one word.
+    // Builds the command for a directory page. A missing value still takes up one word.
     command_text directory_command(const char* name,
                                    std::initializer_list<const char*> values) const {
         command_text command(lib_string("%s %a", name, context.client));

@@ -12,15 +12,18 @@ public:
     dav_answer(const http_head& head, trace_switch trace) : head_(head), trace_(trace) {}
 
     void start(servlet_context& request);
-    void abandon();                                       // the client has disconnected
-    servlet_context* request() const { return request_; } // null once its servlet is gone
+    void abandon(); // must be called when the client has disconnected
+    // Null once the request's servlet is deleted.
+    servlet_context* request() const { return request_; }
     bool is_complete() const { return is_complete_; }
 
-    void send(std::string_view status, std::string_view fields = ""); // without a body
+    // Sends a complete answer without a body.
+    void send(std::string_view status, std::string_view fields = "");
     void send_error(file_result result);
     void send_error() { send("500 Internal Server Error"); }
 
-    // Adds date and server. Without a length, the body follows in chunks.
+    // Sends the header, to which it adds date and server. Without a length, the body follows in
+    // chunks.
     void begin(std::string_view status, std::string_view fields, std::optional<uint32_t> length,
                std::string_view last_field = "");
     void send_piece(packet bytes, piece which);
@@ -33,7 +36,7 @@ private:
                           std::optional<uint32_t> length, std::string_view last_field) const;
     void send_header(const std::string& header, packet body, piece which, bool chunked = false);
 
-    const http_head& head_; // of the request
+    const http_head& head_; // header of the request
     const trace_switch trace_;
     servlet_context* request_ = nullptr;
     bool has_begun_ = false;

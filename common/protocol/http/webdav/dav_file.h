@@ -13,7 +13,7 @@ public:
     dav_handle(const dav_handle&) = delete;
 
     bool exists() const { return handle_.get(); }
-    const void* address() const { return handle_.get(); } // for the dump
+    const void* address() const { return handle_.get(); } // shown in the dump
     void send(event e) { user_.send(handle_, std::move(e)); }
     void return_to_provider();
 
@@ -34,7 +34,7 @@ class dav_directory : public dav_handle {
 public:
     using dav_handle::dav_handle;
 
-    // False if no handle is available.
+    // Opens a directory. Returns false if no handle is available.
     bool open(const dav_request& request, uint32_t order, trace_switch trace);
     void close();  // does nothing if it is closing already
     bool closed(); // true if the close was not requested
@@ -57,7 +57,7 @@ public:
     uint32_t idle_seconds() const;
     const ip_addr& client() const { return client_; }
 
-    // For GET, which may continue where the previous one stopped.
+    // Size and position for GET, which may continue where the previous GET stopped.
     uint32_t size = 0;
     uint32_t position = 0;
 
@@ -68,8 +68,9 @@ private:
     const dav_answer& answer_;
     const trace_switch trace_;
     ip_addr client_;
-    bool is_read_ = false;                                     // false: it is written
-    std::optional<webdav_share::open_files::iterator> listed_; // set while there is a handle
+    bool is_read_ = false; // true for reading, false for writing
+    // Entry in the list of open files; set while there is a handle.
+    std::optional<webdav_share::open_files::iterator> listed_;
     transfer transfer_ = transfer::idle;
     uint32_t last_change_ = 0; // time stamp of the last change of state
 };

@@ -175,7 +175,7 @@ private:
     }
 
     const bool moves_ = request.head.method == http_method::move;
-    // The request has already refused an invalid destination.
+    // The destination is valid: otherwise the request would have been refused already.
     const dav_path destination_ = *dav_path::of_destination(request.head.destination);
     const dav_place to_ = destination_.locate();
     bool locked_ = false;

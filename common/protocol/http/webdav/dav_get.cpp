@@ -118,7 +118,7 @@ private:
 
     // ---- Folders
 
-    void body_complete() override { // answers a GET of the root, which lists the drives
+    void body_complete() override { // for the root folder, answers with a list of the drives
         std::string page = listing_.head();
         if (modman::find("CF0"))
             page +=

@@ -7,7 +7,7 @@ namespace tarv_os {
 
 struct dav_listing {
     dav_path folder;
-    bool gallery = false; // of the files, shows only pictures
+    bool gallery = false; // true if the page shows folders and pictures, but no other files
 
     std::string head() const;
     std::string row(const dav_entry& entry) const;

@@ -13,26 +13,28 @@ namespace tarv_os {
 struct webdav_lock {
     // Creates a lock with a new token. Empty if the body is no "lockinfo".
     static std::optional<webdav_lock> read(const packet& body, uint32_t timeout);
-    void write(xml_io& document, xml_io::index parent) const; // as an "activelock"
+    // Writes the lock as an "activelock" element.
+    void write(xml_io& document, xml_io::index parent) const;
 
     bool is_named_in(std::string_view header) const { return header.find(token) != header.npos; }
     bool has_owner_of(const webdav_lock& other) const;
 
     bool for_writing = true;
     bool exclusive = true;
-    uint32_t timeout = 0; // in seconds; 0: never expires
+    uint32_t timeout = 0; // timeout in seconds; 0: the lock never expires
     text owner_text, owner_href;
     std::string token;
 };
 
-// Returned locks are valid until the next call.
+// The write locks by path. Locks that its functions return are valid until the next call.
 class dav_locks {
 public:
     // Clients without a login may lock public files. Such locks are limited in number: a new one
     // replaces the oldest.
     enum class client : uint8_t { logged_in, anonymous };
 
-    // Replaces a lock of the same owner. Null if another owner's lock is in the way.
+    // Adds a lock, which replaces a lock of the same owner. Returns null if another owner has
+    // locked the resource.
     const webdav_lock* add(const dav_path& path, webdav_lock lock, client from);
     // refresh() and unlock() apply to the lock whose token is in the header.
     const webdav_lock* refresh(const dav_path& path, std::string_view header, uint32_t timeout);
@@ -40,7 +42,8 @@ public:
     // Deletes the locks of a resource, and of all that a folder has held (RFC 4918, 9.6 and 9.9).
     void remove_all(const dav_path& path);
 
-    const webdav_lock* find_lock(const dav_path& path); // the newest; null for none
+    // Newest lock of the path; null if there is none.
+    const webdav_lock* find_lock(const dav_path& path);
     bool allow_change(const dav_path& path, std::string_view if_header);
 
 private:
@@ -59,15 +62,16 @@ private:
         std::optional<expiries::iterator> expiry;
     };
 
-    lock_list* locks_of(const dav_path& path); // null for none
+    lock_list* locks_of(const dav_path& path); // null if the path has no locks
     filed_lock* named_in(const dav_path& path, std::string_view header);
     uint64_t now();
     void set_expiry(filed_lock& lock, uint32_t timeout);
     void remove(filed_lock& lock);
 
-    // No list is empty. The newest lock comes first.
+    // Locks by path, the newest first. A path without locks has no list.
     std::map<std::u32string, lock_list> by_path_;
-    list<filed_lock, of_anonymous> of_anonymous_; // the oldest first
+    // Locks of clients without a login, the oldest first.
+    list<filed_lock, of_anonymous> of_anonymous_;
     expiries expiries_;
     uint64_t now_ = 0; // the kernel's time stamp, extended so that it doesn't wrap
 };

@@ -20,7 +20,7 @@ public:
     }
     int unstored() const { return body.length(); }
     virtual void piece_sent() {}
-    virtual bool file_event(event&) { return false; } // false for an unexpected event
+    virtual bool file_event(event&) { return false; } // false if the event is unexpected
 
 protected:
     virtual void handle_body(packet piece); // by default, keeps up to `body_limit` bytes
@@ -28,7 +28,7 @@ protected:
     void open_file(uint32_t flags);
     void open_directory();
 
-    bool may_change(const dav_path& path) const { // false: another client's lock is in the way
+    bool may_change(const dav_path& path) const { // false if another client has locked the resource
         return backend.share.locks.allow_change(path, request.head.if_tokens);
     }
     void answer_locked() { answer.send("423 Locked"); }
@@ -54,10 +54,11 @@ std::unique_ptr<dav_method> make_dav_put(webdav_backend& backend);
 std::unique_ptr<dav_method> make_dav_head(webdav_backend& backend);
 std::unique_ptr<dav_method> make_dav_delete(webdav_backend& backend);
 std::unique_ptr<dav_method> make_dav_mkcol(webdav_backend& backend);
-std::unique_ptr<dav_method> make_dav_copy(webdav_backend& backend);     // also for MOVE
-std::unique_ptr<dav_method> make_dav_propfind(webdav_backend& backend); // also for PROPPATCH
+std::unique_ptr<dav_method> make_dav_copy(webdav_backend& backend); // handles COPY and MOVE
+// Handles PROPFIND and PROPPATCH.
+std::unique_ptr<dav_method> make_dav_propfind(webdav_backend& backend);
 std::unique_ptr<dav_method> make_dav_lock(webdav_backend& backend);
 std::unique_ptr<dav_method> make_dav_unlock(webdav_backend& backend);
-std::unique_ptr<dav_method> make_dav_method(webdav_backend& backend); // null for a POST
+std::unique_ptr<dav_method> make_dav_method(webdav_backend& backend); // null if the method is POST
 
 } // namespace tarv_os

@@ -19,7 +19,8 @@ static std::string_view below_drive(std::string_view resource) {
     return str::after_prefix(resource, "/DRIVE").value_or(resource);
 }
 
-// Some drives accept a backslash as a separator. Drives that are accessed by URL end a path at "?".
+// True if the path has a segment "." or "..". Some drives accept a backslash as a separator, and
+// drives that are accessed by URL end a path at "?".
 static bool has_dot_segment(std::string_view path) {
     while (!path.empty())
         if (const std::string_view segment = str::take_until(path, "/\\?");

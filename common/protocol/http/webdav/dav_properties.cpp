@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// The index is the bit number. Language, entity tag and source are never returned.
+// The properties by their bit numbers. Language, entity tag and source are never returned.
 constexpr std::string_view dav_property_names[] = {
     "creationdate",   "displayname", "getcontentlanguage", "getcontentlength",
     "getcontenttype", "getetag",     "getlastmodified",    "lockdiscovery",

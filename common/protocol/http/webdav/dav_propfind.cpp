@@ -101,7 +101,7 @@ private:
     }
 
     dav_properties properties_;
-    packet own_response_; // of a folder; sent with its first entry
+    packet own_response_; // response for the folder itself; sent with its first entry
 };
 
 } // namespace

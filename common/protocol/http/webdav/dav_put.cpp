@@ -49,7 +49,7 @@ private:
     }
 
     void write() {
-        if (!file.is_open()) // it was deleted meanwhile
+        if (!file.is_open()) // the file was deleted meanwhile
             return answer.send_error();
         if (!body.empty()) {
             file.enter(transfer::busy);

@@ -28,7 +28,7 @@ webdav_backend::webdav_backend(webdav_share& share, bool traced)
         sort_order_ = str::to_unsigned(order->str());
 }
 
-// A file or directory is still open here only if the last web server ends.
+// Returns handles that are still open, which only happens when the last web server ends.
 webdav_backend::~webdav_backend() {
     file.return_to_provider();
     directory.return_to_provider();

@@ -10,8 +10,8 @@ namespace tarv_os {
 
 class dav_method;
 
-// Sent by the backend to itself: a piece of the request's body, or its end. With neither, the
-// answer so far has left the queue.
+// An event that the backend sends to itself. It contains a piece of the request's body, or marks
+// its end. Without either, it reports that everything sent so far has left the queue.
 struct private_event_data {
     static constexpr event_type type{0x2100, "PRIVATE_DATA"};
     packet data;
@@ -21,8 +21,9 @@ struct private_event_data {
     }
 };
 
-// Owned by the share. It outlives its request until its handles are closed. After a GET it keeps
-// the file open for two seconds, because a client that reads in ranges soon requests the next one.
+// Executes one request. The share owns the backend, which outlives the request until its handles
+// are closed. After a GET it keeps the file open for two seconds, because a client that reads in
+// ranges soon requests the next one.
 class webdav_backend final : public serial, public list_element, public retirable {
 public:
     MEM_CLASS_DESCRIBED(webdav_backend, "webdav_backend", describe)
@@ -31,15 +32,16 @@ public:
     ~webdav_backend() override;
 
     // ---- For the servlet
-    bool can_continue_with(const dav_path& wanted) const; // as the next GET of its connection
+    // True if the open file can serve the connection's next GET.
+    bool can_continue_with(const dav_path& wanted) const;
     void start(servlet_context& request, dav_path path);
     void send_to_self(private_event_data e);
-    int unstored() const; // of the request's body
+    int unstored() const; // bytes of the request's body that wait to be stored
     void session_deleted();
 
     // ---- For the method
     const dav_request& request() const { return request_; }
-    uint32_t sort_order() const { return sort_order_; } // of folder listings, as configured
+    uint32_t sort_order() const { return sort_order_; } // configured sort order of folder listings
     void ask_for_body();
     void send_to_provider(event e); // without a provider, the answer is an error
 
@@ -63,8 +65,8 @@ private:
     dav_request request_;
     std::unique_ptr<dav_method> method_;
     uint32_t sort_order_ = 0;
-    unsigned outstanding_ = 0;     // requests to the provider
-    unsigned private_pending_ = 0; // events to itself
+    unsigned outstanding_ = 0;     // requests that the provider hasn't answered yet
+    unsigned private_pending_ = 0; // events that the backend has sent to itself
 };
 
 } // namespace tarv_os

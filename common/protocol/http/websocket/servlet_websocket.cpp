@@ -96,7 +96,7 @@ private:
         context.send({}, {}, piece::last);
     }
 
-    bool handle(ws_frame& frame) { // false: protocol violation
+    bool handle(ws_frame& frame) { // false if the client violates the protocol
         switch (frame.opcode) {
         case ws_opcode::text:
         case ws_opcode::continuation:
@@ -160,7 +160,7 @@ private:
 
     bool open_ = false;
     bool close_received_ = false;
-    packet fragments_; // of the current message; null between messages
+    packet fragments_; // fragments of the current message; null between messages
 };
 
 static const servlet_kind_of<servlet_websocket> websocket_kind(httpfile_type::websocket,

@@ -2,8 +2,9 @@
 
 namespace tarv_os {
 
-constexpr uint8_t ws_fin = 0x80, ws_reserved = 0x70, ws_opcode_bits = 0x0f; // the first byte
-constexpr uint8_t ws_masked = 0x80, ws_length_bits = 0x7f;                  // the second
+// Bits of a frame's first byte.
+constexpr uint8_t ws_fin = 0x80, ws_reserved = 0x70, ws_opcode_bits = 0x0f;
+constexpr uint8_t ws_masked = 0x80, ws_length_bits = 0x7f; // bits of a frame's second byte
 constexpr uint8_t ws_length16 = 126, ws_length64 = 127;
 
 ws_frame::result ws_frame::read(packet& input) {

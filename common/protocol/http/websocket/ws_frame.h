@@ -17,7 +17,7 @@ struct ws_frame {
     bool fin = true;
 
     enum class result : uint8_t { incomplete, complete, broken };
-    result read(packet& input); // takes a frame only when it is complete
+    result read(packet& input); // takes a frame from the input once it is complete
     packet write() const;       // null if the payload is too long
 };
 

@@ -196,7 +196,7 @@ private:
         start(std::move(next));
     }
 
-    operation current_; // without an event while it is idle
+    operation current_; // the current operation; has no event while the client is idle
     std::optional<webdav_entry> found_;
     std::deque<operation> postponed_;
     p_timer blocking_timer_{*this};

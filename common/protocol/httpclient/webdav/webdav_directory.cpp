@@ -144,12 +144,13 @@ private:
     }
 
     state state_ = state::closed;
-    std::string url_; // ends in "/"
+    std::string url_; // URL of the directory, which ends in "/"
     uint32_t order_ = 0;
     file_result open_result_ = file_result::error;
     std::map<std::string, std::unique_ptr<entry>> entries_;
-    std::vector<const file_event_readdir_result*> unread_; // read from the back
-    unsigned waiting_ = 0;                                 // number of pending reads
+    // Entries not returned yet, in reverse order.
+    std::vector<const file_event_readdir_result*> unread_;
+    unsigned waiting_ = 0; // number of pending reads
 };
 
 std::unique_ptr<webdav_handle> make_webdav_directory(owning_list<webdav_handle>& owner,

@@ -216,19 +216,19 @@ private:
     }
 
     operation operation_ = operation::none;
-    std::string url_; // empty while it is closed
+    std::string url_; // URL of the file; empty while it is closed
     uint32_t position_ = 0;
     file_close_reason close_reason_{};
-    bool lost_ = false; // data was lost, and no result has reported it
+    bool lost_ = false; // true if data was lost, and no result has reported it yet
 
     uint32_t wanted_ = 0;
     packet received_;
-    bool whole_file_ = false; // sent by the server instead of the range
-    uint32_t unwanted_ = 0;   // bytes before the range, to be skipped
+    bool whole_file_ = false; // the server sends the whole file instead of the range
+    uint32_t unwanted_ = 0;   // number of bytes to skip before the range
 
     bool writable_ = false;
     bool in_folder_ = false;
-    uint32_t announced_ = 0; // 0: the size isn't known
+    uint32_t announced_ = 0; // size of the file to be written; 0 if unknown
     bool putting_ = false;
     bool write_failed_ = false;
 };

@@ -7,7 +7,8 @@
 
 namespace tarv_os {
 
-// The client owns it. After its user's SERIAL_CLOSE it lives until its operation has ended.
+// Common base of open files and directories. The WebDAV client owns them. After the user's
+// SERIAL_CLOSE, a handle lives until its operation has ended.
 class webdav_handle : public serial,
                       public list_element,
                       public retirable,
@@ -22,7 +23,7 @@ protected:
         : serial(name), webdav_requester(class_name, client_name, traces), owner_(owner) {}
 
     virtual bool is_busy() const = 0;
-    void reply(event result); // ends an operation
+    void reply(event result); // ends an operation, and sends its result to the user
 
 private:
     owning_list<webdav_handle>& owner_;

@@ -73,7 +73,7 @@ void webdav_requester::status(url_context context, bool, int status, int content
     if (status < 200)
         return;
     abandon();
-    // A second status: the client has given up within the body.
+    // A second status means that the HTTP client has given up within the body.
     if (std::exchange(has_status_, true))
         return body_ended(false);
     remaining_ = content_length;

@@ -27,7 +27,7 @@ protected:
     // A request gets its own connection, unless it reuses that of a complete response.
     enum class connection : uint8_t { own, same };
     void request(httpclient_event_request request, connection use = connection::own);
-    void propfind(std::string_view url, int depth); // its responses go to put_entry
+    void propfind(std::string_view url, int depth); // put_entry() receives the responses
     void send_data(packet data);
     bool running() const { return running_; }
     url_context context() const { return context_; } // context of the last request
@@ -35,22 +35,25 @@ protected:
     void abandon();                                  // ignores further events of the request
     void disconnect();
 
-    // True if the body is wanted. Otherwise the request is finished.
+    // Called with the status of a response. Returns true if the body is wanted; otherwise the
+    // request is finished.
     virtual bool accept_status(int status) = 0;
     virtual void on_body(packet) {}
-    virtual void body_ended(bool whole) = 0; // also called if there was no answer
+    // Called at the end of the body, and if there was no answer.
+    virtual void body_ended(bool whole) = 0;
     virtual void body_sent() {}
-    virtual std::string step() const { return {}; } // for traces
+    virtual std::string step() const { return {}; } // the current step, for traces
     void put_entry(webdav_entry) override {}
 
     // File results for HTTP statuses. Any other status is an error.
     using results = std::initializer_list<std::pair<int, file_result>>;
     static file_result result_of(int status, results known);
     static std::string trimmed(std::string_view path);
-    static std::string as_folder(std::string_view path); // ends in "/", unless it is empty
+    // Appends a missing "/", unless the path is empty.
+    static std::string as_folder(std::string_view path);
 
     webdav_traces traces;
-    const char* const class_name; // for traces
+    const char* const class_name; // name of the derived class, for traces
 
 private:
     void status(url_context context, bool header_complete, int status, int content_length) final;

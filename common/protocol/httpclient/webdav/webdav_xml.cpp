@@ -18,7 +18,7 @@ static int date_field(std::string_view text) {
 
 int64_t http_date_seconds(std::string_view text) {
     const char form = text.size() > 3 ? text[3] : ',';
-    std::array<std::string_view, 7> f; // the first is the day of the week
+    std::array<std::string_view, 7> f; // fields of the date; the first is the day of the week
     for (std::string_view& field : f)
         field = str::take_until(text = str::trim(text, " :-,"), " :-,");
     if (form == ' ') // "Sun Nov  6 08:49:37 1994"
@@ -64,7 +64,7 @@ struct webdav_xml::window {
     static constexpr int size = 4000;
     char buffer[size] = "";
     xml_io document{buffer};
-    char* end = buffer; // of the text
+    char* end = buffer; // end of the text
 
     int room() const { return static_cast<int>(buffer + size - 1 - end); }
     void find_end() { end = buffer + (document.end_position() - buffer); }

@@ -9,10 +9,10 @@
 namespace tarv_os {
 
 struct webdav_entry {
-    std::string href; // decoded
+    std::string href; // URL of the resource, decoded
     bool collection = false;
     uint32_t size = 0;
-    int64_t created = 0; // in seconds since 1970
+    int64_t created = 0; // date of creation in seconds since 1970
     int64_t modified = 0;
 };
 
@@ -29,7 +29,8 @@ public:
     webdav_xml(webdav_xml_callback& callback, bool traced);
     ~webdav_xml();
 
-    // False if a response is too long. After a syntax error, the rest is ignored.
+    // Reads the next piece of the text. Returns false if a response is too long. After a syntax
+    // error, the rest is ignored.
     bool read(packet piece);
 
 private:
@@ -38,17 +39,18 @@ private:
     void read_responses();
     void read_element(xml_io::index element, std::string_view inside, webdav_entry& entry);
     void trace_date(std::string_view name, std::string_view text, int64_t date) const;
-    std::string local_name(xml_io::index element); // in lower case; empty outside the DAV namespace
+    // Name in lower case; empty if the element isn't in the DAV namespace.
+    std::string local_name(xml_io::index element);
 
     webdav_xml_callback& callback_;
     const trace_switch trace_;
     std::unique_ptr<window> window_;
-    xml_io::index last_read_ = xml_io::none; // of the top element's children
+    xml_io::index last_read_ = xml_io::none; // the last child of the top element that was read
     bool ended_ = false;
-    std::set<std::string> prefixes_{"dav"}; // in lower case
+    std::set<std::string> prefixes_{"dav"}; // prefixes of the DAV namespace, in lower case
 };
 
-int64_t http_date_seconds(std::string_view text); // in any of the forms of RFC 2616, 3.3.1
-int64_t iso_date_seconds(std::string_view text);  // RFC 3339
+int64_t http_date_seconds(std::string_view text); // reads a date in any format of RFC 2616, 3.3.1
+int64_t iso_date_seconds(std::string_view text);  // reads a date in the format of RFC 3339
 
 } // namespace tarv_os

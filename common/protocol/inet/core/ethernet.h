@@ -20,7 +20,7 @@ constexpr bool mac_is_group(const mac_addr& mac) {
 }
 
 struct ethernet_header {
-    static constexpr int size = 14; // without a tag
+    static constexpr int size = 14; // length of a header without a VLAN tag
     mac_addr dst{};
     mac_addr src{};
     uint16_t type = 0;
@@ -35,11 +35,12 @@ struct ethernet_header {
     }
 };
 
-// One protocol's access to a port, owned by the driver. Its user receives PH_RECV_RESULT,
-// PH_LINK_INFO, PH_RESTART and PH_WLAN_ARP_REQ.
+// The access of one protocol, such as IPv4, to an Ethernet port. The driver owns it. Its user
+// receives PH_RECV_RESULT, PH_LINK_INFO, PH_RESTART and PH_WLAN_ARP_REQ.
 class ethernet_prot_if {
 public:
-    static constexpr uint32_t to_group = 0x80000000; // a flag; the low byte is the priority
+    // Flag for multicasts; the low byte holds the priority.
+    static constexpr uint32_t to_group = 0x80000000;
 
     virtual void attach() = 0;
     virtual void xmit_data(packet frame, uint32_t flags) = 0;
@@ -53,14 +54,14 @@ protected:
     ~ethernet_prot_if() = default;
 };
 
-// A port. It outlives the stacks that use it.
+// An Ethernet port. It outlives the IP stacks that use it.
 class ethernet_if {
 public:
     static constexpr interface_id id = interface_id::ethernet_if;
 
     struct filter {
         uint16_t type;
-        uint16_t flags; // the driver's own
+        uint16_t flags; // their meaning depends on the driver
     };
     virtual ethernet_prot_if* create_prot_if(std::span<const filter> types, serial& user,
                                              const char* name) = 0;

@@ -7,8 +7,8 @@
 namespace tarv_os {
 
 // For a full table: returns the oldest entry of the source that has the most entries, which must
-// give way to the newcomer. Returns the end if the newcomer itself has that many; then it gets no
-// room.
+// give way to the newcomer. Returns the end if the newcomer's own source has that many; then the
+// newcomer gets no room.
 template <class Entries, class Source>
 auto find_entry_to_evict(Entries& oldest_first, const Source& newcomer, auto source_of) {
     std::map<Source, int> shares;

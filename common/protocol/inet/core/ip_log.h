@@ -34,7 +34,7 @@ enum class ip_alarm : uint8_t {
     route_loop = 95,
 };
 
-// How far an interface is up.
+// The state of an interface: connected, or else configured (it has an address), or neither.
 enum class ip_if_state : uint8_t { none, connected, configured };
 
 struct ip_deferred_log {
@@ -45,7 +45,7 @@ struct ip_deferred_log {
     packet details;
 };
 
-// Without a target it does nothing. Interface 0 is the stack as a whole.
+// Does nothing if there is no log to report to. Interface 0 stands for the whole stack.
 class ip_log {
 public:
     ip_log(serial& stack, const ip_api& api, serial* target)
@@ -62,7 +62,7 @@ public:
     void bind_error(ip_alarm code, const char* protocol, const ip_socket& socket,
                     const serial* holder);
     void out_of_ports(ip_alarm code, const char* use, uint32_t low, uint32_t high);
-    void flush(); // once a second
+    void flush(); // must be called once a second
 
 private:
     // Returns false if the alarm hasn't changed or can't be reported.
@@ -73,9 +73,9 @@ private:
     serial& stack_;
     const ip_api& api_;
     serial_ref target_;
-    std::array<uint32_t, 3> raised_{}; // a bit for each type, for the first interfaces
+    std::array<uint32_t, 3> raised_{}; // lasting alarms by interface, one bit for each type
     std::vector<std::unique_ptr<ip_deferred_log>> deferred_;
-    uint32_t requests_ = 0; // since the last flush
+    uint32_t requests_ = 0; // incidents reported since the last flush()
 };
 
 } // namespace tarv_os

@@ -11,10 +11,10 @@ namespace tarv_os {
 class xml_io;
 struct mib_request;
 
-// How a datagram arrived.
+// The way in which a datagram arrived.
 struct ip_arrival {
     int if_num = 0;
-    int routed_if = 0; // the interface to forward it to; 0: it is addressed to the device
+    int routed_if = 0; // interface to which it must be forwarded; 0: it is addressed to the device
     ip_addr src;
     ip_addr dst;
     bool outside = false; // with NAT: one of the addresses is outside our network
@@ -27,7 +27,7 @@ public:
     virtual void data_in(const ip_arrival& arrival, packet data) = 0;
 
     virtual void config(arguments) {}
-    // The layer owns the socket until close_socket().
+    // Creates a socket, which the layer owns until close_socket().
     virtual socket* create_socket(socket_type, uint32_t /*options*/, const char* /*name*/,
                                   bool /*trace*/) {
         return nullptr;
@@ -37,12 +37,12 @@ public:
 
     virtual void xml_info(xml_io&, int32_t /*parent*/) const {}
     virtual packet list_sockets() const { return packet::empty_packet(); }
-    // Registers only tables: the stack registers the scalars.
+    // Registers the layer's MIB tables with the SNMP agent. The stack itself registers the scalars.
     virtual void register_mib(serial& /*agent*/, serial& /*stack*/) {}
     virtual std::optional<mib_binding> mib_lookup(const mib_request&) const { return {}; }
 };
 
-// A layer is bound to its stack's serial.
+// Creates a protocol layer whose events go to its stack.
 using ip_layer_factory = std::unique_ptr<ip_user> (*)(ip_api& api, serial& stack);
 std::unique_ptr<ip_user> tcp_layer_create(ip_api& api, serial& stack);
 std::unique_ptr<ip_user> udp_layer_create(ip_api& api, serial& stack);

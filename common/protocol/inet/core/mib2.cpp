@@ -59,7 +59,7 @@ std::optional<mib_binding> mib2_table::lookup(const mib_request& request) const 
     }
     mib_cell at = names_.split_oid(request.name).value_or(mib_cell{});
     if (!names_.split_oid(request.name) && request.name.decode() > entry_.decode())
-        return {}; // past the table
+        return {}; // the request goes past the end of the table
     for (at.column = std::max(at.column, 1u); at.column <= columns_;) {
         std::optional<row> next = next_row_(at.row);
         if (!next) {

@@ -11,14 +11,14 @@ namespace mib2_group {
 enum : uint32_t { interfaces = 2, ip = 4, icmp = 5, tcp = 6, udp = 7 };
 }
 
-// A get or a get-next.
+// An SNMP request: get or get-next.
 struct mib_request {
-    context_t code; // of the registration
+    context_t code; // code of the registration, from mib2_code()
     oid name;
     bool next;
 };
 
-// Identifies a registration.
+// Makes the code that identifies a registration with the SNMP agent.
 constexpr context_t mib2_code(uint32_t group, uint32_t first_id) {
     return group << 16 | first_id;
 }
@@ -61,11 +61,12 @@ private:
     mib_group names_;
 };
 
-// A table whose owner provides rows and cells.
+// A MIB table. Its owner provides the rows and cells.
 class mib2_table {
 public:
-    using row = std::vector<uint32_t>; // its index
-    // Returns the first row for an empty index, otherwise the row after the index. Null at the end.
+    using row = std::vector<uint32_t>; // the index of a row
+    // Returns the index of the row after `after`, or the first one if `after` is empty. Returns
+    // null at the end.
     using next_row_function = std::function<std::optional<row>(const row& after)>;
     using cell_function = std::function<std::optional<mib_var>(const mib_cell&)>;
 

@@ -5,7 +5,8 @@
 
 namespace tarv_os {
 
-// A Header has a maximum `size`, `bool read(byte_reader&)` and `void write(byte_writer&)`.
+// Reads a header without removing it. A Header has a maximum `size`, `bool read(byte_reader&)` and
+// `void write(byte_writer&)`.
 template <class Header>
 bool look_header(const packet& from, Header& header) {
     std::array<uint8_t, Header::size> bytes;
@@ -14,7 +15,7 @@ bool look_header(const packet& from, Header& header) {
     return header.read(in);
 }
 
-// Only for headers of fixed size. On failure, the packet stays unchanged.
+// Reads and removes a header, which must have a fixed size. On failure, the packet stays unchanged.
 template <class Header>
 bool take_header(packet& from, Header& header) {
     if (!look_header(from, header))
@@ -23,7 +24,8 @@ bool take_header(packet& from, Header& header) {
     return true;
 }
 
-// Room for the headers of Ethernet and IP. A message that reserves it saves them a buffer.
+// Room for the headers of Ethernet and IP. If a message reserves it, these headers need no separate
+// buffer.
 constexpr int room_for_lower_headers = 58;
 
 template <class Header>

@@ -7,7 +7,7 @@ namespace tarv_os {
 
 class port_range {
 public:
-    port_range() = default; // none
+    port_range() = default; // an empty range
     port_range(uint32_t low, uint32_t high) : low_(low), high_(high), last_(low) {}
 
     uint32_t low() const { return low_; }

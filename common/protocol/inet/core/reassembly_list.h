@@ -16,12 +16,13 @@ inline void join_piece(packet& to, packet data) {
         to.put_tail(data.str());
 }
 
-// A Position is ordered, and two of them differ by a number of bytes. A Piece has a `packet data`.
+// Collects pieces by position. Position is an ordered type whose values differ by a number of
+// bytes. Piece is a type with a member `packet data`.
 template <class Position, class Piece>
 class reassembly_list {
 public:
-    // Where pieces overlap, the bytes of the one that starts first count. False if the data has
-    // nothing new.
+    // Adds a piece of data. Where two pieces overlap, the bytes of the one that starts first are
+    // kept. Returns false if the data has nothing new.
     bool add(Position start, packet data) {
         auto next = pieces_.upper_bound(start);
         auto grown = next == pieces_.begin() ? pieces_.end() : std::prev(next);
@@ -60,7 +61,7 @@ private:
         return more;
     }
 
-    map pieces_; // no two overlap or touch
+    map pieces_; // pieces that neither overlap nor touch
 };
 
 } // namespace tarv_os

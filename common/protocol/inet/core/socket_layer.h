@@ -10,16 +10,16 @@
 
 namespace tarv_os {
 
-// Owns its sockets; the stack outlives it.
+// A protocol layer, which owns its sockets. The stack outlives the layer.
 class socket_layer : public serial, public ip_user {
 public:
     void close_socket(const serial* closing) final;
     packet list_sockets() const final;
 
-    // Functions for the sockets of this layer:
-    ip_socket* find_own(const serial* socket) const; // null if it isn't one of them
+    // Functions that the sockets of this layer call:
+    ip_socket* find_own(const serial* socket) const; // null if it belongs to another layer
     socket_table& table_for(const ip_socket& socket);
-    void resign_catch_all(const ip_socket& socket); // ignores other sockets
+    void resign_catch_all(const ip_socket& socket); // if this socket is `catch_all`, clears that
     bool traces_packets_of(const ip_socket& socket) const;
     void trace_packet(const socket_key& ends, bool outgoing, const packet& bytes) const;
 
@@ -33,7 +33,7 @@ protected:
     socket* keep(std::unique_ptr<ip_socket> socket);
     void delete_socket(const ip_socket& socket) { owned_.extract(&socket); }
 
-    // The number after the last "/name".
+    // Returns the number after the option "/name". If there are several, the last one counts.
     static std::optional<uint32_t> number_option(arguments args, const char* name);
     void report_range(ip_alarm alarm, const char* text, bool invalid, uint32_t base, uint32_t size);
     void publish_nat_range(const port_range& range) const;

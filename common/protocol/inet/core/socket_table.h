@@ -11,7 +11,7 @@ namespace tarv_os {
 
 class ip_socket;
 
-// A member that isn't set stands for any value.
+// The addresses, ports and interface of a socket. A member that isn't set stands for any value.
 struct socket_key {
     uint16_t local_port = 0;
     ip_addr local_addr;
@@ -22,8 +22,8 @@ struct socket_key {
     friend bool operator==(const socket_key&, const socket_key&) = default;
 };
 
-// Doesn't own the sockets, which leave the table when they end. Several sockets may share a key:
-// the first one holds it, and the others follow, newest first.
+// A table of sockets, which it doesn't own. A socket leaves the table when it is destroyed. Several
+// sockets may share a key: the first one holds it, and the others follow, newest first.
 class socket_table {
     // A key in the form in which it is compared: member by member, addresses as little-endian
     // words.
@@ -56,7 +56,7 @@ public:
     explicit socket_table(bool is_ip6) : is_ip6_(is_ip6) {}
     socket_table(const socket_table&) = delete;
 
-    void enter(ip_socket& socket); // must not be in a table yet
+    void enter(ip_socket& socket); // the socket must not be in a table yet
 
     ip_socket* find(const socket_key& key) const;
     ip_socket* find_first(std::initializer_list<socket_key> keys) const;
@@ -65,7 +65,8 @@ public:
 
     ip_socket* first() const;
     ip_socket* after(const socket_key& key) const;
-    std::vector<ip_socket*> holders() const; // in the order of their keys
+    // The first socket of each key, in the order of the keys.
+    std::vector<ip_socket*> holders() const;
 
 private:
     rank rank_of(const socket_key& key) const;

@@ -10,7 +10,8 @@ constexpr uint64_t longest_cached_stamps = 0x7ffffffe;
 constexpr dns_type cached_types[] = {dns_type::a, dns_type::aaaa, dns_type::srv, dns_type::cname,
                                      dns_type::ptr};
 
-// Null for a record that is not cached.
+// Returns the value that distinguishes a record from others of the same name and type. Null for a
+// record that is not cached.
 static std::optional<std::string> distinguishing_value(const packet& record) {
     const dns_type type = dns_rr_get_type(record);
     if (type == dns_type::a || type == dns_type::aaaa)

@@ -25,7 +25,7 @@ struct dns_entry {
 struct dns_bucket {
     MEM_CLASS(dns_bucket, "dns_bucket")
     std::string name;
-    std::list<std::unique_ptr<dns_entry>> entries; // the oldest first
+    std::list<std::unique_ptr<dns_entry>> entries; // the oldest entry first
 };
 
 class dns_db final : public serial {
@@ -34,9 +34,9 @@ public:
 
     explicit dns_db(const serial& parent) : serial(parent, "DNS_DB", 0) {}
 
-    void add(packet record); // a known record only gets its new time to live
-    // Follows aliases. Empty if nothing is known. For SRV records, `additional` gets the addresses
-    // of their targets.
+    void add(packet record); // a record that is already known only gets a new time to live
+    // Returns the records of a name, following aliases (CNAME); empty if none is known. For SRV
+    // records, `additional` gets the addresses of their targets.
     packet_list lookup(std::string_view name, dns_type type,
                        packet_list* additional = nullptr) const;
 
@@ -59,7 +59,8 @@ private:
     const dns_bucket* resolve_aliases(std::string_view name) const;
     void remove(dns_entry& entry);
 
-    std::map<std::string_view, std::unique_ptr<dns_bucket>, name_order> buckets_; // none is empty
+    // Buckets without entries are deleted.
+    std::map<std::string_view, std::unique_ptr<dns_bucket>, name_order> buckets_;
     std::multimap<uint64_t, dns_entry*> ends_;
     uint64_t last_stamp_ = 0;
     p_timer expiry_timer_{*this};

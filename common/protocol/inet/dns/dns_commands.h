@@ -7,15 +7,16 @@
 
 namespace tarv_os {
 
-// Sends its queries to the module as any other client does, so the module also gets their results.
+// Runs the commands. Its DNS queries go to the module, like those of any other client. The module
+// receives the results, and passes them to handle().
 class dns_commands {
 public:
     dns_commands(serial& module, dns_db& cache) : module_(module), cache_(cache) {}
 
-    bool handle(serial* sender, event& e); // false for an event that isn't about commands
+    bool handle(serial* sender, event& e); // false if the event has nothing to do with commands
 
 private:
-    using answer = std::optional<std::string>; // null: it follows later
+    using answer = std::optional<std::string>; // null if the answer follows later
 
     void on_command(module_event_cmd& e, serial* sender);
     void on_config_result(module_event_config_result&, serial*);
@@ -29,7 +30,7 @@ private:
     serial& module_;
     dns_db& cache_;
     config_writer writer_;
-    std::map<context_t, serial_ref> askers_; // by the contexts of their queries
+    std::map<context_t, serial_ref> askers_; // senders of commands, by the context of the query
     context_t last_query_ = 0;
 };
 

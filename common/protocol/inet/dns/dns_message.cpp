@@ -56,7 +56,7 @@ public:
     dns_reader(byte_view message, byte_view part) : byte_reader(part), message_(message) {}
 
     bool name(std::string& out);
-    bool characters(std::string& out); // preceded by their length
+    bool characters(std::string& out); // reads a length and that many characters
     std::optional<dns_data> data(dns_type type);
 
 private:

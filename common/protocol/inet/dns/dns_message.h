@@ -20,7 +20,8 @@ struct dns_header {
     uint16_t id = 0;
     uint16_t flags = 0;
     uint16_t questions = 0;
-    std::array<uint16_t, 3> records{}; // answers, authority, additional
+    // Number of records in the sections answer, authority, additional.
+    std::array<uint16_t, 3> records{};
 
     bool read(byte_reader& in);
     void write(byte_writer& out) const;
@@ -28,12 +29,12 @@ struct dns_header {
     std::string str() const;
 };
 
-// Null for a name that DNS can't represent.
+// Encodes a query. Returns null for a name that DNS can't represent.
 std::optional<packet> dns_encode_query(uint16_t id, std::string_view name, dns_type type,
                                        bool recursion);
 
-// The records of the three sections. Those of unknown types or with invalid data are left out. Null
-// if the message is malformed.
+// The records of the three sections of a response. Records of unknown types or with invalid data
+// are left out. The result is null if the message is malformed.
 using dns_sections = std::array<packet_list, 3>;
 std::optional<dns_sections> dns_decode_response(byte_view message, const trace_switch& trace = {});
 

@@ -59,7 +59,7 @@ void dns_resolver::change_server() {
 
 // ---- Questions
 
-// All resolvers share one counter.
+// Returns an unused id for a request. All resolvers share one counter.
 std::optional<uint16_t> dns_resolver::free_id() const {
     static uint16_t last = 0;
     if (requests_.size() == UINT16_MAX)
@@ -125,7 +125,8 @@ void dns_resolver::on_datagram(const socket_event_recvfrom_result& e) {
         debug::printf("dns(E): parse failed!");
 }
 
-// A provider other than the IP stacks may not report the source.
+// True if the response comes from the server. Socket providers other than the IP stacks may not
+// report the source.
 static bool comes_from(const ip_addr& server, const socket_event_recvfrom_result& e) {
     return (e.src_addr == server && e.src_port == dns_server_port) ||
            (e.src_addr == ip_addr{} && !e.src_port);

@@ -19,7 +19,7 @@ struct dns_question {
     dns_type type = dns_type::a;
     bool wants_host = false; // the answer is one address
     bool recursion = true;
-    uint32_t timeout_ms = 0; // 0: default
+    uint32_t timeout_ms = 0; // 0: the default timeout
 };
 
 class dns_req final : public serial {
@@ -41,13 +41,13 @@ private:
     p_timer timer_{*this};
 };
 
-// Owns its requests. `module` is the sender of the answers, and the user of the socket.
+// Sends requests to DNS servers. `module` is the sender of the answers, and the user of the socket.
 class dns_resolver {
 public:
     dns_resolver(serial& module, const char* ip_instance);
     ~dns_resolver();
 
-    void ask(dns_question question); // always sends an answer
+    void ask(dns_question question); // the user always gets an answer, even on failure
     void answer(const dns_question& question, dns_result result, dns_sections sections = {});
 
     void on_bound();
@@ -60,7 +60,8 @@ public:
 private:
     std::optional<uint16_t> free_id() const;
     void change_server();
-    bool handle_response(const socket_event_recvfrom_result& e); // false when it is malformed
+    // False if the response is malformed.
+    bool handle_response(const socket_event_recvfrom_result& e);
 
     serial& module_;
     const text ip_instance_;

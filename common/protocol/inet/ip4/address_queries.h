@@ -12,7 +12,7 @@ public:
     address_queries(serial& stack, const interface_table& interfaces, const route_table& routes)
         : stack_(stack), interfaces_(interfaces), routes_(routes) {}
 
-    bool answer(serial* asker, event& e); // false for other events
+    bool answer(serial* asker, event& e); // false if the event isn't such a question
 
     std::optional<ip_route_info> rt_info(ip4_addr destination) const;
     ip_if_info get_if(std::string_view name, ip4_addr address) const;

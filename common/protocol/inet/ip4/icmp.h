@@ -11,7 +11,7 @@ namespace tarv_os {
 namespace icmp_type {
 enum : uint8_t { echo_reply = 0, unreachable = 3, redirect = 5, echo = 8, time_exceeded = 11 };
 }
-constexpr uint8_t icmp_fragmentation_needed = 4; // a code of "unreachable"
+constexpr uint8_t icmp_fragmentation_needed = 4; // code of the message "destination unreachable"
 
 class ip4_icmp;
 
@@ -34,7 +34,7 @@ private:
     uint16_t sequence_; // sequence number of the last echo request
 };
 
-// Owns its sockets.
+// The ICMP part of the IPv4 stack, with its sockets.
 class ip4_icmp {
 public:
     ip4_icmp(const interface_table& interfaces, const route_table& routes, ip4_output& output,
@@ -57,13 +57,14 @@ private:
     void treat_by_default(ip4_addr src, ip4_addr dst, packet message);
     void send(const icmp_header& header, ip4_addr src, ip4_addr dst, uint8_t ttl, packet data);
     void send_whole(ip4_addr src, ip4_addr dst, uint8_t ttl, packet message);
-    bool count_type(uint8_t direction, uint8_t type); // false for one without a counter
+    bool count_type(uint8_t direction, uint8_t type); // false if the type has no counter
 
     const interface_table& interfaces_;
     const route_table& routes_;
     ip4_output& output_;
     ip4_counters& counters_;
-    std::multimap<uint16_t, std::unique_ptr<ip4_icmp_socket>> sockets_; // by identifier
+    // Sockets by the identifier of their echo requests.
+    std::multimap<uint16_t, std::unique_ptr<ip4_icmp_socket>> sockets_;
     ip4_icmp_socket* recv_any_ = nullptr; // receives the messages that NAT must translate
 };
 

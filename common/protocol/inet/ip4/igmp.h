@@ -15,14 +15,15 @@ struct ip_group {
     std::set<int> in_filters; // interfaces whose drivers receive the group
 };
 
-// Doesn't answer queries, but repeats its reports.
+// The multicast groups that the device has joined. Instead of answering queries of routers, the
+// device reports its groups regularly.
 class ip4_groups {
 public:
     ip4_groups(const interface_table& interfaces, ip4_output& output)
         : interfaces_(interfaces), output_(output) {}
 
     void join(ip4_addr address);
-    void leave(ip4_addr address); // takes effect when called as often as join()
+    void leave(ip4_addr address); // leaves the group once leave() was called as often as join()
     void every_second();
 
 private:

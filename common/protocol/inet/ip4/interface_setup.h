@@ -26,7 +26,7 @@ public:
     // Apply the configuration lines "ethif" and "pppif". False if a line is refused.
     bool apply_ethif(const char* name, arguments options);
     bool apply_pppif(const char* name, arguments options);
-    void stop_links(uint16_t which); // selected by a MODULE_STOP
+    void stop_links(uint16_t which); // stops the links that a MODULE_STOP selects
 
     void on_lease(socket_event_if_config& e);
     void if_state(int if_num, bool up);
@@ -49,7 +49,7 @@ private:
     void use_lease(ethif& lan);
 
     services s_;
-    ppp_factory* ppp_; // may be null
+    ppp_factory* ppp_; // null on a device without PPP
     std::array<ip4_addr, 2> dns_;
     int dns_from_ = 0; // index of the LAN whose configuration has the DNS servers, or 0
 };

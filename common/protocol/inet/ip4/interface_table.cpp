@@ -78,7 +78,8 @@ void interface_table::forget_default() {
     default_mask_ = ip4_all_ones;
 }
 
-// While the first interface waits for its address, no other interface provides the default.
+// Chooses the default address. While the first interface waits for its own address, no other
+// interface provides the default.
 void interface_table::choose_default() {
     forget_default();
     for (const ethif* lan : lans()) {

@@ -8,7 +8,7 @@ namespace tarv_os {
 class ethif;
 class ppp_link;
 
-// These functions return null for an interface of another type.
+// Convert an interface to its own type. Return null if it has another type.
 ethif* as_lan(netif* interface);
 ppp_link* as_link(netif* interface);
 
@@ -17,7 +17,7 @@ public:
     netif* at(int index) const {
         return index > 0 && index < count() ? slots_[index].get() : nullptr;
     }
-    netif* find(str::view name) const; // case-insensitive
+    netif* find(str::view name) const; // ignores the case of the name
     int index_for(str::view name)
         const; // the interface's index; a free one if it doesn't exist; 0 if the table is full
 
@@ -27,14 +27,15 @@ public:
     int count() const { return static_cast<int>(slots_.size()); } // one past the highest index
     int highest_lan() const { return highest_lan_; }
 
-    std::vector<netif*> all() const; // in the order of their indexes
+    std::vector<netif*> all() const; // all interfaces, sorted by index
     std::vector<ethif*> lans() const;
-    bool has_address(ip4_addr address) const; // true if any interface has it
+    bool has_address(ip4_addr address) const; // true if any interface has this address
 
-    // The device's source address where no interface determines it.
+    // The source address of packets for which no interface determines it.
     ip4_addr default_addr() const { return default_addr_; }
     ip4_addr default_mask() const { return default_mask_; }
-    ip4_addr source_for(int index) const; // that interface's address, or the default
+    // The address of that interface, or else the default address.
+    ip4_addr source_for(int index) const;
     void choose_default();
     void forget_default();
 

@@ -7,7 +7,7 @@
 namespace tarv_os {
 
 struct ip4_addr {
-    uint32_t value = 0; // in the host's byte order
+    uint32_t value = 0; // the address in the host's byte order
 
     static constexpr ip4_addr of(std::span<const uint8_t, 4> b) {
         return {uint32_t{b[0]} << 24 | b[1] << 16 | b[2] << 8 | b[3]};
@@ -16,12 +16,14 @@ struct ip4_addr {
     // Returns 0 if the text isn't an address.
     static ip4_addr parse(str::view dotted) { return of(str::to_ipv4(dotted).address); }
 
-    std::array<uint8_t, 4> bytes() const { return network_order(value); } // for "%A"
+    // The four bytes in network order, for "%A".
+    std::array<uint8_t, 4> bytes() const { return network_order(value); }
     ip_addr mapped() const { return ip_addr::v4(bytes().data()); }
     std::string str() const { return lib_string("%A", bytes()); }
 
     constexpr explicit operator bool() const { return value != 0; }
-    constexpr bool is_broadcast() const { return value == 0xffffffff; } // to all on the link
+    // 255.255.255.255: all hosts on the link.
+    constexpr bool is_broadcast() const { return value == 0xffffffff; }
     constexpr bool is_multicast() const { return value >> 28 == 0xe; }
     constexpr bool is_loopback() const { return value >> 24 == 127; }
 
@@ -32,7 +34,8 @@ struct ip4_addr {
                 : value < 0xe0000000 ? 0xffffff00
                                      : 0xffffffff};
     }
-    mac_addr multicast_mac() const { // RFC 1112, section 6.4
+    // Ethernet address of a multicast group (RFC 1112, section 6.4).
+    mac_addr multicast_mac() const {
         const auto b = bytes();
         return {0x01, 0x00, 0x5e, static_cast<uint8_t>(b[1] & 0x7f), b[2], b[3]};
     }

@@ -21,7 +21,7 @@ struct ip4_counters {
     mib2_scalars ip{mib2_group::ip,
                     1,
                     19,
-                    {{1, mib_type::integer, 1}, // this host forwards packets
+                    {{1, mib_type::integer, 1}, // ipForwarding: the device forwards packets
                      {2, mib_type::integer, ip4_default_ttl},
                      {13, mib_type::integer}}};
     mib2_scalars icmp{mib2_group::icmp, 1, 26};

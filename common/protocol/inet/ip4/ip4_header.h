@@ -9,7 +9,7 @@ namespace tarv_os {
 constexpr uint8_t ip4_default_ttl = 128;
 
 struct ip4_header {
-    static constexpr int size = 60; // with options
+    static constexpr int size = 60; // maximum length of a header, with all options
     static constexpr int plain_size = 20;
 
     uint8_t tos = 0;
@@ -17,7 +17,7 @@ struct ip4_header {
     uint16_t identification = 0;
     bool dont_fragment = false;
     bool more_fragments = false;
-    int offset = 0; // of a fragment, in bytes
+    int offset = 0; // offset of a fragment in bytes
     uint8_t ttl = 0;
     uint8_t protocol = 0;
     ip4_addr src;
@@ -30,12 +30,13 @@ struct ip4_header {
     bool read(byte_reader& in);
     void write(byte_writer& out) const;
 
-    packet before(packet data) const; // the whole datagram, with its length and checksum
+    // Puts the header before the data, with its length and checksum.
+    packet before(packet data) const;
 };
-// 0 if the header includes its correct checksum.
+// Returns 0 if the header includes its correct checksum.
 uint16_t ip4_header_checksum(const packet& datagram, int header_length);
 
-// The start of a header of TCP or UDP.
+// The ports, with which the headers of TCP and UDP begin.
 struct transport_ports {
     static constexpr int size = 4;
     uint16_t src = 0;
@@ -44,7 +45,7 @@ struct transport_ports {
     bool read(byte_reader& in) { return in.u16(src) && in.u16(dst); }
 };
 std::optional<transport_ports> ports_of(const ip4_header& header, const packet& data);
-// Always false for a fragment.
+// True for a UDP datagram to that port. Always false for a fragment.
 bool is_udp_to_port(uint16_t port, const ip4_header& header, const packet& data);
 
 } // namespace tarv_os

@@ -85,7 +85,7 @@ private:
 
     ip_log log_;
     ip_config config_;
-    std::unique_ptr<ppp_factory> ppp_; // may be null
+    std::unique_ptr<ppp_factory> ppp_; // null on a device without PPP
     interface_table interfaces_;
     route_table routes_{interfaces_};
     ip4_counters counters_;

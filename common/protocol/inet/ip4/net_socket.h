@@ -37,7 +37,7 @@ private:
     net_socket_event_bind::filter_function filter_;
 };
 
-// Owns the raw sockets.
+// The raw sockets of the IPv4 stack.
 class ip4_net_sockets {
 public:
     ip4_net_sockets(ip_api& api, const interface_table& interfaces)

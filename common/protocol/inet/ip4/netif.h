@@ -23,7 +23,7 @@ public:
     virtual void recv(packet datagram, int if_num, link_cast cast) = 0;
     virtual void if_state(int if_num, bool up) = 0;
 
-    // `owner` identifies the routes that are added.
+    // Applies the addresses that a link has learned. `owner` marks the routes that this adds.
     virtual void set_dynamic(int if_num, const link_addresses& learned, const char* owner) = 0;
     virtual void clr_dynamic(int if_num, const link_addresses& released) = 0;
     virtual void add_route_list(int if_num, str::view routes, const char* owner) = 0;
@@ -62,7 +62,8 @@ public:
     virtual bool connected() const = 0;
     virtual bool route_active() const = 0; // also true for a link that dials on demand
     virtual int mtu() const { return 1500; }
-    virtual bool is_outside(ip4_addr) const { return false; } // the network that NAT translates
+    // True if the address is outside the network that NAT translates.
+    virtual bool is_outside(ip4_addr) const { return false; }
 
     virtual const char* state_text() const { return "disabled"; }
     virtual std::string connection_xml() const { return "<conn/>"; }

@@ -11,7 +11,7 @@ class ip4_input;
 
 class ip4_output {
 public:
-    using tos_table = std::array<uint8_t, 4>; // by priority
+    using tos_table = std::array<uint8_t, 4>; // the TOS byte for each priority
     static constexpr tos_table default_tos{0x00, 0xb8, 0x68, 0x68};
 
     ip4_output(const interface_table& interfaces, const route_table& routes, route_errors& errors,

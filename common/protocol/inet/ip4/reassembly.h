@@ -10,7 +10,8 @@ namespace tarv_os {
 
 struct ip_fq {
     MEM_CLASS(ip_fq, "ip_fq")
-    // Source, destination, protocol and identification (RFC 791, section 3.2).
+    // Fragments of one datagram share source, destination, protocol and identification (RFC 791,
+    // section 3.2).
     using key = std::tuple<ip4_addr, ip4_addr, uint8_t, uint16_t>;
     struct piece {
         packet data;
@@ -23,14 +24,15 @@ struct ip_fq {
 
 class ip4_reassembly {
 public:
-    packet add(const ip4_header& header, packet data); // the complete data, or null
+    // The complete datagram's data; null if fragments are missing.
+    packet add(const ip4_header& header, packet data);
     void every_second();
 
 private:
     using queue_list = std::list<std::unique_ptr<ip_fq>>;
     queue_list::iterator queue_for(const ip4_header& header);
 
-    queue_list queues_; // the oldest first
+    queue_list queues_; // the oldest datagram first
 };
 
 } // namespace tarv_os

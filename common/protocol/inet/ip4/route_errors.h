@@ -27,7 +27,7 @@ private:
 
     const interface_table& interfaces_;
     ip_log& log_;
-    std::vector<std::unique_ptr<ip_route_error>> recent_; // the oldest first
+    std::vector<std::unique_ptr<ip_route_error>> recent_; // recent alarms, the oldest first
     uint32_t seconds_ = 0;
 };
 

@@ -12,7 +12,8 @@ public:
                   ip_log& log)
         : config_(config), interfaces_(interfaces), routes_(routes), log_(log) {}
 
-    bool apply(const char* name, arguments options); // the line "rtadd"; false for another name
+    // Applies a line "rtadd"; false if the name isn't RT0 to RT3.
+    bool apply(const char* name, arguments options);
 
 private:
     std::optional<int> interface_of(route_config& route, ip_alarm alarm);

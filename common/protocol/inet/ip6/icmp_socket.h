@@ -15,7 +15,7 @@ public:
 
     icmp_socket(ip6_api& stack, const char* name, module_entity* owner, bool traced);
 
-    bool asked(const icmp_header& echo) const; // true if `echo` is its last request
+    bool asked(const icmp_header& echo) const; // true if `echo` is the socket's last request
     void on_reply(const icmp_header& echo, packet data);
     void on_time_exceeded(const icmp_header& echo, const ip_addr& router);
 
@@ -30,14 +30,14 @@ private:
     uint16_t sequence_ = 0;
 };
 
-// Owns the ICMP sockets.
+// The layer that owns the ICMP sockets.
 class icmp_layer {
 public:
     MEM_CLASS(icmp_layer, "icmp_layer")
 
     socket& create_socket(ip6_api& stack, const char* name, module_entity* owner, bool traced);
     void close_socket(const serial* closing);
-    // Called before the interface handles the message.
+    // Passes a message to the sockets, before the interface handles it.
     void receive(const ip6_header& header, packet message);
 
 private:

@@ -18,7 +18,7 @@ namespace tarv_os {
 struct tcp_event_out;
 class ip6;
 
-// The provider that the stack's users see. It passes their events on to the module.
+// The socket provider that users of the stack find. It passes their events on to the module.
 class ip6_socket_provider final : public socket_provider {
 public:
     ip6_socket_provider(ip6& module, ip_layers& layers, icmp_layer& icmp, ip6_api& stack);

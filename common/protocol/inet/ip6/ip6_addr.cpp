@@ -69,7 +69,7 @@ const char* ip6_class_of(const ip_addr& address) {
     return "unknown";
 }
 
-// Modified EUI-64: appendix A.
+// The interface id is a modified EUI-64 (RFC 4291, appendix A).
 ip_addr ip6_with_interface_id(const ip_addr& prefix, const mac_addr& mac) {
     const uint8_t id[] = {
         static_cast<uint8_t>(mac[0] ^ 2), mac[1], mac[2], 0xff, 0xfe, mac[3], mac[4], mac[5]};

@@ -27,7 +27,7 @@ int ip6_common_prefix(const ip_addr& a, const ip_addr& b);
 // The first 64 bits of `prefix`, followed by an interface id made from the MAC.
 ip_addr ip6_with_interface_id(const ip_addr& prefix, const mac_addr& mac);
 ip_addr ip6_solicited_node(const ip_addr& address);
-mac_addr ip6_multicast_mac(const ip_addr& group); // the Ethernet address of a group
+mac_addr ip6_multicast_mac(const ip_addr& group); // Ethernet address of a multicast group
 
 // Chooses the address with the longest prefix in common with the destination; on a tie, the first.
 // An address without any common bit gives way to every later one.

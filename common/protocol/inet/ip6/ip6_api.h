@@ -9,12 +9,13 @@ namespace tarv_os {
 
 class ip6_api {
 public:
-    // Assigns the next index. The interface stays until the stack ends.
+    // Adds an interface, and assigns it the next index. The interface exists until the stack ends.
     virtual void attach_netif(ip6_netif& interface) = 0;
     virtual ip6_routes& routes() = 0;
 
     virtual void packet_in(packet whole, ip6_netif& from, bool link_multicast) = 0;
-    // The priority is the traffic class. False when the packet was dropped.
+    // Sends a packet, with the priority as its traffic class. Returns false if the packet was
+    // dropped.
     virtual bool send(const ip_envelope& envelope, packet data, uint8_t marks) = 0;
     virtual std::optional<ip_route_info> rt_info(const ip_addr& dst, route_query wanted) = 0;
 

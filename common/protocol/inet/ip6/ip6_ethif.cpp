@@ -46,7 +46,7 @@ void ip6_ethif::apply_roles(bool is_new) {
 }
 
 void ip6_ethif::set_up(nd_clock& now) {
-    for (const uint8_t group : {1, 2}) // all nodes, all routers
+    for (const uint8_t group : {1, 2}) // the groups of all nodes and of all routers
         for (const uint8_t scope : {1, 2})
             if (group == 1 || parameters.is_router)
                 addresses.join_group(ip6_group(scope, group));
@@ -58,7 +58,7 @@ void ip6_ethif::set_up(nd_clock& now) {
         stack.routes().add({net, length, gateway, index, ip6_route_flag::configured});
 }
 
-// An address without a host part only names a prefix.
+// Sets up the configured addresses. An address without a host part only names a prefix.
 void ip6_ethif::set_up_fixed(nd_clock& now) {
     std::vector<ip6_list_entry> given = read_ip6_addr_list(addresses_.value());
     std::erase_if(given,

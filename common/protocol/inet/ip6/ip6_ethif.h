@@ -56,7 +56,7 @@ private:
     config_bool disabled_{this, "disabled"};
     config_text routes_{this, "rt"};
     config_text addresses_{this, "addr"};
-    arguments form_; // while a form is being applied
+    arguments form_; // fields of the form that is being applied
 
     p_timer step_timer_{*this};
     ethernet_prot_if* access_ = nullptr;

@@ -9,7 +9,7 @@ namespace tarv_os {
 
 constexpr size_t most_unfinished_packets = 128;
 constexpr size_t most_fragments = 16;
-constexpr uint32_t reassembly_stamps = 60000; // 7.5 seconds
+constexpr uint32_t reassembly_stamps = 60000; // 7.5 seconds in units of the time stamp
 
 bool ip6_fragment_header::read(byte_reader& in) {
     uint16_t place = 0;

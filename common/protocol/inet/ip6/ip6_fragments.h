@@ -13,7 +13,7 @@ struct ip6_fragment_header {
     static constexpr uint8_t protocol = 44;
 
     uint8_t next_header = 0;
-    int offset = 0; // in bytes
+    int offset = 0; // offset of the fragment in bytes
     bool more = false;
     uint32_t identification = 0;
 
@@ -31,10 +31,10 @@ struct ip6_packet {
 struct ip6_packet_fragment {
     MEM_CLASS(ip6_packet_fragment, "ip6_packet_fragment")
     ip6_netif* from;   // interface and header of the fragment that arrived first
-    ip6_header header; // its next header is that of the fragment header
+    ip6_header header; // its "next header" comes from the fragment header
     uint32_t identification = 0;
-    uint32_t received = 0;           // a time stamp
-    std::map<int, packet> fragments; // by offset
+    uint32_t received = 0;           // time stamp of the first fragment
+    std::map<int, packet> fragments; // the fragments by their offset
     bool has_last = false;
 };
 
@@ -49,7 +49,7 @@ private:
     using entry_list = std::list<std::unique_ptr<ip6_packet_fragment>>;
     entry_list::iterator entry_for(const ip6_packet& fragment, const ip6_fragment_header& place);
 
-    entry_list entries_; // the oldest first
+    entry_list entries_; // the oldest packet first
 };
 
 } // namespace tarv_os

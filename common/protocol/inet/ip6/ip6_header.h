@@ -30,7 +30,7 @@ struct ip6_header {
         out.u8(next_header).u8(hop_limit).bytes(src.bytes).bytes(dst.bytes);
     }
 
-    packet before(packet data) const { // the whole packet
+    packet before(packet data) const { // puts the header before the data
         ip6_header whole = *this;
         whole.payload_length = static_cast<uint16_t>(data.length());
         put_header(data, whole);

@@ -3,7 +3,7 @@
 namespace tarv_os {
 
 constexpr size_t most_list_items = 10;
-constexpr size_t longest_list_item = 83; // a route between two addresses
+constexpr size_t longest_list_item = 83; // length of a route with two full addresses
 
 static str::ip_text read_with_prefix(str::view text) {
     return str::to_ip(text, str::ip_prefix::read);
@@ -14,7 +14,7 @@ static std::optional<ip6_list_entry> read_addr_item(std::string_view item) {
     return found ? std::optional(ip6_list_entry{found.address, found.prefix}) : std::nullopt;
 }
 
-// Only ::/0 is a default route.
+// Reads a route. Only ::/0 is accepted as a default route.
 static std::optional<ip6_list_entry> read_route_item(std::string_view item) {
     const size_t at = item.find('@');
     const str::ip_text net = read_with_prefix(item.substr(0, at));

@@ -9,11 +9,11 @@ namespace tarv_os {
 struct ip6_list_entry {
     ip_addr addr;
     int prefix_length = 128;
-    ip_addr gateway; // of a route
+    ip_addr gateway; // gateway of a route
 };
 
-// "2001:db8::10/64,..." and "2001:db8:1::/48@fe80::1,...", with at most ten items. One invalid item
-// makes the whole list empty.
+// Read lists of at most ten addresses ("2001:db8::10/64,...") or routes
+// ("2001:db8:1::/48@fe80::1,..."). One invalid item makes the whole list empty.
 std::vector<ip6_list_entry> read_ip6_addr_list(str::view text);
 std::vector<ip6_list_entry> read_ip6_route_list(str::view text);
 

@@ -11,9 +11,9 @@ namespace tarv_os {
 // The sender's marks on a packet, which can be combined.
 namespace ip6_mark {
 enum : uint8_t {
-    one_interface = 1, // a multicast isn't sent on all interfaces
+    one_interface = 1, // sends a multicast on one interface only
     traceable = 2,
-    discovery = 4, // doesn't trigger neighbour discovery
+    discovery = 4, // the packet must not trigger neighbour discovery
     of_icmp = one_interface | traceable,
     of_discovery = of_icmp | discovery,
 };
@@ -22,7 +22,7 @@ enum : uint8_t {
 constexpr int ip6_smallest_mtu = 1280; // every link supports it (RFC 8200, section 5)
 constexpr int ip6_ethernet_mtu = 1500; // largest in advertisements (RFC 2464, section 2)
 
-// RFC 4861, sections 6.2.1, 6.3.2 and 10.
+// The parameters of hosts and routers on a link (RFC 4861, sections 6.2.1, 6.3.2 and 10).
 struct ip6_link_parameters {
     uint32_t is_router = 0;
     uint32_t ignore_checksum = 0;
@@ -48,8 +48,8 @@ struct ip6_link_parameters {
 
 enum class ip6_netif_type : uint8_t { loopback, ethernet, tunnel };
 
-// A link-local address, a configured one, one made from a configured prefix, and two made from
-// advertised prefixes.
+// Each interface has five address slots: a link-local address, a configured one, one made from a
+// configured prefix, and two made from advertised prefixes.
 constexpr int ip6_address_slots = 5;
 
 class ip6_netif {
@@ -62,18 +62,20 @@ public:
     virtual const char* if_name() const = 0;
     virtual ip6_netif_type type() const = 0;
     virtual std::optional<ip_addr> select_source(const ip_addr& dst) const = 0;
-    // The source once the tentative addresses have proved to be unique.
+    // The source address towards `dst`, as if all tentative addresses had already proved to be
+    // unique.
     virtual std::optional<ip_addr> source_after_dad(const ip_addr& dst) const {
         return select_source(dst);
     }
-    virtual ip_addr address(int slot) const = 0; // unspecified for none
+    virtual ip_addr address(int slot) const = 0; // unspecified if the slot is empty
 
-    // Sends a whole packet. False if it isn't accepted.
+    // Sends a whole packet. Returns false if the interface doesn't accept it.
     virtual bool output(const ip_addr& src, const ip_addr& next_hop, packet whole,
                         uint8_t marks) = 0;
 
     virtual void icmp_in(const ip6_header& header, packet message) = 0;
-    // True if it has answered a neighbour solicitation for an address on another link.
+    // Answers a neighbour solicitation for an address on another link. Returns false for other
+    // messages.
     virtual bool answer_as_proxy(const ip6_header&, const packet& /*message*/) { return false; }
     // Sends an error to the sender of the packet.
     virtual void send_error(const icmp_header& error, const ip6_header& about, packet data) = 0;
@@ -81,11 +83,11 @@ public:
 
     virtual std::string xml_state() const { return {}; }
 
-    int mtu() const { // limited by the length of a packet
+    int mtu() const { // at most the longest possible packet
         return static_cast<int>(std::min(parameters.link_mtu, 0xffffu + ip6_header::size));
     }
 
-    int index = 0; // assigned by the stack
+    int index = 0; // the stack assigns it
     ip6_link_parameters parameters;
     struct {
         uint32_t received = 0;

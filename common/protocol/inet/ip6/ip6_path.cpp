@@ -131,7 +131,7 @@ void ip6_path::route(ip6_packet in, bool link_multicast) {
 void ip6_path::forward(ip6_packet in, const ip6_route& route) {
     if (ip6_scope_of(in.header.src) <= ip6_scope::link ||
         ip6_scope_of(in.header.dst) <= ip6_scope::link)
-        return; // it stays on its link: RFC 4291, sections 2.5.6 and 2.7
+        return; // such a packet must stay on its link (RFC 4291, sections 2.5.6 and 2.7)
     ip6_netif& to = *interfaces_[route.if_num];
     if (ip6_header::size + in.data.length() > to.mtu())
         return in.from->send_error({icmp6_type::too_big, 0, to.parameters.link_mtu}, in.header,

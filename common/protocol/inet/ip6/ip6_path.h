@@ -19,8 +19,9 @@ public:
     bool send(const ip_envelope& envelope, packet data, uint8_t marks) override;
     std::optional<ip_route_info> rt_info(const ip_addr& dst, route_query wanted) override;
 
-    const std::vector<ip6_netif*>& interfaces() const { return interfaces_; } // by index
-    ip6_netif* interface(int index) const;                                    // null for none
+    // The interfaces, sorted by index.
+    const std::vector<ip6_netif*>& interfaces() const { return interfaces_; }
+    ip6_netif* interface(int index) const; // null if there is no such interface
     bool is_full() const;
     const ip6_routes& routes() const { return routes_; }
     ip6_fragments& fragments() { return fragments_; }

@@ -19,12 +19,12 @@ struct ip6_route {
 
     ip_addr destination;
     int prefix_length = 0;
-    ip_addr gateway; // unspecified: on the link
+    ip_addr gateway; // unspecified: the destination is on the link
     int if_num = 0;
     uint32_t flags = 0;
-    uint32_t expiry = 0; // in seconds of uptime; 0: never
-    uint32_t id = 0;     // assigned by the table
-    int users = 1;       // interfaces that use an address of the device, as they may share a group
+    uint32_t expiry = 0; // uptime in seconds at which the route expires; 0: never
+    uint32_t id = 0;     // the table assigns it
+    int users = 1;       // number of interfaces that use this address: several can join one group
 
     kind kind_of() const;
     bool has_gateway() const { return !ip_addr_is_unspecified(gateway); }
@@ -32,30 +32,31 @@ struct ip6_route {
     std::string str() const;
 };
 
-// Returned routes are valid until they are removed.
+// The route table. Routes that its functions return are valid until they are removed.
 class ip6_routes {
 public:
     const ip6_route* lookup(const ip_addr& destination) const;
-    // The route with the same destination, length, gateway and interface. If `like` has flags, the
-    // route must share one of them.
+    // Finds the route with the same destination, prefix length, gateway and interface. If `like`
+    // has flags, the route must have one of them, too.
     ip6_route* find(const ip6_route& like) const;
 
-    void add(ip6_route route); // unless find() finds it
+    void add(ip6_route route); // does nothing if find() finds the route
     void remove(const ip6_route& like);
     void remove_interface(int if_num);
     void expire();
 
-    // First the addresses of the device, then nets by descending prefix length, then default
+    // Returns the addresses of the device, then nets by descending prefix length, then default
     // routes.
     std::vector<const ip6_route*> all() const;
 
 private:
-    using same_length = std::multimap<ip_addr, std::unique_ptr<ip6_route>>; // the oldest first
+    // Routes with one prefix length; of equal ones, the oldest first.
+    using same_length = std::multimap<ip_addr, std::unique_ptr<ip6_route>>;
     static int rank_of(const ip6_route& route);
     template <class Condition>
     void remove_if(Condition condition);
 
-    std::map<int, same_length, std::greater<>> routes_; // by rank
+    std::map<int, same_length, std::greater<>> routes_; // routes by their rank, the highest first
 };
 
 } // namespace tarv_os

@@ -48,14 +48,14 @@ public:
         return mib_.lookup(request);
     }
 
-    // Functions for the sockets of this layer:
+    // Functions that the sockets of this layer call:
     const tcp_settings& settings() const { return settings_; }
     tcp_mib& mib() { return mib_; }
-    uint16_t choose_port(const tcp_socket& socket); // 0 when none is free
-    void enter(tcp_socket& socket);                 // does nothing if its key is in use
+    uint16_t choose_port(const tcp_socket& socket); // returns 0 if no port is free
+    void enter(tcp_socket& socket); // does nothing if another socket has the same key
     void transmit(const tcp_socket& socket, tcp_segment segment);
     void refuse(const socket_key& ends, const tcp_segment& segment);
-    void add_lingering(tcp_socket& socket); // its user has closed it
+    void add_lingering(tcp_socket& socket); // for a socket that its user has closed
     void log(tcp_socket& socket, const char* what, const socket_key& ends);
 
 private:
@@ -66,7 +66,7 @@ private:
     packet encode(const socket_key& ends, tcp_segment segment) const;
 
     tcp_settings settings_;
-    list<tcp_socket, tcp_lingering> lingering_; // the oldest first
+    list<tcp_socket, tcp_lingering> lingering_; // lingering connections, the oldest first
     port_range ports_{2048, 65535};
     port_range nat_ports_;
     tcp_mib mib_{sockets_};

@@ -1,4 +1,5 @@
-// The connection requests that wait at a listening socket. Its user is offered one at a time.
+// The connection requests that wait at a listening socket. They are offered to its user one at a
+// time.
 #pragma once
 
 #include "common/protocol/inet/core/socket_table.h"
@@ -13,7 +14,7 @@ class tcp_socket;
 
 struct tcp_data {
     MEM_CLASS(tcp_data, "tcp_data")
-    socket_key ends; // of the connection; the interface isn't set
+    socket_key ends; // addresses and ports of the connection, without the interface
     bool local_dst = false;
     tcp_segment segment;
 };
@@ -23,7 +24,7 @@ public:
     tcp_listener(tcp_layer& layer, tcp_socket& socket) : layer_(layer), socket_(socket) {}
 
     void start() { listening_ = true; }
-    void cancel(); // the request on offer can still be answered
+    void cancel(); // drops all requests except the one on offer
     bool is_listening() const { return listening_; }
 
     void queue(tcp_data request);
@@ -39,7 +40,7 @@ private:
     tcp_layer& layer_;
     tcp_socket& socket_;
     std::list<std::unique_ptr<tcp_data>> pending_;
-    bool offered_ = false; // the first request is on offer
+    bool offered_ = false; // true while the first request is on offer
     bool listening_ = false;
 };
 

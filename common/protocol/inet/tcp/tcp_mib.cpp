@@ -6,9 +6,10 @@ namespace tarv_os {
 
 namespace {
 
-constexpr uint32_t van_jacobson = 4; // tcpRtoAlgorithm
+constexpr uint32_t van_jacobson = 4; // value of tcpRtoAlgorithm
 
-// An index: interface, remote address, local address, remote port, local port.
+// Converts the index of a row in the table of connections: interface, remote address, local
+// address, remote port, local port.
 socket_key connection_key(mib2_table::row row) {
     row.resize(11);
     return {.local_port = static_cast<uint16_t>(row[10]),

@@ -28,7 +28,8 @@ public:
     void count_reset();
     void count_step(tcp_state from, tcp_state to);
 
-    void register_mib(serial& agent, serial& stack) const; // only the table
+    // Registers only the table of connections.
+    void register_mib(serial& agent, serial& stack) const;
     std::optional<mib_binding> lookup(const mib_request& request) const;
 
 private:

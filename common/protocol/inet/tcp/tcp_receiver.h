@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// Data after a gap.
+// Data that arrived after a gap in the stream.
 struct tcp_fragment {
     MEM_CLASS(tcp_fragment, "tcp_fragment")
     packet data;
@@ -19,17 +19,19 @@ public:
     explicit tcp_receiver(int limit) : limit_(limit) {}
 
     void on_syn(const tcp_header& syn);
-    bool is_acceptable(const tcp_segment& segment) const; // RFC 793, section 3.3
-    bool accept(tcp_segment& segment); // accepts data and FIN; true if they must be acknowledged
+    // True if the segment is within the window (RFC 793, section 3.3).
+    bool is_acceptable(const tcp_segment& segment) const;
+    bool accept(tcp_segment& segment); // takes data and FIN; true if they must be acknowledged
     void discard();
 
-    void request(const socket_event_recv& wanted) { request_ = wanted; } // replaces an earlier one
+    // Replaces an earlier request.
+    void request(const socket_event_recv& wanted) { request_ = wanted; }
     std::optional<socket_event_recv_result> answer_request();
 
     // Returns the window for an outgoing segment. On an established connection, it is 0 if there is
     // less room than for a segment (RFC 1122, section 4.2.3.3), and its end never moves back.
     uint16_t advertise(std::optional<int> smallest);
-    bool window_has_grown() const; // enough to send the peer an update
+    bool window_has_grown() const; // true if the window has grown enough to notify the peer
 
     bool has_syn() const { return has_syn_; }
     bool has_fin() const { return has_fin_; }
@@ -41,14 +43,14 @@ private:
 
     const int limit_;
     packet buffer_;
-    reassembly_list<tcp_seq, tcp_fragment> out_of_order_; // all within the window
+    reassembly_list<tcp_seq, tcp_fragment> out_of_order_; // data after gaps, all within the window
     std::optional<socket_event_recv> request_;
 
     tcp_seq rcv_nxt_;
     tcp_seq advertised_edge_;
     int advertised_ = 0;
     bool has_syn_ = false;
-    bool has_fin_ = false; // received, with all data before it
+    bool has_fin_ = false; // true once the FIN and all data before it have arrived
 };
 
 } // namespace tarv_os

@@ -7,7 +7,7 @@ namespace {
 enum tcp_flag : uint8_t { fin_bit = 1, syn_bit = 2, rst_bit = 4, psh_bit = 8, ack_bit = 16 };
 enum tcp_option : uint8_t { end_of_options, no_operation, segment_size_option };
 
-// The smallest segment size in the options, up to the first malformed one.
+// Returns the smallest segment size in the options. Reading stops at the first malformed option.
 std::optional<int> read_segment_size(byte_reader in) {
     std::optional<int> smallest;
     for (uint8_t kind; in.u8(kind) && kind != end_of_options;) {

@@ -7,7 +7,8 @@
 
 namespace tarv_os {
 
-// Sequence numbers wrap around. The later of two is less than half the range ahead.
+// A sequence number, which wraps around. Of two numbers, the later one is less than half the range
+// ahead of the other.
 struct tcp_seq {
     uint32_t value = 0;
 
@@ -25,7 +26,7 @@ constexpr int tcp_default_segment_size = 536;
 constexpr int tcp_max_window = 0xffff;
 
 struct tcp_header {
-    static constexpr int size = 60; // with options
+    static constexpr int size = 60; // maximum length of a header, with all options
     static constexpr int plain_size = 20;
     static constexpr int checksum_offset = 16;
 
@@ -40,8 +41,8 @@ struct tcp_header {
     bool ack = false;
     uint16_t window = 0;
     uint16_t checksum = 0;
-    std::optional<int> max_segment_size; // only with SYN
-    int length = plain_size;             // as received
+    std::optional<int> max_segment_size; // only present in a SYN
+    int length = plain_size;             // length of the received header
 
     bool read(byte_reader& in);
     void write(byte_writer& out) const;

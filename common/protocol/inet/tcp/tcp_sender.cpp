@@ -77,7 +77,8 @@ bool tcp_sender::update_window(const tcp_header& segment) {
     return wider;
 }
 
-// Van Jacobson's estimator. The congestion window grows here, once a round trip.
+// Updates the retransmission timeout by Van Jacobson's estimator. Also enlarges the congestion
+// window, once a round trip.
 void tcp_sender::sample_round_trip() {
     if (!timers_.stopwatch.running())
         return;

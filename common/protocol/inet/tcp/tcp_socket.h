@@ -23,11 +23,12 @@ public:
 
     void input(tcp_segment segment);
     void accept_connection(const tcp_data& request, tcp_listener::reply when);
-    void abort(uint32_t error); // sends nothing to the peer
+    void abort(uint32_t error); // ends the connection without sending anything to the peer
 
     tcp_state state() const { return state_; }
     bool only_lingers() const { return released_; }
-    bool may_be_replaced_by(const tcp_header& syn) const; // from a client that reuses its port
+    // True for a SYN from a client that reuses its port.
+    bool may_be_replaced_by(const tcp_header& syn) const;
     tcp_listener& listener() { return listener_; }
 
 private:
@@ -92,7 +93,7 @@ private:
     int missed_probes_ = 0;
     bool passive_ = false;
     bool ack_now_ = false;
-    bool in_input_ = false; // output is deferred, so that one segment answers everything
+    bool in_input_ = false; // while true, output waits, so that one segment answers everything
     bool output_deferred_ = false;
     bool shut_down_by_user_ = false;
     bool down_ = false;     // the user has been notified

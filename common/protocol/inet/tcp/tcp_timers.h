@@ -25,7 +25,7 @@ struct tcp_timers {
     p_timer persist;
     p_timer retransmission;
     p_timer closing;   // limits FINWAIT2, LASTACK and TIMEWAIT
-    p_timer stopwatch; // only measures a round trip
+    p_timer stopwatch; // measures a round trip, and never expires
     p_timer keep_alive;
 };
 

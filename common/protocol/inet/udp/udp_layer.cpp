@@ -15,8 +15,8 @@ struct udp_header {
     static constexpr int checksum_offset = 6;
     uint16_t src_port = 0;
     uint16_t dst_port = 0;
-    uint16_t length = 0;   // with the header
-    uint16_t checksum = 0; // 0: none
+    uint16_t length = 0;   // length including the header
+    uint16_t checksum = 0; // 0 if the sender computed no checksum
 
     bool read(byte_reader& in) {
         return in.u16(src_port) && in.u16(dst_port) && in.u16(length) && in.u16(checksum);

@@ -21,8 +21,8 @@ public:
     void xml_info(xml_io& xml, int32_t parent) const override;
     std::optional<mib_binding> mib_lookup(const mib_request& request) const override;
 
-    // Functions for the sockets of this layer:
-    uint16_t choose_port(const udp_socket& socket); // 0 when none is free
+    // Functions that the sockets of this layer call:
+    uint16_t choose_port(const udp_socket& socket); // returns 0 if no port is free
     void send_datagram(const udp_socket& socket, socket_key ends, packet data);
 
 private:

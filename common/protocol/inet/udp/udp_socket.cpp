@@ -176,7 +176,8 @@ void udp_socket::on_accept(socket_event_accept& e) {
     data_list from_peer;
     for (auto next = queue_.begin(); next != queue_.end();) {
         const auto waiting = next++;
-        peer.if_num = (*waiting)->ends.if_num; // on any interface
+        // Compare only addresses and ports, not the interface.
+        peer.if_num = (*waiting)->ends.if_num;
         if ((*waiting)->ends == peer)
             from_peer.splice(from_peer.end(), queue_, waiting);
     }

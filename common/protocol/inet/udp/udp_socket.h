@@ -1,4 +1,4 @@
-// A datagram socket. A listening one passes each peer to a separate socket.
+// A datagram socket. A listening socket passes each peer to a separate socket.
 #pragma once
 
 #include "common/protocol/inet/core/ip_socket.h"
@@ -56,13 +56,14 @@ private:
     void deliver(udp_data datagram);
 
     udp_layer& layer_;
-    ip_api& api_;     // also needed while the layer is being destroyed
-    data_list queue_; // waits for credits or, at a listener, for an accept
+    ip_api& api_; // also needed while the layer is being destroyed
+    // Datagrams that wait until the user requests them or, at a listener, accepts their peer.
+    data_list queue_;
     uint32_t credits_ = 0;
     ip_addr group_; // the multicast group that the socket has joined
     bool found_no_port_ = false;
     bool listening_ = false;
-    bool offered_ = false; // the first datagram's peer is on offer
+    bool offered_ = false; // true while the peer of the first datagram is on offer
     bool down_ = false;
 };
 

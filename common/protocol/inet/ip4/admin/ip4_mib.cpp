@@ -197,7 +197,7 @@ std::optional<mib_var> ip4_mib::route_cell(const mib_cell& cell) const {
                                mib_address(route->gateway.mapped()),
                                direct,
                                by_hand,
-                               mib_integer(0), // its age
+                               mib_integer(0), // age of the route
                                mib_address(route->mask.mapped()),
                                no_metric,
                                {mib_type::oid, oid_make(0, 0)}};

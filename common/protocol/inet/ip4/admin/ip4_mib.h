@@ -13,7 +13,7 @@ public:
             const route_table& routes, const ip4_counters& counters, const ip_layers& layers);
 
     void register_all();
-    bool answer(serial* sender, event& e); // false for other events
+    bool answer(serial* sender, event& e); // false if the event isn't an SNMP request
     void interface_attached(const netif& interface);
 
 private:

@@ -85,8 +85,9 @@ void ip_commands::on_config_result(module_event_config_result&, serial*) {
 
 // ---- Forms
 
-// Also writes the two static routes after those of the LANs. The first is cleared; the second gives
-// a dial-in administrator access to the device.
+// Applies the stack's settings form, which also sets the two static routes that follow those of the
+// LANs. The first one is cleared. The second one gives a dial-in administrator access to the
+// device.
 ip_commands::answer ip_commands::module_form(const command& c) {
     if (writer_.busy())
         return "";

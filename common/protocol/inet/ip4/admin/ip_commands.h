@@ -14,7 +14,7 @@ class ip_commands {
 public:
     ip_commands(serial& stack, ip_status status) : stack_(stack), status_(status) {}
 
-    bool handle(serial* sender, event& e); // false for other events
+    bool handle(serial* sender, event& e); // false if the event has nothing to do with commands
 
 private:
     struct command {
@@ -22,7 +22,7 @@ private:
         arguments words;
         text user_level; // if set, the command may only read
     };
-    using answer = std::optional<std::string>; // null: it follows later
+    using answer = std::optional<std::string>; // null if the answer follows later
     using later_answer = std::function<std::string()>;
 
     void on_command(module_event_cmd& e, serial* sender);

@@ -55,7 +55,7 @@ struct ip_pppif_config : pppif_config {
     MEM_CLASS(ip_pppif_config, "ip_pppif_config")
 };
 
-// The records keep their addresses for the lifetime of the stack.
+// References to the records of this class stay valid for the lifetime of the stack.
 class ip_config {
 public:
     // The configuration of one interface, either Ethernet or PPP.
@@ -71,32 +71,33 @@ public:
     };
     struct pppif_update {
         const pppif_config& config;
-        bool changed;  // other options than "disable"
-        bool switched; // enabled or disabled
+        bool changed;  // options other than "disable" have changed
+        bool switched; // the interface was enabled or disabled
     };
 
     static bool is_interface_name(str::view name) { return !name.empty() && name.size() <= 7; }
     ethif_update update_ethif(const char* name, arguments options);
     pppif_update update_pppif(const char* name, arguments options);
 
-    const ip_ni_config* find(str::view name) const; // case-insensitive
+    const ip_ni_config* find(str::view name) const; // ignores the case of the name
     ethif_config* find_ethif(str::view name) const;
     pppif_config* find_pppif(str::view name) const;
     const std::vector<ip_ni_config>& interfaces() const { return interfaces_; }
 
     static std::string route_name(int number) { return lib_string("RT%i", number); }
-    route_config* route(int number); // null for an invalid number
+    route_config* route(int number); // null if the number is invalid
 
     const ppp_ports& ports(); // the ports that existed at the first call
 
     ip_module_config module;
-    bool restart_required = false; // further lines are not applied
+    bool restart_required = false; // until the restart, further lines are stored but not applied
     bool nat_present = false;
 
 private:
     ip_ni_config& find_or_add(const char* name);
 
-    std::vector<ip_ni_config> interfaces_; // in the order of their first lines
+    // Interfaces in the order in which lines first named them.
+    std::vector<ip_ni_config> interfaces_;
     std::array<route_config, 4> routes_;
     std::optional<ppp_ports> ports_;
 };

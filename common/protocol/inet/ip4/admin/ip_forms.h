@@ -23,7 +23,7 @@ text gather_routes(str::view current, option_line& posted);
 struct pppif_status {
     const char* state;
     bool restart_required;
-    bool done; // the form may be closed
+    bool done; // true if the form may be closed
 };
 std::string pppif_info(const char* id, ip_config& config, const pppif_status& status);
 std::string pppif_form_line(const char* id, pppif_config& current, const ppp_ports& ports,

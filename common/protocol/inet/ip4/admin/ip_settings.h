@@ -29,7 +29,7 @@ private:
     ip4_output& output_;
     address_queries& queries_;
     ip_layers& layers_;
-    ppp_factory* ppp_; // may be null
+    ppp_factory* ppp_; // null on a device without PPP
 
     config_text priority_tos_{this, "priority-tos", "", "config/@priority-tos"};
     config_unsigned rtp_base_{this, "rtp-base", 0, "config/@rtp-base"};

@@ -1,4 +1,4 @@
-// The status of the IPv4 stack as XML. The error of a record is shown only once.
+// The status of the IPv4 stack as XML. An error in a configuration line is shown only once.
 #pragma once
 
 #include "common/protocol/inet/ip4/address_queries.h"
@@ -13,9 +13,11 @@ struct ip_status {
     std::string connection(netif& interface) const;
     std::string link_list(str::view operation) const;
     std::string link_configurations() const;
-    std::string link_info(const char* id, bool done) const; // "" without a configuration
+    // Returns "" if the link has no configuration.
+    std::string link_info(const char* id, bool done) const;
     std::string module_info() const;
-    std::string interface_info(const char* id) const; // "" unless it is an Ethernet interface
+    // Returns "" for other interfaces than Ethernet.
+    std::string interface_info(const char* id) const;
 
     ip_config& config;
     const interface_table& interfaces;

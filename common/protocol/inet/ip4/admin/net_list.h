@@ -33,7 +33,7 @@ public:
     std::string str() const;
 
 private:
-    std::vector<net_entry> nets_; // each with a mask, and masked by it
+    std::vector<net_entry> nets_; // networks with their masks; host bits are cleared
 };
 
 } // namespace tarv_os

@@ -13,15 +13,16 @@ namespace tarv_os {
 class option_line {
 public:
     struct option {
-        std::string name; // without its slash
+        std::string name; // name without the slash
         std::optional<std::string> value;
     };
 
     option_line() = default;
     explicit option_line(arguments words); // an option's value is the word after it
 
-    const option* find(str::view name) const;   // case-insensitive
-    std::string value_of(str::view name) const; // "" without one
+    const option* find(str::view name) const; // ignores the case of the name
+    // Returns "" if the option is missing or has no value.
+    std::string value_of(str::view name) const;
     void set(std::string name, std::optional<std::string> value);
     void remove(str::view name);
 
@@ -34,16 +35,16 @@ private:
     std::vector<option> options_;
 };
 
-// Common base of all records.
+// Common base of all records of the configuration.
 struct option_record {
     option_line line; // the known options, spelled as in the table
-    text error;       // of the last attempt to apply it; it is shown once
+    text error;       // error of the last attempt to apply the line; shown only once
 };
 
 struct option_kind {
     const char* name;
     bool is_flag;
-    bool apart; // forms don't show it as an attribute
+    bool apart; // true if forms don't show the option as an attribute
 };
 
 // The part of a table that doesn't depend on the type of its record.

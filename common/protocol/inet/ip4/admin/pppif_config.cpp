@@ -137,7 +137,7 @@ ppp_link_end ppp_link_end::read(str::view text) {
     return end;
 }
 
-// Default values are left out.
+// Writes the fields as text. Default values are left out.
 std::string ppp_link_end::str() const {
     const ppp_link_end usual{.password = password};
     std::string text;

@@ -43,11 +43,11 @@ private:
     std::vector<port> ports_;
 };
 
-// "BRI1:b1,BRI2". Only ISDN allows several ports.
+// The ports of a link, such as "BRI1:b1,BRI2". Only ISDN allows several.
 struct ppp_port_list {
     struct entry {
-        const char* name; // of the instance
-        int channel = 0;  // 1 or 2; 0: either
+        const char* name; // name of the instance
+        int channel = 0;  // B channel 1 or 2; 0: either
     };
     ppp_port_kind kind = ppp_port_kind::isdn;
     std::vector<entry> entries;
@@ -57,7 +57,7 @@ struct ppp_port_list {
     std::string str() const;
 };
 
-// "mppe,stateless,key-128" (RFC 3078).
+// The encryption of a link, such as "mppe,stateless,key-128" (RFC 3078).
 struct ppp_compression {
     bool mppe = false;
     bool stateless = false;
@@ -67,7 +67,7 @@ struct ppp_compression {
     static ppp_compression read(str::view text);
     std::string str() const;
     void set_option(str::view name, bool on);
-    std::vector<const char*> options() const; // the names of the enabled ones
+    std::vector<const char*> options() const; // names of the enabled options
 };
 
 struct pppif_config : option_record {
@@ -77,7 +77,7 @@ struct pppif_config : option_record {
     uint32_t bandwidth = 0, drain = 0, mtu = 0, multicast = 0;
     text rt, dyndns_arg, restart, name;
 
-    // Parsed from the texts above.
+    // The values parsed from the texts above.
     ppp_link_end local_link, remote_link;
     ppp_port_list ports;
     ppp_compression compression;

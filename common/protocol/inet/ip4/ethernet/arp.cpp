@@ -6,7 +6,8 @@
 
 namespace tarv_os {
 
-// For one neighbour. Enough for the fragments of the longest datagram.
+// Limits the datagrams that wait for the MAC of one neighbour. Enough for the fragments of the
+// longest datagram.
 constexpr size_t most_waiting_datagrams = 64;
 constexpr uint32_t arp_retry_ticks = 30;
 constexpr int most_arp_requests = 4;

@@ -43,7 +43,8 @@ struct arp_entry : list_element {
     const ip4_addr address;
     state now = state::pending;
     uint16_t attempts = 0;
-    std::optional<uint32_t> resolved_at; // a time stamp; null until the MAC is known
+    // Time stamp of the last resolution; null until the MAC is known.
+    std::optional<uint32_t> resolved_at;
     mac_addr mac{};
     std::vector<waiting> queue;
     p_timer timer;
@@ -51,12 +52,13 @@ struct arp_entry : list_element {
 
 class arp final : serial {
 public:
-    // The interface that it serves.
+    // The interface for which ARP resolves addresses.
     class link {
     public:
         virtual void xmit_frame(const mac_addr& dst, uint16_t type, uint8_t priority,
                                 packet data) = 0;
-        virtual bool proxy_check(ip4_addr address) const = 0; // the device has a route to it
+        // True if the device has a route to the address, and so answers for it.
+        virtual bool proxy_check(ip4_addr address) const = 0;
         virtual ip4_addr own_address() const = 0;
         virtual const mac_addr& own_mac() const = 0;
         virtual void report_mac_change(const std::string& line) = 0;
@@ -69,24 +71,25 @@ public:
 
     void receive(const packet& message);
     void send_ip(packet datagram, ip4_addr next_hop, uint8_t priority);
-    // The MAC of the host that uses the address, or zeros if several hosts do. If the MAC is
-    // unknown, sends a request and returns null.
+    // Returns the MAC of the host that uses the address, or zeros if several hosts do. If the MAC
+    // is unknown, sends a request and returns null.
     std::optional<mac_addr> resolve_probe(ip4_addr address);
-    void announce(ip4_addr address); // does nothing for 0
+    void announce(ip4_addr address); // does nothing if the address is 0
 
     std::string table_xml() const;
-    std::optional<ip4_addr> next(std::optional<ip4_addr> after) const; // null: the first one
+    // Next address in the table; null `after`: the first.
+    std::optional<ip4_addr> next(std::optional<ip4_addr> after) const;
     std::optional<mac_addr> mac_of(ip4_addr address) const;
 
     bool proxy = false;
     bool checks_mac = false;
-    // For an interface without an address of its own, in host mode.
+    // Set in host mode, in which the interface has no address of its own.
     bool answers_any_address = false;
 
 private:
     void serial_timeout(context_t address) override;
     bool is_for_us(const arp_message& message) const;
-    bool learn(arp_entry& entry, const mac_addr& mac); // false: the sender isn't trusted
+    bool learn(arp_entry& entry, const mac_addr& mac); // false if the sender isn't trusted
     arp_entry* find(ip4_addr address) const;
     arp_entry& add(ip4_addr address);
     void move_behind_others(arp_entry& entry);
@@ -99,7 +102,7 @@ private:
     // Each entry is in one of these lists, depending on whether datagrams wait for its MAC. The
     // least recently used one comes first, and is dropped first.
     list<arp_entry> idle_, awaited_;
-    ip4_addr probed_; // set by resolve_probe() while the interface has no address
+    ip4_addr probed_; // address that resolve_probe() asks for while the interface has none
 };
 
 } // namespace tarv_os

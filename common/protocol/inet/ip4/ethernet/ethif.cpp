@@ -172,7 +172,8 @@ void ethif::add_actual_values(xml_io& xml, xml_io::index element) const {
     vlan_.add_attributes(xml, xml.add_tag(element, xml.keep(name)));
 }
 
-// RFC 1213, ifEntry. The driver keeps no counters.
+// Returns a column of the MIB's ifEntry (RFC 1213). All counters are 0, because the driver keeps
+// none.
 std::optional<mib_var> ethif::if_entry(uint32_t column) const {
     constexpr uint32_t ethernet_csmacd = 6, speed = 10'000'000, up = 1, down = 2;
     const mib_var first_columns[] = {mib_integer(index),

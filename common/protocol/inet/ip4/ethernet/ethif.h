@@ -37,14 +37,14 @@ class ethif final : public netif, serial, arp::link {
 public:
     MEM_CLASS(ethif, "ethif")
 
-    // Null if the driver refuses access to the port.
+    // Creates an interface. Returns null if the driver refuses access to the port.
     static std::unique_ptr<ethif> create(const serial& parent, net_prot& stack, int index,
                                          const char* name, ethernet_if& port,
                                          const ethif_config& config);
     ethif(const serial& parent, net_prot& stack, int index, const char* name, ethernet_if& port,
           const ethif_config& config);
 
-    bool reconfigure(const ethif_config& config); // false: a restart is needed to apply everything
+    bool reconfigure(const ethif_config& config); // false if some changes need a restart
     bool is_disabled() const { return !port_enabled_ || !protocol_enabled_; }
 
     void transmit(packet datagram, uint8_t priority, ip4_addr next_hop) override;
@@ -53,10 +53,11 @@ public:
     int mtu() const override { return mtu_; }
     bool is_outside(ip4_addr address) const override;
 
-    void announce() { arp_.announce(ip.addr()); } // to the hosts on the link
+    void announce() { arp_.announce(ip.addr()); } // announces the interface's address on the link
     arp& neighbours() { return arp_; }
     const arp& neighbours() const { return arp_; }
-    ip4_addr offered_address() const; // for other interfaces to proxy
+    // The host's address in host mode, for other interfaces to proxy.
+    ip4_addr offered_address() const;
 
     multicast_mode multicast() const { return multicast_; }
     void use_multicast(multicast_mode mode) { multicast_ = mode; }

@@ -36,7 +36,7 @@ private:
     net_prot& stack_;
     const ethif_config config_;
     mac_addr mac_{};
-    ip4_addr addr_, mask_, gateway_; // in use
+    ip4_addr addr_, mask_, gateway_; // the host's current address, mask and gateway
 };
 
 } // namespace tarv_os

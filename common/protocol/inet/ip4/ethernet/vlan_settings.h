@@ -18,11 +18,12 @@ public:
     void on_change(const vars_notify& e);
     bool matches(const ethif_config& config) const;
 
-    uint16_t tag_for(uint8_t priority) const; // 0: none
+    uint16_t tag_for(uint8_t priority) const; // VLAN tag for frames of that priority; 0: no tag
     void add_attributes(xml_io& xml, xml_io::index element) const;
 
 private:
-    using priorities = std::array<uint16_t, 4>; // 0 to 7, for each of the stack's classes
+    // VLAN priority (0 to 7) for each of the stack's four classes.
+    using priorities = std::array<uint16_t, 4>;
     static priorities priorities_of(const ethif_config& config);
     void set_id(uint32_t id);
     void set_priorities(const priorities& values);

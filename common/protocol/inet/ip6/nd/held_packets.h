@@ -9,13 +9,15 @@
 
 namespace tarv_os {
 
-// Accompanies a packet whose source is tentative, so that such packets can be counted.
+// Each held packet whose source is tentative has an object of this class, so that the number of
+// objects shows how many there are.
 struct pqladst {
     MEM_CLASS(pqladst, "pqladst")
 };
 
 struct held_packet {
-    // The source is still tentative, or the MAC of the next hop is unknown.
+    // The reason for holding a packet: its source is still tentative, or the MAC of the next hop is
+    // unknown.
     enum class waits_for : uint8_t { source, neighbour };
 
     waits_for reason;
@@ -26,7 +28,7 @@ struct held_packet {
     std::unique_ptr<pqladst> of_tentative_source = {};
 };
 
-// The held packets of one interface. The 34th replaces the oldest.
+// The held packets of one interface, at most 33. A further one replaces the oldest.
 class held_packets {
 public:
     explicit held_packets(int if_num) : if_num_(if_num) {}

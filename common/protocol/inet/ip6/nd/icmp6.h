@@ -26,7 +26,7 @@ protected:
     explicit icmp6(ip6_api& stack) : nd_link(stack) {}
 
     void nd_link_state(bool up);
-    void nd_timer(); // twice a second
+    void nd_timer(); // must be called twice a second
 
     std::string command(arguments words);
     void add_state(xml_io& xml, xml_io::index parent) const;

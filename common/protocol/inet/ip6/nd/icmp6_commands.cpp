@@ -38,7 +38,7 @@ static bool has_word(arguments words, size_t place, const char* name) {
     return place < words.size() && str::equal_nocase(words[place], name);
 }
 
-// Null for unknown words.
+// Runs a command about neighbours. Returns null if the words are unknown.
 std::optional<std::string> icmp6::neighbour_command(arguments words) {
     nd_clock now;
     if (has_word(words, 0, "dump"))

@@ -33,7 +33,7 @@ bool send_icmp6(ip6_api& stack, ip_envelope envelope, const icmp_header& header,
 
 constexpr uint32_t nd_forever = 0xffffffff;
 
-struct nd_lifetimes { // in seconds
+struct nd_lifetimes { // lifetimes of a prefix in seconds
     uint32_t preferred = nd_forever;
     uint32_t valid = nd_forever;
 };
@@ -42,7 +42,7 @@ struct nd_prefix {
     ip_addr prefix;
     uint8_t length = 0;
     bool on_link = false;
-    bool autonomous = false; // hosts may form addresses from it
+    bool autonomous = false; // hosts may form addresses from the prefix
     nd_lifetimes lifetimes;
 
     std::string str() const;
@@ -52,7 +52,7 @@ struct nd_prefix {
 struct nd_message {
     uint8_t type = 0;
 
-    // Router advertisement
+    // Members of a router advertisement.
     uint8_t hop_limit = 0;
     bool managed = false;
     bool other_configuration = false;
@@ -60,24 +60,24 @@ struct nd_message {
     uint32_t reachable_ms = 0;
     uint32_t retrans_ms = 0;
 
-    // Neighbour advertisement
+    // Members of a neighbour advertisement.
     bool from_router = false;
     bool solicited = false;
     bool overrides = false;
 
     ip_addr target;
-    ip_addr destination; // in a redirect: the destination that gets a new next hop
+    ip_addr destination; // the destination for which a redirect names a new next hop
 
-    // Options
+    // Options of all message types.
     std::optional<mac_addr> source_mac;
     std::optional<mac_addr> target_mac;
     std::optional<uint32_t> mtu;
     std::vector<nd_prefix> prefixes;
-    std::string redirected; // the quoted part of the packet
+    std::string redirected; // beginning of the redirected packet
 
     // Reads the fields after the first eight bytes. False if the message is too short for its type.
     bool read_fixed(const icmp_header& header, byte_reader& in);
-    int read_options(byte_reader in); // returns 0, or the number of a failure
+    int read_options(byte_reader in); // returns 0, or the failure number for traces
 
     icmp_header header() const;
     packet body() const;

@@ -20,7 +20,7 @@ struct ip6_laddr {
     uint32_t created = 0; // the uptime at which the lifetimes begin
     int slot = -1;
 
-    std::optional<uint64_t> last_probe; // null before the first
+    std::optional<uint64_t> last_probe; // time of the last probe; null before the first
     uint32_t probes_left = 0;
 
     bool is_valid() const { return now == state::preferred || now == state::deprecated; }
@@ -40,16 +40,17 @@ public:
     local_addresses(nd_link& link, held_packets& held, observer& routers)
         : link_(link), held_(held), observer_(routers) {}
 
-    // A new address is tentative, and replaces an equal one.
+    // Adds an address, which is tentative at first. An equal one is replaced.
     void add(const ip_addr& address, uint8_t flags, nd_lifetimes lifetimes, nd_clock& now);
     void add_from_prefix(const ip_addr& prefix, uint8_t flags, nd_lifetimes lifetimes,
                          nd_clock& now);
     void join_group(const ip_addr& group);
     void remove_all();
 
-    // False if the rest of the prefix option must be ignored.
+    // Applies an advertised prefix. Returns false if the rest of the option must be ignored.
     bool apply_prefix(const nd_prefix& advertised, nd_clock& now);
-    void on_duplicate(const ip_addr& address, const char* message); // for a tentative one
+    // Handles a duplicate of a tentative address.
+    void on_duplicate(const ip_addr& address, const char* message);
     void step(nd_clock& now);
 
     bool has(const ip_addr& address) const { return find(address); }
@@ -57,7 +58,8 @@ public:
     bool has_link_local() const; // true if there is a preferred link-local address
     const ip_addr& in_slot(int slot) const { return slots_.at(slot); }
     std::optional<ip_addr> select_source(const ip_addr& dst) const;
-    std::optional<ip_addr> source_after_dad(const ip_addr& dst) const; // includes tentative ones
+    // Also chooses tentative addresses.
+    std::optional<ip_addr> source_after_dad(const ip_addr& dst) const;
 
     std::string text(nd_clock& now) const;
     void add_xml(xml_io& xml, xml_io::index parent, nd_clock& now) const;
@@ -73,7 +75,7 @@ private:
     nd_link& link_;
     held_packets& held_;
     observer& observer_;
-    std::list<std::unique_ptr<ip6_laddr>> entries_; // the oldest first
+    std::list<std::unique_ptr<ip6_laddr>> entries_; // the oldest address first
     std::array<ip_addr, ip6_address_slots> slots_;
 };
 

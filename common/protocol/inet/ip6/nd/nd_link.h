@@ -27,15 +27,15 @@ public:
 class nd_clock {
 public:
     uint64_t ms();
-    uint32_t uptime(); // in seconds; used for lifetimes
+    uint32_t uptime(); // uptime in seconds, for lifetimes
 
-    uint32_t uptime_after(uint32_t seconds); // nd_forever if it doesn't fit
+    uint32_t uptime_after(uint32_t seconds); // nd_forever if the sum exceeds 32 bits
 
 private:
     std::optional<uint64_t> ms_;
     std::optional<uint32_t> uptime_;
 };
 
-std::string nd_duration_text(uint32_t seconds); // "1h5s"
+std::string nd_duration_text(uint32_t seconds); // returns a text like "1h5s"
 
 } // namespace tarv_os

@@ -14,8 +14,8 @@ struct ip6_nde {
     nd_state state;
     ip_addr address;
     mac_addr mac{};
-    // The end of "reachable" or "delay", the start of "stale", or the time of the last
-    // solicitation.
+    // Time stamp by state: the end of "reachable" or "delay", the start of "stale", or else the
+    // last solicitation.
     uint64_t time = 0;
     uint32_t solicitations_left = 0;
     bool is_router = false;
@@ -25,7 +25,7 @@ class neighbour_cache {
 public:
     neighbour_cache(nd_link& link, held_packets& held) : link_(link), held_(held) {}
 
-    bool output(held_packet leaving); // false if it isn't accepted
+    bool output(held_packet leaving); // false if the packet is dropped
 
     // Stores the MAC of the sender of a solicitation or a router advertisement.
     void learn(const ip_addr& address, const std::optional<mac_addr>& mac, nd_clock& now);
@@ -34,7 +34,7 @@ public:
     void step(nd_clock& now);
 
     void add(const ip_addr& address, const mac_addr& mac, nd_state state, nd_clock& now);
-    bool remove(const ip_addr& address); // false for none
+    bool remove(const ip_addr& address); // false if there is no such entry
     void remove_all();
 
     std::string text(nd_clock& now) const;
@@ -48,13 +48,13 @@ private:
     void change(ip6_nde& entry, const char* transition, nd_state state, nd_clock& now);
     uint64_t time_for(nd_state state, nd_clock& now) const;
     bool is_due(const ip6_nde& entry, nd_clock& now) const;
-    bool advance(ip6_nde& entry, nd_clock& now); // false: the entry has expired
+    bool advance(ip6_nde& entry, nd_clock& now); // false if the entry has expired
     void solicit(ip6_nde& entry, nd_clock& now);
-    void release(const ip6_nde& entry); // sends the packets that wait for its MAC
+    void release(const ip6_nde& entry); // sends the packets that wait for the neighbour's MAC
 
     nd_link& link_;
     held_packets& held_;
-    entry_list entries_; // the oldest first
+    entry_list entries_; // the oldest entry first
     std::map<ip_addr, entry_list::iterator> by_address_;
 };
 

@@ -115,7 +115,7 @@ bool routers::keep_route(ip6_route route, uint32_t lifetime, nd_clock& now) {
     route.if_num = link_.index;
     ip6_route* known = table.find(route);
     if (known && !(known->flags & ip6_route_flag::advertised))
-        return false; // it was configured, and stays
+        return false; // the route was configured, and stays
     if (!lifetime) {
         table.remove(route);
         return false;

@@ -12,7 +12,7 @@ struct ip6_re {
     MEM_CLASS(ip6_re, "ip6_re")
     ip_addr address;
     nd_message advertisement;
-    uint32_t received = 0; // an uptime
+    uint32_t received = 0; // uptime at which the advertisement arrived
 };
 
 class routers final : public local_addresses::observer {
@@ -36,17 +36,17 @@ private:
     void advertise(nd_clock& now);
 
     void remember(const ip_addr& router, const nd_message& message, nd_clock& now);
-    bool keep_route(ip6_route route, uint32_t lifetime, nd_clock& now); // true if it is new
+    bool keep_route(ip6_route route, uint32_t lifetime, nd_clock& now); // true if the route is new
     void apply_parameters(const nd_message& message);
     void apply_prefix(const nd_prefix& advertised, nd_clock& now);
 
     nd_link& link_;
     local_addresses& addresses_;
     neighbour_cache& neighbours_;
-    std::list<std::unique_ptr<ip6_re>> known_; // the newest first
+    std::list<std::unique_ptr<ip6_re>> known_; // known routers, the newest first
 
-    std::optional<uint64_t> last_solicitation_; // null while it isn't soliciting
-    uint32_t solicitations_ = 0;                // sent since soliciting began
+    std::optional<uint64_t> last_solicitation_; // null unless the host is soliciting routers
+    uint32_t solicitations_ = 0;                // solicitations sent since soliciting began
     uint64_t last_advertisement_ = 0;
 };
 
