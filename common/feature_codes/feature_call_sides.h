@@ -51,7 +51,7 @@ protected:
     // facilities.
     virtual void network_setup(sig_event_setup& setup, const std::vector<event>& request) = 0;
     virtual void user_setup(sig_event_setup setup, const std::vector<event>& facilities) = 0;
-    virtual void send_network(event e) = 0; // drops the event if the side doesn't exist
+    virtual void send_network(event e) = 0; // drops the event if the network side doesn't exist
     virtual void send_user(event e) = 0;
 
     virtual std::vector<event> decode_user_facility(const packet_list& packets) = 0;

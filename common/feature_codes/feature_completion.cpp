@@ -49,7 +49,7 @@ static bool target_is_free(const std::vector<event>& facilities, bool still_ring
         return seen && seen->activity == presence::on_the_phone;
     };
     if (std::ranges::any_of(facilities, talks)) {
-        // While it still rings, this reports only the user's own call.
+        // While the target still rings, its activity is only the user's own call.
         awaits_activity &= still_rings;
         return false;
     }

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// For an object that runs one such operation at a time.
+// A member of an object that runs at most one such operation at a time.
 class deferred_answer {
 public:
     using maker = std::function<packet(bool ok)>;

@@ -60,7 +60,7 @@ public:
     // Scalars are requested by full name, the rows of a table by column.
     enum class kind : uint8_t { scalars, table };
     enum class access : uint8_t { none = 0, read = 1, write = 2, read_write = 3 };
-    // Nothing (monostate) for a column whose values are computed.
+    // Where a variable's value is stored; monostate for a column whose values are computed.
     using storage = std::variant<std::monostate, uint32_t*, octets*, oid*, ip_addr*>;
     struct variable {
         uint8_t id; // the arc below the prefix, not 0
@@ -82,7 +82,8 @@ public:
 
     // ---- Tables
     std::optional<mib_var> get_by_id(uint8_t id) const;
-    std::optional<mib_var> get_var(uint8_t id, mib_value value) const; // typed as in that column
+    // Gives the value the type of its column.
+    std::optional<mib_var> get_var(uint8_t id, mib_value value) const;
     std::optional<mib_cell> split_oid(const oid& name) const;
     oid make_oid(const mib_cell& cell) const;
 
@@ -121,7 +122,7 @@ struct mib_event_register {
 
 struct mib_event_get {
     static constexpr event_type type{0xd02};
-    context_t context = 0; // of the registration
+    context_t context = 0; // the context of the registration
     uint16_t vb = 0;       // vb and sid are returned with the result
     uint16_t sid = 0;
     oid name;

@@ -36,7 +36,7 @@ private:
     static inline constinit module* newest_ = nullptr;
 
     const char* name_;
-    module* next_; // the one registered before this one
+    module* next_; // the kind registered before this one
 };
 
 // The kind of a class whose constructor takes the arguments of the start line:
@@ -96,12 +96,13 @@ public:
     // instance that is already running.
     static void start(arguments args);
     static void start_cmdline(const char* line);
-    static bool cmd(arguments args); // instance name, then command words
+    static bool cmd(arguments args); // `args`: instance name, then command words
     static bool cmd_cmdline(const char* line);
-    static module_entity* find(const char* instance_name); // the first one started
+    static module_entity* find(const char* instance_name); // the instance that was started first
     static serial* find_serial(const char* instance_name); // null if the name is null
+    // Returns the interface I of that instance's serial, or null.
     template <class I>
-    static I* find_interface(const char* instance_name) { // of that instance's serial, or null
+    static I* find_interface(const char* instance_name) {
         serial* found = find_serial(instance_name);
         return found ? get_interface<I>(*found) : nullptr;
     }
