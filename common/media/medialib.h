@@ -43,15 +43,16 @@ public:
     bool media_close();
     void media_bind_cancel(); // the offer was rejected, or can't be answered any more
 
-    // Returns false for any other event.
+    // Handles the events for lending channels. Returns false for any other event.
     bool lending_event(serial& sender, event& e);
-    bool control_event(event& e); // recording and direction
+    bool control_event(event& e); // handles changes of recording and direction
 
 protected:
     virtual void bind_request(serial& from); // `from` offers its channel; rejects it by default
     void accept(serial& from);               // borrows the channel offered by `from`
     virtual void media_closed() {}           // may delete this object
-    // Whether a borrowed channel passes T.38 through undecoded. None leaves that unchanged.
+    // Returns whether a borrowed channel must pass T.38 through without decoding it. None leaves
+    // the channel's setting unchanged.
     virtual std::optional<bool> get_record() { return {}; }
 
     media_channel* current_channel() const { return current_; }

@@ -89,7 +89,7 @@ public:
     const context_t number;
     const serial_ref requester;
     const place server;
-    place mapped; // this and the next two members are results of the first test
+    place mapped; // `mapped`, `changed` and `translated` are results of the first test
     place changed;
     bool translated = true;
 

@@ -25,7 +25,7 @@ private:
 class t4_decoder {
 public:
     struct line {
-        bool is_valid = true; // it has only complete code words and isn't too long
+        bool is_valid = true; // the line has only complete code words and isn't too long
         uint32_t pixels = 0;
         t4_code code;
     };

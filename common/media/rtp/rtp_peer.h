@@ -1,4 +1,4 @@
-// Where a channel sends its media, and from whom it accepts media.
+// Decides where a channel sends its media, and from which addresses it accepts media.
 #pragma once
 
 #include "common/media/media_flow.h"
@@ -7,8 +7,8 @@
 
 namespace tarv_os {
 
-// Starts with the signalled address. A peer behind a NAT sends from another address, and can
-// receive media only there. So a source that keeps sending replaces the signalled address
+// The channel first sends to the signalled address. A peer behind a NAT sends from another address,
+// and can receive media only there. So a source that keeps sending replaces the signalled address
 // (symmetric RTP).
 //
 // That source is then used as long as it sends. Another port of its address can replace it in the

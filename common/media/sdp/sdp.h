@@ -95,7 +95,7 @@ ip_addr first_addr(const channels& media);     // of the first codec; unspecifie
 // The description of an instant messaging session.
 packet sdp_encode_message_session(const ip_addr& addr, uint16_t port);
 
-// For callers that need only the descriptor.
+// Decodes a description for callers that need only the descriptor.
 bool channels_from_sdp(str::view description, channels& into);
 enum class rtp_profile : uint8_t { plain, feedback };
 std::string channels_to_sdp(const channels& media, std::optional<std::string> session_name = {},

@@ -16,7 +16,7 @@ bool is_among(uint64_t coders, const coder_entry& entry) {
     return coders & coder_bit(entry.coder);
 }
 
-// Returns null if there is none.
+// Returns the last entry that has one of the codecs, or null.
 const coder_entry* last_among(uint64_t coders, const coder_list& entries) {
     const auto found = std::find_if(entries.rbegin(), entries.rend(),
                                     [&](const coder_entry& e) { return is_among(coders, e); });

@@ -3,12 +3,13 @@
 
 namespace tarv_os {
 
-constexpr uint32_t longest_gap = 30 * ticks_per_second; // in a signal received over the network
+// After a longer pause, the end of a received signal counts as lost.
+constexpr uint32_t longest_gap = 30 * ticks_per_second;
 
 // ---- Receiving
 
 void t30::receive(fax_message message) {
-    // More than any frame or training check; the rest is dropped.
+    // No frame or training check is longer. The rest is dropped.
     constexpr int most_received = 65536;
     line_is_alive_ = true;
     if (message.control.is_indicator())

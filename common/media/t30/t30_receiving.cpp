@@ -125,8 +125,8 @@ bool t30::on_iii(const t30_event& e) {
         return go(node_f);
     if (!e.is(input::eom, input::mps, input::eop))
         return unexpected(e, node_b);
-    // The same command again may be a repetition without a page before it, and gets the same
-    // response.
+    // If the same command arrives again, it may be a retransmission, without a page before it. It
+    // gets the same response.
     if (std::exchange(last_page_end_, e.kind) != e.kind)
         page_receiver().expect_page(capabilities_.resolution());
     const bool good = page_receiver().page_complete();

@@ -24,10 +24,10 @@ class t38 {
 public:
     t38(serial& owner, t38_user& user, bool trace, bool pass_through);
 
-    // Messages and datagrams are queued until this is called with `true` for the first time.
+    // Messages and datagrams are queued until activate(true) is called for the first time.
     void activate(bool on);
     void stop_timers();
-    // The user gets whole datagrams, not decoded.
+    // While this is on, the user gets whole datagrams, which aren't decoded.
     void set_pass_through(bool on) { pass_through_ = on; }
     bool traced() const { return trace_; }
 

@@ -17,7 +17,7 @@ const char* interface_kind_name(interface_kind kind);
 
 // The names of voip_type values in configuration lines.
 constexpr const char* interface_type_names[] = {"gw", "ep", "gk-ep", "gk-gw", "enum"};
-const char* protocol_name(voip_protocol protocol); // null if it has none
+const char* protocol_name(voip_protocol protocol); // null if the protocol has no name
 bool is_sip(voip_protocol protocol);
 
 // Options of the SIP stack that the relay needs to know.
@@ -61,7 +61,7 @@ struct interface_settings : media_options {
     interface_maps maps;
 
     // For interfaces of a protocol stack
-    voip_protocol protocol = voip_protocol::h323; // configured; the provider's may differ
+    voip_protocol protocol = voip_protocol::h323; // as configured; the provider may use another
     uint32_t type = voip_type::gateway;
     bool has_addr = false;
     ip_addr addr, alt_gk, mask = whole_mask;

@@ -27,7 +27,7 @@ struct leg_media_settings {
     int channel_kind = channel_kind::audio;
 };
 
-// The interface table owns it. All others keep a weak_ptr.
+// The interface table owns each interface. Other objects keep a weak_ptr.
 class gk_interface : public std::enable_shared_from_this<gk_interface> {
 public:
     MEM_CLASS(gk_interface, "gk_interface")
@@ -62,7 +62,7 @@ public:
     // support audio bearers, changes "audio" to "speech".
     leg_media_settings media_settings(decltype(sig_event_setup::bc)& bearer) const;
 
-    // ISDN facilities outside calls.
+    // Decode and send ISDN facilities outside calls.
     event decode_cei_facility(const packet& p) const;
     void send_cei_facility(serial& from, const event& facility) const;
 

@@ -48,7 +48,7 @@ public:
 
     std::vector<gk_interface*> all() const; // sorted by slot
     gk_interface* find(const id8& id) const;
-    // Includes interfaces that are being removed.
+    // Finds an interface by the context of its listener, even while the interface is being removed.
     gk_interface* find_listening(context_t context) const;
     party_number alias_number(const ucs2_text& name) const; // number of a registered endpoint
     ucs2_text alias_name(const party_number& number) const;

@@ -53,7 +53,7 @@ public:
 
     const std::vector<id8>& line_ids() const { return line_ids_; } // in the order first read
     size_t lines_in_use() const { return std::min(lines_in_use_, line_ids_.size()); }
-    // Whether there are new routes without a line.
+    // Returns true once if there are new routes without a configuration line.
     bool take_unsaved() { return std::exchange(has_unsaved_, false); }
     // Returns the text of a route, "/from A B /to TEST MAP ...". If `sources` is 0, writes those of
     // the route.

@@ -102,7 +102,7 @@ private:
     void on_leg1(fty_event_diverting_leg1& e) {
         e.nominated.number = diverted_to(e.nominated.number);
         if (call.interprets() && to.at.scn && to.has_call() && to.facilities() &&
-            carrier.is<sig_event_alert>()) { // ISDN expects it in a separate message
+            carrier.is<sig_event_alert>()) { // ISDN expects the facility in a separate message
             to.send_facility(fty_event_diverting_leg1(e));
             action = dropped;
         }

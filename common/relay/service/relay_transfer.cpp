@@ -152,7 +152,7 @@ static party_number transfer_target(const relay_connector& from,
     return number_to_reach(from, from.other(), asked.rerouting, asked.name, from.other().remote);
 }
 
-// Returns false if the user was released before.
+// Returns false if the user's leg was already released.
 static bool release_transferring_user(relay_entity& call,
                                       const fty_event_ct_initiate_result& result) {
     if (call.transfer.at != transfer_step::rerouting)

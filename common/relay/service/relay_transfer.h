@@ -41,7 +41,7 @@ void release_waiting_transfer(const relay_connector& held);
 // connected them.
 bool awaits_join(const relay_entity& call);
 void await_join(relay_entity& call);
-void join_locally(relay_entity& call);            // if the gateway refuses or doesn't answer
+void join_locally(relay_entity& call);            // called if the gateway refuses or doesn't answer
 void release_remaining_party(relay_entity& call); // called if the other party has left
 
 } // namespace tarv_os
