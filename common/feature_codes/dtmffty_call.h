@@ -15,8 +15,9 @@ namespace tarv_os {
 class dtmffty_ep;
 struct feature_request;
 
-// Create it with `new`: the call owns itself until end(), which may be called at any time. After
-// that it sends nothing more, and it is deleted when the current event has been handled.
+// Create each call with `new`: it owns itself until end() is called, which may happen at any time.
+// After end() the call sends nothing more, and it is deleted when the current event has been
+// handled.
 class dtmffty_call : public list_element, public serial, public feature_call_sides {
 public:
     enum class purpose : uint8_t {

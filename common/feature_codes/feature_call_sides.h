@@ -60,8 +60,9 @@ protected:
     void convert_for_user(event& e);
 
     virtual void join(dtmffty_call& other) = 0; // exchanges the network sides of both calls
-    virtual void swap_sides() {} // the user has answered a recall, and becomes the caller
-    virtual void ended() {}      // called at the end, to release resources
+    // Called when the user has answered a recall, and becomes the caller.
+    virtual void swap_sides() {}
+    virtual void ended() {} // called at the end, to release resources
 
     // Switches interception on if there is an `argument`, otherwise off. Returns the cause of a
     // failure. If it returns none, the result follows as an event to this call.

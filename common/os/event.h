@@ -31,8 +31,8 @@ class serial;
 class trace_text;
 
 // A value that an object passes along with a timer, a binding or a request, and gets back with the
-// time-out, event or answer: a number from a counter, or the address of something that outlives it.
-// As wide as a pointer.
+// time-out, event or answer. It is a number from a counter, or the address of something that
+// outlives the operation. As wide as a pointer.
 using context_t = uintptr_t;
 
 // Bits 8 to 15 of the number name the family, bits 0 to 7 the event within it.
@@ -158,8 +158,8 @@ private:
     std::unique_ptr<detail::event_record> record_;
 };
 
-// An object has closed. The object sends this to its owner, or a user sends it to the provider of
-// an object. The receiver looks the object up among its own and deletes it.
+// Reports that an object has closed, or asks for its end. The object sends this event to its owner,
+// or a user sends it to the provider of the object. The receiver deletes the object if it owns it.
 struct serial_event_close {
     static constexpr event_type type{0x100, "SERIAL_CLOSE"};
     serial* closing = nullptr;
@@ -254,8 +254,8 @@ private:
 // Receives the events for a serial and answers in its place.
 class event_watcher {
 public:
-    // Called with the sender's own event, which is not queued. What the watcher leaves in it is
-    // destroyed with it.
+    // Called with the sender's event, which isn't queued. Data that the watcher doesn't move out of
+    // the event is destroyed with the event.
     virtual void event_sent(serial& receiver, serial& sender, event& e) = 0;
     virtual void serial_destroyed(serial& gone) = 0;
 
@@ -266,8 +266,8 @@ protected:
 // Returns true if a living serial has this address.
 bool serial_is_alive(const serial* candidate);
 
-// Deletes the closing object if it still exists. For owners that accept any object that names
-// itself.
+// Deletes the closing object if it still exists. Only for owners that let any sender of this event
+// end an object.
 void delete_closed(const serial_event_close& e);
 void delete_closed(const event& e); // does nothing for other events
 

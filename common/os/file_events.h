@@ -24,7 +24,7 @@ enum class file_result : uint32_t {
 const char* file_result_name(file_result result);
 void trace_result(trace_text& out, const event_type& type, file_result result); // "NAME(RESULT)"
 
-// Why a file or directory closes.
+// The reason for closing a file or directory.
 enum class file_close_reason : uint32_t { user = 0, disk_removed = 1, eject = 2 };
 const char* file_close_reason_name(file_close_reason reason);
 

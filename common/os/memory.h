@@ -63,8 +63,8 @@ bool mem_client_count_is(const char* name, size_t count);
 void mem_clients_dump();
 void mem_client_dump(const char* name, packet& into);
 
-// The number of the object's allocation within its memory class, modulo 65536. The object must
-// come from a memory class.
+// Returns the number of the object's allocation within its memory class, modulo 65536. The object
+// must come from a memory class.
 uint16_t mem_stamp_of_block(const void* object);
 
 template <class T>

@@ -71,8 +71,9 @@ public:
 
     mib_group(kind kind, const oid& prefix, std::vector<variable> variables); // resets all values
 
-    // Registers with the agent: it will request the names below the prefix from the sender, either
-    // those with ids `from` to `to` or, if both are 0, all. Does nothing without an agent.
+    // Registers the variables with the agent. The agent then requests the names below the prefix
+    // from `sender`: those with ids `from` to `to` or, if both are 0, all. Does nothing without an
+    // agent.
     void register_mib(serial* agent, serial* sender, context_t context, uint32_t from = 0,
                       uint32_t to = 0) const;
 
@@ -91,7 +92,7 @@ public:
     bool set_text(uint8_t id, std::string_view text);
     bool set_bytes(uint8_t id, std::span<const uint8_t> bytes); // at most 255
     bool set_oid(uint8_t id, std::span<const uint32_t> arcs);
-    bool bind_value(uint8_t id, uint32_t& at); // from now on reads the number from another variable
+    bool bind_value(uint8_t id, uint32_t& at); // from now on, the number is read from `at`
 
 private:
     const variable* find(uint32_t id) const;

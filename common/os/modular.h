@@ -21,7 +21,7 @@ public:
 
     // Returns the answer, or none if the session sends it later.
     virtual packet cmd(packet command) = 0;
-    virtual void cmd_end() {} // the client waits for more of the last answer
+    virtual void cmd_end() {} // called when the client waits for more of the last answer
 
     // Answer to a piece of an upload: an acknowledgement, or the result of the whole upload.
     struct upload_answer {

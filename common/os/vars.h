@@ -39,7 +39,7 @@ public:
     virtual std::optional<vars_record> read(const char* module, const char* name,
                                             int index = -1) = 0;
 
-    // The records after (right) and before (left) a key in the order of full keys, across all
+    // Return the record after (right) or before (left) a key, in the order of full keys across all
     // modules.
     virtual std::optional<vars_record> read_next_right(const char* module, const char* name,
                                                        int index = -1) = 0;

@@ -81,7 +81,8 @@ private:
     bool synchronised_ = false;
     uint32_t fill_ = 0; // total number of samples in the slots
     uint32_t min_fill_ = 0, max_fill_ = 0;
-    // Frames until the delay may change; only the last `measured_frames` count.
+    // Number of frames until the delay may change. Only the last `measured_frames` of them are
+    // measured.
     uint32_t countdown_ = 0;
     bool insert_silence_ = false;
 

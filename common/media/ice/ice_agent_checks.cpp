@@ -70,7 +70,7 @@ bool ice_agent::send_next(ice_check& check) {
     return true;
 }
 
-// Prepares a new request. In the state "succeeded" it nominates the pair.
+// Prepares a new request. In the state "succeeded", the request nominates the pair.
 void ice_agent::renew_request(ice_component& c, ice_state state) {
     c.state = state;
     c.transaction = stun_transaction_init();

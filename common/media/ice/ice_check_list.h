@@ -43,7 +43,7 @@ struct ice_check {
     ip_addr remote_addr;
     ice_component rtp;
     ice_component rtcp;
-    uint32_t number = 0;       // in order of insertion
+    uint32_t number = 0;       // number of the pair, in order of insertion
     bool was_selected = false; // used before the last offer, in the same ICE session of the peer
 
     ice_component& component(media_flow flow) { return flow == media_flow::rtcp ? rtcp : rtp; }

@@ -45,7 +45,7 @@ private:
     std::array<bindings, 2> servers_;
     const bindings* answers_ = nullptr; // from the first server that has answered for all sockets
     int retransmissions_ = 0;
-    // Number of components so far, which gives each a different preference.
+    // Number of components so far. It gives each component a different preference.
     uint32_t components_ = 0;
 };
 

@@ -19,7 +19,8 @@ public:
     void stop_timer() { timer_.stop(); }
     void receive(packet datagram, srtp_session& session);
 
-    // Fax has no RTCP reports, so the datagrams that we miss are also reported as lost by the peer.
+    // The peer sends no RTCP reports during a fax. So datagrams that we miss are also counted as
+    // lost by the peer.
     void start_fax() { peer_statistics_ = {0, 0, 0}; }
     void count_fax_loss();
 

@@ -27,7 +27,7 @@ enum class media_type : uint8_t {
 enum class direction : uint8_t { inactive, recvonly, sendonly, sendrecv };
 const char* direction_name(direction which);
 
-// Ways of writing SDP that differ between peers. Answers and new offers use those of the peer.
+// Ways of writing SDP that differ between peers. Answers and new offers use the peer's variants.
 struct text_variants {
     bool rfc6188_suites = false; // SRTP suites with longer keys have their names from RFC 6188
     uint32_t dtls_streams = 0;   // bit n: stream n is UDP/TLS/RTP/SAVP, not RTP/SAVP (RFC 5764)
@@ -88,7 +88,8 @@ struct options {
 std::string encode(const channels& media, const options& how = {});
 
 const char* address_type(const ip_addr& addr); // "IP4" or "IP6"; "IP4" if unspecified
-ip_addr first_addr(const channels& media);     // of the first codec; unspecified if there is none
+// Address of the first codec; unspecified if there is none.
+ip_addr first_addr(const channels& media);
 
 } // namespace sdp
 

@@ -266,7 +266,7 @@ private:
             line("a=%s", attribute);
     }
 
-    // `recv` is the SCTP port, `xmit` the number of streams.
+    // In the entry of a data channel, `recv` is the SCTP port, and `xmit` is the number of streams.
     void write_data_channel(const coder_list& coders) {
         constexpr uint16_t default_streams = 1024;
         const coder_entry* data = last_among(coder_bit(coder::jrfb), coders);

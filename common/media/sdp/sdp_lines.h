@@ -28,7 +28,7 @@ enum class attribute_name : uint8_t {
 };
 struct attribute {
     attribute_name name;
-    std::string_view value;         // what follows the name
+    std::string_view value;         // the text after the name
     std::optional<uint32_t> number; // number at the start of `value`, usually a payload type
 };
 

@@ -10,7 +10,8 @@ namespace tarv_os {
 
 class t38_user {
 public:
-    virtual void t38_deliver(fax_message message) = 0; // in the order in which they were sent
+    // Called in the order in which the messages were sent.
+    virtual void t38_deliver(fax_message message) = 0;
     virtual void t38_send(packet datagram) = 0;
     virtual void t38_lost() = 0; // called once for each gap in the datagrams
 

@@ -197,7 +197,7 @@ constexpr interface_option all_options[] = {
      [](settings& s, const char* word) { s.aliases = parse_alias_list(str::view(word)); },
      [](const settings& s) { return value_if(!s.aliases.empty(), alias_list_text(s.aliases)); }},
     {"prefixes", "g", value::word, [](settings&, const char*) {},
-     // Read from old configurations, but never written.
+     // This option is read from old configurations, but never written.
      [](const settings&) { return stored_value(); }},
 
     // SIP

@@ -16,7 +16,8 @@ struct interface_option {
     const char* name;
     const char* lines; // kinds of lines: g for "gateway", i for "interface", s for "sip"
     value takes;
-    void (*read)(interface_settings& into, const char* decoded); // null if the line has no value
+    // `decoded` is null without a value.
+    void (*read)(interface_settings& into, const char* decoded);
     // Returns none if the option isn't written.
     std::optional<std::string> (*stored)(const interface_settings& of);
     const char* other_key = nullptr; // the option's name in forms and XML, if that differs

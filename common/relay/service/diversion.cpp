@@ -21,8 +21,8 @@ public:
 private:
     static constexpr int32_t q932_encoding = 0, h450_encoding = 1;
 
-    // A SIP destination has sent a 302, which the caller may follow. If that doesn't happen in
-    // time, the next route is tried.
+    // A SIP destination has sent a 302, which the caller may follow. If the caller doesn't follow
+    // it in time, the next route is tried.
     void await_caller() {
         constexpr uint32_t for_caller = 10 * ticks_per_second;
         facility_entity* const reader = to.facilities();

@@ -305,7 +305,7 @@ void release_waiting_transfer(const relay_connector& held) {
     for (relay_entity* other : held.entity.relay.calls.all()) {
         const call_transfer& transfer = other->transfer;
         if (other == &held.entity || transfer.at != call_transfer::step::awaits_held_call ||
-            transfer.peer) // its gateway is connecting the parties
+            transfer.peer) // the gateway is already connecting the parties
             continue;
         for (relay_connector* leg : {&other->outgoing, &other->incoming})
             if (have_same_user(*leg, held))
