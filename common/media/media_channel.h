@@ -10,7 +10,7 @@ namespace tarv_os {
 class certificate_manager;
 class socket_provider;
 
-// Where a media channel receives media.
+// The address and ports at which a media channel receives media.
 struct media_transport {
     ip_addr addr;
     uint16_t rtp_port = 0;

@@ -195,7 +195,7 @@ namespace {
 // The first four octets of a message or an attribute. All zero if the message is truncated.
 struct type_and_length {
     uint16_t type = 0;
-    uint16_t length = 0; // without the header
+    uint16_t length = 0; // length without the header
 
     explicit type_and_length(byte_view bytes) {
         byte_reader in(bytes);

@@ -43,7 +43,7 @@ private:
 // end the word or line, or start an option or a quotation, stay encoded.
 std::string config_line_value(std::string_view form_value);
 
-// Like config_line_value(), for a value that isn't URL-encoded.
+// Makes a value that isn't URL-encoded a single word of a configuration line.
 std::string config_line_word(std::string_view value);
 
 } // namespace tarv_os

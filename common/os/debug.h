@@ -44,7 +44,7 @@ void packet_trace(const traced_packet& header, const packet& bytes);
 // Ends the run: writes the error to the report and the console, and exits with status 1.
 [[noreturn]] void fail(const char* error);
 
-// For an internal inconsistency: writes "ASSERT: TAG" to the report, then calls fail(tag).
+// Reports an internal inconsistency: writes "ASSERT: TAG" to the report, then calls fail(tag).
 [[noreturn]] void assertion_failed(const char* tag);
 
 // Reports a checkpoint, which the script must expect at this point. Destructors report the name of

@@ -17,7 +17,7 @@ public:
         answer_ = std::move(answer);
     }
     bool is_pending() const { return static_cast<bool>(answer_); }
-    void drop() { answer_ = nullptr; } // for an operation that didn't start
+    void drop() { answer_ = nullptr; } // forgets the request if the operation didn't start
 
     // Answers the requester if it still exists. is_pending() is already false while `maker` runs.
     void send(serial& from, bool ok) {

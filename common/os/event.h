@@ -216,7 +216,7 @@ public:
         ask(receiver, e);
         return std::move(*e.as<Q>());
     }
-    void ask(serial& receiver, event& question); // also to forward another object's query
+    void ask(serial& receiver, event& question); // also forwards another object's query
 
     // Queues an event, bypassing the receiver's watcher.
     void post(serial& receiver, event e);
@@ -235,7 +235,7 @@ public:
     trace_switch trace; // while on, each event that this serial sends is traced
 
     event_watcher* watcher = nullptr;        // receives the events for this serial instead of it
-    event_watcher* delete_watcher = nullptr; // is notified when this serial is destroyed
+    event_watcher* delete_watcher = nullptr; // notified when this serial is destroyed
 
 private:
     friend class event_queue;
@@ -248,7 +248,7 @@ private:
     module_entity* owner_;
     serial_ref user_;
     context_t user_context_ = 0;
-    uint64_t number_; // never used for another serial
+    uint64_t number_; // a number that no other serial ever gets
 };
 
 // Receives the events for a serial and answers in its place.

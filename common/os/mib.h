@@ -79,7 +79,8 @@ public:
 
     // ---- Scalars: "prefix.id.0"
     std::optional<mib_binding> get(const oid& name) const;
-    std::optional<mib_binding> get_next(const oid& name) const; // in declaration order
+    // The next variable in declaration order.
+    std::optional<mib_binding> get_next(const oid& name) const;
 
     // ---- Tables
     std::optional<mib_var> get_by_id(uint8_t id) const;
@@ -90,7 +91,7 @@ public:
 
     // ---- Setters: false if the value's type or size doesn't fit
     bool set_text(uint8_t id, std::string_view text);
-    bool set_bytes(uint8_t id, std::span<const uint8_t> bytes); // at most 255
+    bool set_bytes(uint8_t id, std::span<const uint8_t> bytes); // stores at most 255 bytes
     bool set_oid(uint8_t id, std::span<const uint32_t> arcs);
     bool bind_value(uint8_t id, uint32_t& at); // from now on, the number is read from `at`
 
@@ -133,7 +134,7 @@ struct mib_event_get_result {
     static constexpr event_type type{0xd03, "MIB_GET_RESULT"};
     uint16_t vb = 0;
     uint16_t sid = 0;
-    packet value; // a mib_var
+    packet value; // an encoded mib_var
     mib_error err = mib_error::none;
     void trace(trace_text& out) const;
 };
@@ -151,7 +152,7 @@ struct mib_event_getnext_result {
     uint16_t vb = 0;
     uint16_t sid = 0;
     packet value;
-    oid name; // of the variable that was found
+    oid name; // full name of the variable that was found
     mib_error err = mib_error::none;
     void trace(trace_text& out) const;
 };

@@ -30,7 +30,7 @@ public:
     };
     virtual upload_answer data(serial& requester, packet piece, bool last);
     virtual void message(packet, bool /*close*/) {}
-    virtual void logout() { end(); } // may end the session later if work is left
+    virtual void logout() { end(); } // derived sessions may end later, if work is left
 
     context_t context() const { return context_; } // identifies the session in module events
     const serial_ref& client() const { return client_; }
@@ -166,8 +166,8 @@ protected:
                            const ip_addr& client) = 0;
     virtual void serial_close(const serial_event_close& e); // deletes the closing object
 
-    // For destructors of derived modules whose members are used by sessions and sub-objects until
-    // these are gone.
+    // Call this in the destructor of a derived module whose members are used by sessions and
+    // sub-objects: it deletes these first.
     void delete_objects();
 
 private:

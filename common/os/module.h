@@ -194,7 +194,7 @@ struct module_event_cmd {
     packet data;           // the command
     context_t context = 0; // the addressed session, or 0
     bool line_mode = false;
-    ip_addr addr; // of the client
+    ip_addr addr; // address of the client
 };
 
 struct module_event_cmd_result {

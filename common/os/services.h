@@ -64,7 +64,7 @@ struct dhcp_settings {
     ip_addr gateway;
     ip_addr dns;
     ip_addr dns2;
-    bool flag = false; // for the DHCP client's own use
+    bool flag = false; // used only by the DHCP client
 };
 
 class dhcp_client : public serial {

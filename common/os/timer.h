@@ -31,7 +31,7 @@ public:
     bool running();
 
 private:
-    std::unique_ptr<script_timer> timer_; // its state in the simulated system
+    std::unique_ptr<script_timer> timer_; // state of the timer in the simulated system
 };
 
 // A timer that also keeps its interval and the uptime at which it expires, both in seconds.

@@ -44,7 +44,7 @@ struct ice_check {
     ice_component rtp;
     ice_component rtcp;
     uint32_t number = 0;       // number of the pair, in order of insertion
-    bool was_selected = false; // used before the last offer, in the same ICE session of the peer
+    bool was_selected = false; // the pair was used before the last offer, in the same ICE session
 
     ice_component& component(media_flow flow) { return flow == media_flow::rtcp ? rtcp : rtp; }
     const char* name_of(const ice_component& c) const { return &c == &rtcp ? "RTCP" : "RTP"; }

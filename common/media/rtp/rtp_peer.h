@@ -29,10 +29,11 @@ public:
     bool admits_fax(const media_port& source);
     // The candidate counts as the current source until a source is accepted as the peer.
     bool is_current_source(const media_port& source) const;
-    bool is_expected(const media_port& source) const; // only compares; doesn't change the peer
+    // Compares addresses without changing the peer.
+    bool is_expected(const media_port& source) const;
     void on_rtcp(); // called for RTCP, which even a muted peer sends
 
-    uint32_t ssrc = 0; // of the last packet that was accepted
+    uint32_t ssrc = 0; // SSRC of the last packet that was accepted
 
 private:
     struct source_id {

@@ -9,7 +9,7 @@ namespace tarv_os {
 
 namespace sdp {
 
-constexpr size_t max_length = 4095; // of a description, read or written
+constexpr size_t max_length = 4095; // maximum length of a description, read or written
 constexpr size_t max_sections = 10; // further media sections are ignored
 
 enum class media_type : uint8_t {
@@ -47,7 +47,7 @@ struct media_section {
 struct session {
     int64_t id = 0; // session id in the origin line
     int64_t version = 0;
-    bool mixed_profiles = false; // it has both RTP and SRTP streams
+    bool mixed_profiles = false; // the description has both RTP and SRTP streams
     uint32_t srtp_streams = 0;   // bit n: stream n has an SRTP profile
     text_variants variants;
     std::vector<media_section> sections; // the first is stream 1
@@ -68,7 +68,7 @@ enum class t38_declaration : uint8_t { media_line, capability, none };
 struct options {
     std::optional<std::string> session_name; // none: no "s=" line
     std::optional<std::string> origin;       // everything after "o="
-    bool one_coder_per_stream = false;       // for answers; DTMF, CN and RED don't count
+    bool one_coder_per_stream = false;       // used for answers; DTMF, CN and RED don't count
     sdp::direction direction = direction::sendrecv;
     t38_declaration t38 = t38_declaration::media_line;
     bool t38_first_only = false; // if T.38 comes first, nothing else is written

@@ -84,7 +84,7 @@ void t30::check_line() {
 void t30::on_silence() {
     if (std::exchange(received_signal_, fax_indicator::no_signal) != fax_indicator::no_signal)
         raise(input::no_signal);
-    received_ = {}; // not before the event, which may check this data as a training sequence
+    received_ = {}; // clear the data only now: the event may check it as a training sequence
     transmitter_.on_peer_signal_end();
 }
 

@@ -30,7 +30,7 @@ struct relay_call_request {
     int16_t channel = 0;  // 0 if the call has no media
     party_number dialled; // all digits from overlap dialling, before number maps
     ucs2_text calling_name, called_name;
-    sig_event_setup setup; // as received; a copy is sent to each destination
+    sig_event_setup setup; // the setup as received; each destination gets a copy
 };
 
 // The state of an attempt to reach one destination.

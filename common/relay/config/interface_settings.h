@@ -36,7 +36,7 @@ struct media_options {
     static coder_config with_defaults(uint16_t model);
 
     coder_config coder = with_defaults(coder::g729a);
-    coder_config lcoder = with_defaults(coder::g711a); // for peers in the local network
+    coder_config lcoder = with_defaults(coder::g711a); // codec for peers in the local network
     uint8_t srtp = srtp_suite::none;
     uint8_t keying = srtp_keying::none;
     bool t38 = false, audio_fax = false;
@@ -60,7 +60,7 @@ struct interface_settings : media_options {
     uint16_t tones = 0;
     interface_maps maps;
 
-    // For interfaces of a protocol stack
+    // Settings for interfaces of a protocol stack
     voip_protocol protocol = voip_protocol::h323; // as configured; the provider may use another
     uint32_t type = voip_type::gateway;
     bool has_addr = false;
@@ -76,16 +76,17 @@ struct interface_settings : media_options {
     bool trace = false;
     std::vector<interface_alias> aliases;
 
-    // For a port: the number plan, from which the number maps are generated
+    // The number plan of a port, from which the number maps are generated
     text plan, area, ntl, intl, root, msn1, ext1, msn2, ext2, msn3, ext3;
 
-    // For a registration: feature codes
+    // Feature codes of a registration
     bool features = false;
     text group, hotline, hotline_delay, lock_exceptions;
 
     bool is_federation() const { return options & (closed_federation | open_federation); }
-    bool is_wildcard() const;                                   // any number may register here
-    const char* protocol_word(voip_protocol of_provider) const; // such as "TH323"; null if none
+    bool is_wildcard() const; // any number may register here
+    // A word such as "TH323"; null if there is none.
+    const char* protocol_word(voip_protocol of_provider) const;
 };
 
 } // namespace tarv_os

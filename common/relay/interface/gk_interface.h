@@ -41,7 +41,7 @@ public:
     context_t context() const { return context_; } // context of its listeners
     bool is_port() const { return settings_.kind == interface_kind::phys; }
     bool is_registrar() const { return !is_port() && settings_.type == voip_type::registrar; }
-    bool is_isdn() const; // an ISDN port, which also exchanges facilities outside calls
+    bool is_isdn() const; // ISDN ports also exchange facilities outside calls
     voip_provider* provider() const { return provider_; }
     voip_protocol protocol() const; // protocol of the provider
 
@@ -77,7 +77,7 @@ private:
     std::weak_ptr<gk_interface> registration_;
 
     shared_signaling sig_;
-    bool owns_sig_ = false; // must close sig_; false once another interface uses it
+    bool owns_sig_ = false; // true if this interface must close sig_
     bool needs_password_ = false;
     serial_ptr<call> listen_, cei_listen_;
     bool cancelled_ = false;

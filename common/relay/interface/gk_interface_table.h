@@ -13,7 +13,8 @@ struct vars_record;
 class interface_user {
 public:
     virtual serial& call_serial() = 0; // receives the incoming calls
-    virtual std::unique_ptr<dtmffty_ep> new_fty_endpoint(const gk_interface& of) = 0; // may be null
+    // Returns null if the relay has no feature codes.
+    virtual std::unique_ptr<dtmffty_ep> new_fty_endpoint(const gk_interface& of) = 0;
     virtual void dummy_call(gk_interface& registered) = 0;
 
 protected:

@@ -345,7 +345,7 @@ private:
     bool rewriting_stopped_ = false;
     bool enblock_by_map_ = false;
 
-    // Only for the trace
+    // These members are used only for the trace.
     const gk_to *route_ = nullptr, *chosen_route_ = nullptr;
     const gk_map* map_ = nullptr;
     size_t map_place_ = 0, chosen_place_ = 0;
