@@ -11,7 +11,7 @@ namespace tarv_os {
 
 class dtmffty_call;
 
-// Values of the signal element of Q.931. 11 to 13 are our own.
+// Values of the signal element of Q.931. The values 11 to 13 are our own extensions.
 enum class feature_signal : uint8_t {
     dial = 0,
     ringback = 1,

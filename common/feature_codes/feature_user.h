@@ -25,7 +25,7 @@ struct feature_user {
     sig_party own{};                                 // number and name, as registered
     list<dtmffty_call> calls = list<dtmffty_call>(); // the list doesn't own the calls
 
-    // A copy, for loops in which calls may end.
+    // Returns a copy of the list, for loops in which calls may end.
     std::vector<serial_ptr<dtmffty_call>> present_calls() const;
     sig_event_setup own_setup() const; // a setup for requests, which call the user's own number
     // Whether the network sends tones and texts for the user.

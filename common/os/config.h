@@ -127,7 +127,7 @@ private:
     void write(xml_io& form, xml_io::index element, const char* attribute,
                const bool& value) const override;
 
-    bool in_form_ = false; // the submitted form has a value for it
+    bool in_form_ = false; // the submitted form has a value for this option
 };
 
 // A number as written in C: decimal, 0x or octal. "/port" alone means 0.

@@ -69,7 +69,7 @@ enum class interface_id {
 
 namespace detail {
 
-// An event, and where the queue must deliver it.
+// An event in the queue, with its sender and receiver.
 struct event_record {
     const event_type* type;
     serial* sender = nullptr; // only for comparison: it may no longer exist
@@ -144,7 +144,7 @@ public:
     const event_type* type() const { return record_ ? record_->type : nullptr; }
     void trace(trace_text& out) const;
     const packet* data() const { return record_ ? record_->data() : nullptr; }
-    // The class detail::event_of<E>.
+    // Returns the class detail::event_of<E>.
     const std::type_info& record_class() const { return typeid(*record_); }
 
     // The context given when the receiver was bound as the sender's user; 0 if it isn't bound.
@@ -184,7 +184,7 @@ class serial {
 public:
     explicit serial(const char* name, uint16_t level = 0, bool traced = false,
                     module_entity* owner = nullptr);
-    // Belongs to the parent's module.
+    // The new serial belongs to the parent's module.
     serial(const serial& parent, const char* name, uint16_t level);
     serial(const serial&) = delete;
     serial& operator=(const serial&) = delete;

@@ -79,12 +79,12 @@ public:
 
     // ---- Scalars: "prefix.id.0"
     std::optional<mib_binding> get(const oid& name) const;
-    // The next variable in declaration order.
+    // Returns the next variable in declaration order.
     std::optional<mib_binding> get_next(const oid& name) const;
 
     // ---- Tables
     std::optional<mib_var> get_by_id(uint8_t id) const;
-    // Gives the value the type of its column.
+    // Returns the value with the type of the variable's column.
     std::optional<mib_var> get_var(uint8_t id, mib_value value) const;
     std::optional<mib_cell> split_oid(const oid& name) const;
     oid make_oid(const mib_cell& cell) const;

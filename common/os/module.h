@@ -167,7 +167,7 @@ struct module_event_login_digest {
 
 struct module_event_login_result {
     static constexpr event_type type{0x207, "MODULE_LOGIN_RESULT"};
-    context_t context = 0; // the session, for later commands; 0 without one
+    context_t context = 0; // identifies the session in later commands; 0 without a session
     text name;             // account name
     bool ok = true;
     uint8_t level = 0; // 1: an ordinary user without a session

@@ -33,7 +33,7 @@ public:
     uint32_t page_count() const; // 0 if unknown
 
 private:
-    bool read(); // reads more of the file; false if that gave no lines
+    bool read(); // reads more of the file; returns false if it gave no lines
     void begin_page(const sff_page& page);
     void add_document_line(byte_view code);
     void add_line(byte_view code);

@@ -71,7 +71,7 @@ public:
     bool former_pair_works() const; // true if the previously selected pair works again
 
     // Creates a pair found by the peer's checks. It isn't in the list until all its ports are known
-    // and activate() puts it there. Returns null if there are too many.
+    // and activate() puts it there. Returns null if there are too many pairs.
     ice_check* add_reflexive(const ip_addr& local, const ip_addr& remote);
     void activate(ice_check& reflexive);
 

@@ -19,7 +19,8 @@ public:
     void bind_first();
     bool all_bound() const { return stage_ == stage::bound; }
 
-    // Handles the bind and shutdown events of its sockets. For a datagram, returns how it arrived.
+    // Handles the bind and shutdown events of the sockets. For a datagram, returns its addresses
+    // and the socket that has received it.
     std::optional<media_arrival> socket_event(const serial* sender, const event& e);
 
     ip_family primary() const { return primary_; }

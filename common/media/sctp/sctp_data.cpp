@@ -41,7 +41,7 @@ void sctp_rtc::acknowledge() {
 }
 
 void sctp_rtc::send_sack() {
-    // Most gaps or duplicates in a SACK, which must fit into a datagram.
+    // The maximum number of gaps, and of duplicates, in a SACK, which must fit into a datagram.
     constexpr size_t max_listed = 128;
     std::vector<std::pair<int64_t, int64_t>> blocks;
     std::vector<int64_t> duplicates;

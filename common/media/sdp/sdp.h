@@ -88,7 +88,7 @@ struct options {
 std::string encode(const channels& media, const options& how = {});
 
 const char* address_type(const ip_addr& addr); // "IP4" or "IP6"; "IP4" if unspecified
-// Address of the first codec; unspecified if there is none.
+// Returns the address of the first codec; unspecified if there is none.
 ip_addr first_addr(const channels& media);
 
 } // namespace sdp

@@ -32,7 +32,8 @@ struct attribute {
     std::optional<uint32_t> number; // number at the start of `value`, usually a payload type
 };
 
-// The lines that are read, from the session part or a media section, without their type and "=".
+// The lines that we read from the session part or from one media section, without their type and
+// "=".
 struct part {
     static constexpr size_t max_attributes = 100;
 

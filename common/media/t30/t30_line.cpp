@@ -9,7 +9,7 @@ constexpr uint32_t longest_gap = 30 * ticks_per_second;
 // ---- Receiving
 
 void t30::receive(fax_message message) {
-    // No frame or training check is longer. The rest is dropped.
+    // Limits the stored data. No frame or training check is longer, and the rest is dropped.
     constexpr int most_received = 65536;
     line_is_alive_ = true;
     if (message.control.is_indicator())

@@ -76,7 +76,7 @@ bool t30::on_no_command() {
     return go(command_rec);
 }
 
-// Waits for the training check (g1) and receives it (g2).
+// Waits for the training check while timer g1 runs, and receives it while g2 runs.
 bool t30::on_receive_tcf(const t30_event& e) {
     if (e.is(input::enter))
         return stay(g1_, longest_signal);

@@ -85,7 +85,7 @@ struct interface_settings : media_options {
 
     bool is_federation() const { return options & (closed_federation | open_federation); }
     bool is_wildcard() const; // any number may register here
-    // A word such as "TH323"; null if there is none.
+    // Returns a word such as "TH323", or null if there is none.
     const char* protocol_word(voip_protocol of_provider) const;
 };
 

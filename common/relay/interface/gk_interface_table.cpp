@@ -146,7 +146,7 @@ void gk_interface_table::unregister_confirmed(ras_event_unregister_confirm&, ser
 
 // Deletes a removed interface. Its signaling closes when no leg uses it any more.
 void gk_interface_table::remove_closed(const gk_interface& removed) {
-    // Delete the interface last: its end releases calls, which use the lists.
+    // Delete the interface last: its destructor releases calls, which use the lists.
     const auto kept = removed.shared_from_this();
     std::erase(removed_, kept);
 }

@@ -51,7 +51,7 @@ public:
 
     // ---- For forms, which move routes from one line to the next
 
-    // Ids in the order in which they were first read.
+    // Returns the ids in the order in which they were first read.
     const std::vector<id8>& line_ids() const { return line_ids_; }
     size_t lines_in_use() const { return std::min(lines_in_use_, line_ids_.size()); }
     // Returns true once if there are new routes without a configuration line.

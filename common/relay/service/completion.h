@@ -18,7 +18,7 @@ struct relay_cc {
     guid id{};
 };
 
-// Owns the records until they expire or their call ends.
+// Owns the completion records until they expire or their call ends.
 class completion_table {
 public:
     static constexpr context_t timer_context = 0;

@@ -391,7 +391,7 @@ private:
         } else if (relay.options.no_blind_xfer && !to.at.scn) {
             action = known;
         } else {
-            if (std::exchange(to.remote_hold, false)) // nothing else would end the hold
+            if (std::exchange(to.remote_hold, false)) // nothing else would end this party's hold
                 to.send_facility(fty_event_remote_retrieve{});
             reroute(from, e);
         }
