@@ -170,7 +170,8 @@ bool dtmffty_ep::execute(dtmffty_call& call, const party_number& dialled) {
     }
     call.to_user(sig_event_setup_ack{.media = {.command = channels_command::select}});
     run_code(*this, call, *code);
-    return code->which != feature::mwi0; // that code is also the number of the mailbox, so call it
+    // The mwi0 code is also the number of the mailbox, so call it.
+    return code->which != feature::mwi0;
 }
 
 } // namespace tarv_os

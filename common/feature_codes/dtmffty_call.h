@@ -15,8 +15,9 @@ namespace tarv_os {
 class dtmffty_ep;
 struct feature_request;
 
-// Create it with `new`: the call owns itself until end(), which may be called at any time. After
-// that it sends nothing more, and it is deleted when the current event has been handled.
+// Create each call with `new`: it owns itself until end() is called, which may happen at any time.
+// After end() the call sends nothing more, and it is deleted when the current event has been
+// handled.
 class dtmffty_call : public list_element, public serial, public feature_call_sides {
 public:
     enum class purpose : uint8_t {
@@ -25,7 +26,7 @@ public:
         being_parked,
         recall,
         service_uri,
-        // Calls for a request to the network.
+        // Purposes of calls that are opened without the user, for a request to the network.
         query,
         forwarding_change,
         pickup,
@@ -41,8 +42,9 @@ public:
     dtmffty_ep* endpoint() const { return endpoint_; }
     void endpoint_gone() { endpoint_ = nullptr; }
 
-    void user_event(event e); // from the user
-    void peer_event(event e); // from the network; after SIG_REL the derived class ends the call
+    void user_event(event e); // handles an event from the user
+    // Handles an event from the network; after SIG_REL the derived class ends the call.
+    void peer_event(event e);
     void incoming_call(sig_event_setup setup);
 
     // ---- A user's call, for the user's features
@@ -57,13 +59,14 @@ public:
     void intercept(dtmffty_call& asking, const party_number& own,
                    const std::optional<std::string>& argument);
     // Calls the user back, and then the target. `network_info` is set if the network has requested
-    // this.
+    // the recall.
     void recall(const party_number& target, const std::optional<text>& network_info = {});
 
-    // For a user's call, the request that it has started; for a request, that user's call.
+    // A user's call and the request that it has started are partners of each other.
     dtmffty_call* partner() const { return partner_; }
     void confirm_to_partner();
-    void release_after(uint32_t ticks); // releases both sides; a further call restarts the time
+    // Releases both sides after a delay; calling it again restarts the delay.
+    void release_after(uint32_t ticks);
 
 protected:
     const call_media& offer() const { return offer_; }
@@ -121,9 +124,11 @@ private:
     text completion_info_;
     call_media offer_; // the user's media, offered in a recall or in a call to a service
     int16_t channel_ = 0;
-    bool awaits_reply_ = false; // if nobody answers, the call is forwarded when no_reply_ expires
+    // The call is forwarded if it isn't answered before no_reply_ expires.
+    bool awaits_reply_ = false;
     bool connected_ = false;
-    bool waiting_ = false;     // the user's other calls play a tone for this one
+    // Because of this call, the user's other calls play the call-waiting tone.
+    bool waiting_ = false;
     bool result_sent_ = false; // the user has received the result of the request
     p_timer hotline_{*this, hotline_timer};
     p_timer no_reply_{*this, no_reply_timer};
@@ -134,7 +139,7 @@ private:
 struct feature_request {
     using answer_handler = std::function<void(dtmffty_call& request, const event& answer)>;
 
-    const char* label = ""; // for traces
+    const char* label = ""; // name of the request in traces
     dtmffty_call::purpose why = dtmffty_call::purpose::query;
     dtmffty_call* asking = nullptr; // the call on which the user dialled the code
     sig_event_setup setup;

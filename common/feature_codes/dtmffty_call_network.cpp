@@ -1,4 +1,4 @@
-// Events from the network.
+// Handles events from the network in calls with feature codes.
 #include "common/feature_codes/dtmffty_ep.h"
 #include "common/lib/str.h"
 #include "common/voip/fty_event.h"

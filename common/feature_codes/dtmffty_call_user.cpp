@@ -1,4 +1,4 @@
-// Events from the user.
+// Handles events from the user in calls with feature codes.
 #include "common/feature_codes/dtmffty_ep.h"
 #include "common/lib/str.h"
 #include "common/os/kernel.h"
@@ -35,7 +35,7 @@ bool dtmffty_call::user_event_in_call(event& e) {
     } else if (const auto* info = e.as<sig_event_info>()) {
         user_info(*info);
     } else if (e.is<sig_event_conn>()) {
-        if (awaits_reply_) // stop it only if it runs: scripts see each stop
+        if (awaits_reply_) // stop the timer only if it runs: scripts see each stop
             stop_no_reply();
         on_connected();
     } else if (const auto* disc = e.as<sig_event_disc>()) {
@@ -150,7 +150,7 @@ void dtmffty_call::pass_held_digits(size_t held_before) {
 // ---- Clearing, and the recall
 
 void dtmffty_call::user_clears(const cause_ie& cause, event& e) {
-    awaits_reply_ = false; // the call ends, and the timer with it
+    awaits_reply_ = false; // the call ends, and its timer with it
     user_forwarding& forwards = endpoint_->forwarding();
     if (endpoint_->user().forwards_locally && !connected_) {
         const bool busy = cause.is(cause_user_busy) || cause.is(cause_call_rejected) ||

@@ -28,7 +28,7 @@ constexpr size_t feature_count = enum_size<feature>();
 struct feature_match {
     feature which = feature::cfu;
     bool incomplete = false;             // more digits are needed to complete the code
-    std::vector<std::string> parameters; // only complete ones
+    std::vector<std::string> parameters; // only parameters that were dialled completely
 
     std::string parameter(size_t n) const { return n < parameters.size() ? parameters[n] : ""; }
 };
@@ -44,34 +44,37 @@ public:
     // in the third argument enable service URIs with soft keys, and interception.
     enum class configured : uint8_t { again, first };
     void configure(configured when, arguments args);
-    void disable_all(); // except logout
+    void disable_all(); // disables all codes except logout
 
     // Returns the first feature whose code matches the digits, or may match with more digits.
     std::optional<feature_match> match(std::string_view digits) const;
     const std::string& code(feature which) const { return codes_[static_cast<size_t>(which)]; }
 
-    void form_option(arguments field, config_lines& lines) const; // `field`: name and value
+    // `field` holds the name and value of a form field.
+    void form_option(arguments field, config_lines& lines) const;
     packet write_xml() const;
 
-    // In modes 1 and 3, the number mwi_interrogate() is asked for waiting messages; in modes 2 and
-    // 4 the user's own number; in modes 5 and 6 none. Modes 1, 2 and 5 store the number
-    // mwi_notify() with the count of messages, and modes 3, 4 and 6 the user's own number.
+    // Selects the number that is asked for waiting messages: mwi_interrogate() in modes 1 and 3,
+    // the user's own number in modes 2 and 4, none in modes 5 and 6. The message count is stored
+    // under the number mwi_notify() in modes 1, 2 and 5, and under the user's own number in modes
+    // 3, 4 and 6.
     virtual unsigned mwi_mode() const { return 0; }
     virtual std::string mwi_interrogate() const { return {}; }
     virtual std::string mwi_notify() const { return {}; }
     virtual bool display_disabled() const { return true; }
-    virtual bool remotecc() const { return false; }         // the network accepts soft key events
-    virtual std::string service_uris() const { return {}; } // comma-separated lists
+    virtual bool remotecc() const { return false; } // the network accepts soft key events
+    // URIs separated by commas; a key selects one.
+    virtual std::string service_uris() const { return {}; }
     virtual std::string softkeys() const { return {}; }
     virtual bool logout_pin() const { return true; }
-    virtual serial& owner() = 0; // its module owns the calls
+    virtual serial& owner() = 0; // the module that owns the calls
 
 protected:
     ~dtmffty_cfg() = default;
 
 private:
     std::array<std::string, feature_count> codes_;
-    std::string letters_; // from the configuration; they enable some features
+    std::string letters_; // letters from the configuration, which enable some features
 };
 
 } // namespace tarv_os

@@ -13,7 +13,8 @@ dtmffty_ep::dtmffty_ep(dtmffty_cfg& cfg, forwards where, facility_encoding how)
 dtmffty_ep::~dtmffty_ep() {
     const auto left = user_.present_calls();
     user_.calls.clear();
-    // The list is already empty, because the end of a call affects the others in it.
+    // The user's list of calls is already empty, because the end of a call affects the other calls
+    // in the list.
     for (dtmffty_call* call : left)
         call->endpoint_gone();
     for (dtmffty_call* call : left) {
@@ -147,7 +148,7 @@ void dtmffty_ep::on_remote_control(dtmffty_call& call,
         if (!user_.own.number)
             user_.own.number = call.dialled();
         status_shown_ = request.number2 || !request.text2.empty();
-        if (request.number2) // forwarded to the voice mail
+        if (request.number2) // calls are forwarded to the voice mail
             indicate(indication::status, 1);
         else if (status_shown_)
             show_text(

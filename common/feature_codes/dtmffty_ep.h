@@ -52,7 +52,7 @@ public:
 
     // ---- local_features.cpp
 
-    bool local_feature(const feature_match& code); // false: refused
+    bool local_feature(const feature_match& code); // returns false if the code is refused
     packet form_command(arguments form);
     void write_xml(xml_io& xml, xml_io::index parent);
 

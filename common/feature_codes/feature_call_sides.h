@@ -11,7 +11,7 @@ namespace tarv_os {
 
 class dtmffty_call;
 
-// Values of the signal element of Q.931. 11 to 13 are our own.
+// Values of the signal element of Q.931. The values 11 to 13 are our own extensions.
 enum class feature_signal : uint8_t {
     dial = 0,
     ringback = 1,
@@ -51,7 +51,7 @@ protected:
     // facilities.
     virtual void network_setup(sig_event_setup& setup, const std::vector<event>& request) = 0;
     virtual void user_setup(sig_event_setup setup, const std::vector<event>& facilities) = 0;
-    virtual void send_network(event e) = 0; // drops the event if the side doesn't exist
+    virtual void send_network(event e) = 0; // drops the event if the network side doesn't exist
     virtual void send_user(event e) = 0;
 
     virtual std::vector<event> decode_user_facility(const packet_list& packets) = 0;
@@ -60,8 +60,9 @@ protected:
     void convert_for_user(event& e);
 
     virtual void join(dtmffty_call& other) = 0; // exchanges the network sides of both calls
-    virtual void swap_sides() {} // the user has answered a recall, and becomes the caller
-    virtual void ended() {}      // called at the end, to release resources
+    // Called when the user has answered a recall, and becomes the caller.
+    virtual void swap_sides() {}
+    virtual void ended() {} // called at the end, to release resources
 
     // Switches interception on if there is an `argument`, otherwise off. Returns the cause of a
     // failure. If it returns none, the result follows as an event to this call.

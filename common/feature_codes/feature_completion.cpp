@@ -11,8 +11,8 @@ void feature_completion::cc_request(dtmffty_call& failed, on reason) {
     cc_cancel();
     const bool no_reply = reason == on::no_reply;
     const party_number target = failed.dialled();
-    // A network without call forwarding has no call completion either. There we watch the target's
-    // presence.
+    // A network without call forwarding has no call completion either. In such a network, watch the
+    // target's presence instead.
     event asked = fty_event_presence_subscribe{};
     if (!user_.forwards_locally)
         asked = fty_event_cc_request{no_reply, user_.own, {target}, std::nullopt, true};
@@ -49,7 +49,7 @@ static bool target_is_free(const std::vector<event>& facilities, bool still_ring
         return seen && seen->activity == presence::on_the_phone;
     };
     if (std::ranges::any_of(facilities, talks)) {
-        // While it still rings, this reports only the user's own call.
+        // While the target still rings, its activity is only the user's own call.
         awaits_activity &= still_rings;
         return false;
     }

@@ -11,9 +11,9 @@ public:
 
     enum class on : uint8_t { busy, no_reply };
     void cc_request(dtmffty_call& failed, on reason);
-    bool cc_cancel();     // false: nothing was requested
+    bool cc_cancel();     // returns false if no callback was requested
     void cc_exec_check(); // calls the user back if both parties are free
-    // A callback requested by the network.
+    // Executes a callback that the network has requested.
     void cc_exec_remote(const party_number& target, const text& info);
 
 private:
@@ -21,7 +21,7 @@ private:
                    bool& awaits_activity);
 
     const feature_user& user_;
-    party_number free_target_; // is free again, but the user is still busy
+    party_number free_target_; // party that is free again while the user is still busy
 };
 
 } // namespace tarv_os

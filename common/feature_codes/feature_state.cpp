@@ -25,7 +25,7 @@ std::optional<std::string> feature_state::get_feature(std::string_view name) {
 }
 
 bool feature_state::set_feature(std::string_view name, std::optional<std::string_view> value) {
-    constexpr size_t full = 240; // of 255 characters; the rest is for the item's name
+    constexpr size_t full = 240; // the limit is 255 characters; the rest is for the item's name
     const std::string old = read_state();
     if (old.size() + value.value_or("").size() >= full)
         return false;

@@ -12,7 +12,8 @@ public:
     virtual std::string read_state() = 0; // at most 255 characters
     virtual void write_state(std::string_view state) = 0;
 
-    std::optional<std::string> get_feature(std::string_view name); // empty without a value
+    // Returns none if the item is missing, and an empty text if it has no value.
+    std::optional<std::string> get_feature(std::string_view name);
     bool has_feature(std::string_view name) { return get_feature(name).has_value(); }
     // Returns false and changes nothing if the stored text would become too long.
     bool set_feature(std::string_view name, std::optional<std::string_view> value = {});

@@ -18,14 +18,16 @@ struct feature_settings {
 struct feature_user {
     dtmffty_cfg& cfg;
     feature_phone& phone;
-    const bool forwards_locally; // the network can't: we ask it to reroute each call
+    // The network doesn't forward calls: we ask it to reroute each call.
+    const bool forwards_locally;
     const feature_call_sides::facility_encoding encoding;
     feature_settings settings{};
     sig_party own{};                                 // number and name, as registered
-    list<dtmffty_call> calls = list<dtmffty_call>(); // doesn't own them
+    list<dtmffty_call> calls = list<dtmffty_call>(); // the list doesn't own the calls
 
-    std::vector<serial_ptr<dtmffty_call>> present_calls() const; // for loops in which calls may end
-    sig_event_setup own_setup() const; // for requests, which are addressed to the user's own number
+    // Returns a copy of the list, for loops in which calls may end.
+    std::vector<serial_ptr<dtmffty_call>> present_calls() const;
+    sig_event_setup own_setup() const; // a setup for requests, which call the user's own number
     // Whether the network sends tones and texts for the user.
     bool remote_controlled() const {
         return encoding == feature_call_sides::facility_encoding::convert && cfg.remotecc();

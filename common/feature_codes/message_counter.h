@@ -10,7 +10,7 @@ public:
     explicit message_counter(const feature_user& user) : user_(user) {}
 
     void load_mwi();
-    void interrogate_mwi(); // asks the message centre
+    void interrogate_mwi(); // asks the message centre for the number of messages
     void mwi_set(uint8_t count);
     void update(uint8_t count); // does nothing if the count is unchanged
     void mwi_acknowledge(uint8_t changes);

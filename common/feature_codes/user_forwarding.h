@@ -20,9 +20,10 @@ public:
     bool marks_dial_tone() const;
 
     // ---- By the phone
-    std::string target(forwarding when) const;            // empty if none
-    void sync_forwarding();                               // reads the stored targets
-    bool set(forwarding when, const std::string& number); // false: refused
+    std::string target(forwarding when) const; // empty if none
+    void sync_forwarding();                    // reads the stored targets
+    // Returns false if the forwarding is refused.
+    bool set(forwarding when, const std::string& number);
     void end(forwarding when);
     void end_all(); // called after the stored targets were deleted
 
@@ -45,7 +46,7 @@ private:
 
     const feature_user& user_;
     std::array<bool, std::size(all_forwardings)> on_{};
-    // The user has a group whose calls aren't forwarded to the user.
+    // True if the user has a group whose calls aren't forwarded to the user.
     bool group_not_forwarded_ = false;
 };
 

@@ -1,4 +1,4 @@
-// The other side of a loan of a media channel.
+// Sends media to another object of the device instead of a channel.
 #pragma once
 
 #include "common/media/media_channel.h"

@@ -10,7 +10,7 @@ namespace tarv_os {
 class certificate_manager;
 class socket_provider;
 
-// Where a media channel receives media.
+// The address and ports at which a media channel receives media.
 struct media_transport {
     ip_addr addr;
     uint16_t rtp_port = 0;
@@ -26,8 +26,8 @@ class media_user {
 public:
     explicit media_user(serial& owner) : owner_(owner) {}
 
-    serial& media_owner() const { return owner_; } // sender of all its events
-    std::string media_owner_name() const;          // with level and module, for dumps
+    serial& media_owner() const { return owner_; } // the object that sends this user's events
+    std::string media_owner_name() const;          // name with level and module, for dumps
 
     virtual void initialized(const media_transport&) {}
     virtual void ph_recv(packet, uint32_t /*timestamp*/, uint32_t /*payload_type*/) {}
@@ -50,7 +50,7 @@ public:
     virtual void local_config(const srtp_key& key, const candidate_section& audio,
                               const candidate_section& t38) = 0;
     virtual void media_config(const struct media_config& remote) = 0;
-    virtual void media_connected() = 0; // the call was answered
+    virtual void media_connected() = 0; // called when the call was answered
     virtual void media_disconnected() = 0;
 
     virtual void sendrecv() = 0;
@@ -80,9 +80,9 @@ public:
     virtual bool bind(serial& binder) = 0;
     virtual void media_unbind(serial& owner) = 0; // sends CHANNEL_MEDIA_UNBIND_COMPLETE
     virtual void close() = 0;
-    virtual void activate() = 0; // the channel that it replaces has closed
+    virtual void activate() = 0; // called when the channel that this one replaces has closed
 
-    media_user* reports_to = nullptr; // null while it is being lent or returned
+    media_user* reports_to = nullptr; // null while the channel is being lent or returned
 
 protected:
     ~media_channel() = default;

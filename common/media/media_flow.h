@@ -28,7 +28,8 @@ struct media_arrival {
     media_port to;
 };
 
-// Where one side receives media. For fax, `rtp` is the fax port, and there is no RTCP.
+// The address and ports at which one side receives media. For fax, `rtp` is the fax port, and there
+// is no RTCP.
 struct media_ports {
     ip_addr addr;
     uint16_t rtp = 0;

@@ -18,7 +18,7 @@ class medialib : public media_user {
 public:
     explicit medialib(serial& owner) : media_user(owner), peer_(owner) {}
     medialib(const medialib&) = delete;
-    virtual ~medialib(); // only after media_close() has completed
+    virtual ~medialib(); // allowed only after media_close() has completed
 
     std::string media_state() const; // for dumps
     serial* media_peer() const { return peer_.get(); }
@@ -28,7 +28,7 @@ public:
     void media_initialized(); // offers the channel
     // Completes our descriptor with an SRTP key and ICE credentials before it is sent to the peer.
     void media_local_config(channels& own, uint16_t tag, uint16_t suite);
-    void media_recording(bool on); // also applies to later channels
+    void media_recording(bool on); // applies to the current and all later channels
 
     // Returns the channel in use, our own or a borrowed one. If there is none, returns an object
     // that forwards all operations to the peer.
@@ -43,15 +43,16 @@ public:
     bool media_close();
     void media_bind_cancel(); // the offer was rejected, or can't be answered any more
 
-    // Returns false for any other event.
+    // Handles the events for lending channels. Returns false for any other event.
     bool lending_event(serial& sender, event& e);
-    bool control_event(event& e); // recording and direction
+    bool control_event(event& e); // handles changes of recording and direction
 
 protected:
     virtual void bind_request(serial& from); // `from` offers its channel; rejects it by default
     void accept(serial& from);               // borrows the channel offered by `from`
-    virtual void media_closed() {}           // may delete this object
-    // Whether a borrowed channel passes T.38 through undecoded. None leaves that unchanged.
+    virtual void media_closed() {}           // an override may delete this object
+    // Returns whether a borrowed channel must pass T.38 through without decoding it. None leaves
+    // the channel's setting unchanged.
     virtual std::optional<bool> get_record() { return {}; }
 
     media_channel* current_channel() const { return current_; }

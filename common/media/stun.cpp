@@ -37,8 +37,8 @@ size_t padded(size_t length) {
 
 // ---- Signatures and checksums
 
-// Signatures and checksums cover the message before their own attribute. The length in the header
-// then counts that attribute, but nothing after it.
+// A signature or checksum covers the message before its own attribute. For the calculation, the
+// length in the header counts that attribute, too, but nothing after it.
 
 std::vector<uint8_t> with_length(byte_view front, size_t behind) {
     std::vector<uint8_t> message(front.begin(), front.end());
@@ -55,15 +55,15 @@ std::array<uint8_t, 20> integrity_of(byte_view front, const text& password) {
     return hmac_sha1(with_length(front, integrity_size), password);
 }
 
-// This flavour pads the message to whole digest blocks, and the length in the header includes the
-// fingerprint attribute.
+// The `microsoft` flavour pads the message to whole digest blocks, and the length in the header
+// includes the fingerprint attribute.
 std::array<uint8_t, 20> microsoft_integrity_of(byte_view front, const text& password) {
     std::vector<uint8_t> message = with_length(front, integrity_size + fingerprint_size);
     message.resize(rounded_up(message.size(), sha1::block_size));
     return hmac_sha1(message, password);
 }
 
-constexpr size_t longest_microsoft_front = 256; // these implementations don't sign longer messages
+constexpr size_t longest_microsoft_front = 256; // peers of this flavour don't sign longer messages
 
 // Encodes or decodes an address by XOR with the transaction id. Otherwise some NATs would translate
 // the address inside the message.
@@ -195,7 +195,7 @@ namespace {
 // The first four octets of a message or an attribute. All zero if the message is truncated.
 struct type_and_length {
     uint16_t type = 0;
-    uint16_t length = 0; // without the header
+    uint16_t length = 0; // length without the header
 
     explicit type_and_length(byte_view bytes) {
         byte_reader in(bytes);
@@ -240,7 +240,8 @@ public:
     bool number(uint32_t& out) const { return value_.size() == 4 && byte_reader(value_).u32(out); }
     bool number(uint64_t& out) const { return value_.size() == 8 && byte_reader(value_).u64(out); }
 
-    // These check the value of the current attribute, which must be a signature or a fingerprint.
+    // These functions check the value of the current attribute, which must be a signature or a
+    // fingerprint.
     bool integrity_holds(const text& password, stun_flavour flavour) const {
         return same_secret(value_, integrity_of(front_, password)) ||
                (flavour == stun_flavour::microsoft && front_.size() <= longest_microsoft_front &&

@@ -22,7 +22,7 @@ struct stun_address_attribute {
     static constexpr uint16_t ipv4 = 1; // address family
 
     uint16_t type = 0;
-    uint16_t length = 0; // as received, for traces; the value is always 8 bytes long
+    uint16_t length = 0; // length field as received, for traces; the real length is always 8
     ip_addr address;
     uint16_t port = 0;
 };

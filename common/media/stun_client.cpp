@@ -89,7 +89,7 @@ public:
     const context_t number;
     const serial_ref requester;
     const place server;
-    place mapped; // this and the next two members are results of the first test
+    place mapped; // `mapped`, `changed` and `translated` are results of the first test
     place changed;
     bool translated = true;
 
@@ -236,7 +236,7 @@ void stun_client::on_response(socket_event_recvfrom_result& e, serial*) {
     if (query.test == stun_test::mapping)
         start_test(query, query.translated ? stun_test::cone : stun_test::firewall);
     else
-        // The NAT uses the same source address for both servers.
+        // The NAT uses the same source address for both addresses of the server.
         start_test(query, stun_test::port_filter);
 }
 

@@ -29,14 +29,14 @@ const char* stun_nat_type_name(stun_nat_type type);
 
 struct stun_event_discovery {
     static constexpr event_type type{0x2500, "STUN_DISCOVERY"};
-    ip_addr addr; // of the server
+    ip_addr addr; // address of the STUN server
     uint16_t port = 0;
 };
 
 struct stun_event_discovery_result {
     static constexpr event_type type{0x2501, "STUN_DISCOVERY_RESULT"};
     stun_nat_type nat_type = stun_nat_type::unknown;
-    ip_addr addr; // of the server
+    ip_addr addr; // address of the STUN server
     uint16_t port = 0;
     void trace(trace_text& out) const;
 };

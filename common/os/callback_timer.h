@@ -15,7 +15,7 @@ public:
         : p_timer(owner, reinterpret_cast<context_t>(this), timeout), expired_(std::move(expired)) {
     }
 
-    // Works on a copy of the function, because the call may delete the timer.
+    // Calls a copy of the function, because the function may delete the timer.
     static void expire(context_t timer) {
         std::function(reinterpret_cast<callback_timer*>(timer)->expired_)();
     }

@@ -18,7 +18,7 @@ static bool is_option(const char* word) {
     return word[0] == '/' || word[0] == '\\';
 }
 
-// Takes the first word and all that follow up to the next option.
+// Removes the first option with its values from `words`, and returns them.
 static arguments take_group(arguments& words) {
     size_t size = 1;
     while (size < words.size() && !is_option(words[size]))
@@ -182,7 +182,8 @@ void config_context::dyn_config(const vars_notify& notice) {
             var->changed_ = lost = true;
         }
     }
-    // The lost value may have hidden one from an earlier source, so ask for those again.
+    // The deleted value may have overridden a value from an earlier source, so request those values
+    // again.
     if (lost && watcher_ && the_vars)
         for (int earlier = source - 1; earlier >= 0; --earlier)
             the_vars->deliver("DYN-CONFIG", dynamic_sources[earlier], -1, *watcher_, earlier);

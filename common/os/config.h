@@ -47,7 +47,7 @@ public:
     void clear_changed() { changed_ = false; }
 
     virtual void reset() = 0;
-    virtual void parse(arguments group) = 0; // the option's own word, then its values
+    virtual void parse(arguments group) = 0; // `group` holds the option's name, then its values
     virtual void xml(xml_io& form, xml_io::index element) const = 0;
 
     // Called for a submitted form: prepare(), then print() for each field of the option, then
@@ -87,7 +87,7 @@ protected:
         : config_var(context, name, dynamic_key), default_(value), value_(std::move(value)) {}
 
     virtual std::optional<T> read(const char* word) const = 0; // none if the word isn't valid
-    virtual T alone() const = 0; // what the option means without a value
+    virtual T alone() const = 0; // value of an option that is given without one
     virtual void write(xml_io& form, xml_io::index element, const char* attribute,
                        const T& value) const = 0;
     virtual std::optional<T> read_dynamic(const char* text) const { return read(text); }
@@ -127,7 +127,7 @@ private:
     void write(xml_io& form, xml_io::index element, const char* attribute,
                const bool& value) const override;
 
-    bool in_form_ = false; // the submitted form has a value for it
+    bool in_form_ = false; // the submitted form has a value for this option
 };
 
 // A number as written in C: decimal, 0x or octal. "/port" alone means 0.
@@ -224,7 +224,7 @@ private:
     std::vector<config_word> words_;
 };
 
-// E numbers the words from 0.
+// E is an enumeration that numbers the words from 0.
 template <class E = uint32_t>
 class config_choice final : public config_words {
 public:
@@ -265,7 +265,7 @@ public:
     // name of the instance, for a sub-object its full name.
     bool mod_form(serial& from, serial& requester, const char* configuration_name, arguments words,
                   serial* store = nullptr);
-    bool config_result(serial& from); // true for the last awaited answer
+    bool config_result(serial& from); // returns true for the last awaited answer
 
     void dyn_config(const vars_notify& document);
 
@@ -280,7 +280,8 @@ protected:
     virtual void prepare_form() {}
     virtual void form_option_unknown(arguments /*group*/, config_lines&) {}
     virtual void print_extra(config_lines&) {}
-    virtual void dyn_config_changed() {} // modules also call it themselves after parsing
+    // Called after a change from DHCP; modules also call it after parsing.
+    virtual void dyn_config_changed() {}
 
 private:
     config_var* find(const char* name) const; // null if there is no such option

@@ -92,8 +92,8 @@ void config_bool::print_extra(config_lines& lines) {
 
 // ---- Numbers and addresses
 
-// Stored as the form sends them. A value with a blank or line end is dropped: it could inject
-// options or commands.
+// Values are stored as the form sends them. A value with a blank or line end is dropped: it could
+// inject options or commands.
 
 static void add_plain_option(config_lines& lines, const char* name, arguments group) {
     if (group.size() > 1 && std::ranges::none_of(str::view(group[1]), [](unsigned char c) {

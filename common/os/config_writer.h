@@ -19,16 +19,18 @@ namespace tarv_os {
 // A member of the serial that sends the lines and receives the MODULE_CONFIG_RESULT events.
 class config_writer {
 public:
-    // The lines, then "write" and "activate", to the store or, without one, to the requester.
+    // Sends the lines, then "write" and "activate", to the store or, if there is none, to the
+    // requester.
     void write(serial& from, const serial_ref& requester, const std::vector<std::string>& lines,
                serial* store = nullptr);
     // Sends a single line, whose result is counted too.
     void send_line(serial& from, const serial_ref& requester, std::string_view line,
                    serial* store = nullptr, context_t context = 0);
 
-    bool busy() const;                      // results are awaited, and the store still exists
-    bool count_result();                    // true for the last awaited result
-    void answer(serial& from, packet data); // MODULE_CMD_RESULT to the requester, if it exists
+    bool busy() const;   // results are awaited, and the store still exists
+    bool count_result(); // returns true for the last awaited result
+    // Sends MODULE_CMD_RESULT to the requester, if that still exists.
+    void answer(serial& from, packet data);
     const serial_ref& requester() const { return requester_; }
 
 private:
@@ -41,7 +43,7 @@ private:
 // end the word or line, or start an option or a quotation, stay encoded.
 std::string config_line_value(std::string_view form_value);
 
-// Like config_line_value(), for a value that isn't URL-encoded.
+// Makes a value that isn't URL-encoded a single word of a configuration line.
 std::string config_line_word(std::string_view value);
 
 } // namespace tarv_os

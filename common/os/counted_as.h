@@ -15,7 +15,7 @@ struct memory_class_name {
     char text[48] = {};
 };
 
-// Only for containers that allocate one node per element.
+// Use this only for containers that allocate one node per element.
 template <memory_class_name name, class T>
 struct counted_as {
     using value_type = T;

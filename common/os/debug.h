@@ -23,10 +23,10 @@ void printf(format_for<Values...> format, const Values&... values) {
 
 void print(std::string_view text); // unformatted, of any length
 
-// "SENDER -> RECEIVER " with the event's trace text, and the bytes of its packet.
+// Prints "SENDER -> RECEIVER " with the event's trace text, and the bytes of its packet.
 void trace_event(const serial& sender, const serial& receiver, const event& e);
 void print_event(const event& e);  // prints its trace text
-bool dump_packet(const packet& p); // false if there is no packet
+bool dump_packet(const packet& p); // returns false if there is no packet
 void hexdump(const void* address, size_t size);
 
 // Offers an IP packet to a packet capture. The simulated system records nothing.
@@ -44,7 +44,7 @@ void packet_trace(const traced_packet& header, const packet& bytes);
 // Ends the run: writes the error to the report and the console, and exits with status 1.
 [[noreturn]] void fail(const char* error);
 
-// For an internal inconsistency: writes "ASSERT: TAG" to the report, then calls fail(tag).
+// Reports an internal inconsistency: writes "ASSERT: TAG" to the report, then calls fail(tag).
 [[noreturn]] void assertion_failed(const char* tag);
 
 // Reports a checkpoint, which the script must expect at this point. Destructors report the name of

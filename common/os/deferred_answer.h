@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// For an object that runs one such operation at a time.
+// A member of an object that runs at most one such operation at a time.
 class deferred_answer {
 public:
     using maker = std::function<packet(bool ok)>;
@@ -17,7 +17,7 @@ public:
         answer_ = std::move(answer);
     }
     bool is_pending() const { return static_cast<bool>(answer_); }
-    void drop() { answer_ = nullptr; } // for an operation that didn't start
+    void drop() { answer_ = nullptr; } // forgets the request if the operation didn't start
 
     // Answers the requester if it still exists. is_pending() is already false while `maker` runs.
     void send(serial& from, bool ok) {

@@ -31,8 +31,8 @@ class serial;
 class trace_text;
 
 // A value that an object passes along with a timer, a binding or a request, and gets back with the
-// time-out, event or answer: a number from a counter, or the address of something that outlives it.
-// As wide as a pointer.
+// time-out, event or answer. It is a number from a counter, or the address of something that
+// outlives the operation. As wide as a pointer.
 using context_t = uintptr_t;
 
 // Bits 8 to 15 of the number name the family, bits 0 to 7 the event within it.
@@ -69,21 +69,22 @@ enum class interface_id {
 
 namespace detail {
 
-// An event, and where the queue must deliver it.
+// An event in the queue, with its sender and receiver.
 struct event_record {
     const event_type* type;
     serial* sender = nullptr; // only for comparison: it may no longer exist
     serial* receiver = nullptr;
     uint64_t receiver_number = 0; // tells whether the receiver is still the same serial
     context_t context = 0;
-    event_record* next = nullptr; // in the queue
+    event_record* next = nullptr; // next event in the queue
 
     explicit event_record(const event_type* type) : type(type) {}
     virtual ~event_record();
     static void* operator new(size_t size);
     static void operator delete(void* storage, size_t size) noexcept;
     virtual event_record* clone() const = 0;
-    virtual void trace(trace_text& out) const; // the name, or the number without one
+    // Writes the event's name, or its number if it has no name.
+    virtual void trace(trace_text& out) const;
     virtual const packet* data() const { return nullptr; }
 };
 
@@ -125,7 +126,7 @@ public:
     explicit operator bool() const { return record_ != nullptr; }
     event clone() const;
 
-    // The event's content if it is of that class, else null.
+    // Returns the event's content if the event is of class E, else null.
     template <event_class E>
     E* as() {
         return is<E>() ? &static_cast<detail::event_of<E>&>(*record_).payload : nullptr;
@@ -135,7 +136,7 @@ public:
         return const_cast<event*>(this)->as<E>();
     }
     template <event_class... E>
-    bool is() const { // of one of these classes
+    bool is() const { // returns true if the event is of one of the classes
         return record_ && ((record_->type == &E::type) || ...);
     }
 
@@ -143,9 +144,10 @@ public:
     const event_type* type() const { return record_ ? record_->type : nullptr; }
     void trace(trace_text& out) const;
     const packet* data() const { return record_ ? record_->data() : nullptr; }
-    const std::type_info& record_class() const { return typeid(*record_); } // detail::event_of<E>
+    // Returns the class detail::event_of<E>.
+    const std::type_info& record_class() const { return typeid(*record_); }
 
-    // The context given when the receiver was bound as the sender's user; 0 if it isn't.
+    // The context given when the receiver was bound as the sender's user; 0 if it isn't bound.
     context_t context() const { return record_ ? record_->context : 0; }
 
 private:
@@ -156,8 +158,8 @@ private:
     std::unique_ptr<detail::event_record> record_;
 };
 
-// An object has closed. The object sends this to its owner, or a user sends it to the provider of
-// an object. The receiver looks the object up among its own and deletes it.
+// Reports that an object has closed, or asks for its end. The object sends this event to its owner,
+// or a user sends it to the provider of the object. The receiver deletes the object if it owns it.
 struct serial_event_close {
     static constexpr event_type type{0x100, "SERIAL_CLOSE"};
     serial* closing = nullptr;
@@ -182,15 +184,16 @@ class serial {
 public:
     explicit serial(const char* name, uint16_t level = 0, bool traced = false,
                     module_entity* owner = nullptr);
-    serial(const serial& parent, const char* name, uint16_t level); // in the parent's module
+    // The new serial belongs to the parent's module.
+    serial(const serial& parent, const char* name, uint16_t level);
     serial(const serial&) = delete;
     serial& operator=(const serial&) = delete;
 
     // Events still queued for this serial are dropped. Events that it has sent still arrive.
     virtual ~serial();
 
-    // The object's interface with that number, or null. The pointer has exactly the interface's
-    // type: use get_interface<I>().
+    // Returns the object's interface with that number, or null. The pointer has exactly the
+    // interface's type: use get_interface<I>().
     virtual void* get_interface(interface_id) { return nullptr; }
 
     // Whatever the handler doesn't move out of the event is destroyed with it. The sender may no
@@ -199,10 +202,10 @@ public:
     virtual void serial_timeout(context_t context);
     virtual void serial_timeoutx(p_timer& timer, context_t context);
 
-    // Queues an event for a serial: no handler runs before this returns. An event for a serial that
-    // no longer exists is dropped.
+    // Queues an event for a serial: no handler runs before send() returns. An event for a serial
+    // that no longer exists is dropped.
     void send(serial& receiver, event e);
-    void send(const serial_ref& receiver, event e); // does nothing if it no longer exists
+    void send(const serial_ref& receiver, event e); // does nothing if the receiver no longer exists
     void send_bound(event e);                       // does nothing if no user is bound
 
     // Sends a query and returns it with the answer: the receiver's handler runs at once.
@@ -213,7 +216,7 @@ public:
         ask(receiver, e);
         return std::move(*e.as<Q>());
     }
-    void ask(serial& receiver, event& question); // also to forward another object's query
+    void ask(serial& receiver, event& question); // also forwards another object's query
 
     // Queues an event, bypassing the receiver's watcher.
     void post(serial& receiver, event e);
@@ -229,10 +232,10 @@ public:
     serial* user() const { return user_.get(); }
     context_t user_context() const { return user_context_; }
 
-    trace_switch trace; // while on, each event that it sends is traced
+    trace_switch trace; // while on, each event that this serial sends is traced
 
     event_watcher* watcher = nullptr;        // receives the events for this serial instead of it
-    event_watcher* delete_watcher = nullptr; // is notified when this serial is destroyed
+    event_watcher* delete_watcher = nullptr; // notified when this serial is destroyed
 
 private:
     friend class event_queue;
@@ -245,14 +248,14 @@ private:
     module_entity* owner_;
     serial_ref user_;
     context_t user_context_ = 0;
-    uint64_t number_; // never used for another serial
+    uint64_t number_; // a number that no other serial ever gets
 };
 
 // Receives the events for a serial and answers in its place.
 class event_watcher {
 public:
-    // Called with the sender's own event, which is not queued. What the watcher leaves in it is
-    // destroyed with it.
+    // Called with the sender's event, which isn't queued. Data that the watcher doesn't move out of
+    // the event is destroyed with the event.
     virtual void event_sent(serial& receiver, serial& sender, event& e) = 0;
     virtual void serial_destroyed(serial& gone) = 0;
 
@@ -260,15 +263,15 @@ protected:
     ~event_watcher() = default;
 };
 
-// Whether a living serial has this address.
+// Returns true if a living serial has this address.
 bool serial_is_alive(const serial* candidate);
 
-// Deletes the closing object if it still exists. For owners that accept any object that names
-// itself.
+// Deletes the closing object if it still exists. Only for owners that let any sender of this event
+// end an object.
 void delete_closed(const serial_event_close& e);
 void delete_closed(const event& e); // does nothing for other events
 
-// The serial as that class. Null if it no longer exists or is of another class.
+// Returns the serial as an Object, or null if it no longer exists or is of another class.
 template <class Object>
 Object* alive_as(serial* candidate) {
     return serial_is_alive(candidate) ? dynamic_cast<Object*>(candidate) : nullptr;
@@ -281,7 +284,7 @@ void serial_queue_run();
 serial& close_receiver();
 void set_close_receiver(serial* receiver); // null restores the built-in one
 
-// The interface of a serial, or null: get_interface<file_provider>(*serial).
+// Returns the interface I of a serial, or null: get_interface<file_provider>(*serial).
 template <class I>
 I* get_interface(serial& of) {
     return static_cast<I*>(of.get_interface(I::id));

@@ -1,5 +1,5 @@
-// Requests to files and directories, and their answers. The provider handles requests that name a
-// path, a file or directory object all others.
+// Requests to files and directories, and their answers. Requests that name a path go to the file
+// provider, all others to a file or directory object.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -24,7 +24,7 @@ enum class file_result : uint32_t {
 const char* file_result_name(file_result result);
 void trace_result(trace_text& out, const event_type& type, file_result result); // "NAME(RESULT)"
 
-// Why a file or directory closes.
+// The reason for closing a file or directory.
 enum class file_close_reason : uint32_t { user = 0, disk_removed = 1, eject = 2 };
 const char* file_close_reason_name(file_close_reason reason);
 
@@ -44,7 +44,7 @@ enum : uint32_t {
 struct file_event_open {
     static constexpr event_type type{0x2600, "FILE_OPEN"};
     text name;
-    uint32_t flags = 0; // of file_flag
+    uint32_t flags = 0; // bits of file_flag
     uint32_t size = 0;  // expected size of the file, if known
     void trace(trace_text& out) const;
 };
@@ -55,7 +55,8 @@ struct file_event_open_result {
     void trace(trace_text& out) const { trace_result(out, type, result); }
 };
 
-// Asks a file to close. It answers with the same event, and also sends it when it closes unasked.
+// Asks a file to close. The file answers with the same event, and also sends it when it closes
+// unasked.
 struct file_event_close {
     static constexpr event_type type{0x2602, "FILE_CLOSE"};
     file_close_reason reason = file_close_reason::user;
@@ -138,7 +139,8 @@ struct file_event_readdir_result {
     int64_t modified = 0;
 };
 
-// Like file_event_close, for a directory.
+// Asks a directory to close. The directory answers with the same event, and also sends it when it
+// closes unasked.
 struct file_event_closedir {
     static constexpr event_type type{0x260f, "FILE_CLOSEDIR"};
     file_close_reason reason = file_close_reason::user;

@@ -22,7 +22,7 @@ struct flash_event_create_record {
 
 struct flash_event_create_record_result {
     static constexpr event_type type{0x1e03, "FLASH_CREATE_RECORD_RESULT"};
-    packet data;         // as stored
+    packet data;         // the record as stored
     uint32_t record = 0; // identifies the record from now on
     context_t context = 0;
 };

@@ -52,7 +52,7 @@ std::string get_device_name(); // empty if the device has none
 int get_device_type();
 bool linux_available();
 bool uses_host_address();         // interfaces have the address of the host that runs the device
-uint32_t get_enterprise_number(); // 0 if the device uses the vendor's
+uint32_t get_enterprise_number(); // 0 if the device uses the vendor's number
 
 const char* get_version_long();
 const char* get_version();

@@ -25,7 +25,7 @@ log_event_packet log_event_packet_printf(const char* source, uint32_t number,
     return log_event_packet_vprintf(source, number, format.text, pack_values(values...));
 }
 
-// Like log_event_packet_vprintf(), but without debug output.
+// Makes the same log line as log_event_packet_vprintf(), but without debug output.
 log_event_packet log_event_packet_va(const char* source, uint32_t number, const char* format,
                                      format_values values);
 

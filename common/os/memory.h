@@ -50,11 +50,11 @@ private:
     block* oldest_ = nullptr;
     size_t live_ = 0;
     uint32_t allocations_ = 0;
-    mem_client* next_ = nullptr; // the one registered before this one
+    mem_client* next_ = nullptr; // the memory class registered before this one
 };
 
-// The memory class of that name. Registering it again raises its object size. It lives until the
-// program ends.
+// Returns the memory class of that name, which lives until the program ends. Registering it again
+// raises its object size.
 mem_client& mem_init(const char* name, size_t object_size,
                      mem_client::describe_function describe = nullptr);
 
@@ -63,8 +63,8 @@ bool mem_client_count_is(const char* name, size_t count);
 void mem_clients_dump();
 void mem_client_dump(const char* name, packet& into);
 
-// The number of the object's allocation within its memory class, modulo 65536. The object must
-// come from a memory class.
+// Returns the number of the object's allocation within its memory class, modulo 65536. The object
+// must come from a memory class.
 uint16_t mem_stamp_of_block(const void* object);
 
 template <class T>
@@ -124,7 +124,7 @@ unsigned mem_block_refcount(const uint8_t* block); // references beyond the firs
 class text {
 public:
     text() = default;
-    text(const char* source); // null makes none
+    text(const char* source); // a null pointer makes a text that is none
     text(std::string_view source);
     text(const std::string& source) : text(std::string_view(source)) {}
     static text unless_empty(std::string_view source) {
@@ -135,7 +135,7 @@ public:
     text& operator=(text other) noexcept;
     ~text();
 
-    explicit operator bool() const { return block_ != nullptr; } // whether it isn't none
+    explicit operator bool() const { return block_ != nullptr; } // false if the text is none
     const char* c_str() const { return block_ ? reinterpret_cast<const char*>(block_) : ""; }
     const char* or_null() const { return reinterpret_cast<const char*>(block_); }
     size_t size() const { return block_ ? mem_block_length(block_) - 1 : 0; }

@@ -195,7 +195,8 @@ oid mib_group::make_oid(const mib_cell& cell) const {
 
 // ---- Setters
 
-// Where the variable keeps its value. Null if the variable doesn't exist or holds another type.
+// Returns the place where the variable keeps its value, or null if the variable doesn't exist or
+// holds another type.
 template <class T>
 T* mib_group::value_of(uint8_t id) {
     const variable* v = find(id);

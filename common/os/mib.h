@@ -60,7 +60,7 @@ public:
     // Scalars are requested by full name, the rows of a table by column.
     enum class kind : uint8_t { scalars, table };
     enum class access : uint8_t { none = 0, read = 1, write = 2, read_write = 3 };
-    // Nothing (monostate) for a column whose values are computed.
+    // Where a variable's value is stored; monostate for a column whose values are computed.
     using storage = std::variant<std::monostate, uint32_t*, octets*, oid*, ip_addr*>;
     struct variable {
         uint8_t id; // the arc below the prefix, not 0
@@ -71,26 +71,29 @@ public:
 
     mib_group(kind kind, const oid& prefix, std::vector<variable> variables); // resets all values
 
-    // Registers with the agent: it will request the names below the prefix from the sender, either
-    // those with ids `from` to `to` or, if both are 0, all. Does nothing without an agent.
+    // Registers the variables with the agent. The agent then requests the names below the prefix
+    // from `sender`: those with ids `from` to `to` or, if both are 0, all. Does nothing without an
+    // agent.
     void register_mib(serial* agent, serial* sender, context_t context, uint32_t from = 0,
                       uint32_t to = 0) const;
 
     // ---- Scalars: "prefix.id.0"
     std::optional<mib_binding> get(const oid& name) const;
-    std::optional<mib_binding> get_next(const oid& name) const; // in declaration order
+    // Returns the next variable in declaration order.
+    std::optional<mib_binding> get_next(const oid& name) const;
 
     // ---- Tables
     std::optional<mib_var> get_by_id(uint8_t id) const;
-    std::optional<mib_var> get_var(uint8_t id, mib_value value) const; // typed as in that column
+    // Returns the value with the type of the variable's column.
+    std::optional<mib_var> get_var(uint8_t id, mib_value value) const;
     std::optional<mib_cell> split_oid(const oid& name) const;
     oid make_oid(const mib_cell& cell) const;
 
     // ---- Setters: false if the value's type or size doesn't fit
     bool set_text(uint8_t id, std::string_view text);
-    bool set_bytes(uint8_t id, std::span<const uint8_t> bytes); // at most 255
+    bool set_bytes(uint8_t id, std::span<const uint8_t> bytes); // stores at most 255 bytes
     bool set_oid(uint8_t id, std::span<const uint32_t> arcs);
-    bool bind_value(uint8_t id, uint32_t& at); // from now on reads the number from another variable
+    bool bind_value(uint8_t id, uint32_t& at); // from now on, the number is read from `at`
 
 private:
     const variable* find(uint32_t id) const;
@@ -121,7 +124,7 @@ struct mib_event_register {
 
 struct mib_event_get {
     static constexpr event_type type{0xd02};
-    context_t context = 0; // of the registration
+    context_t context = 0; // the context of the registration
     uint16_t vb = 0;       // vb and sid are returned with the result
     uint16_t sid = 0;
     oid name;
@@ -131,7 +134,7 @@ struct mib_event_get_result {
     static constexpr event_type type{0xd03, "MIB_GET_RESULT"};
     uint16_t vb = 0;
     uint16_t sid = 0;
-    packet value; // a mib_var
+    packet value; // an encoded mib_var
     mib_error err = mib_error::none;
     void trace(trace_text& out) const;
 };
@@ -149,7 +152,7 @@ struct mib_event_getnext_result {
     uint16_t vb = 0;
     uint16_t sid = 0;
     packet value;
-    oid name; // of the variable that was found
+    oid name; // full name of the variable that was found
     mib_error err = mib_error::none;
     void trace(trace_text& out) const;
 };

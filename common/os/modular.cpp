@@ -144,7 +144,7 @@ void modular::close() {
 
 void modular::close_when_empty() {
     if (closing_ && sessions_.empty()) {
-        closing_ = false; // report it only once
+        closing_ = false; // report the end only once
         send(close_receiver(), serial_event_close{this});
     }
 }
@@ -196,7 +196,7 @@ void modular::on_cmd(module_event_cmd& e, serial& requester) {
         send(requester, module_event_cmd_result{.data = std::move(answer)});
 }
 
-// "NAME/PATH text" for a sub-object, "!/PATH text" or any other text for the module.
+// Runs "NAME/PATH text" for a sub-object, and "!/PATH text" or any other text for the module.
 packet modular::line_cmd(packet line, serial& requester) {
     std::string word;
     for (unsigned char c; line.look_head(&c, 1) && (c != '\n' || word.empty());) {

@@ -21,7 +21,7 @@ public:
 
     // Returns the answer, or none if the session sends it later.
     virtual packet cmd(packet command) = 0;
-    virtual void cmd_end() {} // the client waits for more of the last answer
+    virtual void cmd_end() {} // called when the client waits for more of the last answer
 
     // Answer to a piece of an upload: an acknowledgement, or the result of the whole upload.
     struct upload_answer {
@@ -30,7 +30,7 @@ public:
     };
     virtual upload_answer data(serial& requester, packet piece, bool last);
     virtual void message(packet, bool /*close*/) {}
-    virtual void logout() { end(); } // may end the session later if work is left
+    virtual void logout() { end(); } // derived sessions may end later, if work is left
 
     context_t context() const { return context_; } // identifies the session in module events
     const serial_ref& client() const { return client_; }
@@ -57,7 +57,8 @@ struct modular_account {
 struct modular_login {
     serial& client;
     const char* user;
-    const char* account; // as looked up; null for an administrator of the device
+    // The account name that was looked up; null for an administrator of the device.
+    const char* account;
     bool admin;
     uint8_t level;
     ip_addr addr;
@@ -81,11 +82,12 @@ protected:
 // A sub-object of a module.
 class modular_entity : public modular_target {
 public:
-    modular_entity(modular& owner, arguments args); // type, name, then its own arguments
+    // `args`: type, name, then the object's own arguments.
+    modular_entity(modular& owner, arguments args);
     modular_entity(const modular_entity&) = delete;
     virtual ~modular_entity() = default;
 
-    virtual bool cmd(bool is_new, arguments args) = 0; // a command line, without type and name
+    virtual bool cmd(bool is_new, arguments args) = 0; // runs a command line without type and name
     // Handles a command from a client. Returns the answer, or none if it is sent later.
     virtual packet path_cmd(serial& requester, arguments words, const char* path);
 
@@ -108,7 +110,7 @@ public:
 
     const char* name() const { return type_; }
     static modular_handler* find(const char* type);
-    static modular_handler* first(); // the one registered last
+    static modular_handler* first(); // the handler registered last
     modular_handler* next() const { return next_; }
 
 protected:
@@ -116,7 +118,7 @@ protected:
 
 private:
     const char* type_;
-    modular_handler* next_; // the one registered before this one
+    modular_handler* next_; // the handler registered before this one
 };
 
 // The handler of a class whose constructor takes the owner and the arguments:
@@ -137,11 +139,12 @@ public:
     modular(const char* instance_name, const char* serial_name, uint16_t level = 0);
     ~modular() override;
 
-    virtual bool configure(bool is_new, arguments args) = 0; // false: applied only by a restart
+    // Returns false if only a restart can apply the arguments.
+    virtual bool configure(bool is_new, arguments args) = 0;
     virtual uint8_t query(uint8_t value) { return value; }
 
     serial* get_serial() override { return this; }
-    bool cmd(arguments args) override; // for sub-objects: type, name, own arguments
+    bool cmd(arguments args) override; // `args`: a sub-object's type, name and own arguments
     void serial_event(serial* sender, event& e) override;
 
     modular_entity* find_entity(std::string_view name) const; // ignores case; null if there is none
@@ -163,8 +166,8 @@ protected:
                            const ip_addr& client) = 0;
     virtual void serial_close(const serial_event_close& e); // deletes the closing object
 
-    // For destructors of derived modules whose members are used by sessions and sub-objects until
-    // these are gone.
+    // Call this in the destructor of a derived module whose members are used by sessions and
+    // sub-objects: it deletes these first.
     void delete_objects();
 
 private:

@@ -36,7 +36,7 @@ private:
     static inline constinit module* newest_ = nullptr;
 
     const char* name_;
-    module* next_; // the one registered before this one
+    module* next_; // the kind registered before this one
 };
 
 // The kind of a class whose constructor takes the arguments of the start line:
@@ -96,12 +96,13 @@ public:
     // instance that is already running.
     static void start(arguments args);
     static void start_cmdline(const char* line);
-    static bool cmd(arguments args); // instance name, then command words
+    static bool cmd(arguments args); // `args`: instance name, then command words
     static bool cmd_cmdline(const char* line);
-    static module_entity* find(const char* instance_name); // the first one started
+    static module_entity* find(const char* instance_name); // the instance that was started first
     static serial* find_serial(const char* instance_name); // null if the name is null
+    // Returns the interface I of that instance's serial, or null.
     template <class I>
-    static I* find_interface(const char* instance_name) { // of that instance's serial, or null
+    static I* find_interface(const char* instance_name) {
         serial* found = find_serial(instance_name);
         return found ? get_interface<I>(*found) : nullptr;
     }
@@ -166,7 +167,7 @@ struct module_event_login_digest {
 
 struct module_event_login_result {
     static constexpr event_type type{0x207, "MODULE_LOGIN_RESULT"};
-    context_t context = 0; // the session, for later commands; 0 without one
+    context_t context = 0; // identifies the session in later commands; 0 without a session
     text name;             // account name
     bool ok = true;
     uint8_t level = 0; // 1: an ordinary user without a session
@@ -193,7 +194,7 @@ struct module_event_cmd {
     packet data;           // the command
     context_t context = 0; // the addressed session, or 0
     bool line_mode = false;
-    ip_addr addr; // of the client
+    ip_addr addr; // address of the client
 };
 
 struct module_event_cmd_result {

@@ -1,5 +1,5 @@
-// Name of the account of modules that let everybody in and ask in the session who the user is. A
-// login to it proves nothing, so the web server opens no page for it.
+// Account name of modules that accept every login and ask for the user's identity in the session. A
+// login to this account proves nothing, so the web server opens no page for it.
 #pragma once
 
 namespace tarv_os {

@@ -50,7 +50,7 @@ public:
 
     // Creates a command stream, which handles the command events.
     virtual serial* create_cmd(serial& user, context_t context, const char* name, bool trace) = 0;
-    virtual bool needs_clear_password() = 0; // digest logins can't be checked
+    virtual bool needs_clear_password() = 0; // true if digest logins can't be checked
 
     void* get_interface(interface_id wanted) override { return wanted == id ? this : nullptr; }
 };
@@ -64,7 +64,7 @@ struct dhcp_settings {
     ip_addr gateway;
     ip_addr dns;
     ip_addr dns2;
-    bool flag = false; // for the DHCP client's own use
+    bool flag = false; // used only by the DHCP client
 };
 
 class dhcp_client : public serial {

@@ -9,8 +9,8 @@ namespace tarv_os {
 
 class script_timer;
 
-// Calls its owner's serial_timeout with the context when it expires, or serial_timeoutx when it was
-// made for that. Scripts see each operation: never stop or start one without need.
+// When the timer expires, it calls its owner's serial_timeout or serial_timeoutx, depending on its
+// kind, with the context. Scripts see each operation: never stop or start a timer without need.
 class p_timer {
 public:
     enum class calls : uint8_t { timeout, timeoutx };
@@ -31,7 +31,7 @@ public:
     bool running();
 
 private:
-    std::unique_ptr<script_timer> timer_; // its state in the simulated system
+    std::unique_ptr<script_timer> timer_; // state of the timer in the simulated system
 };
 
 // A timer that also keeps its interval and the uptime at which it expires, both in seconds.

@@ -30,16 +30,16 @@ enum class vars_type : uint16_t { plain = 0, text = 1, binary = 2, password = 5,
 class vars_api {
 public:
     virtual bool create(const char* module, const char* name, int index, byte_view value,
-                        vars_type type) = 0; // replaces an existing one
+                        vars_type type) = 0; // replaces an existing variable
     bool create_text(const char* module, const char* name, int index, const std::string& value,
-                     vars_type type = vars_type::text) { // stored with its terminating zero
+                     vars_type type = vars_type::text) { // stored with a terminating zero
         return create(module, name, index, {value.c_str(), value.size() + 1}, type);
     }
     virtual void remove(const char* module, const char* name, int index = -1) = 0;
     virtual std::optional<vars_record> read(const char* module, const char* name,
                                             int index = -1) = 0;
 
-    // The records after (right) and before (left) a key in the order of full keys, across all
+    // Return the record after (right) or before (left) a key, in the order of full keys across all
     // modules.
     virtual std::optional<vars_record> read_next_right(const char* module, const char* name,
                                                        int index = -1) = 0;

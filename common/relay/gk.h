@@ -16,7 +16,7 @@ public:
     gk(const serial& relay, interface_user& calls, serial* log)
         : serial(relay, "GK", 0), interfaces(*this, calls, log) {}
 
-    void read_line(arguments words); // at least two words; ignores unknown lines
+    void read_line(arguments words); // `words` has at least two words; unknown lines are ignored
     void clear_config();
 
     gk_interface_table interfaces;

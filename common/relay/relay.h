@@ -58,7 +58,7 @@ private:
     void form_option_unknown(arguments group, config_lines& lines) override;
 
     relay_options options_{this};
-    // For the feature codes, which read their options from it later.
+    // The relay's start line, from which the feature codes read their options later.
     std::vector<std::string> start_line_;
     serial_ptr<relayfty> features_;
     std::unique_ptr<gk> gatekeeper_;

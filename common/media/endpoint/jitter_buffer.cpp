@@ -72,7 +72,7 @@ void jitter_buffer::ph_recv(packet data, uint32_t timestamp, uint32_t payload_ty
         max_fill_ = std::max(max_fill_, fill_);
         min_fill_ = std::min(min_fill_, fill_);
     }
-    // Wraps to a very large value if the packet is too late.
+    // If the packet is too late, the position wraps to a very large value.
     const uint32_t position = timestamp - oldest_timestamp_;
     if (trace_packets)
         debug::printf("JB(%s.%u): %i %08x %i %i", name(), level(), payload_type, timestamp,

@@ -13,7 +13,7 @@ struct jitter_settings {
     uint32_t min_delay_ms = 0;
     uint32_t target_delay_ms = 0;
     uint32_t max_delay_ms = 0;
-    bool small_frames = false; // also sends silence descriptors
+    bool small_frames = false; // sends silence descriptors, too, instead of dropping them
 };
 
 // A media endpoint whose derived class calls send_frame() and play() once per frame. Times are in
@@ -45,12 +45,12 @@ private:
 
     struct slot {
         enum : uint8_t { empty, partial, complete } state = empty;
-        uint16_t samples = 0; // included in fill_
-        uint16_t offset = 0;  // in ring_
+        uint16_t samples = 0; // number of samples, which fill_ includes
+        uint16_t offset = 0;  // position in ring_
         uint16_t length = 0;
     };
 
-    // Codecs with one byte per sample, whose packets may end within a frame.
+    // Returns true for codecs with one byte per sample. Their packets may end within a frame.
     bool is_sampled() const;
     slot& slot_of(uint64_t frame) { return slots_[frame % slot_count]; }
     void release(slot& s);
@@ -81,7 +81,8 @@ private:
     bool synchronised_ = false;
     uint32_t fill_ = 0; // total number of samples in the slots
     uint32_t min_fill_ = 0, max_fill_ = 0;
-    // Frames until the delay may change; only the last `measured_frames` count.
+    // Number of frames until the delay may change. Only the last `measured_frames` of them are
+    // measured.
     uint32_t countdown_ = 0;
     bool insert_silence_ = false;
 

@@ -5,7 +5,8 @@
 
 namespace tarv_os {
 
-// Sends the media as events to the peer of its owner. Can't be lent. close() deletes the channel.
+// Sends the media as events to the peer of its owner. This channel can't be lent to other objects.
+// close() deletes it.
 class local_channel final : public media_channel {
 public:
     MEM_CLASS_DESCRIBED(local_channel, "local_channel", describe)

@@ -51,7 +51,7 @@ bool media_endpoint::line_event(event& e) {
     else if (const auto* key = e.as<ph_event_rtp_dtmf>(); key && current_channel())
         bearer().rtp_dtmf(key->digit);
     else
-        return e.is<ph_event_fax_recv_result>(); // ignored
+        return e.is<ph_event_fax_recv_result>(); // this event is ignored
     return true;
 }
 

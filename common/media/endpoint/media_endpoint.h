@@ -22,10 +22,10 @@ protected:
     virtual void channel_connect() {}
     virtual void channel_disconnect() {}
     virtual void channel_control(serial& /*sender*/, const packet& /*control*/) {
-    }                                                       // acknowledged afterwards
+    } // the endpoint acknowledges the control afterwards
     virtual void other_event(serial* /*sender*/, event&) {} // such as tones and caller ids
     virtual void jb_closed() {}
-    virtual packet get_channels() { return {}; } // our media, for a local channel
+    virtual packet get_channels() { return {}; } // describes our media for a local channel
 
 private:
     enum class state : uint8_t { open, closing, closed };
@@ -50,11 +50,11 @@ private:
     state state_ = state::open;
     serial_ref waiting_offer_; // sender of an offer that is answered after the current loan
     serial_ref dtmf_receiver_;
-    uint16_t coder_ = coder_unknown; // of the first CHANNEL_INIT
+    uint16_t coder_ = coder_unknown; // codec of the first CHANNEL_INIT
 
     uint32_t token_; // distinguishes answers to the last CHANNEL_UNPAUSE from older ones
     uint32_t peer_token_ = 0;
-    // These wait until the old media channel has closed.
+    // State that is kept until the old media channel has closed.
     bool done_is_due_ = false;
     packet peer_channels_;
 };

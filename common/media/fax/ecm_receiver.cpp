@@ -28,7 +28,7 @@ void ecm_receiver::on_pps(byte_view information, ends what) {
         return;
     }
     const uint8_t page = reversed_bits(information[1]), block = reversed_bits(information[2]);
-    // A repeated PPS: the sender missed our answer.
+    // This PPS is a retransmission: the sender missed our answer.
     if (static_cast<int8_t>(page - page_) < 0 || (page == page_ && block < block_))
         return;
 
@@ -44,7 +44,7 @@ void ecm_receiver::on_pps(byte_view information, ends what) {
 }
 
 void ecm_receiver::on_eor(ends what) {
-    if (block_complete_) // also for a repeated EOR
+    if (block_complete_) // a retransmitted EOR changes nothing
         return;
     has_gaps_ = block_complete_ = true;
     end_block(what);

@@ -109,7 +109,7 @@ constexpr fax_glyph accented(char letter, char accent) {
     const bool below = accent == ',', small = letter >= 'a';
     const size_t top = below ? 14 : small ? 2 : 0;
     fax_glyph rows = glyph_of(letter, below ? 0 : 2);
-    for (size_t y = 0; y < 2; ++y) // replaces the dot of an i
+    for (size_t y = 0; y < 2; ++y) // the accent replaces the dot of an i
         rows[top + y] = widened(drawn_accents[y], accent_names.find(accent));
     return rows;
 }

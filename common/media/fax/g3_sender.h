@@ -24,16 +24,16 @@ public:
     bool page_sent() const { return page_read_ && lines_.empty(); }
     const char* error() const { return error_; } // null for none
 
-    // After a page was sent
+    // These functions are called after a page was sent.
     bool is_last_page() const { return !next_page_; }
-    bool repeat_page(); // false: it was too long to be kept
+    bool repeat_page(); // returns false if the page was too long to be kept
     void next_page();
 
     uint32_t pages_done() const { return pages_done_; }
-    uint32_t page_count() const; // 0: not known
+    uint32_t page_count() const; // 0 if unknown
 
 private:
-    bool read(); // reads more of the file; false if that gave no lines
+    bool read(); // reads more of the file; returns false if it gave no lines
     void begin_page(const sff_page& page);
     void add_document_line(byte_view code);
     void add_line(byte_view code);

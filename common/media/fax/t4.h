@@ -17,7 +17,7 @@ public:
 
 private:
     std::vector<uint8_t> octets_;
-    int free_bits_ = 0; // in the last octet
+    int free_bits_ = 0; // number of unused bits in the last octet
     bool black_ = false;
 };
 
@@ -25,7 +25,7 @@ private:
 class t4_decoder {
 public:
     struct line {
-        bool is_valid = true; // it has only complete code words and isn't too long
+        bool is_valid = true; // the line has only complete code words and isn't too long
         uint32_t pixels = 0;
         t4_code code;
     };
@@ -40,7 +40,7 @@ private:
     std::optional<line> line_; // none before the first EOL
     uint32_t word_ = 1;        // a 1 followed by the bits of the current code word
     bool black_ = false;
-    bool run_open_ = false; // after a make-up code, which another code must complete
+    bool run_open_ = false; // the last code word was a make-up code, which another must complete
 };
 
 } // namespace tarv_os

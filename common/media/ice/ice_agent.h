@@ -25,12 +25,13 @@ public:
     // Replaces our candidates by those signalled to the peer.
     void update(const candidate_section& audio, const candidate_section& t38);
 
-    // Calls ice_connected() when done.
+    // Finds the path to the peer, and then calls ice_connected().
     void connect(candidate_section peer, ice_check_parameters parameters);
     void abort_connect();
     void stop_timer() { timer_.stop(); }
 
-    bool receive(const media_arrival& arrival, const packet& datagram); // false: it isn't for ICE
+    // Returns false if the datagram isn't for ICE.
+    bool receive(const media_arrival& arrival, const packet& datagram);
     // Returns true if the peer offered this address, or doesn't use ICE.
     bool may_be_peer(const ip_addr& source) const;
 
@@ -43,7 +44,7 @@ private:
     void timeout();
     void end_gathering();
     void switch_role();
-    void on_error(uint16_t error); // an error response to one of our checks
+    void on_error(uint16_t error); // handles an error response to one of our checks
     void complete();
 
     // ---- Our checks (ice_agent_checks.cpp)
@@ -76,7 +77,7 @@ private:
 
     ice_check_parameters parameters_;
     uint64_t tie_breaker_ = 0;
-    bool role_switched_ = false; // at most once per connection
+    bool role_switched_ = false; // our role changes at most once per connection
     ice_path path_;              // valid in the state `connected`
     struct {
         bounded_text<32> usr;

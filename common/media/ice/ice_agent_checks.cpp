@@ -27,8 +27,8 @@ void ice_agent::pace() {
         return timer_.start(1);
     }
     const uint32_t sent = std::exchange(checks_.sent_in_pass, 0);
-    // The pair from before the last offer works again, so don't wait for pairs that may never
-    // answer.
+    // The pair that was used before the last offer works again, so don't wait for pairs that may
+    // never answer.
     if (!parameters_.controlling && list.former_pair_works()) {
         if (std::exchange(checks_.waited, true))
             return complete();
@@ -70,7 +70,7 @@ bool ice_agent::send_next(ice_check& check) {
     return true;
 }
 
-// Prepares a new request. In the state "succeeded" it nominates the pair.
+// Prepares a new request. In the state "succeeded", the request nominates the pair.
 void ice_agent::renew_request(ice_component& c, ice_state state) {
     c.state = state;
     c.transaction = stun_transaction_init();

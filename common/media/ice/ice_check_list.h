@@ -43,8 +43,8 @@ struct ice_check {
     ip_addr remote_addr;
     ice_component rtp;
     ice_component rtcp;
-    uint32_t number = 0;       // in order of insertion
-    bool was_selected = false; // used before the last offer, in the same ICE session of the peer
+    uint32_t number = 0;       // number of the pair, in order of insertion
+    bool was_selected = false; // the pair was used before the last offer, in the same ICE session
 
     ice_component& component(media_flow flow) { return flow == media_flow::rtcp ? rtcp : rtp; }
     const char* name_of(const ice_component& c) const { return &c == &rtcp ? "RTCP" : "RTP"; }
@@ -71,7 +71,7 @@ public:
     bool former_pair_works() const; // true if the previously selected pair works again
 
     // Creates a pair found by the peer's checks. It isn't in the list until all its ports are known
-    // and activate() puts it there. Returns null if there are too many.
+    // and activate() puts it there. Returns null if there are too many pairs.
     ice_check* add_reflexive(const ip_addr& local, const ip_addr& remote);
     void activate(ice_check& reflexive);
 

@@ -43,9 +43,10 @@ private:
     const labelled_trace& trace_;
     const size_t flows_;
     std::array<bindings, 2> servers_;
-    const bindings* answers_ = nullptr; // from the first server that has answered for all sockets
+    // Answers of the first server that has answered for all sockets.
+    const bindings* answers_ = nullptr;
     int retransmissions_ = 0;
-    // Number of components so far, which gives each a different preference.
+    // Number of components so far. It gives each component a different preference.
     uint32_t components_ = 0;
 };
 

@@ -19,7 +19,7 @@ public:
     // Returns the address of network interface n, counted from 1. Returns none after the last.
     virtual std::optional<ip_addr> local_address(ip_family family, socket_addr_type scope,
                                                  int n) const = 0;
-    // Returns null if there is no such socket.
+    // Returns null if there is no socket for this flow and address family.
     virtual socket* of(ip_family family, media_flow flow) const = 0;
     virtual void send(socket& via, event datagram) = 0;
 
@@ -27,7 +27,7 @@ protected:
     ~ice_sockets() = default;
 };
 
-// Receives the results of the agent. May call the agent from within these functions.
+// Receives the results of the ICE agent. These functions may call the agent.
 class ice_user {
 public:
     virtual void ice_initialized(media_transport own) = 0;

@@ -33,7 +33,7 @@ void rtcp::start_reports() {
 // ---- Sending
 
 void rtcp::report() {
-    if (peer_.ports().rtcp < 2) // 1: RTCP port after RTP port 0, so there is none
+    if (peer_.ports().rtcp < 2) // RTCP port 1 follows RTP port 0, so neither port exists
         return;
     start_reports();
     const socket* rtp = sockets_.of(media_flow::rtp);

@@ -19,12 +19,13 @@ public:
     void stop_timer() { timer_.stop(); }
     void receive(packet datagram, srtp_session& session);
 
-    // Fax has no RTCP reports, so the datagrams that we miss are also reported as lost by the peer.
+    // The peer sends no RTCP reports during a fax. So datagrams that we miss are also counted as
+    // lost by the peer.
     void start_fax() { peer_statistics_ = {0, 0, 0}; }
     void count_fax_loss();
 
 private:
-    // How the peer receives our packets.
+    // The peer's statistics of the packets that we send.
     struct reception {
         static constexpr uint32_t unknown = 0xffffffff;
         uint32_t lost = unknown;
@@ -46,7 +47,7 @@ private:
     rtp_receiver& receiver_;
     callback_timer timer_;
     uint32_t started_ = 0;      // kernel time stamp at which our NTP time starts
-    reception peer_statistics_; // as last reported to the user
+    reception peer_statistics_; // statistics that were last reported to the user
     uint32_t last_reported_loss_ = 0;
 };
 

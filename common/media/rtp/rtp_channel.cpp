@@ -8,7 +8,8 @@ namespace tarv_os {
 
 namespace {
 
-// Delivered to this channel right after CHANNEL_MEDIA_UNBIND_COMPLETE to the owner.
+// Tells the channel that its loan has ended. Arrives right after the owner has received
+// CHANNEL_MEDIA_UNBIND_COMPLETE.
 struct rtp_event_returned {
     static constexpr event_type type{0x8ff};
 };
@@ -119,7 +120,8 @@ bool rtp_channel::bind(serial& binder) {
     return true;
 }
 
-// If the owner ends before its channel returns, no other object would close the channel.
+// Returns the channel to its owner. If the owner no longer exists, closes the channel, because no
+// other object would.
 void rtp_channel::media_unbind(serial& owner) {
     reports_to = nullptr;
     returning_to_ = &owner;

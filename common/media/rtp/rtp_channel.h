@@ -26,7 +26,8 @@ namespace tarv_os {
 
 struct dns_event_gethostbyname_result;
 
-// After close() it waits for its sockets and all open requests. Then the media module deletes it.
+// After close() the channel waits for its sockets and all open requests. Then the media module
+// deletes it.
 class rtp_channel final : public serial,
                           public media_channel,
                           ice_user,
@@ -37,7 +38,7 @@ class rtp_channel final : public serial,
 public:
     MEM_CLASS_DESCRIBED(rtp_channel, "rtp_channel", describe)
 
-    // Null without a socket provider for the address.
+    // Returns null if there is no socket provider for the address.
     static media_channel* create(media_user& maker, const rtp_channel_config& config,
                                  const media_services& services);
     ~rtp_channel() override;

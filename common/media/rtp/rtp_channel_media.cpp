@@ -47,8 +47,8 @@ void rtp_channel::ph_fax_send(uint16_t control, packet data) {
         t38_.send({fax_control(control), std::move(data)});
 }
 
-// Reports and digits of the previous negotiation may still be due while the new keys aren't known.
-// Drops them.
+// Drops reports and digits of the previous negotiation, which may still be due while the new keys
+// aren't known.
 void rtp_channel::send_protected(media_flow flow, packet plain) {
     srtp_session& session = security_.sending();
     if (started_ &&

@@ -12,7 +12,7 @@ constexpr uint16_t digit_duration = 960;
 static constexpr struct {
     bool end;
     uint16_t duration;
-    uint32_t ticks; // until the next packet
+    uint32_t ticks; // time until the next packet
 } digit_packets[] = {{false, digit_duration, 1},
                      {false, digit_duration, 1},
                      {false, digit_duration, 2},

@@ -40,7 +40,7 @@ private:
     rtp_sender& sender_;
     callback_timer timer_;
     std::vector<uint8_t> codes_; // event codes; the first one is sent first
-    size_t packets_sent_ = 0;    // of the current digit
+    size_t packets_sent_ = 0;    // number of packets sent for the current digit
     uint32_t timestamp_ = 0;
     bool silences_ = false; // audio isn't sent from timestamp_ on, for the duration of the digit
 };

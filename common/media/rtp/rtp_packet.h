@@ -25,12 +25,13 @@ struct rtp_header {
 
 // The payload types of a call.
 struct rtp_payload_types {
-    uint8_t coder = 0; // static type of the codec, which other modules use whatever is sent
+    // Other modules see this static type of the codec, whatever type the packets have.
+    uint8_t coder = 0;
     uint8_t sent = 0;
     uint8_t received = 0;
     uint8_t digits_sent = 0;
-    uint8_t digits_received = 0; // digits_sent is accepted, too
-    uint8_t ignored = 0;         // 0: none
+    uint8_t digits_received = 0; // type of received digits; digits_sent is accepted, too
+    uint8_t ignored = 0;         // packets of this type are ignored; 0: none
 };
 
 } // namespace tarv_os

@@ -28,7 +28,8 @@ bool rtp_peer::is_expected(const media_port& source) const {
     return source.addr == ports_.addr || ip_addr_is_any(ports_.addr);
 }
 
-static bool is_unnamed(const media_port& source) { // a connected socket, which checks the source
+// True for a connected socket, which checks the source itself.
+static bool is_unnamed(const media_port& source) {
     return !source.port && ip_addr_is_any(source.addr);
 }
 

@@ -1,4 +1,4 @@
-// Where a channel sends its media, and from whom it accepts media.
+// Decides where a channel sends its media, and from which addresses it accepts media.
 #pragma once
 
 #include "common/media/media_flow.h"
@@ -7,8 +7,8 @@
 
 namespace tarv_os {
 
-// Starts with the signalled address. A peer behind a NAT sends from another address, and can
-// receive media only there. So a source that keeps sending replaces the signalled address
+// The channel first sends to the signalled address. A peer behind a NAT sends from another address,
+// and can receive media only there. So a source that keeps sending replaces the signalled address
 // (symmetric RTP).
 //
 // That source is then used as long as it sends. Another port of its address can replace it in the
@@ -29,10 +29,11 @@ public:
     bool admits_fax(const media_port& source);
     // The candidate counts as the current source until a source is accepted as the peer.
     bool is_current_source(const media_port& source) const;
-    bool is_expected(const media_port& source) const; // only compares; doesn't change the peer
+    // Compares addresses without changing the peer.
+    bool is_expected(const media_port& source) const;
     void on_rtcp(); // called for RTCP, which even a muted peer sends
 
-    uint32_t ssrc = 0; // of the last packet that was accepted
+    uint32_t ssrc = 0; // SSRC of the last packet that was accepted
 
 private:
     struct source_id {

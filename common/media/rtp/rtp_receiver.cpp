@@ -71,7 +71,7 @@ void rtp_receiver::count(uint16_t sequence) {
         lost_ += step - 1;
         return note_loss(step - 1);
     }
-    if (!repeated) { // it was only late, and counted as lost
+    if (!repeated) { // the packet was only late, and had been counted as lost
         lost_ -= lost_ > 0;
         recently_lost_ -= recently_lost_ > 0;
     }
@@ -92,7 +92,7 @@ void rtp_receiver::measure_jitter(uint32_t timestamp) {
 }
 
 // All packets of one digit have the same time stamp, and its start and end are sent several times.
-// Reports each only once.
+// Reports the start and the end only once.
 void rtp_receiver::on_digit(const packet& payload, uint32_t timestamp) {
     telephone_event read;
     if (!read.read(payload))

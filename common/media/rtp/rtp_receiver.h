@@ -52,14 +52,14 @@ private:
     rtp_stream_user& user_;
     rtp_peer& peer_;
     rtp_payload_types types_;
-    uint32_t packets_ = 0; // from all sources
+    uint32_t packets_ = 0; // number of packets from all sources
     uint32_t lost_ = 0;
     // Last sequence numbers, indexed by number modulo 4.
     std::array<uint16_t, 4> history_{0xffff, 0xffff, 0xffff, 0xffff};
     uint32_t wrong_types_ = 0; // consecutive packets with a wrong payload type
     uint32_t forged_ = 0;      // consecutive packets that failed authentication
     callback_timer loss_timer_;
-    uint32_t recently_lost_ = 0;  // while loss_timer_ is running
+    uint32_t recently_lost_ = 0;  // packets lost while loss_timer_ is running
     uint32_t packets_before_ = 0; // value of packets_ when loss_timer_ was started
     uint32_t digit_timestamp_ = 0xffffffff;
     bool digit_ended_ = false;

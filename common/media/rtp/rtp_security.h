@@ -35,7 +35,7 @@ public:
     bool protects() const { return keys_[0].own.suite && keys_[0].peer.suite; }
     srtp_session& sending() { return *sending_; }
     srtp_session& receiving() { return *receiving_; }
-    std::string description() const; // for dumps; without the secrets
+    std::string description() const; // text for dumps, without the secrets
 
     // ---- DTLS
 

@@ -12,7 +12,7 @@ public:
 
     void new_source();
 
-    // These add the RTP header to a payload.
+    // These functions add the RTP header to a payload.
     void wrap_audio(packet& payload, uint8_t marked_type, uint32_t timestamp);
     void wrap_event(packet& payload, uint8_t marked_type, uint32_t timestamp);
 

@@ -13,12 +13,14 @@ public:
     static ip_family primary_for(const ip_addr& own, const media_services& services);
     rtp_sockets(serial& channel, const media_services& services, ip_family primary, bool t38);
 
-    // Create and bind the first socket. The others are created when the provider has answered.
+    // These functions create and bind the first socket. The others follow when the provider has
+    // answered.
     void create_first();
     void bind_first();
     bool all_bound() const { return stage_ == stage::bound; }
 
-    // Handles the bind and shutdown events of its sockets. For a datagram, returns how it arrived.
+    // Handles the bind and shutdown events of the sockets. For a datagram, returns its addresses
+    // and the socket that has received it.
     std::optional<media_arrival> socket_event(const serial* sender, const event& e);
 
     ip_family primary() const { return primary_; }
@@ -30,7 +32,7 @@ public:
     uint16_t port_of(media_flow flow) const { return of(flow) ? of(flow)->local_port : 0; }
     bool has_t38() const { return t38_; }
 
-    // Bind the sockets to the address at which the call receives media.
+    // These functions bind the sockets to the address at which the call receives media.
     void receive_fax(const media_port& local);
     void receive_multicast(const media_port& group);
     void receive_rtp(const media_port& local);

@@ -63,7 +63,7 @@ public:
     MEM_CLASS(rtpch, "rtpch")
 
     explicit rtpch(arguments args) : module_entity(args[0]), rtpch_if("RTPCH", 0, false, this) {}
-    bool configure(arguments) { return true; } // it has no options
+    bool configure(arguments) { return true; } // this module has no options
 
     serial* get_serial() override { return this; }
 

@@ -41,7 +41,8 @@ void sctp_rtc::acknowledge() {
 }
 
 void sctp_rtc::send_sack() {
-    constexpr size_t max_listed = 128; // gaps, and duplicates: the SACK must fit into a datagram
+    // The maximum number of gaps, and of duplicates, in a SACK, which must fit into a datagram.
+    constexpr size_t max_listed = 128;
     std::vector<std::pair<int64_t, int64_t>> blocks;
     std::vector<int64_t> duplicates;
     for (auto at = in_.chunks.upper_bound(in_.cumulative); at != in_.chunks.end(); ++at) {

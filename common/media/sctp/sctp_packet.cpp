@@ -14,7 +14,7 @@ bool sctp_chunk::read(byte_reader& in) {
         !in.bytes(length - chunk_header_size, value))
         return false;
     type = static_cast<sctp_chunk_type>(number);
-    // Padding, which the last chunk may lack.
+    // Skip the padding, which the last chunk may lack.
     in.skip(std::min(rounded_up(length, 4) - length, in.left().size()));
     return true;
 }

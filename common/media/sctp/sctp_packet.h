@@ -29,7 +29,7 @@ struct sctp_chunk {
     uint8_t flags = 0;
     byte_view value;
 
-    bool read(byte_reader& in); // including its padding; false if it is incomplete
+    bool read(byte_reader& in); // also reads the padding; returns false if the chunk is incomplete
     uint16_t code() const { return static_cast<uint16_t>(static_cast<uint8_t>(type) << 8 | flags); }
 };
 

@@ -78,7 +78,7 @@ private:
         int64_t cumulative = 0; // all chunks up to this TSN have arrived
         int64_t last = 0;       // the last TSN received
         received_chunks chunks;
-        uint32_t bytes = 0; // total size of these chunks
+        uint32_t bytes = 0; // total size of `chunks`
         bool sack_due = false;
     } in_;
     struct outbound {

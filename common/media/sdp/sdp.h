@@ -9,7 +9,7 @@ namespace tarv_os {
 
 namespace sdp {
 
-constexpr size_t max_length = 4095; // of a description, read or written
+constexpr size_t max_length = 4095; // maximum length of a description, read or written
 constexpr size_t max_sections = 10; // further media sections are ignored
 
 enum class media_type : uint8_t {
@@ -27,7 +27,7 @@ enum class media_type : uint8_t {
 enum class direction : uint8_t { inactive, recvonly, sendonly, sendrecv };
 const char* direction_name(direction which);
 
-// Ways of writing SDP that differ between peers. Answers and new offers use those of the peer.
+// Ways of writing SDP that differ between peers. Answers and new offers use the peer's variants.
 struct text_variants {
     bool rfc6188_suites = false; // SRTP suites with longer keys have their names from RFC 6188
     uint32_t dtls_streams = 0;   // bit n: stream n is UDP/TLS/RTP/SAVP, not RTP/SAVP (RFC 5764)
@@ -47,7 +47,7 @@ struct media_section {
 struct session {
     int64_t id = 0; // session id in the origin line
     int64_t version = 0;
-    bool mixed_profiles = false; // it has both RTP and SRTP streams
+    bool mixed_profiles = false; // the description has both RTP and SRTP streams
     uint32_t srtp_streams = 0;   // bit n: stream n has an SRTP profile
     text_variants variants;
     std::vector<media_section> sections; // the first is stream 1
@@ -68,7 +68,7 @@ enum class t38_declaration : uint8_t { media_line, capability, none };
 struct options {
     std::optional<std::string> session_name; // none: no "s=" line
     std::optional<std::string> origin;       // everything after "o="
-    bool one_coder_per_stream = false;       // for answers; DTMF, CN and RED don't count
+    bool one_coder_per_stream = false;       // used for answers; DTMF, CN and RED don't count
     sdp::direction direction = direction::sendrecv;
     t38_declaration t38 = t38_declaration::media_line;
     bool t38_first_only = false; // if T.38 comes first, nothing else is written
@@ -88,14 +88,15 @@ struct options {
 std::string encode(const channels& media, const options& how = {});
 
 const char* address_type(const ip_addr& addr); // "IP4" or "IP6"; "IP4" if unspecified
-ip_addr first_addr(const channels& media);     // of the first codec; unspecified if there is none
+// Returns the address of the first codec; unspecified if there is none.
+ip_addr first_addr(const channels& media);
 
 } // namespace sdp
 
 // The description of an instant messaging session.
 packet sdp_encode_message_session(const ip_addr& addr, uint16_t port);
 
-// For callers that need only the descriptor.
+// Decodes a description for callers that need only the descriptor.
 bool channels_from_sdp(str::view description, channels& into);
 enum class rtp_profile : uint8_t { plain, feedback };
 std::string channels_to_sdp(const channels& media, std::optional<std::string> session_name = {},

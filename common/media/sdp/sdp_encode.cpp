@@ -16,7 +16,7 @@ bool is_among(uint64_t coders, const coder_entry& entry) {
     return coders & coder_bit(entry.coder);
 }
 
-// Returns null if there is none.
+// Returns the last entry that has one of the codecs, or null.
 const coder_entry* last_among(uint64_t coders, const coder_list& entries) {
     const auto found = std::find_if(entries.rbegin(), entries.rend(),
                                     [&](const coder_entry& e) { return is_among(coders, e); });
@@ -266,7 +266,7 @@ private:
             line("a=%s", attribute);
     }
 
-    // `recv` is the SCTP port, `xmit` the number of streams.
+    // In the entry of a data channel, `recv` is the SCTP port, and `xmit` is the number of streams.
     void write_data_channel(const coder_list& coders) {
         constexpr uint16_t default_streams = 1024;
         const coder_entry* data = last_among(coder_bit(coder::jrfb), coders);

@@ -28,11 +28,12 @@ enum class attribute_name : uint8_t {
 };
 struct attribute {
     attribute_name name;
-    std::string_view value;         // what follows the name
+    std::string_view value;         // the text after the name
     std::optional<uint32_t> number; // number at the start of `value`, usually a payload type
 };
 
-// The lines that are read, from the session part or a media section, without their type and "=".
+// The lines that we read from the session part or from one media section, without their type and
+// "=".
 struct part {
     static constexpr size_t max_attributes = 100;
 

@@ -67,8 +67,7 @@ std::optional<std::string> write_fingerprint(const fingerprint& digest) {
     return value;
 }
 
-// ---- Candidates: "h 1 UDP 99 192.0.2.1 5004 typ srflx raddr 10.0.0.1 rport 5004" (RFC 5245,
-// section 15.1)
+// ---- Candidates: "h 1 UDP 99 192.0.2.1 5004 typ srflx raddr 10.0.0.1 rport 5004" (RFC 5245)
 
 namespace {
 

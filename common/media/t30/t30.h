@@ -84,8 +84,7 @@ private:
     static constexpr uint32_t max_tries = 3;
     static constexpr uint32_t longest_signal = 3 * ticks_per_second;
 
-    // ---- The state machine (t30.cpp). Functions that return bool return true: the event was
-    // handled
+    // ---- The state machine (t30.cpp). Functions return true if the event was handled
     void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
     std::function<void()> raising(input expired);
     void raise(const t30_event& e);

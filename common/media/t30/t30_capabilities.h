@@ -11,7 +11,7 @@ namespace tarv_os {
 
 // A modem for sending pages.
 struct fax_modem {
-    uint8_t code; // its code in a DCS
+    uint8_t code; // code of the modem in a DCS
     const char* name;
     uint16_t rate;
     fax_carrier carrier;
@@ -89,7 +89,7 @@ public:
     fax_resolution resolution() const;
     size_t frame_size() const;
 
-    const fax_modem& modem() const; // only if a modem was agreed on
+    const fax_modem& modem() const; // call it only after a modem was agreed on
     bool ecm() const { return agreed_[t30_field::ecm]; }
 
 private:

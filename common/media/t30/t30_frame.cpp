@@ -29,7 +29,7 @@ constexpr struct t30_frame_kind {
     const char* name;
     uint8_t fcf;
     frame_use use = last;
-    uint8_t second_fcf = 0; // only PPS and EOR have one
+    uint8_t second_fcf = 0; // only PPS and EOR have a second control field
 } t30_frame_kinds[] = {
     {"DIS", 0x01}, {"CSI", 0x02, optional}, {"NSF", 0x04, optional},
     {"DTC", 0x81}, {"CIG", 0x82, optional}, {"NSC", 0x84, optional}, {"PWD", 0x83, optional},

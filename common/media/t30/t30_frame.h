@@ -47,7 +47,7 @@ struct t30_event {
     bool within(t30_input first, t30_input last) const { return kind >= first && kind <= last; }
     bool is_training() const { return within(t30_input::first_training, t30_input::last_training); }
     bool is_frame() const { return kind >= t30_input::dis; }
-    bool is_optional() const; // a frame that can only precede a command or a response
+    bool is_optional() const; // true for frames that only precede a command or response
     bool is_pps() const {
         return within(t30_input::pps_null, t30_input::pps_pri_eop) && !is(t30_input::pps_eos);
     }
@@ -58,16 +58,17 @@ struct t30_event {
 packet t30_frame_of(t30_input kind, bool x_bit, byte_view information);
 
 struct t30_frame {
-    t30_event event = t30_input::null; // its information points into the bytes passed to read()
-    std::string error;                 // reason why the frame is invalid; empty if it is valid
-    bool final = false;                // the last frame of a sequence
-    std::optional<bool> x_bit;         // none if this type of frame has no X bit
+    // The event's information points into the bytes passed to read().
+    t30_event event = t30_input::null;
+    std::string error;         // reason why the frame is invalid; empty if it is valid
+    bool final = false;        // the last frame of a sequence
+    std::optional<bool> x_bit; // none if this type of frame has no X bit
 
     static t30_frame read(byte_view bytes);
 };
 
 // The subscriber's number in CSI, TSI and CIG.
-std::string t30_identity_of(std::string_view text); // only the characters that can be sent
+std::string t30_identity_of(std::string_view text); // returns only the characters that can be sent
 std::vector<uint8_t> t30_write_identity(std::string_view identity);
 std::string t30_read_identity(byte_view information);
 

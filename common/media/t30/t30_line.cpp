@@ -3,12 +3,13 @@
 
 namespace tarv_os {
 
-constexpr uint32_t longest_gap = 30 * ticks_per_second; // in a signal received over the network
+// After a longer pause, the end of a received signal counts as lost.
+constexpr uint32_t longest_gap = 30 * ticks_per_second;
 
 // ---- Receiving
 
 void t30::receive(fax_message message) {
-    // More than any frame or training check; the rest is dropped.
+    // Limits the stored data. No frame or training check is longer, and the rest is dropped.
     constexpr int most_received = 65536;
     line_is_alive_ = true;
     if (message.control.is_indicator())
@@ -83,7 +84,7 @@ void t30::check_line() {
 void t30::on_silence() {
     if (std::exchange(received_signal_, fax_indicator::no_signal) != fax_indicator::no_signal)
         raise(input::no_signal);
-    received_ = {}; // not before the event, which may check this data as a training sequence
+    received_ = {}; // clear the data only now: the event may check it as a training sequence
     transmitter_.on_peer_signal_end();
 }
 

@@ -4,7 +4,7 @@
 namespace tarv_os {
 
 constexpr uint32_t t0_ticks = 60 * ticks_per_second; // wait for an answer of the called terminal
-constexpr uint32_t t1_ticks = 35 * ticks_per_second; // both terminals identify each other
+constexpr uint32_t t1_ticks = 35 * ticks_per_second; // time for mutual identification
 constexpr uint32_t t2_ticks = 6 * ticks_per_second;  // wait for a command
 constexpr uint32_t t4_ticks = 3 * ticks_per_second;  // wait for a response
 constexpr uint32_t silence_ticks = 11;               // pause after the peer's signal before we send

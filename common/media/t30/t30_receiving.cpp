@@ -76,7 +76,7 @@ bool t30::on_no_command() {
     return go(command_rec);
 }
 
-// Waits for the training check (g1) and receives it (g2).
+// Waits for the training check while timer g1 runs, and receives it while g2 runs.
 bool t30::on_receive_tcf(const t30_event& e) {
     if (e.is(input::enter))
         return stay(g1_, longest_signal);
@@ -125,8 +125,8 @@ bool t30::on_iii(const t30_event& e) {
         return go(node_f);
     if (!e.is(input::eom, input::mps, input::eop))
         return unexpected(e, node_b);
-    // The same command again may be a repetition without a page before it, and gets the same
-    // response.
+    // If the same command arrives again, it may be a retransmission, without a page before it. It
+    // gets the same response.
     if (std::exchange(last_page_end_, e.kind) != e.kind)
         page_receiver().expect_page(capabilities_.resolution());
     const bool good = page_receiver().page_complete();

@@ -5,7 +5,7 @@ namespace tarv_os {
 
 constexpr uint32_t modem_change_ticks = 4;
 constexpr uint32_t queued_ahead_ms = 500;
-constexpr uint32_t max_corrections = 3; // then a slower modem is used
+constexpr uint32_t max_corrections = 3; // if more corrections are needed, a slower modem is used
 
 const t30::state t30::node_d{"D", &t30::on_d};
 const t30::state t30::node_i{"I", &t30::on_i};

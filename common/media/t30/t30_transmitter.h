@@ -13,7 +13,7 @@ namespace tarv_os {
 class t30_transmitter_user {
 public:
     virtual void transmit(fax_message message) = 0;
-    // All was sent; may be called from within the queue functions.
+    // Called when all data was sent, possibly from within the queue functions.
     virtual void transmit_ended() = 0;
     virtual bool receives_v21() const = 0;
 
@@ -21,8 +21,9 @@ protected:
     ~t30_transmitter_user() = default;
 };
 
-// `pause` is a pause after an item, in ticks. Data is sent with the modem that the last indicator
-// has selected. V.21 signals wait until the peer has stopped sending V.21.
+// Sends queued signals and data. `pause` is the pause after an item, in ticks. Data is sent with
+// the modem that the last indicator has selected. V.21 signals wait until the peer has stopped
+// sending V.21.
 class t30_transmitter {
 public:
     t30_transmitter(serial& owner, t30_transmitter_user& user, const labelled_trace& trace);

@@ -10,7 +10,8 @@ namespace tarv_os {
 
 class t38_user {
 public:
-    virtual void t38_deliver(fax_message message) = 0; // in the order in which they were sent
+    // Called in the order in which the messages were sent.
+    virtual void t38_deliver(fax_message message) = 0;
     virtual void t38_send(packet datagram) = 0;
     virtual void t38_lost() = 0; // called once for each gap in the datagrams
 
@@ -24,10 +25,10 @@ class t38 {
 public:
     t38(serial& owner, t38_user& user, bool trace, bool pass_through);
 
-    // Messages and datagrams are queued until this is called with `true` for the first time.
+    // Messages and datagrams are queued until activate(true) is called for the first time.
     void activate(bool on);
     void stop_timers();
-    // The user gets whole datagrams, not decoded.
+    // While this is on, the user gets whole datagrams, which aren't decoded.
     void set_pass_through(bool on) { pass_through_ = on; }
     bool traced() const { return trace_; }
 

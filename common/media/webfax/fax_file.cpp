@@ -98,7 +98,8 @@ bool fax_file::file_event(const serial* sender, event& e) {
     return true;
 }
 
-// The first write is empty. If the file is on a web server, that sends the request immediately.
+// The first write is empty. If the file is on a web server, this write sends the HTTP request
+// immediately.
 void fax_file::on_open_result(file_event_open_result& e) {
     if (e.result != file_result::success)
         return fail(fax_error_url("file-open", text_of(e.result)));

@@ -10,7 +10,7 @@ namespace tarv_os {
 
 namespace {
 
-constexpr int tone_amplitude = 7000; // of 32767
+constexpr int tone_amplitude = 7000; // the maximum is 32767
 
 // ---- G.711 is computed. Four periods take 29 samples
 

@@ -13,7 +13,8 @@ struct fax_url_part {
 
     static std::optional<fax_url_part> read(const packet& control); // none if it is empty
     static std::vector<channel_event_control> write(std::string_view text);
-    static channel_event_control disconnect(std::string_view result); // in one message
+    // The result is sent in one message.
+    static channel_event_control disconnect(std::string_view result);
 };
 
 std::string fax_progress_url(const fax_report& report); // describes progress or a failure

@@ -58,7 +58,7 @@ private:
     }
 
     void serial_event(serial* sender, event& e) override {
-        // The channel may belong to another driver.
+        // The closing channel may belong to another driver. Then nothing is erased.
         if (const auto* close = e.as<serial_event_close>())
             channels_.erase(close->closing);
         else

@@ -94,7 +94,7 @@ private:
     callback_timer audio_timer_, t38_timer_, connect_timer_;
     fax_file file_;
     fax_dsp dsp_;
-    std::unique_ptr<t30> t30_; // its destructor writes to the file
+    std::unique_ptr<t30> t30_; // declared last: its destructor writes to the file
 };
 
 } // namespace tarv_os

@@ -34,9 +34,9 @@ void relay_forms::answer() {
     writer_.answer(gk_, changed_.of_route ? changed_route_xml() : changed_interface_xml());
 }
 
-// The lines of a form are stored one after the other, and its requester gets an answer after the
-// last. If a second form arrives meanwhile, only its requester gets that answer. So answer the
-// first one now; the answer doesn't show the new settings yet.
+// The requester of a form gets its answer when all lines are stored. If a second form arrives
+// before that, only the second requester would get an answer. So answer the first requester
+// immediately, although the answer doesn't show the new settings yet.
 void relay_forms::answer_previous(const serial& next) {
     if (!writer_.busy() || writer_.requester().get() == &next)
         return;

@@ -37,7 +37,7 @@ packet relay::xml_cmd(serial& requester, arguments words, const char*, const ip_
                    ? packet()
                    : packet::empty_packet();
     if (command.starts_with("submit-") &&
-        !str::args_value(words, "/userlevel")) // set for read-only users
+        !str::args_value(words, "/userlevel")) // the argument is set for users who may only read
         return gatekeeper_->forms.submit(requester, words);
     return listing(words);
 }

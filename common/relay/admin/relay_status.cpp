@@ -1,4 +1,4 @@
-// The current calls and registrations.
+// Lists the current calls and registrations.
 #include "common/lib/str.h"
 #include "common/relay/admin/relay_xml.h"
 #include "common/relay/call/call_records.h"

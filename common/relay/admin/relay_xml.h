@@ -12,7 +12,7 @@ class relay_entity;
 
 struct interface_listing {
     id8 id{};                   // lists only this interface, in full detail; zero for all
-    const char* kind = nullptr; // only this kind; null for all, and then "MAP" and "DISC", too
+    const char* kind = nullptr; // lists only this kind; null: all kinds, and also "MAP" and "DISC"
     bool full = false;          // includes the options
 };
 packet interfaces_xml(const gk_interface_table& interfaces, const gk_registrar& registrar,

@@ -125,7 +125,8 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
     }
 }
 
-// Handle the facilities of the release before this: they may move the leg to another call.
+// Releases a leg. Handle the facilities of the release first: they may move the leg to another
+// call.
 static void release_leg(relay_connector& from, sig_event_rel& rel, relay_call_state before) {
     relay_entity& call = from.entity;
     const bool completable = may_be_completed(from, rel.cause) && from.uses(voip_protocol::h323);

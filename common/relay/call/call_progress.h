@@ -12,10 +12,10 @@ enum class relay_call_state : uint8_t {
     alerting,
     connected,
     clearing,
-    transfer // its user has left, to transfer it to a held call
+    transfer // the user has left the call, to transfer it to a held call
 };
 
-struct call_dates { // 0 if it hasn't happened yet
+struct call_dates { // a date is 0 until its event happens
     int64_t alerted = 0, connected = 0, disconnected = 0;
 };
 

@@ -27,7 +27,7 @@ public:
     void call_event(const std::string& word, relay_connector& leg,
                     const relay_connector* cross_leg = nullptr);
 
-    // Unless the log filter excludes the call.
+    // These functions write a log line unless the log filter excludes the call.
     void log(relay_entity& call, const std::string& line);
     void log_enum(const relay_entity& call, const std::string& line);
     route_trace trace_of_routing(serial& from, const relay_entity& call) const;

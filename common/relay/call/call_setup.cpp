@@ -179,7 +179,8 @@ void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup) 
         return refuse_unrouted(call);
     if (!at_once)
         acknowledge_setup(call);
-    // With an outgoing leg, this would only stop the timer, which scripts would see.
+    // If there is an outgoing leg, await_digits() would only stop the timer, and scripts would see
+    // that.
     if (!call.outgoing.has_call() && !call.outgoing.hook)
         await_digits(call);
 }
@@ -292,7 +293,7 @@ void on_call_timer(relay_entity& call) {
     if (!call.incoming.has_call())
         return;
     if (call.attempt.preempts) {
-        // The other call has released its channel.
+        // Another call has released its channel for this call.
         reset_for_retry(call, retry_at::same_destination);
     } else if (call.routing.collects_digits() && !call.progress.is(relay_call_state::clearing)) {
         call.relay.records.call_event("Overlap-Timeout", call.incoming);

@@ -13,13 +13,13 @@ void accept_setup(relay_context& relay, gk_interface& from, serial* listener,
 void accept_register(relay_context& relay, gk_interface& from, serial* listener,
                      sig_event_register& request);
 void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup);
-// A call that only identifies us to the gatekeeper.
+// Places a call that only identifies us to the gatekeeper.
 void dummy_call(relay_context& relay, gk_interface& registered);
 
 void on_info(relay_connector& from, sig_event_info& info);
 void on_call_timer(relay_entity& call);
 void on_deadline(relay_entity& call, const p_timer& timer); // see relay_entity::start_deadline
-// A signal value of Q.931; an unknown value stops the tone.
+// Plays the tone for a signal value of Q.931. An unknown value stops the tone.
 void play_signal(relay_connector& leg, uint8_t signal);
 
 // ---- call_routing.cpp: the outgoing leg

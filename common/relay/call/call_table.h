@@ -5,8 +5,8 @@
 
 namespace tarv_os {
 
-// Owns the calls. Also owns the media relays, which may outlive their call because their channels
-// take time to close.
+// Owns the relayed calls. Also owns their media relays, which may outlive a call because their
+// channels take time to close.
 class call_table {
 public:
     relay_entity& create(relay_context& relay, relay_entity::use kind);
@@ -16,7 +16,8 @@ public:
     // Returns the oldest first. The pointers stay valid until the current event is handled, even if
     // calls end meanwhile.
     std::vector<relay_entity*> all() const;
-    relay_entity* find(context_t number) const; // null if there is none, like the functions below
+    // Returns null if there is none, as do the functions below.
+    relay_entity* find(context_t number) const;
 
     // Finds the leg whose call or channel has that context, or has sent an event with it.
     relay_connector* find_leg(context_t context) const;
@@ -28,7 +29,7 @@ public:
         connections_.erase(connection.context);
     }
 
-    relay_call_index& index() { return index_; } // calls add themselves to it
+    relay_call_index& index() { return index_; } // calls add themselves to this index
     auto with_conference_id(const guid& id) const {
         return index_.by_conference.find(relay_call_index::key_of(id));
     }

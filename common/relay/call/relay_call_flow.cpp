@@ -188,8 +188,8 @@ private:
         relay_.records.call_event("Connect", from_);
         from_.play({});
         to_.play({});
-        if (!call_.has_media() && call_.completion.inbound &&
-            to_.at.scn) { // a request outside calls, so there is no call to connect
+        // ISDN requests call completion outside calls, so there is no call to connect.
+        if (!call_.has_media() && call_.completion.inbound && to_.at.scn) {
             if (!e.facilities.empty())
                 to_.send(sig_event_facility{std::move(e.facilities)});
             return;
@@ -251,7 +251,7 @@ private:
         from_.media_prot = e.protocol;
         from_.media_mode = e.mode;
         update_media_records(from_, &e.xmit, &e.recv);
-        if (to_.at.scn) // reports to a gateway at the far end how its media is received
+        if (to_.at.scn) // tells the gateway at the far end how the port receives its media
             from_.send_facility(event_);
     }
 

@@ -27,7 +27,8 @@ public:
     void set_transfer_id(uint32_t id);
     void set_pr_call_id(uint32_t id);
 
-    void offer_music(const id8& interface); // other held calls at the interface can find this one
+    // Lets other held calls at the interface use this call's music.
+    void offer_music(const id8& interface);
     void remove_music() { by_music_.remove(); }
     void remove(); // the call can't be found after this
 

@@ -36,13 +36,13 @@ struct leg_properties {
     text url, div_url;
     ip_addr peer_addr;
     uint16_t peer_port = 0;
-    // Identifies the device at the leg; an ISDN phone has the same in all its calls.
+    // Identifies the device at the leg. An ISDN phone has the same value in all its calls.
     context_t ref = 0;
 
-    // The relay has called this party; a transfer may have moved the leg since.
+    // True if the relay has called this party. A transfer may have moved the leg since.
     bool is_called = false;
     bool held = false, remote_hold = false;
-    bool hold_notified = false; // notified of a hold, whose end the peer may not report
+    bool hold_notified = false; // the party was notified of a hold; the peer may not report its end
     bool sending_complete = false, no_cdpn = false;
     bool paused = false; // the channel waits for CHANNEL_UNPAUSE
     bool in_band_info = false;
@@ -56,15 +56,15 @@ struct leg_properties {
     sig_event_media_info::direction tx_media, rx_media;
 };
 
-// A leg's connection to its protocol stack. It keeps its context when the leg moves to another
-// call.
+// The connection between a leg and its protocol stack. The context stays the same when the leg
+// moves to another call.
 struct leg_connection {
     leg_connection(serial& relay, relay_connector& leg) : leg(&leg), handle(relay, context) {}
 
     const context_t context = next_relay_context();
     relay_connector* leg;
     call_handle handle;
-    std::unique_ptr<facility_entity> facilities; // exists before the call
+    std::unique_ptr<facility_entity> facilities; // created before the call
 };
 
 // One of the two sides of a relayed call. A transfer exchanges the contents of two sides.
@@ -106,18 +106,20 @@ public:
 
     // ---- Events, which are dropped if there is no receiver
 
-    void send(event e);    // sends the event to the call
-    void deliver(event e); // sends it through the hook if there is one, otherwise to the call
+    void send(event e); // sends the event to the call
+    // Sends the event through the hook if there is one, otherwise to the call.
+    void deliver(event e);
     void send_to_channel(event e);
     void send_coder_settings(const leg_media_settings& settings);
-    void play(std::optional<tone> which); // none stops the tone
+    void play(std::optional<tone> which); // stops the tone if `which` is none
 
-    packet encode(const event& facility) const; // null if the leg has no encoding for it
+    packet encode(const event& facility) const; // null if the leg has no encoding for the facility
     packet_list encode_alone(const event& facility) const;
-    bool send_facility(const event& facility); // false if the leg has no encoding for it
+    // Returns false if the leg has no encoding for the facility.
+    bool send_facility(const event& facility);
 
-    void exchange(relay_connector& with); // exchanges everything
-    // Moves the stack's objects and the counter here.
+    void exchange(relay_connector& with); // exchanges the contents of the two legs
+    // Takes over the protocol stack's objects and the call counter from `former`.
     void adopt_connection_of(relay_connector& former);
 
 private:

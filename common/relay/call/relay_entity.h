@@ -30,7 +30,7 @@ struct relay_call_request {
     int16_t channel = 0;  // 0 if the call has no media
     party_number dialled; // all digits from overlap dialling, before number maps
     ucs2_text calling_name, called_name;
-    sig_event_setup setup; // as received; a copy is sent to each destination
+    sig_event_setup setup; // the setup as received; each destination gets a copy
 };
 
 // The state of an attempt to reach one destination.
@@ -59,7 +59,7 @@ struct call_transfer {
         none,
         rerouting,        // this new call connects the transferred party to the target
         identifying,      // the gateway of both parties was asked to connect them
-        awaits_held_call, // its user has left; the party waits for the user's held call
+        awaits_held_call, // the user has left; the other party waits for the user's held call
         anonymous_setup,
         joined_at_setup,
         identified, // the user got an identity for this call, for use in a transfer
@@ -89,8 +89,8 @@ struct call_charge {
     std::string amount, currency;
 };
 
-// The call table owns it until neither leg has a call. It is deleted when the current event has
-// been handled.
+// The call table owns a relayed call until neither leg has a call. The object is deleted when the
+// current event has been handled.
 class relay_entity final : public retirable {
 public:
     MEM_CLASS_DESCRIBED(relay_entity, "relay_entity", describe)
@@ -99,7 +99,7 @@ public:
     relay_entity(relay_context& relay, use kind);
 
     relay_context& relay;
-    // Context of its timers; older calls have lower numbers.
+    // Context of the call's timers. Older calls have lower numbers.
     const context_t number = next_relay_context();
     const uint16_t id = mem_stamp(this); // shown in logs, and used in commands
     const bool appl_busy;
@@ -114,7 +114,7 @@ public:
     call_transfer transfer;
     call_completion completion;
     call_charge charge;
-    bool is_logged = false; // it has matched the log filter once, so all its lines are logged
+    bool is_logged = false; // the call has matched the log filter once, so all its lines are logged
     serial_ptr<relay_media_relay> media_relay;
     serial_ptr<relay_moh_relay> moh_relay;
     relay_call_ids ids;
@@ -129,7 +129,7 @@ public:
     const std::string& counter() const; // name of the counter that counts this call
     void unpause_both();
     std::unique_ptr<p_timer> start_deadline(uint32_t ticks); // a new timer that calls on_deadline()
-    void detach(); // ends its legs and all references; for the call table
+    void detach(); // ends the legs and all references to the call; only for the call table
 
     call_link<relay_entity> link() { return link_to(*this); }
     template <class Part>

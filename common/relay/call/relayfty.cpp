@@ -170,7 +170,7 @@ void relayfty_call::join(dtmffty_call& other) {
     for (relay_entity* call : {&here->entity, &there->entity}) {
         if (call->incoming.channel() && call->outgoing.channel())
             call->unpause_both();
-        release_if_idle(*call); // if the other leg has ended meanwhile
+        release_if_idle(*call); // the other leg may have ended meanwhile
     }
 }
 

@@ -197,7 +197,7 @@ constexpr interface_option all_options[] = {
      [](settings& s, const char* word) { s.aliases = parse_alias_list(str::view(word)); },
      [](const settings& s) { return value_if(!s.aliases.empty(), alias_list_text(s.aliases)); }},
     {"prefixes", "g", value::word, [](settings&, const char*) {},
-     // Read from old configurations, but never written.
+     // This option is read from old configurations, but never written.
      [](const settings&) { return stored_value(); }},
 
     // SIP
@@ -259,7 +259,7 @@ constexpr interface_option all_options[] = {
     text_option<&settings::msn3>("msn3", "I", value::word),
     text_option<&settings::ext3>("ext3", "I", value::word),
 
-    // Only for registrations, as in "/reg.fty"
+    // Options only for registrations, as in "/reg.fty"
     flag_option<&settings::features>("fty", ""),
     text_option<&settings::group>("grp", "", value::encoded),
     text_option<&settings::hotline>("dd", "", value::word),

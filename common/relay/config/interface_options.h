@@ -16,10 +16,11 @@ struct interface_option {
     const char* name;
     const char* lines; // kinds of lines: g for "gateway", i for "interface", s for "sip"
     value takes;
-    void (*read)(interface_settings& into, const char* decoded); // null if the line has no value
+    // `decoded` is null without a value.
+    void (*read)(interface_settings& into, const char* decoded);
     // Returns none if the option isn't written.
     std::optional<std::string> (*stored)(const interface_settings& of);
-    const char* other_key = nullptr; // its name in forms and XML, if that differs
+    const char* other_key = nullptr; // the option's name in forms and XML, if that differs
 
     const char* key() const { return other_key ? other_key : name; }
     bool is_for(interface_kind kind) const;
@@ -28,12 +29,12 @@ struct interface_option {
 
     static std::span<const interface_option> all();
     static const interface_option* find(std::string_view name);  // ignores case; null if none
-    static const interface_option& named(std::string_view name); // must exist
+    static const interface_option& named(std::string_view name); // the option must exist
 };
 
 using option_names = std::span<const char* const>;
 
-// These options are written in this order, which stored configurations have.
+// The order in which these options are written. Stored configurations have the same order.
 constexpr const char* sip_behaviour_options[] = {"local-domain-as-filter",
                                                  "direct-sig",
                                                  "no-early-media",

@@ -179,7 +179,7 @@ interface_line read_sip_line(arguments words) {
         str::view value = value_at(words, at + 1);
         if (!option || (value.empty() && !std::ranges::count(need_no_value, option->name)))
             continue;
-        // Uses only the number of "NUMBER:NAME".
+        // For an alias, use only the number of "NUMBER:NAME".
         if (str::view(option->name) == "alias" && value[0] != ':')
             value = value.substr(0, value.find(':'));
         option->apply(trunk, std::string(value).c_str());

@@ -17,7 +17,7 @@ const char* interface_kind_name(interface_kind kind);
 
 // The names of voip_type values in configuration lines.
 constexpr const char* interface_type_names[] = {"gw", "ep", "gk-ep", "gk-gw", "enum"};
-const char* protocol_name(voip_protocol protocol); // null if it has none
+const char* protocol_name(voip_protocol protocol); // null if the protocol has no name
 bool is_sip(voip_protocol protocol);
 
 // Options of the SIP stack that the relay needs to know.
@@ -36,7 +36,7 @@ struct media_options {
     static coder_config with_defaults(uint16_t model);
 
     coder_config coder = with_defaults(coder::g729a);
-    coder_config lcoder = with_defaults(coder::g711a); // for peers in the local network
+    coder_config lcoder = with_defaults(coder::g711a); // codec for peers in the local network
     uint8_t srtp = srtp_suite::none;
     uint8_t keying = srtp_keying::none;
     bool t38 = false, audio_fax = false;
@@ -60,8 +60,8 @@ struct interface_settings : media_options {
     uint16_t tones = 0;
     interface_maps maps;
 
-    // For interfaces of a protocol stack
-    voip_protocol protocol = voip_protocol::h323; // configured; the provider's may differ
+    // Settings for interfaces of a protocol stack
+    voip_protocol protocol = voip_protocol::h323; // as configured; the provider may use another
     uint32_t type = voip_type::gateway;
     bool has_addr = false;
     ip_addr addr, alt_gk, mask = whole_mask;
@@ -76,16 +76,17 @@ struct interface_settings : media_options {
     bool trace = false;
     std::vector<interface_alias> aliases;
 
-    // For a port: the number plan, from which the number maps are generated
+    // The number plan of a port, from which the number maps are generated
     text plan, area, ntl, intl, root, msn1, ext1, msn2, ext2, msn3, ext3;
 
-    // For a registration: feature codes
+    // Feature codes of a registration
     bool features = false;
     text group, hotline, hotline_delay, lock_exceptions;
 
     bool is_federation() const { return options & (closed_federation | open_federation); }
-    bool is_wildcard() const;                                   // any number may register here
-    const char* protocol_word(voip_protocol of_provider) const; // such as "TH323"; null if none
+    bool is_wildcard() const; // any number may register here
+    // Returns a word such as "TH323", or null if there is none.
+    const char* protocol_word(voip_protocol of_provider) const;
 };
 
 } // namespace tarv_os

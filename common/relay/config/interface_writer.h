@@ -13,8 +13,8 @@ class form_fields {
 public:
     form_fields() = default;
     explicit form_fields(arguments words);
-    const std::string* find(const std::string& key) const; // null if none
-    std::string operator[](const std::string& key) const;  // empty if none
+    const std::string* find(const std::string& key) const; // null if the form has no such value
+    std::string operator[](const std::string& key) const;  // empty if the form has no such value
 
 private:
     std::map<std::string, std::string> values_;

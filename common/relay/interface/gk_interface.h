@@ -27,7 +27,7 @@ struct leg_media_settings {
     int channel_kind = channel_kind::audio;
 };
 
-// The interface table owns it. All others keep a weak_ptr.
+// The interface table owns each interface. Other objects keep a weak_ptr.
 class gk_interface : public std::enable_shared_from_this<gk_interface> {
 public:
     MEM_CLASS(gk_interface, "gk_interface")
@@ -41,7 +41,7 @@ public:
     context_t context() const { return context_; } // context of its listeners
     bool is_port() const { return settings_.kind == interface_kind::phys; }
     bool is_registrar() const { return !is_port() && settings_.type == voip_type::registrar; }
-    bool is_isdn() const; // an ISDN port, which also exchanges facilities outside calls
+    bool is_isdn() const; // ISDN ports also exchange facilities outside calls
     voip_provider* provider() const { return provider_; }
     voip_protocol protocol() const; // protocol of the provider
 
@@ -62,7 +62,7 @@ public:
     // support audio bearers, changes "audio" to "speech".
     leg_media_settings media_settings(decltype(sig_event_setup::bc)& bearer) const;
 
-    // ISDN facilities outside calls.
+    // Decode and send ISDN facilities outside calls.
     event decode_cei_facility(const packet& p) const;
     void send_cei_facility(serial& from, const event& facility) const;
 
@@ -77,7 +77,7 @@ private:
     std::weak_ptr<gk_interface> registration_;
 
     shared_signaling sig_;
-    bool owns_sig_ = false; // must close sig_; false once another interface uses it
+    bool owns_sig_ = false; // true if this interface must close sig_
     bool needs_password_ = false;
     serial_ptr<call> listen_, cei_listen_;
     bool cancelled_ = false;

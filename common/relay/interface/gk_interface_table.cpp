@@ -146,7 +146,7 @@ void gk_interface_table::unregister_confirmed(ras_event_unregister_confirm&, ser
 
 // Deletes a removed interface. Its signaling closes when no leg uses it any more.
 void gk_interface_table::remove_closed(const gk_interface& removed) {
-    // Delete it last: that releases calls, which use the lists.
+    // Delete the interface last: its destructor releases calls, which use the lists.
     const auto kept = removed.shared_from_this();
     std::erase(removed_, kept);
 }
@@ -173,7 +173,8 @@ void gk_interface_table::clear_alarm(gk_interface& interface) {
         gk_.send(log_, log_event_clear_alarm{code, alarm_source(interface)});
 }
 
-// States 0 and 1: the line is down or up. States 2 and 3: the same for the data link on the line.
+// States 0 and 1 mean that the line is down or up. States 2 and 3 mean that the data link on the
+// line is down or up.
 void gk_interface_table::link_info(gk_interface& interface, const sig_event_link_info& info) {
     if (info.state > 3 || interface.cancelled_)
         return;
@@ -190,7 +191,7 @@ void gk_interface_table::registration_up(ras_event_registration_up& e, serial* s
         return;
     if (interface->features_)
         interface->features_->registered(e);
-    // A SIP stack would send an INVITE without a destination.
+    // Not for SIP, whose stack would send an INVITE without a destination.
     else if (!is_sip(interface->protocol()))
         user_.dummy_call(*interface);
     interface->static_reg_.reset(new gk_registration{

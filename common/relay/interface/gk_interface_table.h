@@ -13,7 +13,8 @@ struct vars_record;
 class interface_user {
 public:
     virtual serial& call_serial() = 0; // receives the incoming calls
-    virtual std::unique_ptr<dtmffty_ep> new_fty_endpoint(const gk_interface& of) = 0; // may be null
+    // Returns null if the relay has no feature codes.
+    virtual std::unique_ptr<dtmffty_ep> new_fty_endpoint(const gk_interface& of) = 0;
     virtual void dummy_call(gk_interface& registered) = 0;
 
 protected:
@@ -48,7 +49,7 @@ public:
 
     std::vector<gk_interface*> all() const; // sorted by slot
     gk_interface* find(const id8& id) const;
-    // Includes interfaces that are being removed.
+    // Finds an interface by the context of its listener, even while the interface is being removed.
     gk_interface* find_listening(context_t context) const;
     party_number alias_number(const ucs2_text& name) const; // number of a registered endpoint
     ucs2_text alias_name(const party_number& number) const;

@@ -15,7 +15,7 @@ public:
     void unregistration(ras_event_unregistration& e, serial*) { registrations_.erase(e.reference); }
 
     const gk_registration* find(context_t handle) const; // null if unknown
-    // Name in the registration's first alias.
+    // Returns the name in the registration's first alias.
     ucs2_text name_of(const gk_interface& interface, context_t handle) const;
 
     struct called_endpoint {

@@ -134,8 +134,8 @@ void relay_media_relay::configure_rtp(const side& of) {
                                      .recv_type = of.local_type}});
 }
 
-// Replaces the address at which the sender receives video by our own port. Forwards the video
-// there.
+// Video passes through our own ports: replaces the sender's address for video by our port, and
+// forwards the video from there to the sender.
 void relay_media_relay::adjust(const relay_connector& from, call_media& media) {
     side &sender = sides_[!from.is_incoming()], &receiver = sides_[from.is_incoming()];
     const bool selects = media.command == channels_command::select;

@@ -11,7 +11,7 @@ constexpr int forwarding_master = 7, forwarding_slave = 8;
 void attach_forwarding(serial& from, serial& slave, const serial& master);
 
 // Two forwarding channels between the legs of a call. For video there are two more, with their own
-// RTP ports. The call table owns it until all channels have closed.
+// RTP ports. The call table owns this object until all channels have closed.
 class relay_media_relay final : public serial {
 public:
     MEM_CLASS(relay_media_relay, "relay_media_relay")
@@ -51,6 +51,7 @@ private:
 
 bool start_media_relay(relay_entity& call,
                        packet& offer); // false if no channels are available
-void adjust_media(const relay_connector& from, call_media& media); // only with a media relay
+// Does nothing without a media relay.
+void adjust_media(const relay_connector& from, call_media& media);
 
 } // namespace tarv_os

@@ -6,9 +6,9 @@
 
 namespace tarv_os {
 
-// One for each held call. The first call at an interface is routed to the music source, and its
-// object is the master; those of later calls attach to it. The call table owns them until their
-// channels have closed.
+// The music channels of one held call. The first call at an interface is routed to the music
+// source, and its object is the master. The objects of later calls attach to the master. The call
+// table owns each object until its channels have closed.
 class relay_moh_relay final : public serial, public list_element {
 public:
     MEM_CLASS(relay_moh_relay, "relay_moh_relay")
@@ -34,7 +34,8 @@ private:
     call_link<relay_entity> call_;
     serial_ptr<serial> master_channel_, slave_channel_;
     serial_ptr<relay_moh_relay> master_; // a master points to itself
-    list<relay_moh_relay> listeners_; // in a master: all that have a held call, maybe itself, too
+    // In a master: all objects whose call is on hold, which may include the master.
+    list<relay_moh_relay> listeners_;
     const coder_config held_coder_;
     packet source_channels_;
     bool connected_ = false;

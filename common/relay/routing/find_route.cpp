@@ -10,8 +10,9 @@ cause_ie cause_of_private_network(uint32_t value) {
     return {0x81, static_cast<uint8_t>(value | 0x80)};
 }
 
-// One search through the routes. After it has selected a map, it continues, to find out whether
-// there is another destination for a retry. The second pass includes the maps that only rewrite.
+// One search through the routes. After the search has selected a map, it continues, to find out
+// whether there is another destination for a retry. The second pass includes the maps that only
+// rewrite numbers.
 class route_search {
 public:
     route_search(const gk_route_table& routes, const gk_interface_table& interfaces,
@@ -344,7 +345,7 @@ private:
     bool rewriting_stopped_ = false;
     bool enblock_by_map_ = false;
 
-    // Only for the trace
+    // These members are used only for the trace.
     const gk_to *route_ = nullptr, *chosen_route_ = nullptr;
     const gk_map* map_ = nullptr;
     size_t map_place_ = 0, chosen_place_ = 0;

@@ -73,16 +73,16 @@ struct gk_map {
     std::string out;
     ucs2_text name;
 
-    // Only in maps of interfaces
+    // Members used only in maps of interfaces
     std::optional<uint8_t> ton; // type of number, as in octet 3 of Q.931
     std::optional<uint8_t> plan;
 
-    // Only in maps for calling numbers
+    // Members used only in maps for calling numbers
     bool restrict_clear = false; // matches only a restricted number
     bool restrict_set = false;
     std::optional<uint8_t> screening;
 
-    // Only in maps of routes
+    // Members used only in maps of routes
     uint16_t id = 0;
     std::optional<std::string> caret; // digits sent after the answer, before the remaining ones
     std::string uui;

@@ -17,7 +17,7 @@ struct gk_to {
     MEM_CLASS(gk_to, "gk_to")
     id8 id{};
     uint64_t sources = 0; // interfaces whose calls use the route: a bit for each slot
-    id8 reg{};            // if the relay created the route for a registration, that registration
+    id8 reg{};            // the registration for which the relay has created the route
     gk_map_list maps;
 
     const gk_map* find_map(uint16_t map_id) const; // null if there is none
@@ -51,9 +51,10 @@ public:
 
     // ---- For forms, which move routes from one line to the next
 
-    const std::vector<id8>& line_ids() const { return line_ids_; } // in the order first read
+    // Returns the ids in the order in which they were first read.
+    const std::vector<id8>& line_ids() const { return line_ids_; }
     size_t lines_in_use() const { return std::min(lines_in_use_, line_ids_.size()); }
-    // Whether there are new routes without a line.
+    // Returns true once if there are new routes without a configuration line.
     bool take_unsaved() { return std::exchange(has_unsaved_, false); }
     // Returns the text of a route, "/from A B /to TEST MAP ...". If `sources` is 0, writes those of
     // the route.

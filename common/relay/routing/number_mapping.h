@@ -42,7 +42,7 @@ public:
     gk_map_list& called(map_direction way) { return lists[first_of(way) + 1]; }
 
     party_number map_cgpn(map_direction way,
-                          const party_number& number) const; // also for the diverting number
+                          const party_number& number) const; // maps the diverting number, too
     party_number map_cdpn(map_direction way, const party_number& number) const;
 
     std::string text() const; // " /cgpn-in i->00 n->0 /cdpn-out ..."

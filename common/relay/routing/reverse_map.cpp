@@ -14,8 +14,9 @@ bool admits_caller(const gk_map& map, const party_number& calling) {
            });
 }
 
-// Undoes the maps that only rewrite. Some maps stop the rewriting, so the maps after them had no
-// effect. When such a map is found, restores the number from before those were undone.
+// Undoes the maps that only rewrite numbers, from the last to the first. If a map stops the
+// rewriting, the maps after it had no effect, so the number is restored to its value before they
+// were undone.
 class rewriting_undone {
 public:
     void undo(const gk_map& map, party_number& number) {

@@ -25,7 +25,7 @@ struct gk_route_request {
 struct gk_route_result {
     enum class outcome : uint8_t { none, incomplete, found };
     outcome is = outcome::none;
-    cause_ie cause; // from a DISC map, or because a counter is full
+    cause_ie cause; // cause of a DISC map, or of a full call counter
 
     party_number called, calling, diverting;
     bool sending_complete = false;

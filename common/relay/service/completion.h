@@ -5,8 +5,8 @@
 
 namespace tarv_os {
 
-// Created when an ISDN network offers call completion. If a VoIP caller accepts the offer, it
-// becomes that caller's request.
+// A record of call completion. It is created when an ISDN network offers call completion. If a VoIP
+// caller accepts the offer, the record becomes that caller's request.
 struct relay_cc {
     MEM_CLASS(relay_cc, "relay_cc")
     context_t number = next_relay_context();
@@ -18,7 +18,7 @@ struct relay_cc {
     guid id{};
 };
 
-// Owns the records until they expire or their call ends.
+// Owns the completion records until they expire or their call ends.
 class completion_table {
 public:
     static constexpr context_t timer_context = 0;

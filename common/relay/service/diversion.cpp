@@ -21,8 +21,8 @@ public:
 private:
     static constexpr int32_t q932_encoding = 0, h450_encoding = 1;
 
-    // A SIP destination has sent a 302, which the caller may follow. If that doesn't happen in
-    // time, the next route is tried.
+    // A SIP destination has sent a 302, which the caller may follow. If the caller doesn't follow
+    // it in time, the next route is tried.
     void await_caller() {
         constexpr uint32_t for_caller = 10 * ticks_per_second;
         facility_entity* const reader = to.facilities();
@@ -102,7 +102,7 @@ private:
     void on_leg1(fty_event_diverting_leg1& e) {
         e.nominated.number = diverted_to(e.nominated.number);
         if (call.interprets() && to.at.scn && to.has_call() && to.facilities() &&
-            carrier.is<sig_event_alert>()) { // ISDN expects it in a separate message
+            carrier.is<sig_event_alert>()) { // ISDN expects the facility in a separate message
             to.send_facility(fty_event_diverting_leg1(e));
             action = dropped;
         }

@@ -22,7 +22,7 @@ size_t after_brackets(std::string_view pattern, size_t at) {
     return at + 1;
 }
 
-bool counts_are_small(std::string_view bounds) { // "{2,5"
+bool counts_are_small(std::string_view bounds) { // `bounds` is a text such as "{2,5"
     constexpr uint32_t longest_number = 31;
     for (size_t at = 0; at < bounds.size(); ++at)
         if (str::is_one_of(bounds[at], "{,") &&

@@ -40,8 +40,8 @@ packet_list receive_fty(relay_connector& from, event& carrier, packet_list facil
 // Passes all facilities of the event to the other leg.
 void pass_facilities(relay_connector& from, event& carrier);
 
-// Moves the last FTY_DIVERTING_LEG2 from the setup to the call. The outgoing setup gets it with its
-// number mapped.
+// Moves the last FTY_DIVERTING_LEG2 from the setup to the call. The outgoing setup gets this
+// facility with a mapped number.
 void extract_diversion(relay_entity& call, sig_event_setup& setup);
 void pass_notifications(const relay_connector& from, sig_event_alert& alert);
 // Changes the party at a leg: ends a call record, and begins the next.

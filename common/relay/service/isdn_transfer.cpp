@@ -9,7 +9,7 @@ namespace tarv_os {
 
 namespace {
 
-// Connects the two parties of a user who leaves both calls. If both parties are behind the same
+// Connects the other parties of a user who leaves two calls. If both parties are behind the same
 // gateway, first asks the gateway to connect them.
 void connect_far_ends(relay_connector& first, relay_connector& second) {
     relay_connector &transferred = first.other(), &target = second.other();
@@ -38,7 +38,7 @@ void mark_transferring(relay_connector& first, relay_connector& second) {
     }
 }
 
-// `ref` is unique only within a protocol stack, so compare the interface, too.
+// `ref` is unique only within a protocol stack, so compare the interfaces, too.
 bool have_same_user(const relay_connector& first, const relay_connector& second) {
     return first.at.id == second.at.id && first.ref == second.ref;
 }
@@ -305,7 +305,7 @@ void release_waiting_transfer(const relay_connector& held) {
     for (relay_entity* other : held.entity.relay.calls.all()) {
         const call_transfer& transfer = other->transfer;
         if (other == &held.entity || transfer.at != call_transfer::step::awaits_held_call ||
-            transfer.peer) // its gateway is connecting the parties
+            transfer.peer) // the gateway is already connecting the parties
             continue;
         for (relay_connector* leg : {&other->outgoing, &other->incoming})
             if (have_same_user(*leg, held))

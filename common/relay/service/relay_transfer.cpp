@@ -98,7 +98,7 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
         if (call->transfer.at != transfer_step::joined_at_setup)
             call->transfer.at = transfer_step::none;
     }
-    release_if_idle(continuing); // if both parties have left meanwhile
+    release_if_idle(continuing); // both parties may have left meanwhile
 }
 
 void pause_and_join(relay_connector& transferred, relay_connector& replaced) {
@@ -132,7 +132,7 @@ static bool join_at_port(relay_entity& call) {
     replaced->send(sig_event_rel{});
     call.transfer.at = transfer_step::none;
     pause_and_join(call.incoming, *replaced);
-    release_if_idle(call); // if the user has already left the other call
+    release_if_idle(call); // the user may already have left the other call
     return true;
 }
 
@@ -152,7 +152,7 @@ static party_number transfer_target(const relay_connector& from,
     return number_to_reach(from, from.other(), asked.rerouting, asked.name, from.other().remote);
 }
 
-// Returns false if the user was released before.
+// Returns false if the user's leg was already released.
 static bool release_transferring_user(relay_entity& call,
                                       const fty_event_ct_initiate_result& result) {
     if (call.transfer.at != transfer_step::rerouting)
@@ -202,7 +202,7 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
                         .scn = moving.at.scn,
                         .private_net = moving.at.private_net};
     call.incoming.media = moving.media;
-    call.incoming.remote = moving.remote; // used if the party is transferred again
+    call.incoming.remote = moving.remote; // needed if the party is transferred again
     call.incoming.src_name = moving.src_name;
     call.incoming.ref = moving.ref; // identifies an ISDN phone that transfers the call later
     call.incoming.hold_notified = std::exchange(moving.hold_notified, false);
@@ -391,7 +391,7 @@ private:
         } else if (relay.options.no_blind_xfer && !to.at.scn) {
             action = known;
         } else {
-            if (std::exchange(to.remote_hold, false)) // nothing else would end the hold
+            if (std::exchange(to.remote_hold, false)) // nothing else would end this party's hold
                 to.send_facility(fty_event_remote_retrieve{});
             reroute(from, e);
         }

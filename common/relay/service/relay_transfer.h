@@ -12,8 +12,8 @@ namespace tarv_os {
 // `replaced`. That call continues. The first call is left with both legs of the user, and ends.
 void join_transfer(relay_connector& transferred, relay_connector& replaced);
 void pause_and_join(relay_connector& transferred, relay_connector& replaced);
-// Called when another party replaces the one at the other leg. Ends a hold and feature codes that
-// belong to the former party.
+// Called when a new party replaces the party at the other leg. Ends the hold and the feature codes
+// of the former party.
 void reset_for_new_party(relay_connector& leg);
 
 // Handles an FTY_CT_SETUP in the call's setup. Returns true if the call replaces another one, and
@@ -41,7 +41,7 @@ void release_waiting_transfer(const relay_connector& held);
 // connected them.
 bool awaits_join(const relay_entity& call);
 void await_join(relay_entity& call);
-void join_locally(relay_entity& call);            // if the gateway refuses or doesn't answer
+void join_locally(relay_entity& call);            // called if the gateway refuses or doesn't answer
 void release_remaining_party(relay_entity& call); // called if the other party has left
 
 } // namespace tarv_os
