@@ -27,7 +27,7 @@ struct registered_pair : h323_rig {
         loses = [](auto& message, auto&) { return std::holds_alternative<Request>(message.body); };
     }
 
-    // The automatic reactions of the call layer.
+    // Reacts to events that a call layer must always answer.
     void follow() {
         for (h323_device* box : {&a, &b})
             for (h323_line& line : box->lines)
@@ -253,8 +253,8 @@ private:
             call.send(std::move(one_of(all)));
     }
 
-    // Leaves out calls that our side can't end: a status enquiry (38), and calls answered for an
-    // absent caller.
+    // Lists the existing calls. Leaves out calls that our side can't end: a status enquiry (38),
+    // and calls answered for an absent caller.
     static std::string running_calls() {
         packet all;
         mem_client_dump("h323_call", all);
