@@ -48,7 +48,7 @@ TEST(ldap_over_the_ip_stack, a_replicator_copies_follows_and_leaves_no_objects) 
         master.remove("Anna");
         run_for(ticks_per_second);
         EXPECT_EQ(slave.names("(cn=Anna)"), "");
-        EXPECT_TRUE(replicator.heard.empty()); // an idle hour didn't close the connection
+        EXPECT_TRUE(replicator.heard.empty()); // an idle hour leaves the connection open
 
         master.tell_module(ldap_event_server_map_dn{});
         run_for(ticks_per_second);

@@ -60,7 +60,8 @@ public:
     }
 
 private:
-    // Afterwards, no unanswered request may block others, such as a hold.
+    // Waits until all timers have expired. Afterwards, no unanswered request may block others, such
+    // as a hold.
     void fall_silent() {
         rig_.pass(600 * ticks_per_second);
         for (const app_call& app : rig_.calls) {

@@ -106,7 +106,6 @@ TEST_F(sip_local_media, an_encrypted_call_gets_its_key_back_after_an_unencrypted
     EXPECT_TRUE(back.starts_with("m=audio 16384 RTP/SAVP 8 13;a=crypto:3 ")) << back;
 }
 
-// The peer may have transferred the call meanwhile.
 TEST_F(sip_local_media, a_refused_key_is_ignored_again_after_a_hold) {
     const std::string offer = "m=audio 6000 RTP/AVP 8;" + crypto_line;
     answer(offer, {.coder = coder::g711a});
@@ -211,7 +210,7 @@ TEST_F(sip_local_media, the_channel_answers_reinvites_itself) {
     rig.sent();
 
     rig.request("INVITE", offering("m=image 6200 udptl t38", 3));
-    EXPECT_TRUE(rig.sent().ends_with("488")); // it has no fax, and keeps its audio
+    EXPECT_TRUE(rig.sent().ends_with("488")); // the channel supports no fax, and keeps its audio
     EXPECT_TRUE(engine().ends_with("sendrecv;media_config 17 10.0.0.9:6100;"));
     rig.request("ACK");
 

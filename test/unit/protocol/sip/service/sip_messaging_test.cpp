@@ -101,7 +101,7 @@ TEST(sip_instant_message, from_an_unknown_sender_is_refused_depending_on_the_por
 
 TEST(sip_options, a_phone_queries_media_and_exchanges_data_with_the_call_layer) {
     sip_registrar_rig rig;
-    rig.admit_with_password(7); // no password is needed from its own address
+    rig.admit_with_password(7); // the phone needs no password at its registered address
     rig.user.received();
     const std::string accept = "Accept: application/sdp\r\n";
     const struct {
