@@ -339,7 +339,8 @@ TEST(relay_stacks, a_call_from_sip_to_h323_is_held_and_transferred) {
         callee.forget();
         callee.send(sig_event_rel{});
         for (app_call* phone : {&caller, &callee, &target}) {
-            phone->channel.send(channel_event_media_reject{}); // refuse to borrow its RTP channel
+            // The call layer doesn't borrow the RTP channel.
+            phone->channel.send(channel_event_media_reject{});
             const std::string received = phone->received_until_release();
             EXPECT_TRUE(received.ends_with("SIG_REL")) << received;
         }

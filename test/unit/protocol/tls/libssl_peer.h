@@ -60,11 +60,11 @@ public:
     enum class role : uint8_t { client, server };
 
     struct settings {
-        int version = TLS1_1_VERSION; // or DTLS1_VERSION: the only supported one
+        int version = TLS1_1_VERSION; // or DTLS1_VERSION, the only supported version of DTLS
         const char* ciphers = "AES256-SHA";
-        bool asks_for_certificate = false; // of a client; a client checks the server's
+        bool asks_for_certificate = false; // a server requests a certificate of its client
         const char* srtp_profiles = nullptr;
-        SSL_SESSION* session = nullptr; // a client resumes it, and a server knows it
+        SSL_SESSION* session = nullptr; // resumed by a client, or remembered by a server
     };
 
     libssl_peer(role side, const settings& s)
@@ -94,9 +94,9 @@ public:
         ssl_.reset(SSL_new(context));
         in_ = BIO_new(BIO_s_mem());
         out_ = BIO_new(BIO_s_mem());
-        BIO_set_mem_eof_return(in_, -1); // more may come
+        BIO_set_mem_eof_return(in_, -1); // an empty buffer isn't the end of the stream
         SSL_set_bio(ssl_.get(), in_, out_);
-        if (s.version == DTLS1_VERSION) // our servers don't announce that they never renegotiate
+        if (s.version == DTLS1_VERSION) // our DTLS servers send no renegotiation_info
             SSL_set_options(ssl_.get(), SSL_OP_NO_QUERY_MTU | SSL_OP_COOKIE_EXCHANGE |
                                             SSL_OP_LEGACY_SERVER_CONNECT);
         SSL_set_mtu(ssl_.get(), 1200);
@@ -142,7 +142,7 @@ public:
     std::string error;    // last error
 
 private:
-    // The copy remains valid: the sessions of a closed peer can't be resumed.
+    // Copies a session, because the sessions of a closed peer can't be resumed.
     static libssl_session copy(const SSL_SESSION* session) {
         return libssl_session(SSL_SESSION_dup(session));
     }

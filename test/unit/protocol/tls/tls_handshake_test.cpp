@@ -178,7 +178,7 @@ TEST_F(tls_sockets, a_server_keeps_its_key_during_a_connection) {
     tls_user own;
     own.begin(tls_role::client);
     talk(own, peer);
-    forget_sessions(); // otherwise it would send no certificate
+    forget_sessions(); // the server sends no certificate in a resumed session
     store().peer_key = rsa_public_key::decode(bytes("3006 020121 020103"));
     own.ask(100);
     SSL_renegotiate(peer.ssl());
@@ -426,7 +426,7 @@ TEST_F(tls_sockets, alerts_state_the_error) {
         {record(tls_content::handshake, bytes("0d000000")), "020a", "down:2 ", "c010a Unexp"},
         {record(tls_content::handshake, bytes("63000000")), "020a", "down:2 ", "c010a Unexp"},
         {no_suites, "0228", "down:2 ", "c0128 Handshake failure"},
-        {bytes("8002010301"), "", "down:7 ", ""}, // SSL 2.0, too short
+        {bytes("8002010301"), "", "down:7 ", ""}, // a truncated message of SSL 2.0
         {bytes("1603010000 1603010000"), "", "", ""},
     };
     for (const auto& c : cases) {
@@ -571,7 +571,8 @@ TEST_F(tls_sockets, sessions_are_resumed_only_with_the_same_trust) {
     }
 }
 
-// Otherwise a server could pose as another domain whose certificate it has presented before.
+// No certificate is checked when a session is resumed, so a server could use the session of one
+// domain to pose as another.
 TEST_F(tls_sockets, sessions_are_resumed_only_with_the_same_certificate) {
     const auto connect = [](const char* domain, SSL_SESSION* session) {
         libssl_peer peer(libssl_peer::role::server, {.session = session});

@@ -136,7 +136,8 @@ TEST_F(tls_sessions, changed_and_truncated_records_are_rejected) {
             EXPECT_NE(error_of(version, changed), "") << i;
         }
         const size_t length_at = bytes(header).size() - 2;
-        for (size_t size = 0; size < good.size(); ++size) { // with the right length
+        // Truncated records with a matching length field.
+        for (size_t size = 0; size < good.size(); ++size) {
             std::string cut = good.substr(0, size);
             if (size > length_at + 1)
                 cut[length_at + 1] = static_cast<char>(size - length_at - 2);
