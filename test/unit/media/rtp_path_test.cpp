@@ -177,7 +177,7 @@ TEST(rtp_channel, encrypted_media_never_continue_in_the_clear) {
         SCOPED_TRACE(one.name);
         two_channels rig({.flags = 0});
         media_party &anna = *rig.anna, &bob = *rig.bob;
-        rig.connect(); // its timers still run
+        rig.connect(); // the timers of this connection still run
         configs config{anna.config_to(bob), bob.config_to(anna)};
         config[0].peer_ice = bob.own.audio;
         config[1].peer_ice = anna.own.audio;

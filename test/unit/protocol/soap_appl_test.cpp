@@ -142,7 +142,7 @@ TEST_F(soap_over_http, sessions_outlive_connections) {
     EXPECT_EQ(bert.call("Echo", "<session>1</session><key>78</key>"), unknown);
     EXPECT_EQ(status(), "<soap><session addr=\"::\" account=\"anna\"/>"
                         "<session addr=\"10.0.0.1\" account=\"anna\"/></soap>");
-    for (int i = 0; i < 2; ++i) // the second poll waits, after the welcome
+    for (int i = 0; i < 2; ++i) // the first poll gets the welcome, the second one waits
         anna.call("Poll", "<session>1</session>");
     EXPECT_EQ(anna.log_out(), "<PollResponse><return/></PollResponse>bye");
     bert.log_out();

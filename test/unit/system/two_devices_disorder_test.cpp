@@ -139,7 +139,8 @@ private:
                                   : static_cast<uint16_t>(next_port - 1 - below(6))});
     }
 
-    // Each party sends its own letter. Checks that parties hear each other, and nobody else.
+    // Each party sends its own letter. Checks that it receives only the letters of the parties
+    // connected to it.
     void all_speak() {
         std::vector<conversation*> all;
         for (desk_phone* phone : phones())

@@ -195,7 +195,7 @@ TEST_F(h323_trunk, early_media_may_be_the_first_answer) {
     app_call& caller = from.dial({.media = app_media(channels_command::proposal)});
     app_call& callee = to.accept();
     callee.send(sig_event_progress{.media = app_media(channels_command::select, 5000)});
-    EXPECT_TRUE(wire().starts_with("SETUP CALL-PROC PROGRESS")); // followed by H.245
+    EXPECT_TRUE(wire().starts_with("SETUP CALL-PROC PROGRESS")); // H.245 messages follow
     callee.send(sig_event_conn{});
     EXPECT_EQ(first_port_of(caller.last<sig_event_progress>().media), 5000);
     EXPECT_TRUE(str::contains(caller.received(), "SIG_CONN"));
@@ -455,10 +455,10 @@ TEST_F(h323_trunk, an_unknown_peer_can_affect_only_its_own_calls) {
         const char* answer = "";
     } cases[] = {
         {"08 02 8001 5a"},                         // releases a call started by a
-        {"08 02 8001 07"},                         // answers that call
+        {"08 02 8001 07"},                         // answers a call started by a
         {"08 02 0001 5a"},                         // releases a call offered to b
         {"08"},                                    // ends before its call reference
-        {"08 02 00"},                              //
+        {"08 02 00"},                              // ends inside its call reference
         {"08 01 01 05"},                           // a reference of one octet
         {"08 00 05"},                              // no reference
         {"08 02 0001 07", "80d1"},                 // an unknown call

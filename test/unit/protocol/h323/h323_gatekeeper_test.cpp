@@ -392,7 +392,7 @@ TEST_F(h323_gatekeeper, the_other_party_cannot_place_calls_with_an_admission) {
     }
 }
 
-// Endpoints of other vendors may have a second address.
+// Endpoints of other vendors may call from a second address.
 TEST_F(h323_gatekeeper, an_endpoint_of_the_same_vendor_calls_from_its_host_or_signs) {
     first.password = octets("secret");
     h323_device c(net, "C", ip_addr::v4(192, 0, 2, 3));

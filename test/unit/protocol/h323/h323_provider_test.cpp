@@ -109,7 +109,8 @@ TEST_F(h323_provider, limits_the_memory_for_incomplete_messages) {
 
 TEST_F(h323_provider, limits_the_memory_for_unread_answers) {
     b.add_line({.port = 1720});
-    const std::string question = bytes("0300 0009 0802 0001 07"); // about an unknown call
+    // A CONNECT for an unknown call gets an answer.
+    const std::string question = bytes("0300 0009 0802 0001 07");
     std::string questions;
     for (int i = 0; i < 990; ++i)
         questions += question;

@@ -155,8 +155,8 @@ TEST_F(h323_registration, a_wrong_password_is_denied) {
     EXPECT_EQ(phone.received(), ""); // the phone trusts only signed messages
 }
 
-// The gatekeeper continues with the key of the registration, and ends the registration when it
-// wants another key.
+// The gatekeeper uses the key of a registration as long as the registration lasts. To change the
+// key, it ends the registration.
 TEST_F(h323_registration, a_new_key_is_used_from_the_next_registration) {
     h323_line& phone = a.add_line(anna(anna_key));
     constexpr std::string_view new_key = "another sixteen octets";
@@ -513,7 +513,7 @@ TEST_F(h323_endpoint, signs_with_the_identifier_that_it_was_given) {
     far.accept(with_channel::no);
     caller.send(sig_event_rel{});
     EXPECT_EQ(caller.received(), "");
-    answer(ras::disengage_reject{}); // ends the call like a confirm
+    answer(ras::disengage_reject{}); // a reject ends the call like a confirm
     EXPECT_EQ(caller.received(), "SIG_REL");
 }
 
@@ -595,7 +595,7 @@ TEST_F(h323_endpoint, follows_four_redirections) {
     EXPECT_EQ(wire(), "RRQ RRJ RRQ RRJ RRQ RRJ RRQ RRJ RRQ RRJ");
     EXPECT_EQ(last_ras<ras::registration_request>().gatekeeper_id.utf8(), "other");
     EXPECT_EQ(phone.last<ras_event_registration_down>().reason, 256 + 40);
-    run_for(2 * ticks_per_second); // retries soon, since the device is starting
+    run_for(2 * ticks_per_second); // a device that is starting retries soon
     EXPECT_EQ(wire(), "RRQ");
 }
 

@@ -191,7 +191,8 @@ private:
         octets.write(at, &wrong, 1);
     }
 
-    // Connections that succeed stay open for a while, and may send data.
+    // Plays attackers that try all ports of a range. Their connections stay open for a while, and
+    // may send data.
     void scan_ports() {
         if (unknown_hosts_.size() > 5)
             unknown_hosts_.pop_front();

@@ -81,7 +81,7 @@ TEST(ldap_messages, malformed_messages_are_refused) {
     }
 }
 
-// Accepted messages must be usable; the sanitizers detect the rest.
+// A message with one wrong byte may be refused, but an accepted message must be usable.
 TEST(ldap_messages, survive_any_wrong_byte) {
     const ldap_entry entry{"", {{"cn", "abc"}, {"dn", "x"}, {"usn", "7"}, {"e164", "1"}}};
     for (const ldap_message& sample : sample_messages()) {

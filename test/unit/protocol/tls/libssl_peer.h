@@ -1,7 +1,7 @@
 // OpenSSL's libssl as the other end of a TLS or DTLS connection, for tests.
 #pragma once
 
-#include "common/lib/crypto/openssl.h" // in front of all OpenSSL headers
+#include "common/lib/crypto/openssl.h" // must precede all OpenSSL headers
 
 #include "test/unit/protocol/tls/rsa_key.h"
 
@@ -79,7 +79,8 @@ public:
         SSL_CTX_set_session_id_context(context, reinterpret_cast<const uint8_t*>("test"), 4);
         if (s.asks_for_certificate)
             SSL_CTX_set_verify(context, SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT,
-                               [](int, X509_STORE_CTX*) { return 1; }); // it is self-signed
+                               // Accepts the self-signed certificate.
+                               [](int, X509_STORE_CTX*) { return 1; });
         SSL_CTX_set_cookie_generate_cb(context, [](SSL*, uint8_t* cookie, unsigned* length) {
             *length = static_cast<unsigned>(std::string_view("biscuit").copy(
                 reinterpret_cast<char*>(cookie), DTLS1_COOKIE_LENGTH));

@@ -103,7 +103,8 @@ TEST(rsa, long_messages_take_several_blocks) {
     }
 }
 
-// Drawing random numbers for malformed blocks would take time, and so reveal them.
+// Drawing random numbers for malformed blocks would take time, and so tell an attacker which blocks
+// are malformed.
 TEST(rsa, malformed_blocks_are_returned_whole_without_using_random_numbers) {
     kernel_answers kernel;
     const rsa_private_key key = test_rsa_key();
@@ -115,7 +116,8 @@ TEST(rsa, malformed_blocks_are_returned_whole_without_using_random_numbers) {
     EXPECT_EQ(kernel.random, before);
 }
 
-// An even modulus, moduli that are too short, and an exponent that would take too long.
+// These keys have an even modulus, a modulus that is too short, or an exponent that would take too
+// long.
 TEST(rsa, hostile_keys_do_no_harm) {
     const std::string long_exponent =
         bytes("3035 0210") + std::string(16, 0x7f) + bytes("0221") + std::string(33, 1);

@@ -190,7 +190,7 @@ TEST_F(tls_sockets, a_server_keeps_its_key_during_a_connection) {
 
 // Each message costs a log entry, a decryption, or an answer that the peer may leave unread.
 TEST_F(tls_sockets, a_peer_that_sends_only_warnings_and_handshakes_is_disconnected) {
-    const auto warn = [](manual_client& client) { // user_canceled
+    const auto warn = [](manual_client& client) { // sends the alert user_canceled
         client.put(tls_content::alert, packet("\1\x5a"));
     };
     const auto greet = [](manual_client& client) { client.greet(); };
@@ -370,7 +370,7 @@ TEST_F(tls_sockets, an_unreadable_certificate_proves_nothing) {
     client.greet();
     client.put(tls_message::certificate, packet("what?"));
     client.exchange_keys();
-    client.verify(); // signed with the earlier key
+    client.verify(); // signed with the key of the first handshake
     EXPECT_EQ(client.log, "2 11 13 14 alert:50 ");
 }
 

@@ -307,7 +307,7 @@ public:
         a.peer = &b;
         b.peer = &a;
     }
-    // The phone rings without media, then answers.
+    // Makes the phone ring without media, and then answer with `media`.
     static void answers_with(leg& phone, packet media) {
         phone.logic = [&phone, media](event& e) {
             if (const auto* offer = e.as<leg::message_event>();

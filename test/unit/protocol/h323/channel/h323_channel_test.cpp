@@ -337,7 +337,7 @@ TEST(h323_channel, accepts_one_connection_and_closes_it_at_a_frame_without_a_bod
     }
 }
 
-// A port scan that connects first would otherwise keep out the peer.
+// If the channel accepted the connection of a port scan, its peer could no longer connect.
 TEST(h323_channel, accepts_no_connection_before_it_has_sent_its_port) {
     channel_rig rig;
     leg &end = rig.add(), &phone = rig.add();
@@ -369,7 +369,7 @@ TEST(h323_channel, closes_its_connection_when_the_peer_tunnels) {
         serial_queue_run();
         memory_peer unknown_host(rig.add().host()), listener(phone.host());
         if (port_is != found::no) {
-            end.channel->local_channels({}); // an INFORMATION message carries the port
+            end.channel->local_channels({}); // our side sends its port in an INFORMATION message
             for (uint16_t port = 32768; !unknown_host.connected(); ++port)
                 unknown_host.connect({end.host().addr(), port});
             if (port_is == found::by_who_leaves)

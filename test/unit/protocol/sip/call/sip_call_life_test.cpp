@@ -1,4 +1,4 @@
-// How calls are offered, how their events are delayed, and how they end.
+// Tests how calls are offered, how their events are delayed, and how calls end.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/voip/channel_event.h"
 #include "test/unit/protocol/sip/sip_rig.h"

@@ -17,7 +17,7 @@ struct incoming_rig : sip_gateway_rig {
         request("INVITE", {headers, sdp_of_peer()});
         return listener.last<sig_event_setup>();
     }
-    // An INVITE with Replaces in a second dialog.
+    // Sends an INVITE with Replaces in a second dialog.
     void invite_replacing(const std::string& replaces) {
         second.call_id = "c2";
         receive(second.request("INVITE", {"Replaces: " + replaces + "\r\n", sdp_of_peer()}));

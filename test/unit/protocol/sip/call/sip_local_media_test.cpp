@@ -40,7 +40,7 @@ protected:
         // The call layer doesn't take over the media channel.
         app.channel.send(channel_event_media_reject{});
     }
-    // The settings that the media engine received since the last call.
+    // Returns the settings that the media engine has received since the last call.
     std::string engine() {
         std::string settings, last;
         std::istringstream all(std::exchange(rig.kernel.debug, {}));
@@ -264,7 +264,7 @@ TEST_F(sip_local_media, the_channel_answers_updates_and_offerless_invites) {
         EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6100;sendrecv;"));
 
         rig.request("INVITE");
-        if (type == relay) // only the relay's other side knows what to offer
+        if (type == relay) // only the relay's other leg knows what to offer
             app.send(sig_event_channels{.media = media_of("G711A", proposal, relay)});
         ASSERT_EQ(rig.sent(), "200");
         EXPECT_TRUE(lines_of(rig.last("200").body()).starts_with("m=audio 16384 "));

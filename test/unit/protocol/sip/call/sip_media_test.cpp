@@ -1,4 +1,4 @@
-// Offer and answer in whole calls whose media end elsewhere.
+// Offer and answer in whole calls whose media end in another device.
 #include "common/os/log_events.h"
 #include "common/protocol/sip/negotiation/sip_media_events.h"
 #include "common/voip/channel_event.h"

@@ -1,4 +1,4 @@
-// Calls with SRTP keys and fingerprints whose media end elsewhere.
+// Calls with SRTP keys and fingerprints whose media end in another device.
 #include "test/unit/protocol/sip/call/sip_media_texts.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 

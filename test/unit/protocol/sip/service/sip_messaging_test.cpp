@@ -131,7 +131,7 @@ TEST(sip_options, a_phone_queries_media_and_exchanges_data_with_the_call_layer) 
               "tarvelonics/data;cmd=\"13\" down");
 
     rig.gatekeeper.received();
-    // Ignored: SIP has no such message.
+    // SIP has no such message, so the event is ignored.
     rig.gatekeeper.send(ras_event_non_standard_info{7, octets("?")});
     EXPECT_EQ(rig.gatekeeper.received(), "RAS_NON_STANDARD_INFO");
 }
