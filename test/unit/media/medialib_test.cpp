@@ -63,7 +63,7 @@ protected:
 
 } // namespace
 
-// Both sides act in random order, even while events between them are still queued.
+// The lender and the borrower act in random order, even while events between them are still queued.
 TEST_F(medialib_channel, is_closed_once_and_never_while_it_is_lent) {
     for (unsigned seed = 0; seed < 20000 && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);

@@ -69,7 +69,7 @@ TEST(relay_transfer, the_relay_calls_the_target_and_releases_the_user_when_it_ri
 }
 
 // If the transfer has an identity, the device that joins the calls notifies the party of the
-// target. But it doesn't end a hold.
+// target. But only the relay can end a hold of the party.
 TEST(relay_transfer, the_party_is_notified_of_the_target) {
     constexpr uint32_t none = 0, known_elsewhere = 0x30303032;
     const struct {

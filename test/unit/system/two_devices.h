@@ -178,9 +178,9 @@ private:
             admin.command(lib_string("<add><user %s/></add>", user));
     }
 
-    // In the other device, a SIP phone finds the PBX by name, and an H.323 phone by a search. SIP
-    // has no names for IPv6, and there the stack has no loopback address to signal to its own
-    // device.
+    // Returns no address if a phone must find the PBX itself: a SIP phone by name, an H.323 phone
+    // by a search. IPv6 phones always need the address, because SIP finds no IPv6 addresses by
+    // name, and the IPv6 stack has no loopback address.
     ip_addr address_of_pbx(const networked_device& from) const {
         if (version_ == ip_version::ip6)
             return addr_of("2001:db8::2");

@@ -276,7 +276,7 @@ TEST(h225_messages, different_encodings_of_other_vendors_are_read_too) {
                    "010010c1018009010701003c803456780901400006000000000300")
                   .reason,
               h225_reason::transported_information);
-    // A peer that starts H.245 itself names its port.
+    // This peer has opened a port for H.245, and names it in its message.
     EXPECT_EQ(read("2680060008914a0005810100130580 1100ca020000000000000000000000000000"
                    "0700c0000201d089 0100 0100 02800100")
                   .media.h245_port,

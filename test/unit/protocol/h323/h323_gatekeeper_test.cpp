@@ -489,7 +489,7 @@ TEST_F(h323_gatekeeper, a_password_is_valid_only_for_its_name_and_gatekeeper) {
 
 TEST_F(h323_gatekeeper, a_discovery_under_another_name_blocks_no_endpoint) {
     first.password = octets("secret");
-    phone.send(1, phone.grq("boss")); // any sender can use this address
+    phone.send(1, phone.grq("boss")); // an attacker can forge the phone's address
     phone.send(1, phone.grq("anna"));
     phone.send(2, phone.rrq("anna"), signed_by(u"anna"));
     EXPECT_EQ(first.last<ras_event_registration>().authenticated, 1u);

@@ -20,7 +20,7 @@ protected:
     tls_sessions() { modman::start_cmdline("tls_provider SOFT"); }
     ~tls_sessions() override { delete modman::find("SOFT"); }
 
-    // Uses the keys derived from a pre-master secret of 0 to 47 and simple random values.
+    // Creates a session whose keys result from a fixed pre-master secret and fixed random values.
     std::unique_ptr<tls_session> session(tls_role role, tls_direction direction, uint16_t suite,
                                          uint16_t version) const {
         tls_context context(version == tls_version::dtls_1_0 ? tls_transport::datagram

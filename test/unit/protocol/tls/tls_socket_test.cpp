@@ -193,7 +193,7 @@ TEST_F(tls_sockets, limit_the_memory_for_incomplete_handshakes) {
     libssl_peer peer(libssl_peer::role::client, {});
     tls_user own;
     own.begin(tls_role::server);
-    own.receive(peer.talk()); // the phone continues only later
+    own.receive(peer.talk()); // a slow phone has only sent its ClientHello
     std::list<tls_user> held;
     for (int i = 0; i < 200; ++i) {
         held.emplace_back().begin(tls_role::server);

@@ -294,7 +294,8 @@ TEST(sip_media, closed_streams_are_not_offered) {
     EXPECT_EQ(rig.sent(), "");
 }
 
-// Both sides requested an offer at once. The call layer first got the peer's old media as an offer.
+// Both sides requested an offer at the same time. The call layer first got the peer's old media as
+// an offer.
 TEST(sip_media, an_offer_that_arrives_before_an_answer_is_reported) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
@@ -455,7 +456,8 @@ TEST(sip_media, media_wait_for_the_open_invite_and_the_newest_are_sent) {
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4006 RTP/AVP 8 13");
 }
 
-// A call layer that is asked for an offer while its own is on the way makes the same offer again.
+// If the call layer is asked for an offer while its own offer is on the way, it makes the same
+// offer again.
 TEST(sip_media, an_offer_that_arrives_twice_is_sent_once) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();

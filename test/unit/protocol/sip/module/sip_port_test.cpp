@@ -100,8 +100,8 @@ TEST_F(sip_owners, are_found_by_dialog_contact_address_or_alias) {
         {{.multicast = true}, "nobody"},
         {{.method = "REGISTER", .multicast = true}, unknown_sender},
 
-        // Requests in a dialog belong to its endpoint, whatever address they come from. This has
-        // priority over the Contact.
+        // A request in a dialog belongs to the dialog's endpoint, whatever address it comes from,
+        // and whatever its Contact names.
         {{.own = peer.own, .other = peer.other, .call_id = "c1", .contact = anna}, caller},
         {{.method = "CANCEL", .own = peer.own, .call_id = "c1"}, caller},
         {{.method = "BYE", .other = peer.other, .call_id = "c1"}, "nobody"},
