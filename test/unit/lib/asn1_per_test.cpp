@@ -270,13 +270,14 @@ TEST(asn1_per, additions_of_newer_peers_are_skipped) {
 
     EXPECT_TRUE(decode(reading, the_newer, message));
     EXPECT_EQ(the_newer.part.hash.get_count(reading), 96);
-    for (const per* context : {&writing, &reading}) // a signature is inserted there afterwards
+    // A signature is later inserted at this position.
+    for (const per* context : {&writing, &reading})
         EXPECT_EQ(message.str().substr(the_newer.part.hash.get_position(*context), 12), hash);
     expect_robust<per>(the_newer, message);
 }
 
 TEST(asn1_per, values_in_nested_lists_stay_separate) {
-    constexpr int count = 300; // two levels of 9 bits
+    constexpr int count = 300; // an index needs 9 bits at each of two levels
     per writing(2000, 0), reading(2000, 0);
     the_groups.put(writing, count);
     the_groups.for_each(writing, [&](int i) {
@@ -304,7 +305,7 @@ TEST(asn1_per, values_that_do_not_fit_are_not_written_at_all) {
     EXPECT_EQ(text_of(82, 100), 85);
     EXPECT_EQ(text_of(83, 100), 0);
     EXPECT_EQ(text_of(16383, 17000), 16387);
-    EXPECT_EQ(text_of(16384, 17000), 0); // these protocols have no such length
+    EXPECT_EQ(text_of(16384, 17000), 0); // no protocol has texts of this length
 
     per too_long(2, 200);
     the_address.put_int(too_long, 0);
@@ -321,7 +322,7 @@ TEST(asn1_per, values_that_do_not_fit_are_not_written_at_all) {
     EXPECT_TRUE(encode(context, the_optionals).empty());
 
     per deep(9, 0);
-    for (int level = 1; level <= 4; ++level) { // 16 bits each
+    for (int level = 1; level <= 4; ++level) { // an index needs 16 bits at each level
         EXPECT_FALSE(deep.overflowed());
         the_groups.put(deep, 0xffff);
         the_groups.enter(deep);

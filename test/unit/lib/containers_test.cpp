@@ -71,12 +71,12 @@ TEST_F(numbers_test, shape_follows_the_weights) {
 
 TEST_F(numbers_test, stays_flat_for_any_order) {
     constexpr int half = 5000;
-    for (int i = 0; i < half; ++i) { // adds from both ends towards the middle
+    for (int i = 0; i < half; ++i) { // adds numbers from both ends towards the middle
         put(i);
         put(2 * half - i);
     }
     EXPECT_LE(tree.depth(), 24);
-    while (!tree.empty()) { // removes the middle one each time
+    while (!tree.empty()) { // removes the middle number each time
         get(tree.middle());
         if (tree.count() % 100 == 0) {
             ASSERT_LE(tree.depth(), 24);

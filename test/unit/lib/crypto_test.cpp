@@ -74,7 +74,7 @@ TEST(crypto, a_proof_counts_only_from_the_host_that_showed_it_first) {
         proofs.record(std::to_string(count), phone);
     proofs.record("the next", phone);
     EXPECT_EQ(proofs.record("1", intruder), elsewhere);
-    EXPECT_EQ(proofs.record("0", intruder), first); // the oldest is forgotten
+    EXPECT_EQ(proofs.record("0", intruder), first); // the oldest proof is forgotten
     proofs.clear();
     EXPECT_EQ(proofs.record("the next", intruder), first);
 }

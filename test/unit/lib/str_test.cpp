@@ -167,7 +167,7 @@ TEST(str, wildcards) {
     std::string pattern;
     for (int i = 0; i < 100; ++i)
         pattern += "*a";
-    // Must not take exponential time.
+    // This match must not take exponential time.
     EXPECT_FALSE(str::wildcard_match(pattern + "b", std::string(10'000, 'a')));
 }
 

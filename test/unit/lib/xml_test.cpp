@@ -240,7 +240,7 @@ TEST(xml, elements_may_refer_to_others) {
 }
 
 // A stream of elements passes through a buffer that holds little more than one element. After each
-// element the state is moved to another place in packets.
+// element, the parser's state is saved to packets and restored in another buffer.
 TEST(xml, endless_streams) {
     std::string stream = "<?xml version=\"1.0\" encoding=\"utf-8\"?><s a='b'><in>";
     for (int i = 0; i < 50; ++i)

@@ -10,7 +10,7 @@
 
 namespace tarv_os {
 
-// Replaces an RTP channel, and writes the calls it receives to the debug output.
+// Replaces an RTP channel, and writes each function call to the debug output.
 struct fake_channel final : serial, media_channel {
     enum class kind { rtp, local }; // a `local` channel can't be lent
     static inline std::vector<std::unique_ptr<fake_channel>> all;

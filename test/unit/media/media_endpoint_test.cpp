@@ -59,14 +59,14 @@ TEST_F(media_endpoints, play_frames_in_the_order_of_their_time_stamps) {
     const std::pair<const char*, const char*> cases[] = {
         {"0 a . b . c . d ....", "...abcd"},
         {"0 a 2 c 1 b .......", "...abc."},
-        {"0 a 2 c ..... 1 b ..", "...a.c."},    // too late
-        {"0 a 0 b 40 c .....", "...a."},        // twice, and too early
-        {"0 a 1.5 hbcc 1 hx ......", "...abc"}, // halves
+        {"0 a 2 c ..... 1 b ..", "...a.c."},    // b comes too late
+        {"0 a 0 b 40 c .....", "...a."},        // b has the time stamp of a; c comes too early
+        {"0 a 1.5 hbcc 1 hx ......", "...abc"}, // halves of frames
         {"0 ha .....", "....."}};
     for (const auto& [story, played] : cases) {
         one.configure_g711();
-        play(". z ................................................"); // plays the rest of earlier
-                                                                      // audio
+        // Plays the rest of earlier audio.
+        play(". z ................................................");
         one.configure_g711();
         play(".");
         EXPECT_EQ(play(story), played) << story;

@@ -16,7 +16,7 @@ namespace {
 struct side final : serial, medialib {
     explicit side(const char* name) : serial(name), medialib(static_cast<serial&>(*this)) {}
 
-    std::string events; // all other events
+    std::string events; // trace of all events that don't belong to lending
     int closes_awaited = 0;
     std::function<void()> after_event = [] {};
 
@@ -63,7 +63,7 @@ protected:
 
 } // namespace
 
-// Both sides act in random order, even while events between them are still queued.
+// The lender and the borrower act in random order, even while events between them are still queued.
 TEST_F(medialib_channel, is_closed_once_and_never_while_it_is_lent) {
     for (unsigned seed = 0; seed < 20000 && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
@@ -154,7 +154,7 @@ TEST_F(medialib_channel, returns_its_processing_budget_when_no_channel_is_create
     side owner("owner");
     const int used = the_kernel().mips;
     ASSERT_TRUE(kernel::alloc_mips(3));
-    rtp_channels = make_rtp_channel; // creates none without a socket provider
+    rtp_channels = make_rtp_channel; // creates no channel without a socket provider
     owner.media_initialize({.mips = 3});
     EXPECT_EQ(the_kernel().mips, used);
 }

@@ -177,7 +177,7 @@ TEST(rtp_channel, encrypted_media_never_continue_in_the_clear) {
         SCOPED_TRACE(one.name);
         two_channels rig({.flags = 0});
         media_party &anna = *rig.anna, &bob = *rig.bob;
-        rig.connect(); // its timers still run
+        rig.connect(); // the timers of this connection still run
         configs config{anna.config_to(bob), bob.config_to(anna)};
         config[0].peer_ice = bob.own.audio;
         config[1].peer_ice = anna.own.audio;
@@ -394,7 +394,8 @@ TEST(rtp_channel, switches_to_the_address_family_of_the_peer_and_back) {
     carl.open({.addr = anna_addr});
     const auto only6 = start_module<module_entity>("media", "ONLY6", "0 - D6");
     dora.open({.addr = dora6});
-    EXPECT_EQ(carl.own.audio.candidates.at(1).rtp_priority, 2121610751u); // 30005: after IPv4
+    // Local preference 30005, below IPv4.
+    EXPECT_EQ(carl.own.audio.candidates.at(1).rtp_priority, 2121610751u);
     EXPECT_EQ(dora.own.audio.candidates.at(0).rtp_priority, 2122889727u);
 
     carl.bearer().media_config(

@@ -178,7 +178,7 @@ TEST(stun, messages_without_a_signature) {
     EXPECT_TRUE(stun_is_message(request));
     EXPECT_STREQ(stun_message_kind_name(request), "Request");
     std::string other = request.str();
-    other[23] = 5; // the length of the fingerprint
+    other[23] = 5; // a wrong length of the fingerprint
     EXPECT_FALSE(stun_is_message(packet(other)));
 
     const packet error = stun_error_response(transaction, stun_role_conflict);

@@ -25,7 +25,7 @@ inline srtp_key key_of(char material, uint16_t suite = srtp_suite::aes128_80) {
     return key;
 }
 
-// Anna and Bob with one device each, and a third sender with a bare port.
+// Anna and Bob with one device each, and a third sender with a plain UDP port.
 struct two_channels {
     explicit two_channels(rtp_channel_config config = {.flags = no_ice_or_dtls}) {
         kernel.random_step = 0x01030507;

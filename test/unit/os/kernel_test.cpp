@@ -74,7 +74,7 @@ std::string date_set_to_5() {
 } // namespace
 
 TEST(kernel, steps_answer_its_services) {
-    the_kernel().next_guid = 0; // earlier tests in this process may have made some
+    the_kernel().next_guid = 0; // earlier tests in this process may have made GUIDs
     const std::string ends_the_run;
     const struct {
         std::string (*call)();

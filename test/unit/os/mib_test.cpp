@@ -8,7 +8,7 @@ using namespace tarv_os;
 
 namespace {
 
-// The variables below 1.3.6.1.2.1.4.
+// Contains the values of the variables below 1.3.6.1.2.1.4.
 struct published {
     uint32_t requests = 99, secret = 99;
     octets name;

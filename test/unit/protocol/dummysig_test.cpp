@@ -16,7 +16,7 @@ namespace {
 struct listener : serial {
     using serial::serial;
     void serial_event(serial*, event& e) override { inbox.push_back(std::move(e)); }
-    event next() { // none if there are no more
+    event next() { // returns an empty event if none is left
         serial_queue_run();
         if (inbox.empty())
             return {};
@@ -75,7 +75,7 @@ struct client : soap_client {
     int32_t number(const char* method, const std::string& parameters) {
         return str::to_int(inside("return", ask(method, parameters)));
     }
-    std::string poll() { // the items of all arrays
+    std::string poll() { // returns the items of all arrays in the answer
         const std::string answer = ask("Poll");
         return inside("sig", answer) + inside("ch", answer) + inside("dect", answer);
     }
@@ -137,7 +137,7 @@ TEST_F(internal_endpoint, a_channel_clears_the_call) {
     } cases[] = {
         {"\5\3DISC", "<sig_disc/>"},
         {"\10\4DISCbye", "<sig_disc pd='4' uui='bye'/>"},
-        {"\5\3DISK!", "<sig_user_info pd='3' uui='DISK'/>"}, // only the given length is used
+        {"\5\3DISK!", "<sig_user_info pd='3' uui='DISK'/>"}, // the length 5 leaves out the "!"
     };
     for (const auto& c : cases) {
         anna.send_event(channel_event_control{packet(c.control)});
@@ -230,7 +230,7 @@ TEST_F(internal_endpoint, clients_are_notified_of_calls) {
         anna.send_event(c.event);
         EXPECT_EQ(soap.poll(), lib_string("<item><cr>2</cr>%s</item>", c.item));
     }
-    EXPECT_FALSE(anna.next()); // the client has to clear the call
+    EXPECT_FALSE(anna.next()); // only the client may clear the call
 }
 
 TEST_F(internal_endpoint, clients_answer_calls) {
@@ -477,7 +477,7 @@ TEST_F(internal_dect_endpoint, clients_know_all_handsets) {
     client soap(*module->get_serial());
     EXPECT_EQ(soap.poll(), item("dect-add", "0005", "Ann") + item("dect-add", "0009", "Ben"));
     add(5, "0006", "Anna");
-    add(7, "0009", "Carl"); // replaces Ben on his handset
+    add(7, "0009", "Carl"); // Carl replaces Ben as the user of this handset
     for (const context_t ref : {9, 7}) {
         send_event(sig_event_dect_del{.ref = ref});
         EXPECT_EQ(master.next_trace(), lib_string("SIG_DECT_DEL_ACK(ref=0x%x)", ref));

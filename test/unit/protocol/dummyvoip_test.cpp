@@ -19,7 +19,7 @@ struct ports final : test_object {
 
 } // namespace
 
-// The other side has local media in this device, so the line needs a media channel here.
+// The other leg has its media in this device, so the line needs a media channel here, too.
 TEST(dummyvoip, a_line_connects_to_local_media) {
     rtp_channels = fake_channel::make;
     const ports named_in_the_script;

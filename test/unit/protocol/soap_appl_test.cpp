@@ -62,7 +62,7 @@ struct post_office final : modular, soap_appl {
             static_cast<inbox&>(session).put(t);
     }
     std::string commands;
-    serial_ref waiting; // for a delayed answer
+    serial_ref waiting; // the client that waits for a delayed answer
 };
 
 const soap_method admin_method(post_office::methods, "Admin", soap_admin);
@@ -84,7 +84,7 @@ protected:
     post_office module;
     soap_client anna{module};
     soap_client bert{module,
-                     {.user = "anna", .addr = ip_addr::v4(10, 0, 0, 1)}}; // shares her account
+                     {.user = "anna", .addr = ip_addr::v4(10, 0, 0, 1)}}; // shares Anna's account
 };
 
 } // namespace
@@ -142,7 +142,7 @@ TEST_F(soap_over_http, sessions_outlive_connections) {
     EXPECT_EQ(bert.call("Echo", "<session>1</session><key>78</key>"), unknown);
     EXPECT_EQ(status(), "<soap><session addr=\"::\" account=\"anna\"/>"
                         "<session addr=\"10.0.0.1\" account=\"anna\"/></soap>");
-    for (int i = 0; i < 2; ++i) // the second poll waits, after the welcome
+    for (int i = 0; i < 2; ++i) // the first poll gets the welcome, the second one waits
         anna.call("Poll", "<session>1</session>");
     EXPECT_EQ(anna.log_out(), "<PollResponse><return/></PollResponse>bye");
     bert.log_out();
@@ -172,7 +172,8 @@ TEST_F(soap_over_http, connections_outlive_sessions) {
 TEST_F(soap_over_http, a_new_client_never_inherits_a_connection) {
     std::optional<soap_client> carl(std::in_place, module);
     carl->call("Initialize");
-    carl.emplace(module, module_event_login{.user = "dora"}); // at the same address in memory
+    // The new client gets the memory of the previous one.
+    carl.emplace(module, module_event_login{.user = "dora"});
     EXPECT_EQ(status(), "<cmd><session addr=\"::\" account=\"anna\"/>"
                         "<session addr=\"10.0.0.1\" account=\"anna\"/>"
                         "<session addr=\"::\" account=\"dora\"/></cmd><soap/>");

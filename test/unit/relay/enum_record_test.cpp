@@ -23,7 +23,7 @@ TEST(enum_record, a_rule_gives_the_target_unless_it_is_dangerous) {
         {R"(!^\+(49)?[)+]*([0-9]{1,9})$!sip:\2@pbx.example!)", "30123@pbx.example"},
         {"!^.*$!sip:anna@pbx.example", "none"},
         {"!.{0,32000}!sip:anna@pbx.example!", "none"},
-        {"!((4?|.{0,31})?()?)*4!sip:anna@pbx.example!", "none"}, // would take forever
+        {"!((4?|.{0,31})?()?)*4!sip:anna@pbx.example!", "none"}, // would take forever to match
         {R"(!\b!sip:anna@pbx.example!)", "none"},
         {"!(^|$)(^|$)(^|$)!sip:anna@pbx.example!", "none"},
     };

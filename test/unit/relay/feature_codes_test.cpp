@@ -88,7 +88,7 @@ TEST(feature_codes, a_diversion_is_requested_from_the_network_and_other_digits_p
     const fake_call_ptr request = rig.network.take_call();
     ASSERT_TRUE(request);
     EXPECT_EQ(request->last<fty_event_diversion_activate>().diverted_to.number.digits(), "030");
-    // A call without a number, so that the user hears the dial tone.
+    // The relay places a call without a number, so that the user hears the dial tone.
     EXPECT_EQ(rig.network.take_call()->setup().cdpn.digits(), "");
     request->hang_up();
     phone->hang_up();

@@ -112,7 +112,8 @@ TEST(relay_stacks, calls_the_address_found_by_enum_for_a_number) {
     rig.vars.create("GATEWAY_NET", "DNS0", -1, "192.0.2.9", vars_type::text);
     memory_peer name_server(rig.net.add_host("NAMES", ip_addr::v4(192, 0, 2, 9)));
     name_server.bind_datagrams(53);
-    // Otherwise the call would need a media relay between two networks.
+    // With this mask, all peers are outside the local network. A call between two networks would
+    // need a media relay.
     rig.own.host.mask = ip_addr::v4(255, 255, 255, 255);
     rig.start({"gateway GW1 - /prot SIP /addr 192.0.2.4 /port 5060",
                "gateway GW2 - /prot SIP /type enum /suffix enum.example /port 5062",
@@ -339,7 +340,8 @@ TEST(relay_stacks, a_call_from_sip_to_h323_is_held_and_transferred) {
         callee.forget();
         callee.send(sig_event_rel{});
         for (app_call* phone : {&caller, &callee, &target}) {
-            phone->channel.send(channel_event_media_reject{}); // refuse to borrow its RTP channel
+            // The call layer doesn't borrow the RTP channel.
+            phone->channel.send(channel_event_media_reject{});
             const std::string received = phone->received_until_release();
             EXPECT_TRUE(received.ends_with("SIG_REL")) << received;
         }

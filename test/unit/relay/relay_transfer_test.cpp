@@ -69,7 +69,7 @@ TEST(relay_transfer, the_relay_calls_the_target_and_releases_the_user_when_it_ri
 }
 
 // If the transfer has an identity, the device that joins the calls notifies the party of the
-// target. But it doesn't end a hold.
+// target. But only the relay can end a hold of the party.
 TEST(relay_transfer, the_party_is_notified_of_the_target) {
     constexpr uint32_t none = 0, known_elsewhere = 0x30303032;
     const struct {
@@ -93,7 +93,7 @@ TEST(relay_transfer, the_party_is_notified_of_the_target) {
         target->send_facility(
             fty_event_ct_initiate{known_elsewhere + 1, party_number::from_text("10")});
         rig.line("GW1").take_call()->answer();
-        // The hold has already ended.
+        // The party's hold has already ended, so its end isn't signalled again.
         EXPECT_FALSE(str::contains(party->received(), "FTY_CT_COMPLETE"));
     }
 }
@@ -121,7 +121,8 @@ TEST(relay_transfer, the_user_is_notified_of_a_failure) {
         if (const fake_call_ptr target = rig.line("GW3").take_call())
             target->hang_up(each.cause);
         EXPECT_EQ(user->cause(), each.cause);
-        EXPECT_EQ(user->last<fty_event_ct_initiate_result>().error, 1007); // phones show 1006
+        // Error 1006 of H.450.2, plus 1.
+        EXPECT_EQ(user->last<fty_event_ct_initiate_result>().error, 1007);
         EXPECT_EQ(user->last<fty_event_ct_initiate_result>().cause, each.cause);
     }
 }

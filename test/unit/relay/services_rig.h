@@ -11,7 +11,7 @@
 
 namespace tarv_os {
 
-// Decodes facilities in any encoding.
+// Passes facilities on as events, without encoding them.
 struct port_facilities final : facility_entity {
     using facility_entity::facility_entity;
     static inline bool fails = false;

@@ -112,7 +112,7 @@ TEST(relay_facilities, the_clock_follows_isdn_also_in_summer_and_in_the_last_nig
     const started_relay relay({"interface BRI1 - . - /set-time", "interface BRI2 - . -",
                                "route RT0 /from BRI2 /to BRI1 2->2"},
                               {});
-    // 2:30, which occurs twice that night; this is the first time.
+    // 2:30 occurs twice in this night. This is the first occurrence.
     constexpr int64_t when_summer_ends = 1792888200;
     const struct {
         int64_t own;

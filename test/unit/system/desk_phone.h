@@ -24,7 +24,7 @@ public:
 
         call_handle handle;
         speaking_endpoint ear;
-        uint32_t identity = 0; // used in a transfer to this call
+        uint32_t identity = 0; // identifies this call in a transfer
         bool rings = false;
         bool connected = false;
         bool holds = false;         // the other party is on hold
@@ -113,7 +113,7 @@ public:
         send(held.ear, channel_event_pause{});
         serial_queue_run();
     }
-    // Negotiates new media, and then notifies the other party.
+    // Ends a hold: negotiates new media, and then notifies the other party.
     void retrieve(conversation& held) {
         held.holds = false;
         held.retrieves = true;

@@ -27,7 +27,7 @@ public:
             ends_[i]->notify(ph_event_link_info{.link_up = true});
         }
     }
-    void move(const wired_port& from, wired_port& to) { // while it is unplugged
+    void move(const wired_port& from, wired_port& to) { // only for an unplugged cable
         (ends_[0] == &from ? ends_[0] : ends_[1]) = &to;
     }
 

@@ -55,7 +55,8 @@ struct phones_in_an_outage {
         run_for(4 * minute);
         for (desk_phone* phone : {anna.get(), bob.get()})
             for (const desk_phone::conversation* call : phone->open_calls())
-                EXPECT_TRUE(call == out && !call->connected); // only a caller may wait longer
+                // Only an unanswered caller may wait longer.
+                EXPECT_TRUE(call == out && !call->connected);
         hang_up_all();
         run_for(4 * minute);
         lost.reset();

@@ -117,7 +117,7 @@ public:
     explicit two_devices(ip_version version, const char* sip_options = "")
         : version_(version), sip_options_(sip_options) {
         kernel.random_step = kernel.unique_id_step = 1;
-        kernel.random = 0x01010101; // without zero bytes, which DTLS doesn't use
+        kernel.random = 0x01010101; // RSA padding skips random bytes that are 0
         kernel.srtp_mips = 1000;
         rtp_channels = make_in_its_device;
         start_pbx();
@@ -178,9 +178,9 @@ private:
             admin.command(lib_string("<add><user %s/></add>", user));
     }
 
-    // In the other device, a SIP phone finds the PBX by name, and an H.323 phone by a search. SIP
-    // has no names for IPv6, and there the stack has no loopback address to signal to its own
-    // device.
+    // Returns no address if a phone must find the PBX itself: a SIP phone by name, an H.323 phone
+    // by a search. IPv6 phones always need the address, because SIP finds no IPv6 addresses by
+    // name, and the IPv6 stack has no loopback address.
     ip_addr address_of_pbx(const networked_device& from) const {
         if (version_ == ip_version::ip6)
             return addr_of("2001:db8::2");
@@ -204,7 +204,7 @@ private:
         &start("tls_provider", "CIPHERS"), &start("rsa_crypt", "RSA"),
         &start("media", "MEDIA",
                version_ == ip_version::ip4 ? "0 IP1 - - - RSA" : "0 - IP1 - - RSA")};
-    std::list<pbx_name_server> names_; // the last one of each device is connected by the cable
+    std::list<pbx_name_server> names_; // only the last one of each device is connected
     std::list<started_pbx> all_pbx_;
 };
 

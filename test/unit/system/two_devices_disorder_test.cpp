@@ -68,7 +68,7 @@ private:
 
     std::string alive() {
         if (line_) {
-            run_for(600 * ticks_per_second); // the last record has arrived
+            run_for(600 * ticks_per_second); // waits for the last call record
             line_->forget_records();
         }
         return rig_.alive();
@@ -109,7 +109,7 @@ private:
         if (&call != &other && one_in(4))
             return other.identity ? phone.join(call, other) : phone.identify(other);
         call.holds ? phone.retrieve(call) : phone.hold(call);
-        run_for(20); // SIP doesn't let both hold at once
+        run_for(20); // in SIP, two parties can't start a hold at the same time
     }
 
     ip_addr address_of(int device) const {
@@ -139,7 +139,8 @@ private:
                                   : static_cast<uint16_t>(next_port - 1 - below(6))});
     }
 
-    // Each party sends its own letter. Checks that parties hear each other, and nobody else.
+    // Each party sends its own letter. Checks that it receives only the letters of the parties
+    // connected to it.
     void all_speak() {
         std::vector<conversation*> all;
         for (desk_phone* phone : phones())

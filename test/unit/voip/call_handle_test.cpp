@@ -6,8 +6,8 @@ using namespace tarv_os;
 
 namespace {
 
-// A provider with one signaling, whose calls have one channel each. All record the objects that
-// they must close.
+// A provider with one signaling, one call and one channel. `closed` records each request to close
+// an object.
 struct closing_stack : voip_provider {
     std::string closed;
     void note(const serial& owner, event& e) {

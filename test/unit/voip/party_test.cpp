@@ -35,7 +35,8 @@ TEST(party_number, is_read_from_text) {
     }
     EXPECT_FALSE(party_number::from_text(nullptr));
     EXPECT_EQ(party_number::from_ucs2(u"R12+"), number("00a0 3132"));
-    EXPECT_EQ(party_number::from_ucs2(u"+12"), number("80")); // only 'R' is recognised there
+    // UCS-2 text may begin with 'R', but not with '+'.
+    EXPECT_EQ(party_number::from_ucs2(u"+12"), number("80"));
 }
 
 TEST(party_number, knows_its_digits_and_presentation) {

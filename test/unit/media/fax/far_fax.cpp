@@ -79,7 +79,7 @@ page decode_lines(const std::vector<std::string>& lines, size_t width) {
     TIFF* file = TIFFOpen(name.c_str(), "w");
     begin_page(file, width, lines.size(), COMPRESSION_CCITTRLE, 1);
     for (uint32_t y = 0; y < lines.size(); ++y) {
-        // Padding, because the decoder reads ahead.
+        // The decoder reads ahead, so each line needs padding.
         std::string line = lines[y] + std::string(2, '\0');
         TIFFWriteRawStrip(file, y, line.data(), line.size());
     }

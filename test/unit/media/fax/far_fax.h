@@ -23,7 +23,7 @@ public:
         bool ecm = false;
         bool data_in_end_marks = false;
     };
-    // Without pages, it is the called side and receives.
+    // A terminal without pages is the called side, and receives.
     fax(const std::vector<page>& to_send, settings how);
     fax(const fax&) = delete;
     ~fax();

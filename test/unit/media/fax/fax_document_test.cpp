@@ -159,7 +159,7 @@ TEST(fax_document, replaces_bad_lines_and_rates_the_page_by_them) {
                 EXPECT_FALSE(receiver.receive_data(packet(i < 100 ? good : one.odd)));
             EXPECT_TRUE(receiver.receive_data(packet(rtc)));
             EXPECT_EQ(receiver.page_complete(), one.is_good);
-            // Asked again, because the sender missed the answer.
+            // The sender has missed the answer, and asks again.
             EXPECT_EQ(receiver.page_complete(), one.is_good);
             receiver.expect_page(fax_resolution::fine);
             EXPECT_FALSE(receiver.page_complete()); // a page without any data

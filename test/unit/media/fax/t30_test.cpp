@@ -1,4 +1,4 @@
-// Tests how the procedure handles errors, which don't occur between two good terminals.
+// Tests how the T.30 procedure handles errors that don't occur between two good terminals.
 #include "common/media/t30/t30.h"
 #include "test/unit/media/fax/fax_pages.h"
 #include "test/unit/rig/stack_rig.h"
@@ -96,13 +96,13 @@ TEST(t30, confirms_a_page_again_but_never_a_missed_page) {
     using enum t30_input;
     const std::string page = bytes("0001 4d9a80 0001 4d9a80 001001 001001 001001");
     t30_dialogue fax(true);
-    // Without an end mark after the data.
+    // The training data lack their end mark.
     EXPECT_EQ(fax.agree_on("00461e", fax_field::t4_data), "CFR");
     fax.send_data(page);
     EXPECT_EQ(fax.exchange(mps, "", fax_field::hdlc_fcs_bad), "CRP");
     EXPECT_EQ(fax.exchange(mps), "MCF");
     EXPECT_EQ(fax.exchange(mps), "MCF");
-    fax.send_data(page, fax_indicator::no_signal); // without the start of the page's signal
+    fax.send_data(page, fax_indicator::no_signal); // the start of the page's signal is lost
     EXPECT_EQ(fax.exchange(mps), "RTN");
     fax.send_data(page);
     EXPECT_EQ(fax.exchange(mps), "MCF");

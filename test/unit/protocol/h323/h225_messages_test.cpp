@@ -1,4 +1,4 @@
-// The bytes of H.225.0. Check new rows with tools/show_h323.sh.
+// Compares H.225.0 messages with their bytes. Check new rows with tools/show_h323.sh.
 #include "common/protocol/h323/h225/q931.h"
 #include "common/protocol/h323/h225/ras_message.h"
 #include "common/voip/alias_list.h"
@@ -269,13 +269,14 @@ TEST(h225_messages, different_encodings_of_other_vendors_are_read_too) {
     const auto read = [](const char* digits) {
         return user_user_decode(packet(bytes(digits)), generic_layout::published).value();
     };
-    // An empty body and a reason of one octet each; RAS as parameter 1; one octet too many.
+    // This message has an empty body and a reason of one octet each, RAS as parameter 1, and a
+    // surplus octet.
     EXPECT_EQ(hex(read("28 10 01 00 10 01 0e 01 40 0011 0000 40 0001 00 03 1c0003").ras), "1c0003");
     EXPECT_EQ(read("2680060008914a00058601001f01801100ca0200000000000000000000000000000100"
                    "010010c1018009010701003c803456780901400006000000000300")
                   .reason,
               h225_reason::transported_information);
-    // A peer that starts H.245 itself names its port.
+    // This peer has opened a port for H.245, and names it in its message.
     EXPECT_EQ(read("2680060008914a0005810100130580 1100ca020000000000000000000000000000"
                    "0700c0000201d089 0100 0100 02800100")
                   .media.h245_port,
@@ -286,9 +287,9 @@ TEST(h225_messages, different_encodings_of_other_vendors_are_read_too) {
 TEST(q931_message, has_the_complete_elements_in_order) {
     const std::pair<const char*, const char*> rows[] = {
         {"a1 04 01 aa 28 01 bb", "a1= 4=aa 28=bb"},
-        {"28 01 aa 04 01 bb 08 01 cc", "8=cc 28=aa"}, // the order continues from the skipped one
-        {"9d 32 01 aa 34 01 bb", "34=bb 532=aa"},     // a shift for one element
-        {"95 32 01 aa 34 01 bb", "532=aa"},           // and for all
+        {"28 01 aa 04 01 bb 08 01 cc", "8=cc 28=aa"}, // 04 is out of order, but 08 may follow it
+        {"9d 32 01 aa 34 01 bb", "34=bb 532=aa"},     // a shift of one element
+        {"95 32 01 aa 34 01 bb", "532=aa"},           // a shift of all further elements
         {"7e 0002 05 aa 9d 32 01 bb", "7e=05aa 532=bb"},
         {"04 01 aa 28 02 bb", "4=aa"},
         {"04 01 aa 7e 00", "4=aa"},

@@ -38,7 +38,7 @@ packet q931_facility(const char* digits) {
 TEST_F(h323_trunk, a_call_is_dialled_answered_and_released) {
     app_call& caller = dial();
     app_call& callee = accept();
-    caller.send(sig_event_info{.cdpn = number("3")}); // these two wait for the acknowledgement
+    caller.send(sig_event_info{.cdpn = number("3")}); // digits wait for the SETUP ACK
     caller.send(sig_event_info{.cdpn = number("4")});
     EXPECT_EQ(wire(), "SETUP");
 
@@ -106,13 +106,13 @@ TEST_F(h323_trunk, a_setup_arrives_with_all_its_elements) {
     EXPECT_EQ(values(to.offer()), values(sent));
     EXPECT_EQ(std::pair(to.offer().addr, to.offer().addr2), std::pair(b.addr, a.addr));
     EXPECT_EQ(last_element(q931_type::setup).presentation, 1);
-    EXPECT_FALSE(last_element(q931_type::setup).hop_count); // only for the same vendor
+    EXPECT_FALSE(last_element(q931_type::setup).hop_count); // sent only to the same vendor
 }
 
 TEST_F(h323_trunk, a_value_that_does_not_fit_loses_only_itself) {
     dial({.cdpn = party_number(0x80, "12A"),
           .dest_email = {std::u16string(300, u'x')},
-          .user_user = octets("\0", 1), // a call with neither media nor these data is refused
+          .user_user = octets("\0", 1), // needed in a call without media
           .display = octets(std::string(300, 'd')),
           .src_url = ""});
     const sig_event_setup& offer = to.offer();
@@ -133,13 +133,13 @@ TEST_F(h323_trunk, a_call_without_a_destination_is_released_with_cause_44) {
     for (const sig_event_setup& setup : {
              with([](auto& e) { e.hops = 2; }), with([](auto& e) { e.media.channel = 0; }),
              with([](auto& e) { e.addr = ip_addr::v4(192, 0, 2, 99); }),
-             with([](auto& e) { e.addr = str::to_ip("2001:db8::1").address; }), // no provider
+             with([](auto& e) { e.addr = str::to_ip("2001:db8::1").address; }), // no IPv6 sockets
          }) {
         app_call& caller = dial(setup);
         EXPECT_EQ(caller.received() + wire(), "SIG_REL");
         EXPECT_EQ(hex(caller.last<sig_event_rel>().cause.view()), "84ac");
     }
-    // The line has no peer.
+    // A line without a peer can't place calls.
     EXPECT_EQ(to.dial(voice_to("12"), with_channel::no).received(), "SIG_REL");
 }
 
@@ -195,7 +195,7 @@ TEST_F(h323_trunk, early_media_may_be_the_first_answer) {
     app_call& caller = from.dial({.media = app_media(channels_command::proposal)});
     app_call& callee = to.accept();
     callee.send(sig_event_progress{.media = app_media(channels_command::select, 5000)});
-    EXPECT_TRUE(wire().starts_with("SETUP CALL-PROC PROGRESS")); // followed by H.245
+    EXPECT_TRUE(wire().starts_with("SETUP CALL-PROC PROGRESS")); // H.245 messages follow
     callee.send(sig_event_conn{});
     EXPECT_EQ(first_port_of(caller.last<sig_event_progress>().media), 5000);
     EXPECT_TRUE(str::contains(caller.received(), "SIG_CONN"));
@@ -206,9 +206,9 @@ TEST_F(h323_trunk, the_options_of_the_call_decide_how_h245_is_carried) {
     constexpr uint32_t slow = h245_tunneling | no_efc, fast = h245_tunneling | faststart;
     const struct {
         uint32_t options;
-        bool symmetric, refused; // requested by the SETUP; the CONNECT refuses fast start
-        size_t carried;          // H.245 messages in the CONNECT
-        bool connects;           // a connection for H.245 only
+        bool symmetric, refused; // symmetric operation requested; fast start refused
+        size_t carried;          // number of H.245 messages in the CONNECT
+        bool connects;           // H.245 gets its own connection
     } cases[] = {
         {slow, false, true, 2, false},
         {slow | h245_apart, false, true, 0, false},
@@ -258,7 +258,7 @@ TEST_F(h323_trunk, the_first_listener_to_accept_gets_the_call) {
     EXPECT_EQ(late.received(), "SIG_ACCEPT_COMPLETE SIG_REL");
     EXPECT_TRUE(late.last<sig_event_accept_complete>().cancelled);
 
-    app_call& refused = dial(); // after the last listener has refused
+    app_call& refused = dial(); // released when no listener is left
     to.listener.send(sig_event_accept{.cause = cause_ie::of(cause_user_busy)});
     EXPECT_EQ(refused.received(), "");
     second.send(sig_event_listen_cancel{});
@@ -285,7 +285,8 @@ TEST_F(h323_trunk, closing_a_call_object_early_ends_its_call) {
             const app_call& left = by_caller ? callee : caller;
             EXPECT_EQ(left.last<sig_event_rel>().cause.value(), cause_normal);
         }
-    app_call &caller = dial(), &callee = accept(); // without a second release
+    // A caller that closes after its release must not send a second one.
+    app_call &caller = dial(), &callee = accept();
     caller.send(caller.partner, sig_event_rel{});
     caller.close();
     EXPECT_EQ(wire(), "SETUP RELEASE");
@@ -336,7 +337,7 @@ TEST_F(h323_trunk, each_digit_extends_the_wait_by_two_minutes) {
 }
 
 TEST_F(h323_trunk, a_call_stops_waiting_for_a_channel_that_has_closed) {
-    app_call& caller = from.dial(voice_to("12")); // its media aren't ready yet
+    app_call& caller = from.dial(voice_to("12")); // the SETUP waits for the caller's media
     EXPECT_EQ(wire(), "");
     caller.send(sig_event_rel{});
     EXPECT_EQ(caller.received_until_release(), "SIG_REL");
@@ -412,7 +413,7 @@ TEST_F(h323_trunk, a_kept_connection_carries_calls_both_ways_but_only_to_its_pee
     app_call& first = dial();
     accept().send(sig_event_conn{});
 
-    sig_event_setup back = voice_to("5"); // with the same call reference value
+    sig_event_setup back = voice_to("5"); // has the same call reference value as the first call
     back.addr = a.addr;
     app_call& second = to.dial(back, with_channel::no);
     EXPECT_TRUE(mem_client_count_is("h323_socket", 2));
@@ -433,7 +434,8 @@ TEST_F(h323_trunk, nothing_is_sent_to_a_peer_whose_certificate_has_another_name)
         a.provider().tune(secure.sig(), {.remote_port = 1300,
                                          .connections = connection_policy::keep_outgoing,
                                          .allow_tls = true});
-        for (int call = 0; call < 2; ++call) // the second one finds the connection being set up
+        // The second call starts while the connection is being set up.
+        for (int call = 0; call < 2; ++call)
             secure.send(secure.new_call(with_channel::no).partner, voice_to("12"));
         EXPECT_EQ(wire(), *sent ? "SETUP SETUP" : "");
     }
@@ -453,15 +455,15 @@ TEST_F(h323_trunk, an_unknown_peer_can_affect_only_its_own_calls) {
         const char* answer = "";
     } cases[] = {
         {"08 02 8001 5a"},                         // releases a call started by a
-        {"08 02 8001 07"},                         // answers that call
+        {"08 02 8001 07"},                         // answers a call started by a
         {"08 02 0001 5a"},                         // releases a call offered to b
-        {"08"},                                    // ends inside its header
-        {"08 02 00"},                              //
+        {"08"},                                    // ends before its call reference
+        {"08 02 00"},                              // ends inside its call reference
         {"08 01 01 05"},                           // a reference of one octet
         {"08 00 05"},                              // no reference
         {"08 02 0001 07", "80d1"},                 // an unknown call
         {"08 02 0001 05", "84a2"},                 // a SETUP without its mandatory element
-        {"08 02 0001 05 7e 0003 05 20b8", "84a2"}, // or with a malformed one
+        {"08 02 0001 05 7e 0003 05 20b8", "84a2"}, // a SETUP with a malformed mandatory element
     };
     for (const ip_addr& target : {a.addr, b.addr}) {
         memory_peer unknown_host(host);
@@ -480,7 +482,8 @@ TEST_F(h323_trunk, an_unknown_peer_can_affect_only_its_own_calls) {
 }
 
 TEST_F(h323_trunk, a_peer_that_never_reads_its_answers_is_disconnected) {
-    const std::string question = framed("08 02 0001 07"); // about an unknown call
+    // A CONNECT for an unknown call gets an answer.
+    const std::string question = framed("08 02 0001 07");
     memory_peer unknown_host(add_unknown_host());
     ASSERT_TRUE(unknown_host.connect({b.addr, 1720}));
     net.watch_streams = nullptr;
@@ -490,7 +493,7 @@ TEST_F(h323_trunk, a_peer_that_never_reads_its_answers_is_disconnected) {
     for (; unknown_host.connected() && asked < 10000; ++asked)
         unknown_host.write(question);
     net.is_jammed = false;
-    EXPECT_GT(asked, 1000); // merely slow peers are tolerated
+    EXPECT_GT(asked, 1000); // peers that only read slowly are tolerated
     EXPECT_LT(asked, 1100);
 }
 
@@ -500,14 +503,14 @@ TEST_F(h323_trunk, a_message_in_the_wrong_state_ends_its_call) {
     peer.listen(1720);
     sig_event_setup setup{.addr = host.addr(), .media = app_media(channels_command::proposal)};
     app_call& caller = from.dial(setup);
-    peer.write(framed("08 02 8001 0d")); // it needs no element
+    peer.write(framed("08 02 8001 0d")); // a SETUP ACK has no mandatory element
     peer.write(framed("08 02 8001 0d"));
     EXPECT_EQ(wire(), "SETUP SETUP-ACK SETUP-ACK RELEASE");
     EXPECT_EQ(caller.received_until_release(), "SIG_SETUP_ACK LOG_ERROR SIG_REL");
     EXPECT_EQ(caller.last<log_event_error>().message, "Unexpected Message(d), State=2");
 
     app_call& second = from.dial(setup);
-    peer.write(framed("08 02 8002 07")); // it needs one
+    peer.write(framed("08 02 8002 07")); // this CONNECT lacks its mandatory element
     EXPECT_EQ(second.received_until_release(), "SIG_REL");
     EXPECT_FALSE(peer.connected());
 }

@@ -135,7 +135,7 @@ TEST_F(h323_gatekeeper, a_retransmitted_request_is_confirmed_again_and_a_new_one
     EXPECT_EQ(wire(), "RRQ RCF RRQ RCF RRQ");
     EXPECT_EQ(first.received(), "RAS_REGISTRATION RAS_UNREGISTRATION");
     phone.send(2, phone.rrq("bob"));
-    phone.send(3, phone.grq("bob")); // checks if it has restarted
+    phone.send(3, phone.grq("bob")); // the gatekeeper polls the phone to check if it has restarted
     run_for(10 * ticks_per_second + 1);
     EXPECT_EQ(wire(), "RRQ RCF GRQ IRQ IRQ IRQ IRQ IRQ IRQ IRQ IRQ IRQ IRQ");
     EXPECT_EQ(first.received(), "RAS_REGISTRATION RAS_UNREGISTRATION");
@@ -156,7 +156,7 @@ TEST_F(h323_gatekeeper, a_registration_is_verified) {
         ras_event_registration_confirm{asked(first), 1, &office.sig(), h323_aliases("bob"), true});
     EXPECT_TRUE(b.logged().ends_with(",Reason=Alias changed\n"));
     const uint16_t number = phone.take().number;
-    phone.send(number, ras::unregistration_confirm{}); // lacks the password
+    phone.send(number, ras::unregistration_confirm{}); // ignored, because it isn't signed
     first.received();
     phone.send(number, ras::unregistration_confirm{}, signed_by(u"anna"));
     EXPECT_EQ(wire(), "URQ UCF UCF");
@@ -168,7 +168,7 @@ TEST_F(h323_gatekeeper, a_user_is_notified_of_an_endpoint_that_left_before_its_c
     phone.send(1, phone.rrq("anna"));
     phone.send(2, phone.rrq("bob"));
     first.send(ras_event_stop{});
-    first.send(ras_event_registration_confirm{asked(first) + 1, 4}); // an unknown request
+    first.send(ras_event_registration_confirm{asked(first) + 1, 4}); // no request has this number
     first.send(ras_event_registration_confirm{asked(first), 5});
     EXPECT_EQ(first.received(), "RAS_REGISTRATION RAS_UNREGISTRATION RAS_STOP_COMPLETE");
     EXPECT_EQ(first.last<ras_event_unregistration>().reference, 5u);
@@ -305,7 +305,7 @@ TEST_F(h323_gatekeeper, replayed_messages_neither_register_nor_unregister) {
     first.password = octets("secret");
     ras::registration_request rrq = phone.rrq("anna");
     rrq.vendor.maker = own_h221_identity;
-    // The address may change.
+    // The endpoint announces that its address may change.
     rrq.own_data = vendor_block{.features = ras_feature::keep_connection}.encode();
     phone.send(1, phone.grq("anna"));
     phone.send(2, rrq, signed_by(u"anna"));
@@ -321,10 +321,11 @@ TEST_F(h323_gatekeeper, replayed_messages_neither_register_nor_unregister) {
     net.deliver({{unknown_host.here.ip, unknown_host.here.port}, gatekeeper, overheard});
     EXPECT_EQ(wire(), "GRQ GCF RRJ");
     EXPECT_EQ(last_ras<ras::registration_reject>().reason, 11);
-    EXPECT_EQ(ras_seen.back().tokens.count, 0); // no token to test passwords on
+    EXPECT_EQ(ras_seen.back().tokens.count, 0); // a token would let the sender test passwords
     EXPECT_EQ(first.received(), "RAS_DISCOVERY RAS_REGISTRATION RAS_DISCOVERY");
 
-    phone.send(4, rrq, signed_by(u"anna")); // the endpoint has restarted
+    // A new registration shows that the endpoint has restarted.
+    phone.send(4, rrq, signed_by(u"anna"));
     EXPECT_EQ(first.received(), "RAS_UNREGISTRATION");
 }
 
@@ -342,9 +343,10 @@ TEST_F(h323_gatekeeper, no_other_sender_can_act_for_a_registered_endpoint) {
     EXPECT_FALSE(str::contains(kernel.debug, "fix port"));
 
     phone.send(4, keep_alive(u"00000001"), signed_by(u"anna"));
-    net.deliver({{a.addr, 2001}, gatekeeper, ras_seen[ras_seen.size() - 2].octets}); // a replay
+    // Replays the previous message.
+    net.deliver({{a.addr, 2001}, gatekeeper, ras_seen[ras_seen.size() - 2].octets});
     EXPECT_EQ(wire(), "RRQ RCF");
-    neighbour.send(5, keep_alive(u"00000001"), signed_by(u"anna")); // her NAT has a new port
+    neighbour.send(5, keep_alive(u"00000001"), signed_by(u"anna")); // Anna's NAT has a new port
     EXPECT_EQ(wire(), "RRQ RCF");
     EXPECT_EQ(neighbour.take().number, 5);
     EXPECT_TRUE(kernel.debug.ends_with("find_client port mismatch 2000 2001\nfix port\n"));
@@ -359,9 +361,9 @@ TEST_F(h323_gatekeeper, the_other_party_cannot_place_calls_with_an_admission) {
     };
     admit(1, 10, true);
     admit(2, 11, false);
-    admit(2, 11, false); // its confirm was lost
+    admit(2, 11, false); // repeated because the confirm was lost
     admit(3, 12, false);
-    admit(3, 13, false); // two branches of one call
+    admit(3, 13, false); // the second branch of call 3
 
     h323_line& caller = a.add_line({.addr = b.addr});
     const auto caller_of = [&](h323_line& from, uint8_t call) {
@@ -374,13 +376,13 @@ TEST_F(h323_gatekeeper, the_other_party_cannot_place_calls_with_an_admission) {
         EXPECT_EQ(caller_of(caller, call), reference) << call;
 
     h323_device c(net, "C", ip_addr::v4(192, 0, 2, 3));
-    admit(2, 11, false); // overheard, or a script plays the same call again
+    admit(2, 11, false); // sent by an attacker, or by a script that plays the call again
     EXPECT_EQ(caller_of(c.add_line({.addr = b.addr}), 2), 0u);
     EXPECT_EQ(caller_of(caller, 2), 1u);
     c.lines.front().close();
 
-    admit(3, 14, false);                       // a third branch
-    ras_peer gateway(a.tcp, 2001, gatekeeper); // a fourth call has reached it and returns
+    admit(3, 14, false);                       // the third branch of call 3
+    ras_peer gateway(a.tcp, 2001, gatekeeper); // call 4 comes back from this gateway
     gateway.send(1, gateway.rrq("gateway"));
     admit(4, 15, false);
     for (const auto& [call, reference] : {std::pair(3, 1u), {4, 1u}, {4, 2u}}) {
@@ -390,7 +392,7 @@ TEST_F(h323_gatekeeper, the_other_party_cannot_place_calls_with_an_admission) {
     }
 }
 
-// Endpoints of other vendors may have a second address.
+// Endpoints of other vendors may call from a second address.
 TEST_F(h323_gatekeeper, an_endpoint_of_the_same_vendor_calls_from_its_host_or_signs) {
     first.password = octets("secret");
     h323_device c(net, "C", ip_addr::v4(192, 0, 2, 3));
@@ -487,7 +489,7 @@ TEST_F(h323_gatekeeper, a_password_is_valid_only_for_its_name_and_gatekeeper) {
 
 TEST_F(h323_gatekeeper, a_discovery_under_another_name_blocks_no_endpoint) {
     first.password = octets("secret");
-    phone.send(1, phone.grq("boss")); // any sender can write that address
+    phone.send(1, phone.grq("boss")); // an attacker can forge the phone's address
     phone.send(1, phone.grq("anna"));
     phone.send(2, phone.rrq("anna"), signed_by(u"anna"));
     EXPECT_EQ(first.last<ras_event_registration>().authenticated, 1u);

@@ -65,7 +65,7 @@ TEST_F(h323_provider, shared_listeners_remain_while_in_use) {
     old.listener.close();
     old.send(ras_event_unregister{});
     old.send(b.provider(), serial_event_close{old.partner.get()});
-    next.listen(); // while the listeners are being cancelled
+    next.listen(); // the old listeners are still being cancelled
     EXPECT_TRUE(answers(1720));
     next.close();
     EXPECT_EQ(b.tcp.socket_count() + b.tls.socket_count(), 0u);
@@ -91,7 +91,7 @@ TEST_F(h323_provider, limits_the_memory_for_incomplete_messages) {
     net.watch_streams = nullptr;
     line.accept(with_channel::no);
     for (const bool call_first : {false, true}) {
-        std::list<memory_peer> modest, callers; // the modest ones must not be closed instead
+        std::list<memory_peer> modest, callers; // only callers may be closed
         for (int i = 0; i < 3000; ++i) {
             modest.emplace_back(a.tcp).connect({b.addr, 1720});
             modest.back().write(std::string("\3\0\0\x9x", 5));
@@ -109,7 +109,8 @@ TEST_F(h323_provider, limits_the_memory_for_incomplete_messages) {
 
 TEST_F(h323_provider, limits_the_memory_for_unread_answers) {
     b.add_line({.port = 1720});
-    const std::string question = bytes("0300 0009 0802 0001 07"); // about an unknown call
+    // A CONNECT for an unknown call gets an answer.
+    const std::string question = bytes("0300 0009 0802 0001 07");
     std::string questions;
     for (int i = 0; i < 990; ++i)
         questions += question;

@@ -24,7 +24,8 @@ protected:
         return count;
     }
 
-    // A call in each direction. The endpoint's is cleared by DISCONNECT, the gatekeeper's refused.
+    // Places a call in each direction. The phone's call is answered and ends by a DISCONNECT, the
+    // office's call is refused.
     void call_both_ways(h323_line& phone) {
         app_call& caller = phone.dial({.media = app_media(channels_command::proposal)});
         EXPECT_EQ(office.offer().reference, 1u);
@@ -104,7 +105,7 @@ TEST_F(h323_registration, over_a_connection_shared_by_all_calls) {
     EXPECT_EQ(wire(), "SETUP CONNECT SETUP ALERTING RELEASE DISCONNECT RELEASE");
     EXPECT_EQ(connections_in_use, 1);
 
-    gatekeeper.line = &own; // the next registration is accepted there
+    gatekeeper.line = &own; // this line accepts the next registration
     net.unplug(a.addr);
     net.plug_in(a.addr);
     serial_queue_run();
@@ -122,7 +123,7 @@ TEST_F(h323_registration, an_endpoint_behind_a_nat_is_called_over_its_own_connec
     EXPECT_TRUE(phone.last<ras_event_registration_up>().keep_connection);
     call_both_ways(phone);
     EXPECT_EQ(connections_in_use, 1);
-    EXPECT_TRUE(mem_client_count_is("h323_socket", 2)); // it outlives its calls
+    EXPECT_TRUE(mem_client_count_is("h323_socket", 2)); // the connection outlives its calls
 }
 
 TEST_F(h323_registration, a_call_signs_its_complete_messages) {
@@ -147,15 +148,15 @@ TEST_F(h323_registration, a_wrong_password_is_denied) {
                                                 gatekeeper.password, 0, security_id{7}});
     EXPECT_EQ(wire(), "GRQ GCF RRQ RRJ");
     EXPECT_EQ(last_ras<ras::registration_reject>().reason, 11);
-    EXPECT_EQ(ras_seen.back().tokens.count, 0); // an attacker could test passwords on it
+    EXPECT_EQ(ras_seen.back().tokens.count, 0); // an attacker could test passwords on a token
     EXPECT_EQ(gatekeeper.received(), "RAS_DISCOVERY RAS_SECURITY_DENIAL");
     EXPECT_EQ(gatekeeper.last<ras_event_security_denial>().id, security_id{7});
     EXPECT_TRUE(b.logged().ends_with(",Reason=Authentication failed\n"));
-    EXPECT_EQ(phone.received(), ""); // it trusts no message without its password
+    EXPECT_EQ(phone.received(), ""); // the phone trusts only signed messages
 }
 
-// The gatekeeper continues with the key of the registration, and ends the registration when it
-// wants another key.
+// The gatekeeper uses the key of a registration as long as the registration lasts. To change the
+// key, it ends the registration.
 TEST_F(h323_registration, a_new_key_is_used_from_the_next_registration) {
     h323_line& phone = a.add_line(anna(anna_key));
     constexpr std::string_view new_key = "another sixteen octets";
@@ -212,7 +213,7 @@ TEST_F(h323_registration, vendor_data_survive_a_lost_acknowledgement_and_a_new_r
                       std::tuple(up ? reference : 0, 9, block));
         }
     }
-    for (const char* first_block : {"x", "y"}) { // both have the number 1
+    for (const char* first_block : {"x", "y"}) { // both blocks have the number 1
         gatekeeper.send(ras_event_tarvelonics_data{gatekeeper.last_reference, packet(first_block)});
         EXPECT_EQ(phone.last<ras_event_tarvelonics_data>().data.str(), first_block);
         register_again();
@@ -225,7 +226,7 @@ TEST_F(h323_registration, a_silent_endpoint_is_polled_and_removed) {
         return std::holds_alternative<ras::registration_request>(message.body);
     };
     run_for(120 * ticks_per_second);
-    EXPECT_TRUE(wire().ends_with("IRQ IRR")); // an answered poll keeps it too
+    EXPECT_TRUE(wire().ends_with("IRQ IRR")); // an answered poll also keeps the registration
 
     lose_all();
     run_for((120 + 19) * ticks_per_second - 1);
@@ -248,7 +249,7 @@ TEST_F(h323_registration, a_silent_gatekeeper_is_replaced_by_the_alternate) {
     run_for(30 * ticks_per_second);
     EXPECT_TRUE(phone.last<ras_event_registration_up>().standby);
 
-    lose_all(); // then the first one is tried again immediately
+    lose_all(); // the first gatekeeper is then tried again immediately
     run_for(120 * 45 + 21 * ticks_per_second);
     EXPECT_EQ(phone.received(), "RAS_REGISTRATION_DOWN RAS_REGISTRATION_UP RAS_REGISTRATION_DOWN");
     EXPECT_FALSE(last_ras<ras::registration_request>().keep_alive);
@@ -263,7 +264,7 @@ TEST_F(h323_registration, can_be_stopped_and_started_again) {
     EXPECT_EQ(phone.last<ras_event_registration_down>().reason, 2);
     EXPECT_EQ(phone.dial(voice_to("1"), with_channel::no).received(), "SIG_REL");
 
-    gatekeeper.line = nullptr; // confirms only after the next stop
+    gatekeeper.line = nullptr; // the registration is confirmed only after the next stop
     phone.send(ras_event_start{});
     loses = [](auto& message, auto&) { return message.body.index() == 6; };
     phone.send(ras_event_stop{});
@@ -330,7 +331,8 @@ TEST_F(h323_registration, a_command_is_signed_and_cannot_be_replayed) {
     EXPECT_FALSE(runs_again());
     for (const int clock_is_set : {1'000'000'000, -3600}) {
         the_kernel().date += clock_is_set;
-        for (const char* answer : {"", "ok"}) { // the first one makes it request the time
+        // The first message only makes the device request the time.
+        for (const char* answer : {"", "ok"}) {
             gatekeeper.send(ras_event_non_standard_info{1, octets("reset")});
             EXPECT_EQ(gatekeeper.last<ras_event_non_standard_info>().data, octets(answer));
         }
@@ -365,7 +367,7 @@ TEST_F(h323_registration, accepts_only_calls_from_its_gatekeeper) {
         packet shared = d.data;
         packet_cursor at;
         sent = shared.str();
-        shared.read(at, nullptr, static_cast<int>(sent.find("anna"))); // in the caller's name
+        shared.read(at, nullptr, static_cast<int>(sent.find("anna"))); // skips to the caller's name
         shared.write(at, &wrong, 1);
         garbled = shared.str();
     };
@@ -435,7 +437,7 @@ TEST_F(h323_endpoint, dials_digit_by_digit) {
     gatekeeper.answer(more);
     run_for(20 * ticks_per_second);
     caller.send(sig_event_info{.cdpn = number("2")});
-    caller.send(sig_event_info{.cdpn = number("3")}); // while the request is pending
+    caller.send(sig_event_info{.cdpn = number("3")}); // arrives while the second ARQ is pending
     gatekeeper.answer(more);
     EXPECT_EQ(hex(last_ras<ras::admission_request>().destination),
               hex(h323_aliases(nullptr, "123")));
@@ -457,8 +459,9 @@ TEST_F(h323_endpoint, an_admission_is_returned_if_the_destination_is_unreachable
         EXPECT_EQ(caller.last<sig_event_rel>().cause.value(), cause_channel_unavailable);
         return wire();
     };
-    EXPECT_EQ(is_sent_to(str::to_ip("2001:db8::1").address), "ARQ ACF DRQ"); // no provider
-    EXPECT_EQ(is_sent_to(b.addr), "ARQ ACF DRQ RRQ"); // checks if it is still registered
+    EXPECT_EQ(is_sent_to(str::to_ip("2001:db8::1").address), "ARQ ACF DRQ"); // no IPv6 sockets
+    // The RRQ checks if the phone is still registered.
+    EXPECT_EQ(is_sent_to(b.addr), "ARQ ACF DRQ RRQ");
 }
 
 TEST_F(h323_endpoint, all_answers_wait_for_the_admission) {
@@ -478,7 +481,7 @@ TEST_F(h323_endpoint, a_call_without_admission_ends_on_both_sides) {
     h323_line& phone = registered();
     app_call& out = phone.dial(voice_to("1"), with_channel::no);
     gatekeeper.answer(ras::admission_reject{2});
-    EXPECT_EQ(wire(), "ARQ ARJ RRQ"); // checks if it is still registered
+    EXPECT_EQ(wire(), "ARQ ARJ RRQ"); // the RRQ checks if the phone is still registered
     EXPECT_EQ(out.last<sig_event_rel>().cause.value(), cause_channel_unavailable);
 
     h323_line& far = b.add_line({.addr = a.addr});
@@ -491,7 +494,7 @@ TEST_F(h323_endpoint, a_call_without_admission_ends_on_both_sides) {
     EXPECT_EQ(caller.last<sig_event_rel>().cause.value(), cause_channel_unavailable);
 }
 
-// The gatekeeper checks the identifier, and accepts only positive random numbers.
+// The gatekeeper checks the endpoint identifier, and accepts only positive random numbers.
 TEST_F(h323_endpoint, signs_with_the_identifier_that_it_was_given) {
     kernel.random = 0xfffffff0;
     h323_line& phone = a.add_line(anna(anna_key));
@@ -510,7 +513,7 @@ TEST_F(h323_endpoint, signs_with_the_identifier_that_it_was_given) {
     far.accept(with_channel::no);
     caller.send(sig_event_rel{});
     EXPECT_EQ(caller.received(), "");
-    answer(ras::disengage_reject{}); // ends the call like a confirm
+    answer(ras::disengage_reject{}); // a reject ends the call like a confirm
     EXPECT_EQ(caller.received(), "SIG_REL");
 }
 
@@ -522,9 +525,10 @@ TEST_F(h323_endpoint, signs_nothing_for_an_unknown_sender) {
     unknown_host.send(
         number, ras::gatekeeper_confirm{.ras_address = unknown_host.here, .wants_password = true});
     EXPECT_EQ(wire(), "GRQ GCF");
-    unknown_host.send(number,
-                      ras::gatekeeper_confirm{.ras_address = gatekeeper.here,
-                                              .wants_password = true}); // its second address
+    // This confirm names the known gatekeeper, so its source counts as the gatekeeper's second
+    // address.
+    unknown_host.send(
+        number, ras::gatekeeper_confirm{.ras_address = gatekeeper.here, .wants_password = true});
     EXPECT_EQ(wire(), "GCF RRQ");
 }
 
@@ -591,7 +595,7 @@ TEST_F(h323_endpoint, follows_four_redirections) {
     EXPECT_EQ(wire(), "RRQ RRJ RRQ RRJ RRQ RRJ RRQ RRJ RRQ RRJ");
     EXPECT_EQ(last_ras<ras::registration_request>().gatekeeper_id.utf8(), "other");
     EXPECT_EQ(phone.last<ras_event_registration_down>().reason, 256 + 40);
-    run_for(2 * ticks_per_second); // retries soon, since the device is starting
+    run_for(2 * ticks_per_second); // a device that is starting retries soon
     EXPECT_EQ(wire(), "RRQ");
 }
 

@@ -27,7 +27,7 @@ struct registered_pair : h323_rig {
         loses = [](auto& message, auto&) { return std::holds_alternative<Request>(message.body); };
     }
 
-    // The automatic reactions of the call layer.
+    // Reacts to events that a call layer must always answer.
     void follow() {
         for (h323_device* box : {&a, &b})
             for (h323_line& line : box->lines)
@@ -191,7 +191,8 @@ private:
         octets.write(at, &wrong, 1);
     }
 
-    // Connections that succeed stay open for a while, and may send data.
+    // Plays attackers that try all ports of a range. Their connections stay open for a while, and
+    // may send data.
     void scan_ports() {
         if (unknown_hosts_.size() > 5)
             unknown_hosts_.pop_front();
@@ -253,8 +254,8 @@ private:
             call.send(std::move(one_of(all)));
     }
 
-    // Leaves out calls that our side can't end: a status enquiry (38), and calls answered for an
-    // absent caller.
+    // Lists the existing calls. Leaves out calls that our side can't end: a status enquiry (38),
+    // and calls answered for an absent caller.
     static std::string running_calls() {
         packet all;
         mem_client_dump("h323_call", all);

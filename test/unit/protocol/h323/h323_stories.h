@@ -12,7 +12,7 @@ inline party_number number(const char* text) {
     return party_number::from_text(text);
 }
 
-// A voice call to that number. Its call objects need no channel.
+// Describes a voice call that needs no media channel.
 inline sig_event_setup voice_to(const char* digits, context_t endpoint = 0) {
     return {.cdpn = number(digits), .reference = endpoint, .media = {.channel = -1}};
 }
@@ -49,7 +49,7 @@ public:
     void send(uint16_t number, const ras_body& body, const h235_credentials& credentials = {}) {
         peer_.send_to(other, ras_encode(number, body, credentials).str());
     }
-    // The newest message received. Its sender becomes the peer.
+    // Returns the newest message received, and makes its sender the peer.
     ras_message take() {
         const memory_datagram came = peer_.take_datagrams().back();
         other = came.from;

@@ -254,7 +254,7 @@ TEST_F(http_server, replaces_a_nonce_after_many_logins) {
     EXPECT_TRUE(str::contains(log_in(10001), "stale=true"));
 }
 
-// Each row has a text that must not reach the command stream, the drive or the peer.
+// Each request contains a text that must not reach the command stream, the drive or the peer.
 TEST_F(http_server, hostile_requests_get_nothing) {
     commands->output_of = [](const std::string&) { return std::vector<std::string>{"<out/>"}; };
     const std::string to = "Destination: http://box.example/DRIVE/CF0/";
@@ -383,7 +383,7 @@ TEST_F(http_server, limits_the_memory_for_incomplete_requests) {
     EXPECT_EQ(status_of(ask(request("GET /static.txt"))), 200);
 
     others.clear();
-    net.is_jammed = true; // they send requests, but read no answers
+    net.is_jammed = true; // the clients send requests, but read no answers
     while (others.size() < 12) {
         others.emplace_back(pc).connect({box_addr, 80});
         for (int i = 0; i < 1000; ++i)
@@ -481,7 +481,7 @@ TEST_F(http_server, shows_the_log_to_one_reader_at_a_time) {
     run_for(12000);
     EXPECT_EQ(peer->read(), "7\r\n<B></B>\r\n7\r\n<B></B>\r\n");
 
-    for (int i = 0; i < 3000; ++i) // more than the reader accepts at once
+    for (int i = 0; i < 3000; ++i) // more lines than the browser receives at once
         second.send(*server, log_event_packet{packet(lib_string("line %u\n", i))});
     const std::string lines = peer->read();
     EXPECT_LT(lines.size(), 150000u);

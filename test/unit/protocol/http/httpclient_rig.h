@@ -50,7 +50,7 @@ struct fetcher final : serial {
     serial* const session = the_httpclient_provider->create_httpclient_session(*this, "SESSION");
     std::string received_;
     int ends = 0;
-    bool is_busy = false; // stops asking for data
+    bool is_busy = false; // if set, the user asks for no more data
 };
 
 struct http_client : testing::Test, web_rig {
@@ -79,7 +79,7 @@ struct http_client : testing::Test, web_rig {
             admin.send(module_event_config_result{});
         return admin.last<module_event_cmd_result>().data.str();
     }
-    std::string serve(const std::string& response) { // returns what the client sends next
+    std::string serve(const std::string& response) { // returns the client's next request
         played.write(response);
         return played.read();
     }

@@ -172,7 +172,7 @@ TEST_F(http_client, follows_five_redirections) {
     EXPECT_EQ(fetcher().get(through(5).c_str()), "200:here.");
     EXPECT_EQ(fetcher().get(through(6).c_str()), "302:.");
 
-    start_client("NET - DNS"); // fetches from the device itself
+    start_client("NET - DNS"); // the client fetches a page from its own device
     drive->files["/a"] = "content";
     EXPECT_EQ(fetcher().get("192.0.2.1/r.htm?redirect=/drive/CF0/a").substr(0, 4), "401:");
 }
@@ -244,7 +244,7 @@ TEST_F(http_client, keeps_the_accounts_that_a_form_lacks) {
         return lib_string("/url http://a.example/%i/ /user u /pass p /next ", n);
     };
     command("form " + row(1) + "1 " + row(2) + "1 " + row(3) + "0");
-    const std::string shown = command("form " + row(4) + "1 /next 0"); // one row is empty
+    const std::string shown = command("form " + row(4) + "1 /next 0"); // the second row is empty
     for (const auto& [n, stays] : {std::pair{1, false}, {2, false}, {3, true}, {4, true}})
         EXPECT_EQ(str::contains(shown, lib_string("a.example/%i/", n)), stays) << n;
 }
@@ -374,7 +374,8 @@ TEST_F(http_client, ends_a_tftp_upload_when_its_last_block_has_arrived) {
             EXPECT_EQ(user.received(), "");
         }
         ack(full_blocks + 1);
-        EXPECT_EQ(tftp_server.take_datagrams().at(0).data.length(), 4); // as after any last block
+        // The client sends an empty block after any last block.
+        EXPECT_EQ(tftp_server.take_datagrams().at(0).data.length(), 4);
         EXPECT_EQ(user.received(), "200:");
     }
 }
@@ -412,7 +413,7 @@ TEST_F(http_client, a_slow_user_does_not_end_a_tftp_upload) {
     user.ask(httpclient_event_send{packet(block)});
     EXPECT_EQ(tftp_server.take_datagrams().at(0).data.str(), "\0\3\0\1"s + block);
     run_for(1500);
-    EXPECT_EQ(user.received(), "501:."); // the server has gone
+    EXPECT_EQ(user.received(), "501:."); // the server no longer answers
 }
 
 } // namespace

@@ -180,7 +180,7 @@ TEST_F(servlets, accept_uploads_as_fast_as_they_are_stored) {
                                       request("POST /up.htm", is_form, form_file(content))}) {
         kernel.debug.clear();
         EXPECT_EQ(ask(upload), "");
-        EXPECT_LT(body_pieces(kernel.debug).size(), 25u); // of 49
+        EXPECT_LT(body_pieces(kernel.debug).size(), 25u); // the upload arrives in 49 pieces
         run_for(200);
         EXPECT_EQ(status_of(peer->read()) / 100, 2);
     }

@@ -35,7 +35,7 @@ inline int status_of(const std::string& answer) { // 0 if there is no answer
     return answer.size() > 9 ? str::to_int(answer.substr(9), 10) : 0;
 }
 
-inline std::string body_of(const std::string& answer) { // joins the chunks
+inline std::string body_of(const std::string& answer) { // joins the chunks of a chunked answer
     const size_t end = answer.find("\r\n\r\n");
     if (end == answer.npos)
         return "(no header)";
@@ -71,14 +71,15 @@ inline std::string masked(int first_byte, const std::string& payload) {
     return frame(first_byte, payload, "\x37\xfa\x21\x3d");
 }
 
-inline std::string numbered_bytes(size_t count) { // no two parts of it are equal
+inline std::string numbered_bytes(size_t count) { // returns bytes in which no two parts are equal
     std::string bytes;
     while (bytes.size() < count)
         bytes += std::to_string(bytes.size()) + ",";
     return bytes.substr(0, count);
 }
 
-// The lengths of the body pieces passed to servlets, from the trace of a server with /http-trace.
+// Returns the lengths of the body pieces passed to servlets, as traced by a server with
+// /http-trace.
 inline std::vector<uint32_t> body_pieces(std::string_view trace) {
     constexpr std::string_view shown = "recv_content(";
     std::vector<uint32_t> lengths;
@@ -148,7 +149,7 @@ struct web_rig {
         serial_queue_run();
     }
 
-    // Uses the previous connection if it is still open.
+    // Sends a request, and returns the answer. Uses the previous connection if it is still open.
     std::string ask(std::string_view bytes) {
         if (!peer || !peer->connected())
             connect();
@@ -170,7 +171,7 @@ struct web_rig {
     std::optional<memory_peer> peer;
 };
 
-// Returns those of the memory classes that still have objects.
+// Returns the names of those memory classes that still have objects.
 inline std::string living(std::initializer_list<const char*> classes) {
     std::string names;
     for (const char* name : classes)

@@ -68,7 +68,8 @@ struct webdav_drive : http_client {
             EXPECT_EQ(user.request<file_event_readdir_result>(directory, file_event_readdir{}).name,
                       entry);
 
-        user.forget(); // commands that arrive together are executed one after the other
+        // The client executes commands that arrive together one after the other.
+        user.forget();
         for (const event& e :
              {event(file_event_rename{name, folder + "/b %"}), event(file_event_stat{name}),
               event(file_event_stat{folder + "/b %"}), event(file_event_delete{folder + "/b %"})})

@@ -58,7 +58,8 @@ TEST_F(webdav_server, answers_each_method) {
         {"GET", "/d?gallery", "", 200, "<img class='gallery-item'"},
         {"PROPFIND", "/d", "Depth: 1\r\n", 207,
          "<DAV:href>/DRIVE/CF0/d/b%20%26%20%3Cc%3E.png</DAV:href>"},
-        {"PROPFIND", "/d", "", 207, "<DAV:href>/DRIVE/CF0/d/b"}, // the last Depth still counts
+        // The Depth of the last request still applies.
+        {"PROPFIND", "/d", "", 207, "<DAV:href>/DRIVE/CF0/d/b"},
         {"PROPFIND", "/a", "", 207,
          "<DAV:getcontentlength>7</DAV:getcontentlength><DAV:creationdate>2001-09-09T01:46:40Z"
          "</DAV:creationdate><DAV:getlastmodified>Sun, 09 Sep 2001 01:46:40 GMT"},
@@ -193,7 +194,7 @@ TEST_F(webdav_server, locks) {
         const std::string mine = "If: (<" + lock("/b", "anna") + ">)\r\n";
         EXPECT_EQ(status_of(dav("PUT", "/b", mine, "x")), 201);
         EXPECT_LT(status_of(dav(method, "/b", mine + to("/c"))), 300);
-        EXPECT_EQ(status_of(dav("PUT", "/b", "", "x")), 201) << method; // the lock no longer exists
+        EXPECT_EQ(status_of(dav("PUT", "/b", "", "x")), 201) << method; // the lock has gone
     }
 
     const std::string first = lock("/s", "anna", "shared", "Timeout: Second-4100000000\r\n");

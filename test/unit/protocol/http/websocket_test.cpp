@@ -52,7 +52,7 @@ TEST_F(websocket, completes_the_handshake) {
     run_for(20000);
     EXPECT_TRUE(peer->connected());
     EXPECT_EQ(status_of(open("upgrade:WebSocket\r\nconnection:upgrade\r\nsec-websocket-key:a\r\n"
-                             "sec-websocket-version:13\r\n")), // proxies write it so
+                             "sec-websocket-version:13\r\n")), // some proxies use lower case
               101);
     EXPECT_EQ(status_of(open("")), 501);
     EXPECT_EQ(status_of(open(websocket_upgrade)), 400);

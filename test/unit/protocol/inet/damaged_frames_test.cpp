@@ -83,8 +83,7 @@ TEST_F(damaged_frames, of_tcp_and_udp) {
                                tcp_header::checksum_offset);
         listener.release();
 
-        // Each frame goes to a connection of its own, on which data is waiting for its
-        // acknowledgement.
+        // Each frame goes to a new connection with unacknowledged data.
         const tcp_header data{.src_port = 9,
                               .dst_port = 80,
                               .seq = {5001},

@@ -132,7 +132,7 @@ TEST_F(ip4_stack, arp_answers_for_itself_and_as_a_proxy) {
 TEST_F(ip4_stack, a_known_host_may_change_its_address) {
     start_router();
     constexpr mac_addr new_mac{2, 0, 0, 0, 6, 6};
-    for (const char* host : {"192.0.2.9", "192.0.2.7"}) // a gratuitous ARP
+    for (const char* host : {"192.0.2.9", "192.0.2.7"}) // sends a gratuitous ARP
         eth0.receive(arp_frame(arp_message::request, host, host, new_mac));
     EXPECT_EQ(sent_on(eth0), "");
     const std::string table = command("IP0", "ip-arp-tables");
@@ -563,8 +563,8 @@ TEST_F(ip4_stack, the_mib_can_be_walked) {
         {".4.20.1.3.2.198.51.100.1", "255.255.255.0"},
         {".4.21.1.7.203.0.113.0", "198.51.100.9"},
         {".4.22.1.2.1.192.0.2.9", "020000000101"},
-        {".5.8.0", "1"},  // echoes in
-        {".5.22.0", "1"}, // replies out
+        {".5.8.0", "1"},  // echo requests received
+        {".5.22.0", "1"}, // echo replies sent
         {".6.1.0", "4"},
         {".6.13.1.1.0.0.0.0.0.0.0.0.0.0.80", "2"},
         {".7.2.0", "1"},

@@ -31,7 +31,8 @@ protected:
         eth0.receive(icmp_frame({"fe80::9", "ff02::1", hop_limit}, advertisement.header(),
                                 advertisement.body().str()));
     }
-    // A host that no longer solicits routers, and knows 2001:db8::9.
+    // Starts a host that no longer solicits routers, and knows the link-layer address of
+    // 2001:db8::9.
     void start_quiet() {
         start_ip6();
         advertise(0);
@@ -64,7 +65,7 @@ TEST_F(ip6_stack, an_address_is_used_after_duplicate_detection) {
     EXPECT_TRUE(eth0.groups.contains({0x33, 0x33, 0xff, 0, 0, 1}));
 
     run_for(80 * ticks_per_second);
-    EXPECT_EQ(eth0.take().size(), 11u); // fast solicitations; from now on, one a minute
+    EXPECT_EQ(eth0.take().size(), 11u); // fast solicitations; then one a minute
     run_for(10 * ticks_per_second);
     EXPECT_EQ(eth0.take().size(), 1u);
 }

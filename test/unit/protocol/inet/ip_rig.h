@@ -35,7 +35,7 @@ public:
     }
 
     std::function<void(const std::string& frame)> wire; // if not set, sent frames wait for take()
-    std::set<mac_addr> groups;                          // multicast groups that it must receive
+    std::set<mac_addr> groups; // multicast groups that the port must receive
 
     const mac_addr& mac() const { return mac_; }
     std::vector<std::string> take() { return std::exchange(sent_, {}); }

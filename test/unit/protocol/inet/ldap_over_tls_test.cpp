@@ -17,7 +17,7 @@ TEST(ldap_over_the_ip_stack, a_replicator_copies_follows_and_leaves_no_objects) 
         started_directory directory("LDAP", "IP6 TLS");
         directory_user master(directory, "MASTER"), slave(directory, "SLAVE");
         directory_user replicator(directory);
-        const std::string large(100'000, 'x'); // more than a window or a record holds
+        const std::string large(100'000, 'x'); // more than a TCP window or a TLS record holds
         master.put("Anna", {{"pbx", large}});
         for (int i = 0; i < 250; ++i)
             master.put(lib_string("user%u", i));
@@ -48,7 +48,7 @@ TEST(ldap_over_the_ip_stack, a_replicator_copies_follows_and_leaves_no_objects) 
         master.remove("Anna");
         run_for(ticks_per_second);
         EXPECT_EQ(slave.names("(cn=Anna)"), "");
-        EXPECT_TRUE(replicator.heard.empty()); // the same connection after an hour without traffic
+        EXPECT_TRUE(replicator.heard.empty()); // an idle hour leaves the connection open
 
         master.tell_module(ldap_event_server_map_dn{});
         run_for(ticks_per_second);

@@ -17,7 +17,7 @@ std::string varied_bytes(size_t count, unsigned seed) {
     return bytes;
 }
 
-// Our end of the connection. It sends as much at a time as the socket accepts.
+// Our end of a TCP connection.
 class stream_user final : public serial {
 public:
     explicit stream_user(socket_provider& provider) : serial("USER"), provider_(provider) {}
@@ -119,8 +119,8 @@ protected:
     }
 
     ip_rig rig;
-    unsigned trouble = 0; // percentage of frames that are lost; as many are doubled, as many late,
-                          // and as many damaged
+    // Percentage of frames that are lost. The same percentage is duplicated, delayed and damaged.
+    unsigned trouble = 0;
     bool drops_theirs = false;
 
 private:
@@ -137,7 +137,7 @@ private:
     std::minstd_rand chance_{16};
     uint32_t now_ = 0;
     std::multimap<uint64_t, std::pair<bool, std::string>>
-        under_way_; // sorted by the tick of their arrival
+        under_way_; // frames by the tick of their arrival
 
 protected:
     other_stack other{[this](const std::string& frame) { carry(frame, true); }};

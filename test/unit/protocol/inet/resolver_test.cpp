@@ -56,13 +56,13 @@ TEST(dns_message, records_in_responses) {
     const struct {
         uint16_t type;
         const char* data;
-        const char* shown; // "" if the record is ignored
+        const char* shown; // text of the record; "" if it is ignored
     } cases[] = {
         {1, "c0000209", "192.0.2.9"},
         {1, "c00002", ""},
         {28, "20010db8000000000000000000000009", "2001:db8::9"},
         {5, "0162 c00e", "\"b.example\""},
-        {5, "0162 c027", ""}, // points at itself
+        {5, "0162 c027", ""}, // a compressed name that refers to itself
         {5, "c0ff", ""},
         {6, "c00c c00e 00000007 00000002 00000003 00000004 00000005", "serial=\"7\""},
         {6, "c00c c00e 00000007 00000002 00000003 00000004", ""},
@@ -91,7 +91,7 @@ TEST(dns_cache, follows_aliases_and_forgets_in_time) {
     const auto name = [](int number) { return lib_string("n%i.example", number); };
     for (int number = 0; number < 20; ++number)
         cache->add(dns_rr_make(name(number), 10, dns_dname{dns_type::cname, name(number + 1)}));
-    // Ignored, because n19 is an alias.
+    // This record is ignored, because n19 is an alias.
     cache->add(dns_rr_make(name(19), 10, dns_a{addr_of("192.0.2.19")}));
     cache->add(dns_rr_make(name(20), 5, dns_a{addr_of("192.0.2.20")}));
     cache->add(dns_rr_make("N20.EXAMPLE", 20, dns_a{addr_of("192.0.2.20")}));

@@ -30,7 +30,7 @@ protected:
     void ack(uint32_t number, uint16_t window = 9000) {
         segment({.seq = {5001}, .ack_seq = {number}, .ack = true, .window = window});
     }
-    std::string segments() { // what TCP has sent, without the addresses
+    std::string segments() { // describes the segments that TCP has sent, without addresses
         std::string sent = sent_on(eth0);
         for (const std::string_view ends = "192.0.2.1>192.0.2.9 tcp ";
              sent.find(ends) != sent.npos;)
@@ -65,7 +65,7 @@ TEST_F(ip_transport, data_and_fin_wait_for_the_handshake) {
     EXPECT_EQ(own.its_socket().remote_port, 9);
     own.send(socket_event_accept{});
     own.send(socket_event_send{packet("!")});
-    ack(1000); // from a peer that hasn't seen our SYN
+    ack(1000); // an ACK from a peer that hasn't seen our SYN
     ack(1002);
     run_for(25);
     EXPECT_EQ(segments(), "S. seq 1000 ack 5001 len 0, R seq 1000 ack 0 len 0, R seq 1002 ack 0 "

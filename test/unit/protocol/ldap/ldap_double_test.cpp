@@ -50,7 +50,8 @@ TEST(ldap_double, checks_searches_and_writes) {
         {search("base='x' scope='2'"), "", ""},
         {search("filter='(cn=b)'"), failed, "filter missmatch"},
         {write("dn='cn=b'", "<mod op='2' name='e164' type='bin'>3132</mod>"), "", ""},
-        {write("", "<mod op='2' name='e164' type='hex'>12</mod>"), "", ""}, // only "bin" matters
+        // Other types than "bin" are ignored.
+        {write("", "<mod op='2' name='e164' type='hex'>12</mod>"), "", ""},
         {write("dn='cn=c'", "<mod op='2' name='e164'>12</mod>"), failed, "dn dismatch"},
         {write("", "<mod op='2' name='e164'>13</mod>"), failed, "event 2 mods:"},
         {write("", "<mod op='0' name='e164'>12</mod>"), failed, "mod op dismatch: 0"},

@@ -59,10 +59,10 @@ TEST(ldap_messages, are_read_from_a_stream_split_at_every_byte) {
 
 TEST(ldap_messages, malformed_messages_are_refused) {
     for (const char* digits : {
-             "3105020101420000",                 // no sequence
-             "30800201014200",                   // of indefinite length
-             "308400100001",                     // above a megabyte
-             "30050201ff4200",                   // a negative id
+             "3105020101420000",                 // the message isn't a sequence
+             "30800201014200",                   // a sequence of indefinite length
+             "308400100001",                     // a sequence of more than a megabyte
+             "30050201ff4200",                   // a negative message id
              "3003020101",                       // no operation
              "30050201017e00",                   // an unknown operation
              "300c020101600302010304000400",     // a bind without its name
@@ -81,7 +81,7 @@ TEST(ldap_messages, malformed_messages_are_refused) {
     }
 }
 
-// Accepted messages must be usable; the sanitizers detect the rest.
+// A message with one wrong byte may be refused, but an accepted message must be usable.
 TEST(ldap_messages, survive_any_wrong_byte) {
     const ldap_entry entry{"", {{"cn", "abc"}, {"dn", "x"}, {"usn", "7"}, {"e164", "1"}}};
     for (const ldap_message& sample : sample_messages()) {

@@ -60,7 +60,8 @@ public:
     }
 
 private:
-    // Afterwards, no unanswered request may block others, such as a hold.
+    // Waits until all timers have expired. Afterwards, no unanswered request may block others, such
+    // as a hold.
     void fall_silent() {
         rig_.pass(600 * ticks_per_second);
         for (const app_call& app : rig_.calls) {
@@ -262,8 +263,8 @@ private:
     }
     void answer_registrar(admitted phone) {
         const bool yes = phone == admitted::yes && interface_;
-        // If a registration is refused, its sender is blocked for a while. So these tests use their
-        // own address.
+        // Refuses registrations by a redirection to another address, because the sender of a
+        // rejected registration is blocked for a while.
         const ip_addr elsewhere = ip_addr::v4(10, 0, 0, 7);
         for (const event& e : std::exchange(gatekeeper_.events, {})) {
             if (const auto* asked = e.as<ras_event_discovery>())

@@ -29,8 +29,8 @@ struct sip_sent {
     std::string body() const { return data.substr(data.find("\r\n\r\n") + 4); }
 };
 
-// Additional header lines, which end with "\r
-// ", and a body. The body is SDP, unless the headers have a Content-Type.
+// Additional header lines, each of which ends with "\r\n", and a body. The body is SDP, unless the
+// headers have a Content-Type.
 struct sip_extra {
     std::string headers, body;
 

@@ -24,7 +24,7 @@ public:
     sip_signaling* line = nullptr;
 
     void create() { line = static_cast<sip_signaling*>(&add_interface(config)); }
-    void start() { // ends just before the first REGISTER
+    void start() { // returns just before the first REGISTER
         if (!line)
             create();
         pass(ticks_per_second + 1);
@@ -64,7 +64,7 @@ public:
             pass(ticks_per_second);
         return seconds;
     }
-    std::string registration_news() { // since the last call: "up 10.0.0.9, down 0x1"
+    std::string registration_news() { // changes since the last call, as "up 10.0.0.9, down 0x1"
         std::string news;
         for (const event& e : user.events) {
             news += news.empty() ? "" : ", ";

@@ -27,7 +27,7 @@ class name_server : public event_recorder<dns_provider> {
 public:
     using event_recorder::event_recorder;
 
-    std::string asked() { // since the last call: "SRV name, A name"
+    std::string asked() { // queries since the last call, as "SRV name, A name"
         serial_queue_run();
         std::string queries;
         for (const event& e : news()) {
@@ -106,7 +106,7 @@ public:
     name_server& dns = *dns_;
     event_recorder<> admin; // sends commands to the module
     event_recorder<> user;  // plays the call layer for the last added interface
-    app_call listener;      // listens for calls there
+    app_call listener;      // listens for calls at that interface
     sip_peer peer;
     std::vector<sip_sent> messages; // all messages that sent() has counted
 
@@ -126,13 +126,13 @@ public:
         pass(1);
         return made;
     }
-    // Waits until it can handle calls or register.
+    // Creates an interface, and waits until it can handle calls or register.
     signaling& add_started(const signaling_config& config) {
         signaling& made = add_interface(config);
         pass(ticks_per_second);
         return made;
     }
-    signaling& add_gateway(sip_option option = {}) { // with the peer at its other side
+    signaling& add_gateway(sip_option option = {}) { // a gateway whose other side is the peer
         return add_started({.addr = peer.addr.addr, .options = option_bits(option)});
     }
     // Registers at the peer for one hour, and returns the Contact.
@@ -150,14 +150,14 @@ public:
         its_user.send(ras_event_start{});
     }
 
-    app_call& new_control_call() { // on the last added interface
+    app_call& new_control_call() { // a call without a channel on the last added interface
         app_call& app = calls.emplace_back();
         app.interface = user.partner;
         app.partner =
             static_cast<signaling*>(user.partner.get())->create_call(app, 0, 0, "CALL", false);
         return app;
     }
-    app_call& new_call() { // also creates a channel
+    app_call& new_call() { // a call with a channel on the last added interface
         app_call& app = new_control_call();
         app.channel.partner = app.its_call()->create_channel(1, app.channel, 0, "CHANNEL", 0);
         return app;
@@ -201,7 +201,7 @@ public:
         receive(response, from_port_);
     }
 
-    std::string sent() { // since the last call: "100 180 BYE"
+    std::string sent() { // messages since the last call, as "100 180 BYE"
         std::string kinds;
         for (collect(); told_ < messages.size(); ++told_)
             kinds += (kinds.empty() ? "" : " ") + messages[told_].kind();

@@ -40,7 +40,7 @@ public:
         }
         return carried.erase(0, 1);
     }
-    // The next call object belongs to this interface.
+    // Selects the interface on which new calls are created.
     void work_at(signaling* interface) { user.partner = interface; }
 
     signaling* line = nullptr;

@@ -17,15 +17,15 @@ namespace {
 const ip_addr addr = ip_addr::v4(192, 0, 2, 1);
 constexpr uint16_t port = 5004;
 
-// The owner of an engine, which records its callbacks.
+// Owns a DTLS engine, and records its callbacks.
 struct phone final : dtls_user, certificate_manager {
     explicit phone(const char* name) : engine(*this, 3, name, 1, true) { engine.initialize(this); }
 
     std::deque<packet> sent;
     std::string log;
     std::string received;
-    std::string fingerprint; // our certificate's
-    uint32_t timer = 0;      // its duration in ticks; 0: not running
+    std::string fingerprint; // fingerprint of our certificate
+    uint32_t timer = 0;      // duration of the engine's timer in ticks; 0: not running
     srtp_key local, remote;
     tls_saved_session session;
     std::deque<std::function<void()>> rsa_work;
@@ -109,7 +109,7 @@ protected:
     kernel_answers kernel;
 };
 
-// Exchanges messages until both sides are silent. The flight with that number is lost, and our
+// Exchanges messages until both sides are silent. Flight number `lost` doesn't arrive, and our
 // engine retransmits it.
 int talk(phone& own, libssl_peer& peer, int lost = -1) {
     int flights = 0;
@@ -161,7 +161,7 @@ std::string fingerprint_of(const std::string& certificate) {
     return {digest.begin(), digest.end()};
 }
 
-// An unencrypted record.
+// Returns an unencrypted record.
 std::string datagram_record(tls_content type, const std::string& body, uint8_t epoch = 0) {
     return static_cast<char>(type) + bytes("feff00") + static_cast<char>(epoch) +
            bytes("000000000000") + static_cast<char>(body.size() >> 8) +
@@ -218,7 +218,9 @@ TEST_F(dtls_engine, works_with_libssl) {
             libssl_peer peer(c.peer, settings);
             const bool is_server = c.peer == client;
             if (lost == 0 && is_server && !(c.options & no_cookie))
-                continue; // the HelloVerifyRequest, for which the server keeps no state
+                // The server can't retransmit its HelloVerifyRequest, because it keeps no state for
+                // it.
+                continue;
             const bool sees_certificate = !(c.options & no_client_certificate);
             own.engine.connect(is_server ? tls_role::server : tls_role::client, c.options,
                                sees_certificate ? fingerprint_of(test_certificate()) : "");
@@ -349,7 +351,7 @@ TEST_F(dtls_engine, one_changed_byte_does_no_harm) {
 
 TEST_F(dtls_engine, rejected_records) {
     struct {
-        size_t at; // in the record of a ClientHello
+        size_t at; // offset in the record of a ClientHello
         const char* changed;
         bool taken;
         bool answered = false;
@@ -357,14 +359,14 @@ TEST_F(dtls_engine, rejected_records) {
         {0, "", true, true},       {0, "13", false}, // type
         {1, "fefd", false},                          // version
         {3, "0002", false},                          // epoch
-        {3, "0001", true},                           // kept for later
+        {3, "0001", true},                           // next epoch: kept for later
         {5, "0001", false},                          // sequence number above 32 bits
         {11, "ffff", false},                         // longer than the datagram
         {13, "00", true},                            // HelloRequest
         {14, "001000", true},                        // longer than 4095 bytes
-        {17, "0004", true, false},                   // ahead of the others, by 4
-        {17, "0005", true},                          // too far ahead
-        {19, "001000", true},                        // offset
+        {17, "0004", true, false},                   // message 4 before message 0: kept
+        {17, "0005", true},                          // message 5 before message 0: dropped
+        {19, "001000", true},                        // fragment offset
         {22, "0000ff", true},                        // fragment longer than the record
     };
     phone client("client");
@@ -373,7 +375,7 @@ TEST_F(dtls_engine, rejected_records) {
     for (const auto& c : cases) {
         SCOPED_TRACE(lib_string("%u %s", c.at, c.changed));
         phone server("server");
-        EXPECT_FALSE(server.recv(packet(hello))); // idle
+        EXPECT_FALSE(server.recv(packet(hello))); // an idle engine ignores records
         server.engine.connect(tls_role::server, no_cookie, {});
         const std::string changed = bytes(c.changed);
         std::string datagram = hello;
@@ -465,7 +467,7 @@ TEST_F(dtls_engine, the_peer_is_verified_by_its_fingerprint) {
 TEST_F(dtls_engine, badly_encrypted_secrets_all_fail_alike) {
     const std::function<void(packet&)> ways[] = {
         [](packet& ciphertext) { ciphertext = packet(std::string(128, 'x')); },
-        [](packet& ciphertext) { // another well-formed secret
+        [](packet& ciphertext) { // encrypts another well-formed secret
             ciphertext = rsa_encrypt_packet(packet("\xfe\xff" + std::string(46, 's')),
                                             test_rsa_key().public_key());
         },
@@ -517,8 +519,8 @@ TEST_F(dtls_engine, the_owner_may_close_before_everything_is_read) {
 TEST_F(dtls_engine, negotiates_srtp) {
     struct {
         const char* extension;
-        const char* answer;    // of a server that gets this offer; empty: none
-        bool accepted = false; // by a client that gets it as the answer
+        const char* answer;    // a server's answer to this offer; empty: none
+        bool accepted = false; // a client accepts this extension as an answer
     } const cases[] = {
         {"0002 0001 00", "0002000100", true},
         {"0002 0002 00", "0002000200", true},

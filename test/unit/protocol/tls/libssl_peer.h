@@ -1,7 +1,7 @@
 // OpenSSL's libssl as the other end of a TLS or DTLS connection, for tests.
 #pragma once
 
-#include "common/lib/crypto/openssl.h" // in front of all OpenSSL headers
+#include "common/lib/crypto/openssl.h" // must precede all OpenSSL headers
 
 #include "test/unit/protocol/tls/rsa_key.h"
 
@@ -60,11 +60,11 @@ public:
     enum class role : uint8_t { client, server };
 
     struct settings {
-        int version = TLS1_1_VERSION; // or DTLS1_VERSION: the only supported one
+        int version = TLS1_1_VERSION; // or DTLS1_VERSION, the only supported version of DTLS
         const char* ciphers = "AES256-SHA";
-        bool asks_for_certificate = false; // of a client; a client checks the server's
+        bool asks_for_certificate = false; // a server requests a certificate of its client
         const char* srtp_profiles = nullptr;
-        SSL_SESSION* session = nullptr; // a client resumes it, and a server knows it
+        SSL_SESSION* session = nullptr; // resumed by a client, or remembered by a server
     };
 
     libssl_peer(role side, const settings& s)
@@ -79,7 +79,8 @@ public:
         SSL_CTX_set_session_id_context(context, reinterpret_cast<const uint8_t*>("test"), 4);
         if (s.asks_for_certificate)
             SSL_CTX_set_verify(context, SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT,
-                               [](int, X509_STORE_CTX*) { return 1; }); // it is self-signed
+                               // Accepts the self-signed certificate.
+                               [](int, X509_STORE_CTX*) { return 1; });
         SSL_CTX_set_cookie_generate_cb(context, [](SSL*, uint8_t* cookie, unsigned* length) {
             *length = static_cast<unsigned>(std::string_view("biscuit").copy(
                 reinterpret_cast<char*>(cookie), DTLS1_COOKIE_LENGTH));
@@ -94,9 +95,9 @@ public:
         ssl_.reset(SSL_new(context));
         in_ = BIO_new(BIO_s_mem());
         out_ = BIO_new(BIO_s_mem());
-        BIO_set_mem_eof_return(in_, -1); // more may come
+        BIO_set_mem_eof_return(in_, -1); // an empty buffer isn't the end of the stream
         SSL_set_bio(ssl_.get(), in_, out_);
-        if (s.version == DTLS1_VERSION) // our servers don't announce that they never renegotiate
+        if (s.version == DTLS1_VERSION) // our DTLS servers send no renegotiation_info
             SSL_set_options(ssl_.get(), SSL_OP_NO_QUERY_MTU | SSL_OP_COOKIE_EXCHANGE |
                                             SSL_OP_LEGACY_SERVER_CONNECT);
         SSL_set_mtu(ssl_.get(), 1200);
@@ -142,7 +143,7 @@ public:
     std::string error;    // last error
 
 private:
-    // The copy remains valid: the sessions of a closed peer can't be resumed.
+    // Copies a session, because the sessions of a closed peer can't be resumed.
     static libssl_session copy(const SSL_SESSION* session) {
         return libssl_session(SSL_SESSION_dup(session));
     }

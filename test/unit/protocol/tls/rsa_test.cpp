@@ -9,7 +9,7 @@ using namespace tarv_os;
 
 namespace {
 
-// The bytes 0 to 35, as many as the digests that TLS signs.
+// Returns 36 bytes, the length of the digests that TLS signs.
 packet message() {
     std::string all;
     for (char c = 0; c < 36; ++c)
@@ -57,7 +57,7 @@ TEST(rsa, keys_are_read_from_der) {
     for (size_t cut = 0; cut < rsa_key_der.size(); ++cut)
         EXPECT_FALSE(rsa_private_key::decode(rsa_key_der.substr(0, cut))) << cut;
     std::string of_three_primes = rsa_key_der;
-    of_three_primes[6] = 1; // the version
+    of_three_primes[6] = 1; // version 1: a key with more than two primes
     EXPECT_FALSE(rsa_private_key::decode(of_three_primes));
     std::string longest = bytes("30821ffc 02821ff5") + std::string(0x1ff5, 'n') + bytes("020103");
     ASSERT_EQ(longest.size(), 8192u);
@@ -103,7 +103,8 @@ TEST(rsa, long_messages_take_several_blocks) {
     }
 }
 
-// Drawing random numbers for malformed blocks would take time, and so reveal them.
+// Drawing random numbers for malformed blocks would take time, and so tell an attacker which blocks
+// are malformed.
 TEST(rsa, malformed_blocks_are_returned_whole_without_using_random_numbers) {
     kernel_answers kernel;
     const rsa_private_key key = test_rsa_key();
@@ -115,7 +116,8 @@ TEST(rsa, malformed_blocks_are_returned_whole_without_using_random_numbers) {
     EXPECT_EQ(kernel.random, before);
 }
 
-// An even modulus, moduli that are too short, and an exponent that would take too long.
+// These keys have an even modulus, a modulus that is too short, or an exponent that would take too
+// long.
 TEST(rsa, hostile_keys_do_no_harm) {
     const std::string long_exponent =
         bytes("3035 0210") + std::string(16, 0x7f) + bytes("0221") + std::string(33, 1);

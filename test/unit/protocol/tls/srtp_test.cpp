@@ -63,7 +63,7 @@ TEST(srtp, packets_match_the_standard) {
 
     packet second = plain_report;
     sender->protect_rtcp(second);
-    EXPECT_EQ(hex(second).substr(48, 8), "80000001"); // the index
+    EXPECT_EQ(hex(second).substr(48, 8), "80000001"); // encryption flag and packet index
 }
 
 TEST(srtp, every_suite_has_its_tag_and_rejects_changed_or_truncated_packets) {
@@ -115,7 +115,7 @@ TEST(srtp, sequence_numbers_may_wrap_despite_losses) {
     for (uint32_t lost = 0x10000; lost < 0x10000 + 300; ++lost)
         s.send(static_cast<uint16_t>(lost));
     EXPECT_TRUE(s.pass(300));
-    EXPECT_TRUE(s.receive(late, 0xffff)); // with its own rollover counter
+    EXPECT_TRUE(s.receive(late, 0xffff)); // the late packet has its own rollover counter
     EXPECT_TRUE(s.receive(replayed, 0xff00));
     for (uint32_t next = 301; next < 3 * 0x10000; next += 0x3000)
         EXPECT_TRUE(s.pass(static_cast<uint16_t>(next))) << next;
@@ -142,7 +142,7 @@ TEST(srtp, after_a_renegotiation_a_source_may_continue_or_restart_its_count) {
         EXPECT_EQ(s.pass(0x100), !begins_anew);
         for (const uint16_t next : {0x180, 0x200}) {
             s.receiver->expect_new_sequence();
-            s.receiver->expect_new_sequence(); // the source was silent in between
+            s.receiver->expect_new_sequence(); // the source was silent after the first call
             EXPECT_TRUE(s.pass(next)) << begins_anew;
         }
     }

@@ -234,7 +234,7 @@ TEST(tls_context, badly_encrypted_secrets_show_only_at_the_end) {
     }
     EXPECT_EQ(secrets.size(), std::size(bad));
 
-    EXPECT_FALSE(h.server.read_client_key_exchange(good, h.key)); // without its length
+    EXPECT_FALSE(h.server.read_client_key_exchange(good, h.key)); // the length field is missing
     EXPECT_FALSE(h.server.read_client_key_exchange(tls_write_value(good), {}));
 }
 

@@ -178,7 +178,7 @@ TEST_F(tls_sockets, a_server_keeps_its_key_during_a_connection) {
     tls_user own;
     own.begin(tls_role::client);
     talk(own, peer);
-    forget_sessions(); // otherwise it would send no certificate
+    forget_sessions(); // the server sends no certificate in a resumed session
     store().peer_key = rsa_public_key::decode(bytes("3006 020121 020103"));
     own.ask(100);
     SSL_renegotiate(peer.ssl());
@@ -190,7 +190,7 @@ TEST_F(tls_sockets, a_server_keeps_its_key_during_a_connection) {
 
 // Each message costs a log entry, a decryption, or an answer that the peer may leave unread.
 TEST_F(tls_sockets, a_peer_that_sends_only_warnings_and_handshakes_is_disconnected) {
-    const auto warn = [](manual_client& client) { // user_canceled
+    const auto warn = [](manual_client& client) { // sends the alert user_canceled
         client.put(tls_content::alert, packet("\1\x5a"));
     };
     const auto greet = [](manual_client& client) { client.greet(); };
@@ -370,7 +370,7 @@ TEST_F(tls_sockets, an_unreadable_certificate_proves_nothing) {
     client.greet();
     client.put(tls_message::certificate, packet("what?"));
     client.exchange_keys();
-    client.verify(); // signed with the earlier key
+    client.verify(); // signed with the key of the first handshake
     EXPECT_EQ(client.log, "2 11 13 14 alert:50 ");
 }
 
@@ -426,7 +426,7 @@ TEST_F(tls_sockets, alerts_state_the_error) {
         {record(tls_content::handshake, bytes("0d000000")), "020a", "down:2 ", "c010a Unexp"},
         {record(tls_content::handshake, bytes("63000000")), "020a", "down:2 ", "c010a Unexp"},
         {no_suites, "0228", "down:2 ", "c0128 Handshake failure"},
-        {bytes("8002010301"), "", "down:7 ", ""}, // SSL 2.0, too short
+        {bytes("8002010301"), "", "down:7 ", ""}, // a truncated message of SSL 2.0
         {bytes("1603010000 1603010000"), "", "", ""},
     };
     for (const auto& c : cases) {
@@ -571,7 +571,8 @@ TEST_F(tls_sockets, sessions_are_resumed_only_with_the_same_trust) {
     }
 }
 
-// Otherwise a server could pose as another domain whose certificate it has presented before.
+// No certificate is checked when a session is resumed, so a server could use the session of one
+// domain to pose as another.
 TEST_F(tls_sockets, sessions_are_resumed_only_with_the_same_certificate) {
     const auto connect = [](const char* domain, SSL_SESSION* session) {
         libssl_peer peer(libssl_peer::role::server, {.session = session});

@@ -20,7 +20,7 @@ protected:
     tls_sessions() { modman::start_cmdline("tls_provider SOFT"); }
     ~tls_sessions() override { delete modman::find("SOFT"); }
 
-    // Uses the keys derived from a pre-master secret of 0 to 47 and simple random values.
+    // Creates a session whose keys result from a fixed pre-master secret and fixed random values.
     std::unique_ptr<tls_session> session(tls_role role, tls_direction direction, uint16_t suite,
                                          uint16_t version) const {
         tls_context context(version == tls_version::dtls_1_0 ? tls_transport::datagram
@@ -136,7 +136,8 @@ TEST_F(tls_sessions, changed_and_truncated_records_are_rejected) {
             EXPECT_NE(error_of(version, changed), "") << i;
         }
         const size_t length_at = bytes(header).size() - 2;
-        for (size_t size = 0; size < good.size(); ++size) { // with the right length
+        // Truncated records with a matching length field.
+        for (size_t size = 0; size < good.size(); ++size) {
             std::string cut = good.substr(0, size);
             if (size > length_at + 1)
                 cut[length_at + 1] = static_cast<char>(size - length_at - 2);

@@ -17,9 +17,10 @@ inline const ip_addr peer_addr = ip_addr::v4(10, 0, 0, 9);
 struct tcp_socket final : socket {
     using socket::socket;
 
-    const std::shared_ptr<std::string> sent = std::make_shared<std::string>(); // and not yet taken
+    // Data that the test hasn't taken yet.
+    const std::shared_ptr<std::string> sent = std::make_shared<std::string>();
     int asked = 0;        // bytes that the code under test waits for
-    bool has_room = true; // for data that it sends
+    bool has_room = true; // TCP accepts more data
 
     void receive(std::string_view bytes) {
         arrived += bytes;
@@ -94,7 +95,7 @@ struct tcp_stack final : socket_provider, module_entity {
 };
 inline module_of<tcp_stack> tcp_stack_kind("test_tcp_stack");
 
-// Has one certificate, which both sides use. Also receives logged errors.
+// Provides the certificate that both sides use, and receives logged errors.
 struct certificates final : serial, module_entity, certificate_manager {
     explicit certificates(arguments args) : serial("CERTS"), module_entity(args[0]) {}
     serial* get_serial() override { return this; }
@@ -255,7 +256,7 @@ inline std::vector<std::string> records_in(const std::string& flight) {
     return records;
 }
 
-// An unencrypted record.
+// Returns an unencrypted record.
 inline std::string record(tls_content type, const std::string& body, char minor_version = 1) {
     return std::string{static_cast<char>(type), 3, minor_version,
                        static_cast<char>(body.size() >> 8), static_cast<char>(body.size())} +

@@ -15,12 +15,12 @@ TEST_F(tls_sockets, read_no_more_than_the_user_wants) {
     const struct {
         int arrives, asked_for;
         uint32_t options;
-        size_t received; // in all
-        int asked;       // from TCP, which has no data
+        size_t received; // bytes received so far
+        int asked;       // bytes requested from TCP
     } steps[] = {
         {60, 0, 0, 0, 0},
         {0, 100, 0, 0, 5},
-        {0, 10, 0, 10, 5}, // replaces the 100
+        {0, 10, 0, 10, 5}, // replaces the previous request for 100 bytes
         {60, 0, 0, 10, 0},
         {60, 100, 0, 110, 0},
         {0, 100, event::partial, 120, 0},
@@ -55,7 +55,7 @@ TEST_F(tls_sockets, close_in_any_order) {
         serial_queue_run();
     };
     const step asks = [](tls_user& own) { own.ask(100, 0); };
-    const step sends = [](tls_user& own) { // more than TCP has room for
+    const step sends = [](tls_user& own) { // TCP has no room for these data
         if (own.tcp())
             own.tcp()->has_room = false;
         own.send_event(socket_event_send{packet("much")});
@@ -71,7 +71,7 @@ TEST_F(tls_sockets, close_in_any_order) {
         {phase::handshake, {peer_closes, user_closes}, "down:0 "},
         {phase::handshake, {tcp_fails}, "down:0 "},
         {phase::connected, {user_closes, user_closes}, "down:0 "},
-        {phase::connected, {peer_closes, user_closes}, "down:0 "}, // the user doesn't read
+        {phase::connected, {peer_closes, user_closes}, "down:0 "}, // the user never reads
         {phase::connected, {peer_closes, asks, asks, user_closes}, "closed closed down:0 "},
         {phase::connected, {asks, peer_closes, user_closes}, "closed down:0 "},
         {phase::connected, {asks, tcp_fails, asks, user_closes}, "closed closed down:0 "},
@@ -193,7 +193,7 @@ TEST_F(tls_sockets, limit_the_memory_for_incomplete_handshakes) {
     libssl_peer peer(libssl_peer::role::client, {});
     tls_user own;
     own.begin(tls_role::server);
-    own.receive(peer.talk()); // a slow phone
+    own.receive(peer.talk()); // a slow phone has only sent its ClientHello
     std::list<tls_user> held;
     for (int i = 0; i < 200; ++i) {
         held.emplace_back().begin(tls_role::server);
@@ -238,7 +238,7 @@ TEST_F(tls_sockets, renegotiate_only_when_allowed) {
     SSL_do_handshake(peer.ssl());
     talk(own, peer);
     EXPECT_EQ(peer.error, "no renegotiation");
-    EXPECT_EQ(own.log, "connected:test+test.example:11 down:7 "); // libssl gives up
+    EXPECT_EQ(own.log, "connected:test+test.example:11 down:7 "); // libssl closes the connection
 }
 
 TEST(tls_session_cache, keeps_256_sessions_for_an_hour) {

@@ -15,7 +15,7 @@
 
 namespace tarv_os {
 
-// Gets its ports a moment after its creation.
+// Plays an RTP channel, which gets its ports a moment after its creation.
 struct remembering_rtp final : serial, media_channel {
     static inline std::vector<std::unique_ptr<remembering_rtp>> all;
     static media_channel* make(media_user&, const rtp_channel_config& config,
@@ -23,7 +23,8 @@ struct remembering_rtp final : serial, media_channel {
         return all.emplace_back(new remembering_rtp(config)).get();
     }
 
-    struct in_use { // replaces the real RTP channels during its lifetime
+    // While an object of this type exists, this class replaces the real RTP channels.
+    struct in_use {
         ~in_use() {
             all.clear();
             rtp_channels = real;
@@ -69,7 +70,7 @@ struct remembering_rtp final : serial, media_channel {
     media_transport own;
     struct media_config remote;
     std::string digits;
-    int credentials_drawn = 0; // ICE credentials, one set for each negotiation
+    int credentials_drawn = 0; // sets of ICE credentials, one for each negotiation
     bool closed = false;
 };
 
@@ -96,7 +97,7 @@ public:
         kind what;
         h323_media_message media;
     };
-    struct order_event { // from the call layer
+    struct order_event { // an order from the call layer
         static constexpr event_type type{0x21f1, "ORDER"};
         kind what;
         call_media media;
@@ -122,7 +123,7 @@ public:
     }
 
     memory_host& host() const { return host_; }
-    remembering_rtp* rtp() const { // null without an open one
+    remembering_rtp* rtp() const { // null if no RTP channel is open
         for (const auto& made : remembering_rtp::all)
             if (made->owner == channel.get() && !made->closed)
                 return made.get();
@@ -133,10 +134,10 @@ public:
 
     h323_media_settings settings{.tunneling = true, .fast_start = true};
     leg* peer = nullptr;
-    // The call layer. It receives the peer's messages as orders that it may pass on.
+    // Plays the call layer, which receives all events for this leg.
     std::function<void(event&)> logic;
     event_recorder<> inbox;
-    std::vector<h245_message> tunneled; // sent by this end
+    std::vector<h245_message> tunneled; // H.245 messages that this end has tunneled
     std::string alarms;
     bool ended = false;
 
@@ -262,7 +263,8 @@ public:
     };
 };
 
-// At its end all channels close, and no objects of them may be left.
+// Creates and connects legs. Its destructor closes all channels, and checks that no objects are
+// left.
 class channel_rig {
 public:
     ~channel_rig() {
@@ -305,7 +307,7 @@ public:
         a.peer = &b;
         b.peer = &a;
     }
-    // The phone rings without media, then answers.
+    // Makes the phone ring without media, and then answer with `media`.
     static void answers_with(leg& phone, packet media) {
         phone.logic = [&phone, media](event& e) {
             if (const auto* offer = e.as<leg::message_event>();
@@ -327,7 +329,7 @@ public:
     memory_network& net() { return net_; }
 
 private:
-    // Every random number and reference is different.
+    // Returns a different random number and reference for each request.
     struct counting_kernel final : no_script {
         uint32_t calls = 0;
         std::string debug;

@@ -1,4 +1,5 @@
-// Two channels back to back, and one channel against messages in the style of other vendors.
+// Tests two H.323 channels connected to each other, and one channel with messages like those of
+// other vendors.
 #include "test/unit/hex.h"
 #include "test/unit/protocol/h323/channel/channel_rig.h"
 
@@ -101,7 +102,7 @@ TEST(h323_channel, encrypts_media_as_both_sides_allow) {
         a.settings = b.settings = row.settings;
         rig.connect(a, b);
         for (const bool resumed : {false, true}) {
-            if (resumed) { // an encrypted call stays encrypted
+            if (resumed) { // encryption must survive a pause
                 a.send_event(channel_event_pause{});
                 serial_queue_run();
                 a.send_event(channel_event_unpause_done{.channels = rig.own_media()});
@@ -220,8 +221,8 @@ TEST(h323_channel, switches_from_audio_to_fax_and_back) {
     }
 }
 
-// If the relay's other leg is a SIP phone, that may take the phone's proposal for an answer to its
-// own.
+// Proposals cross if both sides send one at the same time. A SIP phone on the relay's other leg may
+// then take the H.323 phone's proposal for the answer to its own proposal.
 TEST(h323_channel, where_proposals_cross_the_answer_keeps_the_ice_credentials) {
     channel_rig rig;
     leg &phone = rig.add(), &relay = rig.add();
@@ -238,7 +239,7 @@ TEST(h323_channel, where_proposals_cross_the_answer_keeps_the_ice_credentials) {
     EXPECT_EQ(phone.rtp()->credentials_drawn, before + 1);
 }
 
-// The call layer answers the phone's proposal although its own is unanswered.
+// The relay answers the phone's proposal although the phone hasn't answered the relay's proposal.
 TEST(h323_channel, where_proposals_cross_a_relay_answers_with_its_own_port) {
     channel_rig rig;
     leg &phone = rig.add(), &relay = rig.add();
@@ -250,7 +251,7 @@ TEST(h323_channel, where_proposals_cross_a_relay_answers_with_its_own_port) {
         if (proposal && proposal->media.command == channels_command::proposal)
             relay.order(leg::channels_facility, {relayed, channels_command::select});
     };
-    relay.peer = nullptr; // its proposal is still on the way
+    relay.peer = nullptr; // the relay's proposal doesn't reach the phone yet
     relay.order(leg::channels_facility, {relayed, channels_command::proposal});
     serial_queue_run();
     relay.peer = &phone;
@@ -311,7 +312,7 @@ TEST(h323_channel, measures_the_round_trip_delay_every_six_seconds) {
 // ---- Against the test's own messages
 
 TEST(h323_channel, accepts_one_connection_and_closes_it_at_a_frame_without_a_body) {
-    for (const bool reads : {true, false}) { // or if the peer only asks, and reads no answer
+    for (const bool reads : {true, false}) { // false: the peer never reads the answers
         channel_rig rig;
         leg &end = rig.add(), &other = rig.add();
         end.settings = slow_and_tcp;
@@ -322,7 +323,7 @@ TEST(h323_channel, accepts_one_connection_and_closes_it_at_a_frame_without_a_bod
         memory_peer peer(other.host()), second(other.host());
         ASSERT_TRUE(peer.connect({announced.h245_addr, announced.h245_port}));
         EXPECT_FALSE(second.connect({announced.h245_addr, announced.h245_port}));
-        EXPECT_FALSE(peer.read().empty()); // its capabilities
+        EXPECT_FALSE(peer.read().empty()); // the capabilities of `end`
         const std::string delay_request = bytes("03 00 00 07 09 00 05");
         peer.write(delay_request);
         EXPECT_EQ(peer.read(), bytes("03 00 00 07 28 00 05"));
@@ -336,7 +337,7 @@ TEST(h323_channel, accepts_one_connection_and_closes_it_at_a_frame_without_a_bod
     }
 }
 
-// A port scan that connects first would otherwise keep out the peer.
+// If the channel accepted the connection of a port scan, its peer could no longer connect.
 TEST(h323_channel, accepts_no_connection_before_it_has_sent_its_port) {
     channel_rig rig;
     leg &end = rig.add(), &phone = rig.add();
@@ -354,7 +355,7 @@ TEST(h323_channel, accepts_no_connection_before_it_has_sent_its_port) {
 }
 
 // Phones announce only in their answer that they tunnel H.245. By then a port scan may have found
-// our port, or our side may have started to connect to theirs.
+// our port, or our side may have started to connect to the phone's port.
 TEST(h323_channel, closes_its_connection_when_the_peer_tunnels) {
     enum class found : uint8_t { no, by_who_stays, by_who_leaves, by_who_talks };
     for (const found port_is :
@@ -368,7 +369,7 @@ TEST(h323_channel, closes_its_connection_when_the_peer_tunnels) {
         serial_queue_run();
         memory_peer unknown_host(rig.add().host()), listener(phone.host());
         if (port_is != found::no) {
-            end.channel->local_channels({}); // an INFORMATION message carries the port
+            end.channel->local_channels({}); // our side sends its port in an INFORMATION message
             for (uint16_t port = 32768; !unknown_host.connected(); ++port)
                 unknown_host.connect({end.host().addr(), port});
             if (port_is == found::by_who_leaves)
@@ -389,8 +390,8 @@ TEST(h323_channel, closes_its_connection_when_the_peer_tunnels) {
     }
 }
 
-// Both queues have a limit: that of the peer's messages before the session is up, and that of the
-// other leg's messages for a peer whose session never comes up.
+// Two queues have a limit: messages from the peer that arrive before the H.245 session is up, and
+// messages from the other leg to a peer whose session never comes up.
 TEST(h323_channel, limits_the_messages_that_wait_for_a_session) {
     constexpr int sent = 10000;
     channel_rig rig;

@@ -78,7 +78,7 @@ public:
         trunk.call_options = phone_line.call_options = options;
     }
 
-    // Connects both with their first media. Either phone may be the caller.
+    // Connects the SIP phone and the H.323 phone. Either of them may be the caller.
     void connect(bool sip_calls) {
         if (sip_calls) {
             sip.request("INVITE", {.body = sdp_of_peer()});
@@ -133,7 +133,7 @@ public:
     h323_line& trunk = rig.a.add_line({.addr = rig.b.addr, .port = 1720});
     h323_line& phone_line = rig.b.add_line({.addr = rig.a.addr, .port = 1720});
     app_call *sip_leg = nullptr, *h323_leg = nullptr, *phone = nullptr;
-    std::string sip_direction = "sendrecv"; // in the answers of the SIP phone
+    std::string sip_direction = "sendrecv"; // direction in the SIP phone's SDP answers
 
 private:
     packet phone_hears() const { return phone->last<sig_event_channels>().media.channels; }
@@ -162,14 +162,14 @@ private:
     unsigned version_ = 1;
 };
 
-// The answer has the held phone's own address, so it would hear itself.
+// The answer sent to the held phone contains the phone's own address, so it would hear itself.
 TEST(h323_media, a_phone_held_by_an_h323_phone_sends_nothing) {
     for (const uint32_t options : {efc_call | call_option::no_efc, +call_option::faststart, 0u}) {
         sip_meets_h323 box(options);
         box.connect(true);
         box.phone->channel.send(channel_event_media_reject{});
         box.phone->channel.send(channel_event_pause{});
-        for (int second = 0; second < 7; ++second) { // the ACK waits for six
+        for (int second = 0; second < 7; ++second) { // the ACK is delayed for six seconds
             box.settle(6000);
             run_for(ticks_per_second);
         }
@@ -190,7 +190,8 @@ TEST(h323_media, a_sip_phone_and_an_h323_phone_connect_also_after_a_pause) {
                 end->channel.send(channel_event_pause{});
             box.settle(6000);
             if (!sip_calls)
-                box.rig.kernel.unique_id = 0xf0000000; // some devices count this high
+                // The references of some devices are this high.
+                box.rig.kernel.unique_id = 0xf0000000;
             for (app_call* end : {box.sip_leg, box.h323_leg}) {
                 box.rig.kernel.unique_id += sip_calls ? 1 : -1;
                 end->channel.send(channel_event_unpause{});
@@ -201,7 +202,8 @@ TEST(h323_media, a_sip_phone_and_an_h323_phone_connect_also_after_a_pause) {
         }
 }
 
-// Announcements may come from a server, and an unanswered phone may be followed by another.
+// The answer may have another address than the ringing: announcements can come from a server, and
+// an unanswered call can be forwarded to another phone.
 TEST(h323_media, an_h323_phone_follows_an_answer_from_another_address) {
     for (const uint32_t options : kinds_of_call)
         for (const unsigned ringing : {180, 183}) {
@@ -222,7 +224,7 @@ TEST(h323_media, an_h323_phone_follows_an_answer_from_another_address) {
         }
 }
 
-// A trunk sends this when the call at its far end is transferred.
+// A SIP trunk sends a re-INVITE with another port when the call at its far end is transferred.
 TEST(h323_media, an_h323_phone_follows_the_sip_phone_to_another_port) {
     for (const uint32_t options : kinds_of_call)
         for (const bool sip_calls : {true, false}) {
@@ -261,14 +263,14 @@ TEST(h323_media, an_h323_phone_follows_the_sip_phone_to_another_port) {
         }
 }
 
-// While it holds the call, the H.323 phone answers no offers. The SIP phone may hold too, and
-// longer.
+// While the H.323 phone holds the call, it answers no offers. If `sip_holds` is set, the SIP phone
+// also holds the call, and retrieves it later.
 void expect_to_meet_after_a_hold(uint32_t options, bool sip_holds) {
     SCOPED_TRACE(lib_string("options %x, %s", options, sip_holds ? "both hold" : ""));
     sip_meets_h323 box(options);
     box.connect(true);
     const auto pass_time = [&](unsigned port) {
-        for (int second = 0; second < 7; ++second) { // the ACK waits for six
+        for (int second = 0; second < 7; ++second) { // the ACK is delayed for six seconds
             box.settle(port);
             run_for(ticks_per_second);
         }
@@ -310,8 +312,8 @@ TEST(h323_media, a_sip_phone_changes_its_port_while_an_h323_phone_holds) {
                 expect_to_meet_after_a_hold(options, sip_holds);
 }
 
-// The phone doesn't answer offers while it holds. The last of them must still reach it after the
-// retrieval.
+// The H.323 phone answers no offers while it holds the call. After it has retrieved the call, it
+// must still get the SIP phone's last offer.
 TEST(h323_media, after_both_held_an_h323_phone_gets_the_new_port_of_a_sip_phone) {
     sip_meets_h323 box(+call_option::faststart);
     box.connect(true);
@@ -338,7 +340,7 @@ TEST(h323_media, after_both_held_an_h323_phone_gets_the_new_port_of_a_sip_phone)
     hang_up(box.rig, *box.h323_leg, *box.phone);
 }
 
-// Both hold, so the SIP phone gets its answer immediately.
+// Both phones hold the call, so the SIP phone's offer is answered immediately.
 TEST(h323_media, an_h323_phone_retrieves_to_the_new_port_of_the_sip_phone) {
     sip_meets_h323 box(0);
     box.connect(true);
@@ -362,7 +364,7 @@ TEST(h323_media, an_h323_phone_retrieves_to_the_new_port_of_the_sip_phone) {
     hang_up(box.rig, *box.h323_leg, *box.phone);
 }
 
-// The phone can't be told of the new port.
+// Without H.245, the H.323 phone can't be notified of the SIP phone's new port.
 TEST(h323_media, a_phone_without_h245_keeps_its_media) {
     sip_meets_h323 box(call_option::faststart | call_option::h245_after_conn);
     box.connect(true);

@@ -104,7 +104,7 @@ private:
         EXPECT_EQ(b.sends_to(), a.receives_at());
     }
 
-    // Plays the other channel: one with media in this device, or one of a SIP call with its offer.
+    // Plays the channel of the other leg, which has media in this device or in a SIP phone.
     static void play(leg& end, move how, uint16_t port) {
         const packet media =
             how == move::local
@@ -144,7 +144,7 @@ TEST(h323_unpause, media_follow_from_each_mode_to_every_other) {
             }
 }
 
-// Bert answers an outdated proposal.
+// The media are redirected while Bert's phone rings, so Bert answers an outdated proposal.
 TEST(h323_unpause, media_redirected_while_the_phone_rings_are_reconnected) {
     for (const auto& called : phone_kinds)
         for (const move how : {move::local, move::remote}) {
@@ -165,7 +165,7 @@ TEST(h323_unpause, media_redirected_while_the_phone_rings_are_reconnected) {
         }
 }
 
-// Anna's call hasn't been answered, and Bert's hasn't started.
+// When the calls are joined, Anna's call is unanswered, and the call to Bert hasn't started.
 TEST(h323_unpause, calls_are_joined_before_their_first_media) {
     for (const auto& caller : phone_kinds)
         for (const auto& called : phone_kinds)
@@ -183,7 +183,7 @@ TEST(h323_unpause, calls_are_joined_before_their_first_media) {
             }
 }
 
-// Bert's phone can't be told of new media, and keeps those of its answer.
+// Bert's phone can't be notified of new media, and keeps the media of its answer.
 TEST(h323_unpause, a_phone_without_h245_is_heard_again) {
     for (const auto& caller : {phone_kinds[0], phone_kinds[1]}) {
         SCOPED_TRACE(caller.name);
@@ -196,7 +196,7 @@ TEST(h323_unpause, a_phone_without_h245_is_heard_again) {
             box.move_media(move::transit);
             box.check(move::transit);
         }
-        box.out.ended = box.bert.ended = true; // there was no H.245 session
+        box.out.ended = box.bert.ended = true; // these legs had no H.245 session
     }
 }
 
@@ -251,7 +251,7 @@ TEST(h323_unpause, survives_random_messages) {
         }
         serial_queue_run();
         for (leg* end : legs)
-            end->ended = true; // its peer may have lost the session
+            end->ended = true; // the leg's peer may have lost the H.245 session
     }
 }
 

@@ -325,7 +325,7 @@ TEST(h450, answers_are_matched_to_their_invokes) {
     EXPECT_EQ(hex(called.send(fty_event_remote_hold_result{})), "600001400107");
     EXPECT_EQ(hex(called.send(fty_event_remote_hold_result{})), "600001400100");
 
-    caller.send(fty_event_diversion_activate{.procedure = 1}); // 129
+    caller.send(fty_event_diversion_activate{.procedure = 1}); // gets the invoke id 129
     const auto refused =
         caller.receive<fty_event_diversion_activate_result>(apdu("80 0181 000105"));
     EXPECT_EQ(std::pair(+refused.procedure, +refused.error), std::pair(1, 6));
@@ -334,7 +334,7 @@ TEST(h450, answers_are_matched_to_their_invokes) {
     EXPECT_EQ(caller.receive<fty_event_diversion_activate_result>(apdu("40 020081")).error, 0);
     EXPECT_FALSE(caller.receive(apdu("40 020081")));
 
-    caller.send(fty_event_diversion_callreroute{}); // 130
+    caller.send(fty_event_diversion_callreroute{}); // gets the invoke id 130
     EXPECT_FALSE(caller.receive(apdu("40 020082")));
     EXPECT_TRUE(mem_client_count_is("h450_op", 0));
 }

@@ -89,7 +89,7 @@ struct other_stack::parts {
             let_go();
     }
 
-    // The library frees it some time after both sides have closed.
+    // Forgets the connection, which the library frees some time after both sides have closed.
     void let_go() {
         tcp_err(connection, nullptr);
         tcp_recv(connection, nullptr);

@@ -13,7 +13,7 @@ public:
     ~other_stack();
 
     void receive(const std::string& frame);
-    void tick(); // 20 ms
+    void tick(); // lets 20 ms pass
 
     // The library's end of one connection. It sends `to_send`, then closes its direction if
     // `closes` is set.
@@ -21,7 +21,7 @@ public:
     void connect(const char* address, uint16_t port);
     std::string to_send;
     bool closes = false;
-    bool reads = true; // if false, its receive window fills up
+    bool reads = true; // if false, the receive window of this side fills up
     std::string received;
     bool got_fin = false;
     bool failed = false;

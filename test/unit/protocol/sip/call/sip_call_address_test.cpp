@@ -177,7 +177,7 @@ TEST(sip_call_address, a_transferred_call_may_go_to_the_address_in_the_refer) {
 
 TEST(sip_call_address, a_dialled_uri_is_looked_up_and_later_events_wait) {
     sip_rig rig;
-    rig.add_started({}); // without a proxy
+    rig.add_started({}); // the interface has no proxy
     app_call& app = rig.dial(setup_between("200", "sip:bo@srv.example"));
     app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
     EXPECT_EQ(rig.dns.asked(), "SRV _sip._udp.srv.example");
@@ -191,7 +191,7 @@ TEST(sip_call_address, a_dialled_uri_is_looked_up_and_later_events_wait) {
 
 TEST(sip_call_address, a_lookup_tries_all_names_before_the_call_fails) {
     sip_rig rig("", sip_protocol::tls);
-    rig.add_started({}); // without a proxy
+    rig.add_started({}); // the interface has no proxy
     app_call& app = rig.dial(setup_between("200", "sip:bo@none.example"));
     for (const char* query :
          {"SRV _sips._tcp.none.example", "SRV _sipinternaltls._tcp.none.example"}) {
@@ -211,7 +211,7 @@ TEST(sip_call_address, a_lookup_tries_all_names_before_the_call_fails) {
 
 TEST(sip_call_address, a_release_waits_for_the_lookup_and_nothing_is_sent) {
     sip_rig rig;
-    rig.add_started({}); // without a proxy
+    rig.add_started({}); // the interface has no proxy
     sig_event_setup setup = setup_between("200", "sip:bo@late.example");
     app_call& app = rig.dial(setup);
     app.send(sig_event_rel{});

@@ -1,4 +1,4 @@
-// How calls are offered, how their events are delayed, and how they end.
+// Tests how calls are offered, how their events are delayed, and how calls end.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/voip/channel_event.h"
 #include "test/unit/protocol/sip/sip_rig.h"
@@ -83,7 +83,8 @@ TEST_F(sip_call_life, a_listener_that_stops_or_is_closed_refuses_its_calls) {
 
 TEST_F(sip_call_life, a_call_without_a_listener_is_refused) {
     listener.send(sig_event_listen_cancel{});
-    // A request would no longer reach this interface, but the endpoint of a transfer still can.
+    // Requests no longer reach this interface, but the endpoint of a transfer can still offer it a
+    // call.
     sip_signaling& sig_app = static_cast<sip_signaling&>(gateway);
     sip_call::create_incoming(sig_app, sip_route_kind::direct).process_net_event(sig_event_setup{});
     EXPECT_TRUE(calls_alive(1));

@@ -21,7 +21,8 @@ channels_descriptor offer_of_network(const std::string& lines) {
     return offer;
 }
 
-// "1:G711A 2:H264-": "-" marks a stream without a port, "+" one with SRTP.
+// Describes the codecs as "1:G711A 2:H264-". "-" marks a stream without a port, "+" a stream with
+// SRTP.
 std::string streams_of(const channels& record) {
     std::string all;
     for (const coder_entry& e : record.coders)
@@ -122,7 +123,7 @@ TEST(sip_coders, separate_encryption_offers_audio_twice_and_answers_with_srtp) {
     channels_descriptor app(sip_side::app);
     app.set_offer(own, {}, true);
     EXPECT_EQ(streams_of(app.record), "1:G711A 2:G711A+");
-    app.set_offer(channels(app.record), {}, true); // as if a new key were needed
+    app.set_offer(channels(app.record), {}, true); // SRTP alternatives are added only once
     EXPECT_EQ(streams_of(app.record), "1:G711A 2:G711A+");
     EXPECT_EQ(app.srtp_streams, 1u << 2);
 

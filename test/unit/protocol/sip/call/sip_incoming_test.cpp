@@ -17,7 +17,7 @@ struct incoming_rig : sip_gateway_rig {
         request("INVITE", {headers, sdp_of_peer()});
         return listener.last<sig_event_setup>();
     }
-    // An INVITE with Replaces in a second dialog.
+    // Sends an INVITE with Replaces in a second dialog.
     void invite_replacing(const std::string& replaces) {
         second.call_id = "c2";
         receive(second.request("INVITE", {"Replaces: " + replaces + "\r\n", sdp_of_peer()}));
@@ -127,8 +127,8 @@ TEST(sip_incoming, the_setup_has_the_other_data_of_the_invite) {
     EXPECT_EQ(rig.listener.last<fty_event_tarvelonics_remote_control>().control, 3);
 }
 
-// The phone accepts calls from any address. A caller that isn't its server could otherwise listen
-// to the room, take over calls, or guess the password from a signed request.
+// The phone accepts calls from any address. If it trusted callers that bypass the server, they
+// could listen to the room, take over calls, or guess the password from a signed request.
 TEST(sip_incoming, a_caller_that_bypasses_the_server_gets_only_the_call) {
     const auto challenge = [](const char* realm) {
         return lib_string("Proxy-Authenticate: Digest realm=\"%s\", nonce=\"chosen\"\r\n", realm);
@@ -214,7 +214,7 @@ TEST(sip_incoming, a_phone_open_to_all_callers_accepts_commands_only_from_its_se
         rig.request("INVITE", {"", sdp_of_peer()});
         rig.accept();
         rig.listener.received();
-        EXPECT_EQ(orders().empty(), past_server); // not even by requests within the call
+        EXPECT_EQ(orders().empty(), past_server); // an accepted call gives no further rights
     }
 }
 
@@ -304,7 +304,7 @@ TEST(sip_incoming, the_same_call_can_be_played_again) {
         const std::string bye = rig.peer.request("BYE");
         rig.receive(bye);
         EXPECT_TRUE(app.received_until_release().ends_with("SIG_REL")) << call;
-        rig.receive(bye); // its answer was lost
+        rig.receive(bye); // retransmitted, because the answer was lost
         EXPECT_EQ(rig.sent(), "200 200 200");
     }
 }
@@ -369,7 +369,7 @@ TEST(sip_incoming, the_call_layer_reports_progress_with_or_without_early_media) 
     const struct {
         const char* headers;
         event first, second;
-        const char* sent; // '*' has SDP, '!' is reliable, '?' reports call waiting
+        const char* sent; // '*': with SDP, '!': reliable, '?': with call waiting
     } cases[] = {
         {"", sig_event_call_proc{}, sig_event_alert{.media = media}, "183 180 "},
         {"Require: 100rel\r\n", sig_event_progress{}, sig_event_alert{}, "183! 180! "},
@@ -436,10 +436,10 @@ TEST(sip_incoming, the_ack_has_the_answer_if_the_peer_supports_no_update) {
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6000);
 }
 
-// In each case the exchange has ended, because a hold isn't delayed.
+// A hold waits until the open offer/answer exchange has ended. The hold's INVITE shows that it has.
 TEST(sip_incoming, an_exchange_ends_if_its_answer_can_no_longer_come) {
     void (*const cases[])(incoming_rig&) = {
-        [](incoming_rig& rig) { rig.request("ACK"); },              // it lacks the answer
+        [](incoming_rig& rig) { rig.request("ACK"); },              // an ACK without the answer
         [](incoming_rig& rig) { rig.pass(32 * ticks_per_second); }, // no ACK at all
     };
     for (const auto happens : cases) {
@@ -605,16 +605,17 @@ TEST(sip_incoming, under_load_an_answer_is_still_retransmitted) {
     const std::string answer = rig.last("ACK").body();
     EXPECT_NE(answer, "");
     rig.request("OPTIONS");
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(3)}); // the ACK was lost
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(3)}); // retransmitted, because the ACK was lost
     EXPECT_EQ(rig.last("ACK").body(), answer);
 }
 
-// Two parties at different PBXs, whose calls are joined at both, would otherwise hear nothing.
+// If two connected PBXs join calls at the same time, each sends the other an offerless re-INVITE.
+// Without a retry, the parties would hear nothing.
 TEST(sip_incoming, over_tcp_only_an_offerless_reinvite_that_crossed_another_is_retried) {
     const auto asks = media_of("", channels_command::request);
     const struct {
         bool outgoing, crosses;
-        unsigned ticks; // 0: never
+        unsigned ticks; // ticks until the retry; 0: no retry
         call_media media;
     } cases[] = {{false, true, 25, asks},
                  {true, true, 105, asks},

@@ -40,7 +40,7 @@ protected:
         // The call layer doesn't take over the media channel.
         app.channel.send(channel_event_media_reject{});
     }
-    // The settings that the media engine received since the last call.
+    // Returns the settings that the media engine has received since the last call.
     std::string engine() {
         std::string settings, last;
         std::istringstream all(std::exchange(rig.kernel.debug, {}));
@@ -106,7 +106,6 @@ TEST_F(sip_local_media, an_encrypted_call_gets_its_key_back_after_an_unencrypted
     EXPECT_TRUE(back.starts_with("m=audio 16384 RTP/SAVP 8 13;a=crypto:3 ")) << back;
 }
 
-// The peer may have transferred the call meanwhile.
 TEST_F(sip_local_media, a_refused_key_is_ignored_again_after_a_hold) {
     const std::string offer = "m=audio 6000 RTP/AVP 8;" + crypto_line;
     answer(offer, {.coder = coder::g711a});
@@ -211,7 +210,7 @@ TEST_F(sip_local_media, the_channel_answers_reinvites_itself) {
     rig.sent();
 
     rig.request("INVITE", offering("m=image 6200 udptl t38", 3));
-    EXPECT_TRUE(rig.sent().ends_with("488")); // it has no fax, and keeps its audio
+    EXPECT_TRUE(rig.sent().ends_with("488")); // the channel supports no fax, and keeps its audio
     EXPECT_TRUE(engine().ends_with("sendrecv;media_config 17 10.0.0.9:6100;"));
     rig.request("ACK");
 
@@ -265,7 +264,7 @@ TEST_F(sip_local_media, the_channel_answers_updates_and_offerless_invites) {
         EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6100;sendrecv;"));
 
         rig.request("INVITE");
-        if (type == relay) // only the relay's other side knows what to offer
+        if (type == relay) // only the relay's other leg knows what to offer
             app.send(sig_event_channels{.media = media_of("G711A", proposal, relay)});
         ASSERT_EQ(rig.sent(), "200");
         EXPECT_TRUE(lines_of(rig.last("200").body()).starts_with("m=audio 16384 "));

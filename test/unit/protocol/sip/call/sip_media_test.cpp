@@ -1,4 +1,4 @@
-// Offer and answer in whole calls whose media end elsewhere.
+// Offer and answer in whole calls whose media end in another device.
 #include "common/os/log_events.h"
 #include "common/protocol/sip/negotiation/sip_media_events.h"
 #include "common/voip/channel_event.h"
@@ -21,7 +21,7 @@ TEST(sip_media, sdp_becomes_a_descriptor_and_its_answer_becomes_sdp) {
         const char *events, *answer, *sent;
     } cases[] = {
         {"", "m=audio 6000 RTP/AVP 0 8 101" + dtmf, "G711u G711A DTMF", "G711A G711u DTMF",
-         "m=audio 4000 RTP/AVP 0 101 13;a=sendrecv"}, // the codec order of a local peer counts
+         "m=audio 4000 RTP/AVP 0 101 13;a=sendrecv"}, // the order of the peer's codecs decides
         {"/rem-cn-capability", "m=audio 6000 RTP/AVP 8;a=sendonly", "G711A", "G711A DTMF",
          "m=audio 4000 RTP/AVP 8;a=sendrecv"},
         {"", "m=video 6002 RTP/AVP 99;a=rtpmap:99 H264/90000;m=audio 6000 RTP/AVP 8", "H264 G711A",
@@ -137,7 +137,7 @@ TEST(sip_media, a_refused_offer_leaves_the_streams_unchanged) {
         sip_gateway_rig rig;
         app_call& app = rig.connect_incoming();
         rig.request("INVITE", offering(offer, 2));
-        if (!app.received().empty()) // else it was refused immediately
+        if (!app.received().empty()) // some offers never reach the call layer
             app.send(sig_event_channels{.media = media_of("G711A", select)});
         EXPECT_EQ(rig.sent(), "488");
         rig.request("ACK");
@@ -146,7 +146,6 @@ TEST(sip_media, a_refused_offer_leaves_the_streams_unchanged) {
     }
 }
 
-// Many phones make a new key for each description.
 TEST(sip_media, a_new_port_of_a_held_party_is_reported_to_the_other_side) {
     for (const char* now : {"m=audio 6000 RTP/AVP 8", "m=audio 6002 RTP/AVP 8"}) {
         sip_gateway_rig rig;
@@ -221,7 +220,8 @@ TEST(sip_media, a_held_party_is_notified_of_its_retrieval_whatever_it_has_offere
             app.send_facility(fty_event_hold_notify{});
             rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
         }
-        rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8", 3)); // it has changed its port
+        // The peer has changed its port.
+        rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8", 3));
         app.send(sig_event_channels{
             .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=sendonly"), select)});
         rig.request("ACK");
@@ -294,7 +294,8 @@ TEST(sip_media, closed_streams_are_not_offered) {
     EXPECT_EQ(rig.sent(), "");
 }
 
-// Both sides requested an offer at once. The call layer first got the peer's old media as an offer.
+// Both sides requested an offer at the same time. The call layer first got the peer's old media as
+// an offer.
 TEST(sip_media, an_offer_that_arrives_before_an_answer_is_reported) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
@@ -329,7 +330,7 @@ TEST(sip_media, a_response_to_an_offerless_invite_always_has_an_offer) {
         const bool has_asked = str::contains(answer, "after");
         sip_gateway_rig rig;
         rig.request("INVITE");
-        app_call& app = rig.accept(); // a conference
+        app_call& app = rig.accept(); // plays a conference
         if (has_asked)
             asks(app);
         app.send(sig_event_conn{.media = str::contains(answer, "without") ? call_media()
@@ -377,7 +378,8 @@ TEST(sip_media, a_call_without_media_has_no_deadline_for_an_offer) {
         app_call& app = has_channel ? rig.new_call() : rig.new_control_call();
         rig.listener.send(sig_event_accept{.taker = app.its_call()});
         app.send(sig_event_conn{});
-        EXPECT_EQ(rig.last("200").body().empty(), !has_channel); // else it offers inactive audio
+        // With a channel, the 200 offers inactive audio.
+        EXPECT_EQ(rig.last("200").body().empty(), !has_channel);
         rig.peer.join(rig.last("200"));
         rig.request("ACK");
         app.received();
@@ -386,7 +388,7 @@ TEST(sip_media, a_call_without_media_has_no_deadline_for_an_offer) {
     }
 }
 
-// Otherwise the peer would end the call when its session expires.
+// Without a refresh, the peer would end the call when its session expires.
 TEST(sip_media, a_call_without_media_is_refreshed) {
     for (const bool has_channel : {false, true}) {
         SCOPED_TRACE(has_channel);
@@ -441,7 +443,7 @@ TEST(sip_media, a_call_with_opus_can_be_held) {
 TEST(sip_media, media_wait_for_the_open_invite_and_the_newest_are_sent) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_outgoing();
-    app.send(sig_event_channels{.media = media_of("G711A", proposal)}); // unchanged
+    app.send(sig_event_channels{.media = media_of("G711A", proposal)}); // the same media as before
     EXPECT_EQ(rig.sent(), "");
     EXPECT_EQ(media_text(app.last<sig_event_channels>().media), "SELECT G711A");
 
@@ -454,7 +456,8 @@ TEST(sip_media, media_wait_for_the_open_invite_and_the_newest_are_sent) {
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4006 RTP/AVP 8 13");
 }
 
-// A call layer that is asked for an offer while its own is on the way makes the same offer again.
+// If the call layer is asked for an offer while its own offer is on the way, it makes the same
+// offer again.
 TEST(sip_media, an_offer_that_arrives_twice_is_sent_once) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
@@ -497,8 +500,8 @@ TEST(sip_media, an_ack_waits_for_the_answer_of_a_slow_phone) {
 
 TEST(sip_media, after_an_unpause_the_references_decide_which_side_acts) {
     const struct {
-        bool own_offer;    // in an INVITE that is still open
-        const char* other; // the offer of the other side
+        bool own_offer;    // the peer's INVITE with an offer is still open
+        const char* other; // codecs offered by the other leg
         uint32_t other_ref;
         const char *events, *sent;
     } cases[] = {
@@ -576,7 +579,7 @@ protected:
             for (const auto& [from, to] : {std::pair{a, b}, std::pair{b, a}})
                 any |= forward(*from, *to) | forward(from->channel, to->channel);
     }
-    void unpause() { // the parameter selects the side with the higher reference
+    void unpause() { // the test's parameter selects the call with the higher reference
         for (app_call* app : {GetParam() ? a : b, GetParam() ? b : a}) {
             ++rig.kernel.unique_id;
             app->channel.send(channel_event_unpause{});

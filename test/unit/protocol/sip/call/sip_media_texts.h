@@ -14,7 +14,7 @@ namespace tarv_os {
 inline const std::string crypto_line =
     "a=crypto:3 AES_CM_128_HMAC_SHA1_80 inline:S0tLS0tLS0tLS0tLS0tLS0tLS0tLS0tLS0tLS0tL";
 
-// The SDP lines that begin with one of `starts`.
+// Returns the SDP lines that begin with one of `starts`.
 inline std::string lines_of(const std::string& sdp,
                             std::initializer_list<const char*> starts = {"m="}) {
     std::string found;
@@ -26,7 +26,8 @@ inline std::string lines_of(const std::string& sdp,
     return found;
 }
 
-// "G711A G729 DTMF" as a descriptor of the call layer, which has no streams.
+// Converts codecs such as "G711A G729 DTMF" to a descriptor of the call layer, which has no
+// streams.
 inline channels record_of(const std::string& coders, channels_type type = channels_type::remote,
                           uint16_t port = 4000) {
     channels record{.type = type};
@@ -63,7 +64,7 @@ inline call_media protected_media_of(const char* coders,
     return {.channels = record.encode(), .command = command, .channel = -1};
 }
 
-// Media as the call layer receives them from a SIP call on its other side.
+// Returns media as the call layer receives them from a SIP call on its other leg.
 inline call_media sdp_media(const std::string& sdp, channels_command command) {
     channels record{.type = channels_type::remote};
     channels_from_sdp(sdp, record);
@@ -74,7 +75,7 @@ inline call_media sdp_media(const std::string& sdp, channels_command command) {
     return media;
 }
 
-// "SELECT G711A"
+// Describes media as "SELECT G711A".
 inline std::string media_text(const call_media& media) {
     return channel_command_name(media.command) +
            (" " + coders_of(channels::decode(media.channels)));

@@ -74,7 +74,7 @@ TEST(sip_outgoing, a_rejection_gives_its_cause) {
         {486, "Reason: Q.850;cause=34\r\n", "SIG_REL", 34},
         {486, "Reason: SIP;cause=600\r\n", "SIG_REL", 17},
         {499, "", "SIG_REL", 0},
-        // There is nothing to retry.
+        // These responses don't lead to another attempt.
         {422, "", "SIG_REL", 0},
         {481, "", "SIG_REL", 41},
         {488, "", "SIG_REL", 88},
@@ -147,7 +147,7 @@ TEST(sip_outgoing, the_answer_names_the_connected_party) {
     EXPECT_TRUE(conn.cn.is_restricted());
     EXPECT_EQ(byte_view(conn.display).characters(), "lunch");
     EXPECT_EQ(app.last<fty_event_name_identification>().name, "Al");
-    // The response had no answer to the offer.
+    // The response has no SDP, so G.711 A-law is reported.
     EXPECT_EQ(channels_first_coder(channels::decode(conn.media.channels)), coder::g711a);
 }
 
@@ -591,8 +591,8 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_media_unchanged) {
     });
     const struct {
         call_media offer;
-        unsigned code;     // 0: no response
-        bool offers_again; // with unencrypted audio
+        unsigned code;     // the peer's response; 0: none
+        bool offers_again; // only unencrypted audio is offered again
         sip_protocol protocol = sip_protocol::udp;
     } cases[] = {
         {protected_offer(), 488, true},  {fax, 488, true},

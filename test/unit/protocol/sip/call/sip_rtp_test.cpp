@@ -50,7 +50,7 @@ protected:
                     "m=audio %u RTP/AVP 8 101\r\na=rtpmap:101 telephone-event/8000\r\n%s",
                     version, far->own.addr, far->own.addr, far->own.rtp_port, more)};
     }
-    // The frames that each side received when both sent three.
+    // Lets both sides send three frames, and returns the frames that each side has received.
     std::string talk() {
         endpoint.to_send = "abc";
         for (const char frame : std::string("xyz     ")) {

@@ -36,7 +36,8 @@ TEST(sip_session_streams, sdp_to_the_peer_fits_the_streams_that_it_has_described
         sip_session_streams streams;
         streams.note(peers, *session, record, sip_session_streams::directions::followed);
         std::string sdp_text = sdp_at("10.0.0.8", c.own);
-        for (const char* last_line : {"has a line end", "has none"}) { // some phones omit it
+        // Some phones omit the last line end.
+        for (const char* last_line : {"has a line end", "has none"}) {
             SCOPED_TRACE(c.peers + " and " + c.own + ", the last line is " + last_line);
             sip_sdp_text own(sdp_text);
             streams.fit(own, sip_session_streams::source::other_side, c.as);

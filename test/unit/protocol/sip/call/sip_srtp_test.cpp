@@ -1,4 +1,4 @@
-// Calls with SRTP keys and fingerprints whose media end elsewhere.
+// Calls with SRTP keys and fingerprints whose media end in another device.
 #include "test/unit/protocol/sip/call/sip_media_texts.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
@@ -34,7 +34,7 @@ TEST(sip_srtp, an_offer_without_plain_rtp_gets_a_key_or_a_refusal) {
         {secure + crypto_line, protected_media_of("G711A"), "200", "m=audio 4000 RTP/SAVP 8 13"},
         {secure + crypto_line, media_of("G711A", select), "488", ""},
         {secure + crypto_line, media_of("G711A", select), "200", "m=audio 4000 RTP/SAVP 8 13",
-         "P-Sig-Options: Sending-Complete\r\n"}, // our own stack accepts plain RTP
+         "P-Sig-Options: Sending-Complete\r\n"}, // devices of the same vendor accept plain RTP
         {secure + crypto_line + ";m=audio 0 RTP/AVP 8", media_of("G711A", select), "200",
          "m=audio 4000 RTP/SAVP 8 13;m=audio 0 RTP/AVP 8 13",
          "P-Sig-Options: Sending-Complete\r\n"},
@@ -78,7 +78,7 @@ TEST(sip_srtp, only_an_offer_that_allows_it_is_repeated_without_srtp) {
     }
 }
 
-// The other side supports encryption, but this peer didn't use it.
+// The other leg supports encryption, but the peer has answered without it.
 TEST(sip_srtp, a_plain_call_stays_plain_when_refreshed_or_held) {
     const std::string plain = "m=audio 6100 RTP/AVP 8;";
     sip_gateway_rig rig;
@@ -114,7 +114,7 @@ TEST(sip_srtp, a_key_offered_with_plain_rtp_is_answered_likewise) {
               "m=audio 6000 RTP/AVP 8 13;" + crypto_line + "|2^31");
 }
 
-// A phone without SRTP refuses each offer that has it.
+// A phone without SRTP refuses each offer with SRTP.
 TEST(sip_srtp, a_peer_that_refuses_srtp_is_retrieved_with_plain_rtp) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
@@ -129,7 +129,7 @@ TEST(sip_srtp, a_peer_that_refuses_srtp_is_retrieved_with_plain_rtp) {
               "m=audio 4000 RTP/AVP 8 13;a=sendrecv");
 }
 
-// An offer in a response can't be refused.
+// The peer can't refuse an offer that it gets in a response.
 TEST(sip_srtp, in_a_plain_call_an_offerless_invite_gets_a_plain_offer) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();

@@ -19,7 +19,7 @@ struct talking_rig : sip_gateway_rig {
         request("INFO", typed(type, body));
     }
     void refer(const std::string& target) { request("REFER", {"Refer-To: " + target + "\r\n"}); }
-    void dial_transferred() { // as the call layer does after a REFER
+    void dial_transferred() { // dials as the call layer does after a REFER
         const fty_event_ct_setup transfer{.id = app.last<fty_event_ct_initiate>().id};
         dial({.cdpn = party_number::from_text("300"),
               .facilities = {{event_to_packet(transfer)}},
@@ -128,10 +128,10 @@ TEST(sip_transfer, a_failed_transfer_can_be_played_again) {
     const std::string refer = rig.peer.request("REFER", {"Refer-To: <sip:300@a>\r\n"});
     for (int round = 0; round < 2; ++round) {
         rig.receive(refer);
-        rig.receive(refer); // its answer was lost
+        rig.receive(refer); // the REFER is retransmitted, because its answer was lost
         EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_CT_INITIATE)");
         rig.app.send_facility(fty_event_ct_initiate_result{.error = 1});
-        rig.receive(digit); // its answer was lost, too
+        rig.receive(digit); // the INFO is retransmitted, too
         EXPECT_EQ(rig.app.channel.received(), "");
     }
 }
@@ -140,7 +140,8 @@ TEST(sip_transfer, the_identity_of_a_call_never_equals_that_of_a_record) {
     talking_rig rig;
     for (int i = 0; i < 10000; ++i) {
         rig.app.send_facility(fty_event_ct_identify{});
-        ASSERT_NE(rig.app.last<fty_event_ct_identify_result>().id & 0xffffff, 0x303032u); // "200x"
+        // Records have identities such as "200x".
+        ASSERT_NE(rig.app.last<fty_event_ct_identify_result>().id & 0xffffff, 0x303032u);
     }
 }
 
@@ -241,7 +242,7 @@ TEST(sip_facility, each_facility_has_its_request) {
     const party_number number = party_number::from_text("300");
     const struct {
         event facility;
-        const char *method, *header, *value; // without a header: the body
+        const char *method, *header, *value; // without a header, `value` is the body
     } cases[] = {
         {fty_event_ct_initiate{.rerouting = number}, "REFER", "Refer-To",
          "<sip:300@10.0.0.9;user=phone>"},
@@ -283,7 +284,8 @@ TEST(sip_facility, the_peer_is_held_and_retrieved_with_a_new_port) {
     talking_rig rig;
     rig.app.send_facility(fty_event_remote_hold{});
     EXPECT_TRUE(rig.last("INVITE").body().ends_with("a=inactive\r\n"));
-    rig.app.send_facility(fty_event_remote_retrieve{}); // waits for the answer
+    // The retrieval waits for the answer to the hold.
+    rig.app.send_facility(fty_event_remote_retrieve{});
     EXPECT_EQ(rig.app.received(), "");
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
     EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_REMOTE_HOLD_RESULT) SIG_CHANNELS "
@@ -362,7 +364,7 @@ TEST(sip_facility, a_call_that_ends_during_its_retrieval_is_not_retrieved) {
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
     rig.app.send_facility(fty_event_remote_retrieve{});
     rig.app.send(sig_event_rel{});
-    rig.pass(7 * ticks_per_second); // the other phone has gone
+    rig.pass(7 * ticks_per_second); // a retrieval sends its INVITE after six seconds at the latest
     EXPECT_FALSE(str::contains(rig.sent(), "BYE INVITE"));
 }
 
@@ -431,7 +433,8 @@ TEST(sip_facility, both_sides_hold_and_each_ends_its_own_hold) {
     }
 }
 
-// Occurs when a client's hold plays music that answers the peer's own offer.
+// The call layer answers an offer of the held peer, which ends the hold before the retrieval is
+// signalled.
 TEST(sip_facility, a_retrieval_signalled_in_an_answer_is_not_offered_again) {
     talking_rig rig;
     rig.app.send_facility(fty_event_hold_notify{});

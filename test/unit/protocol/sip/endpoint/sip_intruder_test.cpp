@@ -115,7 +115,7 @@ TEST(sip_intruder, a_signature_is_valid_only_from_its_first_sender) {
 TEST(sip_intruder, a_signature_for_another_number_is_valid_from_the_phones_known_address) {
     sip_registrar_rig rig;
     rig.admit_with_password(7);
-    rig.peer.target = "sip:0200@pbx.example"; // changed by a proxy
+    rig.peer.target = "sip:0200@pbx.example"; // a proxy has changed the number
     const auto invite = [&] {
         rig.request("INVITE", {rig.signature({.method = "INVITE",
                                               .header = "Proxy-Authorization",

@@ -278,8 +278,8 @@ TEST(sip_registrar, an_old_nonce_is_stale_but_a_wrong_password_is_wrong) {
     EXPECT_FALSE(hears_stale("guess", rig.nonce));
 }
 
-// Without this, a phone would either give up after a restart of the device, or send credentials
-// without end.
+// Without the parameter "stale", a phone would either give up after a restart of the device, or
+// send credentials without end.
 TEST(sip_registrar, tells_a_phone_if_its_nonce_or_its_password_is_wrong) {
     sip_registrar_rig rig;
     const auto hears_stale = [&](const char* password, const std::string& nonce) {
@@ -293,7 +293,7 @@ TEST(sip_registrar, tells_a_phone_if_its_nonce_or_its_password_is_wrong) {
     rig.take_challenge(rig.last("401").header("WWW-Authenticate"));
     EXPECT_FALSE(hears_stale("guess", rig.nonce));
     rig.admit_with_password(7);
-    rig.request("REGISTER"); // the same registration again
+    rig.request("REGISTER"); // repeats the registration
     EXPECT_EQ(rig.sent(), "200");
     rig.peer.addr.port = 5070;
     EXPECT_TRUE(hears_stale("secret", "of before"));
@@ -389,7 +389,7 @@ TEST(sip_registrar, a_refused_discovery_goes_to_the_next_registrar) {
         rig.request("REGISTER");
         c.first.context = rig.gatekeeper.last<ras_event_discovery>().context;
         rig.gatekeeper.send(c.first);
-        rig.confirm_discovery(); // comes too late
+        rig.confirm_discovery(); // this confirm comes too late
         EXPECT_EQ(rig.sent() + rig.gatekeeper.received(), "RAS_DISCOVERY");
         c.second.context = other.last<ras_event_discovery>().context;
         other.send(c.second);

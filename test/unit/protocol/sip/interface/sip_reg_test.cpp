@@ -268,7 +268,7 @@ TEST(sip_reg, refuses_an_ntlm_challenge_with_wrong_offsets) {
         {ntlm_challenge_message(ntlm_info, 58, 0xffffffff), false},
         {ntlm_challenge_message("\4\0\xff\xff"s + "de"), false},
         {ntlm_challenge_message(ntlm_info + "\4"), false},
-        // Too short, so it counts as no challenge.
+        // This message is too short to count as a challenge.
         {ntlm_challenge_message(ntlm_info).substr(0, 51), true},
     };
     for (const auto& [message, answered] : cases) {
@@ -376,7 +376,7 @@ TEST(sip_reg, over_tls_keeps_only_the_connection_of_the_last_registration) {
 TEST(sip_reg, over_tls_others_register_again_when_one_closes_their_connection) {
     sip_registrant rig("", sip_protocol::tls);
     rig.net.server.common_name = "10.0.0.9";
-    rig.config.port = 5061; // both registrations use it
+    rig.config.port = 5061; // both registrations use this port
     rig.start();
     rig.grant(40);
     signaling_config other = rig.config;

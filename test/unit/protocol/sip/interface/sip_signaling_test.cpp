@@ -365,7 +365,7 @@ TEST(sip_signaling, registers_outside_with_the_address_found_by_stun) {
         rig.config.addr = server;
         rig.create();
         rig.provider().set_stun_server(*rig.line, "192.0.2.1");
-        rig.pass(24 * ticks_per_second); // the port has just sent another query
+        rig.pass(24 * ticks_per_second); // the port has just sent another STUN query
         EXPECT_EQ(rig.registration_news(), "down 0x0");
         EXPECT_TRUE(rig.down_info.ends_with(">Port mapping by STUN failed</sip>"));
         EXPECT_FALSE(str::contains(rig.sent(), "REGISTER"));

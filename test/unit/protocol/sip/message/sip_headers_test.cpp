@@ -9,8 +9,7 @@ using namespace std::string_literals;
 
 namespace {
 
-// Creates a received message with these header lines. Each line ends with "
-// " or with the text.
+// Creates a received message with these header lines, which are separated by "\n".
 struct with_headers {
     explicit with_headers(std::string_view lines, const char* start = "INVITE sip:b@h SIP/2.0") {
         std::string wire = start + "\r\n"s;
@@ -108,7 +107,7 @@ const reading readings[] = {
     {again<SIP_Security_Client>, "Security-Client: digest;q=0.500", "digest;q=0.500"},
     {again<SIP_Security_Client>, "Security-Client: digest;d-alg=md5", "digest;q=1.0"},
     {again<SIP_Security_Client>, "Security-Client: digest;q=2.0", ""},
-    {again<SIP_Security_Client>, "Security-Client: digest;q=4294968.0", ""}, // 704 in 32 bits
+    {again<SIP_Security_Client>, "Security-Client: digest;q=4294968.0", ""}, // overflows to 0.704
     {again<SIP_Authorization, sip_challenger::server>,
      R"(Authorization: digest Username = "a,b", uri="sip:h", nonce="n=", response=r, cnonce=c)",
      R"(Digest username="a,b",realm="",nonce="n=",response="r",uri="sip:h",algorithm=MD5)"},

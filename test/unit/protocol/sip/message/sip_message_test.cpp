@@ -117,7 +117,8 @@ TEST_F(sip_message, without_a_length_a_body_ends_with_its_datagram) {
     packet wire(head + "\r\nHello");
     ASSERT_TRUE(message.decode(wire));
     EXPECT_EQ(message.get_body().str(), "Hello");
-    wire.set_sort_key(static_cast<int>(head.size())); // as set by a stream
+    // A stream stores the length of the header here.
+    wire.set_sort_key(static_cast<int>(head.size()));
     ASSERT_TRUE(message.decode(wire));
     EXPECT_TRUE(message.get_body().empty());
 }
@@ -146,7 +147,7 @@ TEST_F(sip_message, hostile_messages) {
     const struct {
         std::string block;
         bool decodes;
-        const char* line; // after an attempt to forward it
+        const char* line; // last trace line after an attempt to forward the message
     } cases[] = {
         {"\r\n", false, "ERROR: SIP message too large: 4 bytes"},
         {smallest_request + std::string(8192, 'x') + "\r\n", false,

@@ -61,7 +61,7 @@ TEST(sip_text, pieces_of_an_address) {
         {R"("\" <sip:boss@x>;tag=1" <sip:eve@x>;tag=2)", "sip:eve@x", "sip:eve@x", "<sip:eve@x>",
          "2"},
         {R"("Al <sip:a@h>;tag=3)", "sip:a@h", "sip:a@h", "<sip:a@h>", "3"},
-    }; // null stands for the whole text
+    }; // null stands for the whole `text`
     for (const auto& c : cases) {
         EXPECT_EQ(sip_get_uri(c.text), c.uri);
         EXPECT_EQ(sip_get_uri_with_params(c.text), c.with_params ? c.with_params : c.text);

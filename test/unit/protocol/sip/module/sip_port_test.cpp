@@ -35,7 +35,7 @@ protected:
     sip_signaling& add(signaling_config config) {
         config.port = 5060;
         auto& made = static_cast<sip_signaling&>(add_started(config));
-        pass(1); // now it sends its first REGISTER
+        pass(1); // the interface now sends its first REGISTER
         return made;
     }
     sip_port& port() { return *static_cast<sip&>(provider()).ports().first(); }
@@ -100,8 +100,8 @@ TEST_F(sip_owners, are_found_by_dialog_contact_address_or_alias) {
         {{.multicast = true}, "nobody"},
         {{.method = "REGISTER", .multicast = true}, unknown_sender},
 
-        // Requests in a dialog belong to its endpoint, whatever address they come from. This has
-        // priority over the Contact.
+        // A request in a dialog belongs to the dialog's endpoint, whatever address it comes from,
+        // and whatever its Contact names.
         {{.own = peer.own, .other = peer.other, .call_id = "c1", .contact = anna}, caller},
         {{.method = "CANCEL", .own = peer.own, .call_id = "c1"}, caller},
         {{.method = "BYE", .other = peer.other, .call_id = "c1"}, "nobody"},
@@ -126,7 +126,8 @@ TEST_F(sip_owners, are_found_by_dialog_contact_address_or_alias) {
          unknown_sender},
         {{.headers = "P-Asserted-Identity: <sip:4711@x>\r\n"}, unknown_sender},
 
-        // The same is true for methods that need no Contact. Here the user in From is enough.
+        // For methods that need no Contact, a registration is also found by address and alias, or
+        // by address and the user in From.
         {{.method = "PUBLISH",
           .from = phone,
           .headers = "Proxy-Authorization: Digest username=\"4711\"\r\n"},
@@ -202,7 +203,7 @@ TEST_F(sip_owners, interfaces_accept_requests_by_sender_and_uri) {
 
         listener.send(sig_event_listen_cancel{});
         if (sig_app.config.voip_type == sip_voip_type::gateway) {
-            EXPECT_FALSE(found()); // nobody listens for calls
+            EXPECT_FALSE(found()); // no listener is left
         }
         admin.send(serial_event_close{.closing = &sig_app});
     }

@@ -145,7 +145,7 @@ TEST(sip_provider, maps_causes) {
         EXPECT_EQ(module_rig(options).module().map_q931_to_sip(cause), code) << options;
 
     module_rig rig("/sip-maps 00150193");
-    // Without maps, it doesn't change those of others.
+    // A second module without maps doesn't change the maps of the first.
     const auto second = std::make_unique<sip>(words_of("SIP1"));
     EXPECT_EQ(sip_cause_of_code(403), 21);
     EXPECT_EQ(sip_cause_of_code(486), 17);
@@ -273,7 +273,7 @@ TEST(sip_provider, lists_subscriptions_found_by_their_dialog) {
     rig.request("SUBSCRIBE", lamp);
     rig.accept().send(sig_event_conn{});
     rig.peer.join(rig.last("200"));
-    rig.peer.addr.port = 5070; // now only the dialog identifies the sender
+    rig.peer.addr.port = 5070; // from this port, only the dialog identifies the sender
     rig.request("SUBSCRIBE", lamp);
     rig.pass(2 * ticks_per_second);
 

@@ -53,7 +53,7 @@ struct sip_gateway_service : sip_control_call {
     sip_gateway_service() { add_gateway(); }
 };
 
-// Registered at the peer as "200".
+// An interface that is registered at the peer as "200".
 struct sip_registered_service : sip_control_call {
     sip_registered_service() {
         const std::string contact = add_registered({.port = 5060,
@@ -108,7 +108,7 @@ TEST_F(sip_gateway_service, a_subscription_is_retried_when_the_server_allows_it)
     respond("SUBSCRIBE", 503, {"Retry-After: 5\r\n"});
     expect_subscribe_after(5);
 
-    pass(32 * ticks_per_second); // unanswered
+    pass(32 * ticks_per_second); // the SUBSCRIBE gets no answer
     expect_subscribe_after(60);
     EXPECT_NE(last("SUBSCRIBE").header("Call-ID"), first.header("Call-ID"));
     EXPECT_NE(last("SUBSCRIBE").header("From"), first.header("From"));
@@ -333,7 +333,7 @@ TEST_F(sip_registered_service, the_subscription_to_a_mailbox_outlives_its_call) 
     EXPECT_EQ(listener.received(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
     EXPECT_EQ(listener.last<fty_event_mwi_activate>().number, 3);
     listener.send(sig_event_accept{});
-    EXPECT_EQ(ask(mailbox()).received(), "SIG_CONN"); // and reports the last summary again
+    EXPECT_EQ(ask(mailbox()).received(), "SIG_CONN"); // the last summary is reported again
     EXPECT_EQ(listener.received(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
     EXPECT_EQ(sent(), "200");
 
@@ -381,7 +381,7 @@ TEST_F(sip_registered_service, only_the_server_may_notify_without_a_subscription
 
 TEST_F(sip_registered_service, any_sender_may_subscribe_but_gains_no_other_rights) {
     const sip_peer server = peer;
-    // Another host that uses the server's From and Contact.
+    // The requests come from another host that uses the server's From and Contact.
     peer.addr.addr = ip_addr::v4(192, 0, 2, 66);
     peer.call_id = "watching";
     request("SUBSCRIBE", {"Event: presence\r\n"});

@@ -101,7 +101,7 @@ TEST(sip_instant_message, from_an_unknown_sender_is_refused_depending_on_the_por
 
 TEST(sip_options, a_phone_queries_media_and_exchanges_data_with_the_call_layer) {
     sip_registrar_rig rig;
-    rig.admit_with_password(7); // no password is needed from its own address
+    rig.admit_with_password(7); // the phone needs no password at its registered address
     rig.user.received();
     const std::string accept = "Accept: application/sdp\r\n";
     const struct {
@@ -131,7 +131,7 @@ TEST(sip_options, a_phone_queries_media_and_exchanges_data_with_the_call_layer) 
               "tarvelonics/data;cmd=\"13\" down");
 
     rig.gatekeeper.received();
-    // Ignored: SIP has no such message.
+    // SIP has no such message, so the event is ignored.
     rig.gatekeeper.send(ras_event_non_standard_info{7, octets("?")});
     EXPECT_EQ(rig.gatekeeper.received(), "RAS_NON_STANDARD_INFO");
 }

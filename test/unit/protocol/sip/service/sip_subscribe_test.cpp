@@ -450,7 +450,7 @@ TEST_F(sip_phone_subscribe, a_call_reported_to_the_phone_is_picked_up_by_its_par
 }
 
 TEST_F(sip_phone_subscribe, subscriptions_are_limited_and_unknown_peers_take_none_from_a_phone) {
-    add_started({.port = 5060}); // accepts calls from anybody
+    add_started({.port = 5060}); // accepts calls from any sender
     const sip_peer phone = std::exchange(peer, phone_of("x", ip_addr::v4(192, 0, 2, 66)));
     EXPECT_EQ(subscribe_without_end(*this), sip_inbound_subscription::max_of_passing_peers);
     peer = phone;

@@ -232,10 +232,10 @@ TEST(sip_dispatch, during_an_overload_only_new_calls_wait) {
     wire.known_call = "known";
     EXPECT_EQ(offer("known", ";tag=2"), 0); // even requests for existing calls have a limit
     wire.overload_limit = held.alloc_size - 1;
-    EXPECT_EQ(offer("new", ";tag=2"), 0); // anybody can invent a tag
+    EXPECT_EQ(offer("new", ";tag=2"), 0); // any sender can invent a tag
     EXPECT_EQ(offer("known", ";tag=2"), 1);
     wire.receive(message_with({}));
-    EXPECT_EQ(std::exchange(user.requests, 0), 1); // a BYE frees memory
+    EXPECT_EQ(std::exchange(user.requests, 0), 1); // accepted, because a BYE frees memory
 
     EXPECT_EQ(wire.reports, "");
     wire.overload_limit = held.alloc_size;

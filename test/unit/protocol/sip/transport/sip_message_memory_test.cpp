@@ -50,7 +50,8 @@ TEST(sip_message_memory, a_retransmission_is_answered_without_its_transaction) {
     }
 }
 
-// Scripts may send the same request again. Memory must not decide whether it is a new one.
+// A script may send the same request again after its transaction has ended. It must be served
+// again, even if memory is short.
 TEST(sip_message_memory, a_request_that_can_be_repeated_is_served_again) {
     for (const char* method : {"REGISTER", "INVITE"}) {
         sip_wire wire;
@@ -120,7 +121,8 @@ TEST(sip_message_memory, notifications_to_an_unreachable_phone_are_dropped) {
     light(100);
     sip_message_memory::reduce_to(500);
     ASSERT_LE(all.clients().count(), 3u);
-    EXPECT_EQ(all.clients().first()->cseq(), 0u); // will reach the phone when it returns
+    // The first notification still reaches the phone when it returns.
+    EXPECT_EQ(all.clients().first()->cseq(), 0u);
 }
 
 // The call needs this ACK, because services of the call layer wait for it.

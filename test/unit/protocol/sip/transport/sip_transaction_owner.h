@@ -10,9 +10,7 @@
 
 namespace tarv_os {
 
-// Replaces "
-// " by "\r
-// ".
+// Replaces "\n" by "\r\n".
 inline std::string with_crlf(std::string_view lines) {
     std::string wire;
     for (const char c : lines)
@@ -78,7 +76,8 @@ struct transaction_owner final : sip_transaction_user {
     uint16_t get_local_port() override { return 5060; }
 };
 
-// The To header already has a tag. Otherwise the responses would have random tags.
+// Creates a request of the peer. Its To header already has a tag, because the responses would
+// otherwise have random tags.
 inline std::string peer_request(const char* method, std::string_view more = {},
                                 std::string_view via = "SIP/2.0/UDP 10.0.0.9;rport") {
     return with_crlf(lib_string("%s sip:a@h SIP/2.0\nVia: %s\nFrom: <sip:b@h>;tag=2\n"

@@ -26,7 +26,8 @@ struct scene {
         return owner ? all + std::exchange(owner->callbacks, {}) : all;
     }
 
-    // Returns the same with the tick of each event, until all transactions have ended.
+    // Runs until all transactions have ended. Returns the sent messages and the callbacks with
+    // their ticks.
     std::string story() {
         std::string all;
         for (uint32_t tick = 0; tick < 7000; ++tick) {
@@ -306,7 +307,7 @@ TEST(sip_transactions, a_challenged_invite_is_sent_again) {
     EXPECT_TRUE(str::contains(again, "To: <sip:b@h;user=phone>\r\nCall-ID: c\r\nCSeq: 10 INVITE"));
     EXPECT_EQ(invite.restart_count(), 1u);
 
-    s.answer(407, "7 INVITE"); // doesn't match any transaction now
+    s.answer(407, "7 INVITE"); // no open transaction has this CSeq
     EXPECT_EQ(s.story(), "0: ACK reject 50: INVITE 150: INVITE 350: INVITE 500: silence end");
 }
 

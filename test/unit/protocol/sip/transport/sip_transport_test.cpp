@@ -186,7 +186,8 @@ TEST(sip_connection, carries_the_response_back_or_a_new_one_does) {
     accepted->close();
     EXPECT_FALSE(accepted);
     EXPECT_TRUE(mem_client_count_is("tsip_conn", 0));
-    wire.net.connect({far_end.addr, 1235}); // may get the memory of the closed connection
+    // The new connection may get the memory of the closed one.
+    wire.net.connect({far_end.addr, 1235});
     user.open->xmit_response(200);
     EXPECT_EQ(wire.sent_lines(), "SIP/2.0 200 OK > 10.0.0.9:5060\n");
 }
@@ -229,7 +230,7 @@ TEST(sip_connection, opened_by_us_is_closed_when_idle) {
     EXPECT_TRUE(accepted);
 }
 
-// Anybody can open a connection, so unauthenticated ones must not fill the memory.
+// Any host can open a connection, so unauthenticated connections must not fill the memory.
 TEST(sip_connection, from_an_unauthenticated_peer_has_limits_of_time_and_memory) {
     const std::string start = "OPTIONS sip:b@h SIP/2.0\r\nContent-Length: 180000\r\n\r\n";
     const struct {
@@ -413,7 +414,7 @@ TEST(sip_nat_mapping, asks_each_server_three_times_and_refreshes_the_result) {
     const auto answer = [](char port) {
         return "\1\1\0\14"s + "sixteen bytes..." + "\0\1\0\10\0\1\0"s + port + "\xcb\0\x71\5"s;
     };
-    wire.receive(answer(1), {first.addr, 3478}); // comes too late
+    wire.receive(answer(1), {first.addr, 3478}); // this answer comes too late
     wire.receive(answer(2), second);
     wire.receive(answer(3), second); // answers no request
     EXPECT_EQ(transport.nat.mapped(), (sip_socket_addr{ip_addr::v4(203, 0, 113, 5), 2}));

@@ -34,7 +34,7 @@ public:
     running_time time;
     fake_network net{"NET"};
     sip_transport_settings settings;
-    // By host name, and by proxy name.
+    // Aliases by host name, and domains by the name of their proxy.
     std::map<std::string, std::string, std::less<>> aliases, domains;
 
     sip_transaction_user* owner = nullptr; // owner of all new requests
@@ -57,7 +57,7 @@ public:
         net.newest->receive(bytes);
     }
 
-    std::vector<std::string> sent() { // since the last call
+    std::vector<std::string> sent() { // messages sent since the last call
         std::vector<std::string> texts;
         for (auto& message : net.take_sent())
             texts.push_back(std::move(message.data));
