@@ -4,8 +4,8 @@
 
 namespace tarv_os {
 
-// The access of one protocol, such as IPv4, to the port. The script makes it deliver frames. Calls
-// from the protocol need no step, and only appear in the debug output.
+// The access of one protocol, such as IPv4, to the Ethernet port. The script makes it deliver
+// frames. Calls from the protocol need no step, and only appear in the debug output.
 class test_ethernet_prot final : public serial, public test_object, public ethernet_prot_if {
 public:
     explicit test_ethernet_prot(const char* name) : serial(name), test_object(name) {
@@ -49,7 +49,8 @@ public:
         return wanted == ethernet_if::id ? static_cast<ethernet_if*>(this) : nullptr;
     }
     void exe(const script_element& step) override {
-        step.child("link_state").attribute("state"); // ignored: ph_link_info sets the link state
+        // Ignored: the event ph_link_info sets the link state.
+        step.child("link_state").attribute("state");
         serial_queue_run();
     }
 
