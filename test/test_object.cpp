@@ -7,11 +7,11 @@
 
 namespace tarv_os {
 
-// A longer name is a mistake in the script.
+// The length of an object's name is limited. A script with a longer name contains a mistake.
 constexpr size_t max_name_length = 31;
 
-// The keys point into the objects. Static objects register before main(), and the registry must
-// outlive them.
+// All test objects by name. The keys point into the objects. Static objects register before main()
+// and unregister after it, so the registry is never destroyed.
 static auto& registry() {
     static auto& all = *new std::unordered_map<std::string_view, test_object*>;
     return all;
@@ -84,7 +84,8 @@ script_element test_object::optional_call(const char* call) {
     return found;
 }
 
-// ---- Events for watched serials
+// Returns a class name as in the source code, without namespaces. For an event record, returns the
+// name of its event class.
 
 // The name of a class in the code, without namespaces. For an event record, the name of the event
 // class in it.
@@ -98,7 +99,8 @@ static std::string class_name(const std::type_info& type) {
     return name;
 }
 
-// Breaks a text after each line end. Scripts drop the indentation, so it can still be copied.
+// Breaks a text after each line end, so that errors show it readably. The author can still copy it,
+// because scripts drop the indentation.
 static std::string line_by_line(std::string source) {
     constexpr std::string_view line_end = "<crlf/>";
     for (size_t at = 0; (at = source.find(line_end, at)) != source.npos;) {
@@ -109,7 +111,8 @@ static std::string line_by_line(std::string source) {
     return source;
 }
 
-// Shows the first different line of two texts, or the bytes of other packets from there.
+// Shows the first differing line of two texts. For binary packets, shows the bytes from the first
+// difference.
 static void remark_first_difference(const std::string& expected, const std::string& came) {
     const size_t at = std::ranges::mismatch(expected, came).in1 - expected.begin();
     const bool texts = test_is_text(expected) && test_is_text(came);
