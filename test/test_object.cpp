@@ -84,11 +84,10 @@ script_element test_object::optional_call(const char* call) {
     return found;
 }
 
+// ---- Events for watched serials
+
 // Returns a class name as in the source code, without namespaces. For an event record, returns the
 // name of its event class.
-
-// The name of a class in the code, without namespaces. For an event record, the name of the event
-// class in it.
 static std::string class_name(const std::type_info& type) {
     const std::unique_ptr<char, decltype(&free)> whole(
         abi::__cxa_demangle(type.name(), nullptr, nullptr, nullptr), &free);
