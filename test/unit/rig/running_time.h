@@ -6,18 +6,18 @@
 
 namespace tarv_os {
 
-// Create it after the kernel_answers, and before anything that has timers.
+// Must be created after the kernel_answers, and before anything that has timers.
 class running_time {
 public:
     running_time() { run_command("<set-timer auto='true'/>"); }
     ~running_time() { run_command("<set-timer auto='false'/>"); }
 
-    uint32_t next_timer() { // lets the next timer expire, and returns how many ticks that took
+    uint32_t next_timer() { // passes the time until a timer expires; returns the ticks
         const uint32_t now = the_kernel().ticks();
         run_command("<next-timer/>");
         return the_kernel().ticks() - now;
     }
-    void pass(uint32_t ticks) { // lets time pass, in which timers expire
+    void pass(uint32_t ticks) { // lets timers expire while this time passes
         run_command(lib_string("<next-timers within='%u'/>", ticks));
     }
 
