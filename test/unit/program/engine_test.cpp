@@ -114,13 +114,13 @@ TEST_F(engine, makes_room_for_a_long_step) {
 TEST_F(engine, ends_the_run_with_the_error_of_the_script) {
     struct {
         std::string script;
-        const char* error; // null if the script must run and send "1" to the object "A"
+        const char* error; // null if the script must run, and A receive "1"
     } cases[] = {
         {"", "XML read error"},
         {"<test/>", "top level tag test missing"},
         {"<steps>" + say("1") + "</steps>", "top level tag test missing"},
         {script_of("<exe/>"), "obj missing"},
-        {script_of("<exe obj='a'/>"), "obj not found"}, // names are case-sensitive
+        {script_of("<exe obj='a'/>"), "obj not found"}, // only "A" exists
         {script_of("<chk obj='A'/>"), "exe expected"},
         {script_of("<inc/>"), "file open failed"},
         {script_of("<inc file='/nowhere.xml'/>"), "file open failed"},

@@ -183,7 +183,7 @@ TEST(reference, lists_the_moments) {
             at += report.size();
             const size_t end = code.find('"', at);
             if (code.compare(end, 2, "\")") != 0)
-                continue; // this call reads a setting
+                continue; // this call watches a setting
             const std::string name = code.substr(at, end - at);
             EXPECT_TRUE(documented.contains(name)) << name << " needs a place in docs/scripts.";
             ++moments;
@@ -352,16 +352,16 @@ TEST(reference, describes_all_options_of_dect_masters_and_radios) {
 
 // ---- Examples
 
-// Runs a script with these steps, and returns the output of the test program.
+// Runs a script with these steps, and returns the output of the test program. The steps may include
+// files from test/scripts.
 static std::string console_of(const std::string& steps) {
     const std::string script = testing::TempDir() + "example_" + std::to_string(getpid());
     std::ofstream(script) << "<test><steps>\n" << steps << "</steps></test>";
     const auto program =
         std::filesystem::read_symlink("/proc/self/exe").replace_filename("module_test");
-    const std::string command = lib_string("cd %s && %s -out %s.out -in %s 2>&1",
-                                           (project_root() / "test/scripts").string(),
-                                           // Examples include files from test/scripts.
-                                           program.string(), script, script);
+    const std::string command =
+        lib_string("cd %s && %s -out %s.out -in %s 2>&1",
+                   (project_root() / "test/scripts").string(), program.string(), script, script);
     std::string output;
     FILE* console = popen(command.c_str(), "r");
     for (int c; (c = fgetc(console)) != EOF;)
