@@ -49,7 +49,7 @@ private:
     test_report report_;
     std::queue<std::string> scripts_; // scripts that are still to be run
     std::vector<script_file> files_;  // the current script, followed by the files that it includes
-    std::string file_name_;           // of the last of files_
+    std::string file_name_;           // name of the last file in files_
     script_element step_;             // the current step
     bool put_back_ = false;
     bool check_taken_ = false; // the step is a check that its object has received

@@ -156,7 +156,7 @@ void test_object::event_sent(serial& receiver, serial& sender, event& e) {
     if (!script_form_base::find(element.name()))
         wrong("no event has the name in the check, received event", "unkown event");
     auto from = reinterpret_cast<context_t>(&sender);
-    test_read_attr_var(from, ev, "src"); // "$>name" keeps the sender
+    test_read_attr_var(from, ev, "src"); // src="$>name" stores the sender in a variable
     const auto [expected, difference] = check_event(e, element);
     if (!expected)
         wrong("event type compare failed, received event", "wrong event");

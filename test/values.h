@@ -25,7 +25,7 @@ void test_read_attr_var(context_t& out, const script_element& element, const cha
 // output is null if that serial no longer exists.
 void test_read_attr_serial(serial*& out, const script_element& element, const char* name);
 
-// Only "true" gives true.
+// Only the text "true" means true.
 void test_read_attr_bool(bool& out, const script_element& element, const char* name);
 void test_read_attr_unless_false(bool& out, const script_element& element, const char* name);
 

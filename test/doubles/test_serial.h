@@ -22,7 +22,7 @@ private:
     void matched_event(serial& receiver, serial& sender, event& e,
                        const script_element& element) override;
 
-    bool autobind_ = false;       // its user is the sender of the last event
+    bool autobind_ = false;       // the sender of the last event becomes the user
     bool deletes_closed_ = false; // deletes objects that send it SERIAL_CLOSE
 };
 

@@ -62,7 +62,7 @@ private:
     size_t used_ = 0;
 };
 
-constinit serial_set living; // never destroyed: static serials may be the last objects of all
+constinit serial_set living; // never destroyed, because static serials may live longest
 
 } // namespace
 

@@ -36,7 +36,7 @@ private:
     // A timer is in the slot of the highest bit in which its expiry differs from the base, so each
     // slot holds only timers that expire after all those in lower slots. When the base reaches a
     // slot, its timers move to lower slots.
-    uint64_t base_ = 0;          // at most now_
+    uint64_t base_ = 0;          // never later than now_
     std::array<slot, 65> slots_; // the timer that was started last is at the head
 };
 

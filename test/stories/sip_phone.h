@@ -22,7 +22,7 @@ public:
         sip_peer peer;
         stage at;
         const unsigned number;   // distinguishes the calls of this phone
-        int transfer_result = 0; // status of its REFER, received by NOTIFY
+        int transfer_result = 0; // status of the call's REFER, received by NOTIFY
 
         // Messages that may be sent again: a request until its response arrives, and a 200 response
         // until its ACK arrives.

@@ -122,7 +122,7 @@ private:
                     wrong("a call has ended", names);
                 const phone_display shown = display_of(*side.call, dialled_[side.call]);
                 const bool may_lag = !each.answered && side.call == each.caller.call;
-                // The display may lag behind after a transfer.
+                // Before the answer, the caller's display may lag behind a transfer.
                 if (shown.number != other.who->number && !may_lag)
                     wrong("a phone shows a wrong number",
                           lib_string("%s: '%s'", names, shown.number));

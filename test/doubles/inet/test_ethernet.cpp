@@ -40,7 +40,7 @@ private:
     mac_addr mac_{2};
 };
 
-// Takes the place of an Ethernet driver.
+// Replaces an Ethernet driver.
 class test_ethernet final : public module_double<>, ethernet_if {
 public:
     explicit test_ethernet(arguments args) : module_double(args, "ETHERNET") {}

@@ -244,7 +244,7 @@ private:
         case 2:
             return replace_user(one_of(handsets));
         case 3:
-            // Address of the master, the PBX or the phones.
+            // Host numbers of the master, the PBX and the phones.
             return drop_data_from(pick<uint8_t>({1, 10, 30}));
         case 4:
             return run_out_of_media();

@@ -171,7 +171,7 @@ TEST(pbx_registrar, a_new_password_of_the_pbx_unregisters_its_own_devices) {
 
     rig.pbx().secrets().create("renewed");
     serial_queue_run();
-    // Only for the device that uses the PBX's password.
+    // The only message is for the device that uses the PBX's password.
     EXPECT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY");
     EXPECT_EQ(
         rig.stack().admit(

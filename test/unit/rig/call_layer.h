@@ -45,7 +45,7 @@ public:
     }
 
     using Serial::send;
-    void send(event e) { // to the partner
+    void send(event e) { // sends to `partner`
         this->send(partner, std::move(e));
         serial_queue_run();
     }

@@ -31,7 +31,7 @@ public:
     bool upload_result_comes_early = false;
     uint32_t ticks_to_upload = 0; // time needed for each piece of an upload
 
-    // What clients have written to the service's streams.
+    // Data that clients have written to the service's streams.
     std::vector<std::string> commands; // commands and configuration lines
     std::vector<std::string> logins;   // "user@domain"
     std::string uploaded;

@@ -75,7 +75,7 @@ public:
     voip_provider& provider() const { return provider_in(*module_); }
     h323_line& create_line(signaling_config config); // creates a line without starting it
     h323_line& add_line(signaling_config config);    // creates a line that listens for calls
-    // `id` is the gatekeeper's; it has a line for its endpoints.
+    // Adds a gatekeeper with a line for its endpoints.
     h323_registrar& add_gatekeeper(const char* id = "gk");
     std::string logged(); // returns the log lines since the last call
 

@@ -12,7 +12,7 @@ public:
     running_time() { run_command("<set-timer auto='true'/>"); }
     ~running_time() { run_command("<set-timer auto='false'/>"); }
 
-    uint32_t next_timer() { // passes the time until a timer expires; returns the ticks
+    uint32_t next_timer() { // lets the next timer expire, and returns how many ticks that took
         const uint32_t now = the_kernel().ticks();
         run_command("<next-timer/>");
         return the_kernel().ticks() - now;

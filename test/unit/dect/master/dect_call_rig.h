@@ -51,7 +51,7 @@ struct dect_call_rig : dect_master_rig {
         setup.media = app_media(channels_command::proposal);
         return pbx_side().offer(std::move(setup));
     }
-    // Null if no call has reached that radio.
+    // Returns null if no call has reached that radio.
     fake_call_ptr ringing_at(const dect_test_radio& radio) const {
         return radio_side().take_call(radio.reference);
     }

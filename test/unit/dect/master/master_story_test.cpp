@@ -262,7 +262,7 @@ TEST(master_story, a_code_enables_do_not_disturb_on_a_trunk) {
     played_radio radio(rig, "R1", 20);
     run_for(2 * ticks_per_second);
 
-    // Calls caused by feature codes and by queries about forwarding.
+    // Refuses the calls caused by feature codes and by queries about forwarding.
     const auto refuse_offers = [&] {
         for (auto left = std::ranges::count_if(trunk.listener.events, &event::is<sig_event_setup>);
              left; --left)

@@ -152,7 +152,7 @@ TEST(dectmaster_mirror, the_other_mirror_takes_over_all_handsets_and_radios) {
     EXPECT_EQ(count_anonymous(rig), 25u);
 }
 
-// With another password, the other mirror couldn't copy the directory any more after a restart.
+// If the directory kept the old password, the other mirror couldn't copy it after a restart.
 TEST(dectmaster_mirror, its_directory_uses_the_new_password) {
     mirror_rig rig;
     rig.set_password("first");

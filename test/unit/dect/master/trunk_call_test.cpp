@@ -29,7 +29,7 @@ struct trunk_call_rig : dect_master_rig {
                                    .reference = radio.reference,
                                    .media = app_media(channels_command::proposal)});
     }
-    // The primary master's standby is active while it is down.
+    // Sends an event from the primary master. This standby is active while the primary is down.
     void send_from_primary(event e) const {
         radios().signaling_of("DECTMASTER-STANDBY").send_bound(std::move(e));
         serial_queue_run();

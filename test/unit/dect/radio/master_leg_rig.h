@@ -90,7 +90,7 @@ private:
 
 using leg_step = void (*)(master_leg_rig::leg_under_test&);
 
-// What the master ("<") and the radio's call (">") can do on a leg.
+// Actions on a leg: "<" by the master, ">" by the radio's call.
 inline const std::map<std::string_view, leg_step> leg_steps = {
     {"<ack", [](auto& leg) { leg.master->send(sig_event_setup_ack{}); }},
     {"<proc", [](auto& leg) { leg.master->send(sig_event_call_proc{}); }},

@@ -553,7 +553,7 @@ TEST_F(dectusers_radios, receive_changes_at_a_limited_rate) {
     EXPECT_EQ(received_messages(), "001111111");
 }
 
-// Only in systems whose radios ask for the handsets that they serve.
+// This applies to systems whose radios ask for the handsets that they serve.
 TEST(dectusers, notifies_only_the_radios_that_serve_a_handset) {
     dect_users_rig rig("1");
     for (const context_t radio : {1, 2, 3}) {

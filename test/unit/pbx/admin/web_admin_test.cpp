@@ -42,7 +42,7 @@ TEST_F(web_administration, each_level_has_its_commands) {
     EXPECT_FALSE(web_admin_client(*this, "nobody", "secret").logged_in());
     EXPECT_FALSE(web_admin_client(*this, "full", "wrong").logged_in());
 
-    // What each administrator gets: '+': an answer, '-': an empty answer, 'x': an error message
+    // The answer to each administrator: '+': an answer, '-': an empty answer, 'x': an error message
     static constexpr std::pair<const char*, const char*> commands[] = {
         {"show /voip", "++++++++"},
         {"info /reg-parms", "++++++++"},
@@ -102,7 +102,7 @@ TEST_F(web_administration, only_full_administrators_see_stored_passwords) {
     };
     EXPECT_TRUE(str::contains(seen_by("full"), phone));
     EXPECT_TRUE(str::contains(seen_by("all"), hidden));
-    // Importing the export, in which passwords are hidden, must not remove them.
+    // Importing an export in which passwords are hidden must not remove the passwords.
     admin.command("upload");
     admin.upload("<info><user cn='anna'>" + hidden + "</user></info>");
     EXPECT_EQ(user("anna").record().phone, phone);

@@ -101,7 +101,7 @@ private:
         };
 
         explicit meddler(pbx_disorder_players& players) : players(players) {}
-        // May end a leg, of which this object must still be notified.
+        // Without its monitor, a leg may end, and this object must still be notified of that.
         ~meddler() { monitor.reset(); }
         void told_of(pbx_connector_api& leg) {
             if (players.one_in(10))

@@ -221,7 +221,7 @@ TEST(pbx_mobility, outcome_of_a_call_that_rings_only_at_the_mobile) {
     const struct {
         const char *fork, *rule;
         uint32_t ticks;
-        int then; // what the mobile does then; a number is the cause with which it hangs up
+        int then; // next action of the mobile, or the cause with which it hangs up
         const char* fate;
     } cases[] = {
         {"min='5' max='20'", "", 249, answers, "18"},

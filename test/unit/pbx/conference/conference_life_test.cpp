@@ -88,7 +88,7 @@ private:
             rig_.delete_entry("conf");
             return configure();
         case 1:
-            rig_.put_user("conf", "5"); // now a plain user
+            rig_.put_user("conf", "5"); // the conference becomes a plain user
             return configure();
         case 2:
             return rig_.stack().unregister(one_of(mcus_).reference);
