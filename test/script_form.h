@@ -31,8 +31,8 @@ constexpr bool operator&(as a, as b) {
     return static_cast<unsigned>(a) & static_cast<unsigned>(b);
 }
 
-// Writes a value as scripts do. Returns "" for an empty value and for every context, since a context
-// may be the address of an object.
+// Writes a value as scripts do. Returns "" for an empty value and for every context, since a
+// context may be the address of an object.
 template <std::integral T>
 std::string script_value(T value) {
     if constexpr (std::is_same_v<T, bool>)
@@ -176,7 +176,7 @@ public:
     virtual void run(event& e, script_fields& fields) const = 0; // e must be of this class
 
     static const script_form_base* find(const char* name);
-    // First form in the list of all forms, which has no order.
+    // Returns the first form in the list of all forms, which has no order.
     static const script_form_base* first();
     const script_form_base* next() const { return next_; }
 

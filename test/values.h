@@ -72,7 +72,7 @@ class test_constant_int {
 public:
     test_constant_int(const char* name, uint64_t value);
     static const test_constant_int* find(std::string_view name);
-    // First constant in the list of all constants, which has no order.
+    // Returns the first constant in the list of all constants, which has no order.
     static const test_constant_int* first();
     const test_constant_int* next() const { return next_; }
     const char* name() const { return name_; }

@@ -22,7 +22,7 @@ private:
 class socket_user final : public test_double<> {
 public:
     using test_double::test_double;
-    // Null if there is none of that name, or if `name` is null.
+    // Returns null if there is none of that name, or if `name` is null.
     static socket_user* find(const char* name);
 };
 

@@ -22,7 +22,7 @@ struct completion_office : office {
                                                              sig_party::from_text(target), id,
                                                              retain == keeps_call::yes}));
     }
-    // Includes events caused by the last change.
+    // Returns the events received, including those caused by the last change.
     static std::string received(const fake_call_ptr& request) {
         run_for(1);
         return request->received();

@@ -31,7 +31,7 @@ public:
     // Returns a gatekeeper, even one that the master hasn't created yet. The master has two
     // gatekeepers under one name: "DECT+" selects the second, which is for broadcast calls.
     event_recorder<>& gatekeeper_of(const std::string& id);
-    // Newest with that name; ends the program if there is none.
+    // Returns the newest signaling with that name. Ends the program if there is none.
     fake_signaling& signaling_of(std::string_view name);
     size_t count(std::string_view name) const; // number of signalings with that name
 
@@ -101,7 +101,7 @@ public:
                                 ras_event_registration request = {});
     dect_stack& radios() const { return *radios_; }
     dect_stack& pbx() const { return *pbx_; }
-    // Device of the master, if the protocol stacks are real.
+    // Returns the master's device, which exists only if the protocol stacks are real.
     h323_device& box() const { return *box_; }
     event_recorder<>& airsync() const { return *airsync_; }
     // Returns alarms since the last call: "+30204 source" when raised, "-30204 source" when

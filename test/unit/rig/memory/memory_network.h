@@ -130,7 +130,7 @@ public:
     std::string read(); // returns everything received since the last call
     void close();       // ends sending; the other side may still send
     void reset();
-    // Until the other side closes or resets the connection.
+    // True until the other side closes or resets the connection.
     bool connected() const { return connected_; }
 
 private:
