@@ -43,7 +43,7 @@ static const test_constant_int constants[] = {
     {"CHANNEL_CODER_MSRTV", 37},
     {"CHANNEL_CODER_JRFB", 42},
     {"CHANNEL_CODER_DATA", 43},
-    // Flags of a channel, then of a channels record
+    // Flags of a media channel, then flags of a channels record
     {"CHANNEL_FLAG_SC", 1},
     {"CHANNEL_FLAG_SRTP", 2},
     {"CHANNEL_FLAG_REMOTE", 4},

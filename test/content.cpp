@@ -16,11 +16,11 @@ namespace tarv_os {
 
 // ---- Text between the elements
 
-// Skips everything but pairs of digits.
+// Reads pairs of hexadecimal digits, and skips everything else.
 std::string test_read_hex(std::string_view digits) {
     std::string bytes;
     const char* const end = digits.data() + digits.size();
-    const char* stray = nullptr; // the first letter or digit that isn't part of a pair
+    const char* stray = nullptr; // first letter or digit that isn't part of a pair
     for (const char* at = digits.data(); at < end;) {
         uint8_t byte = 0;
         const char* behind = std::from_chars(at, std::min(at + 2, end), byte, 16).ptr;
@@ -58,7 +58,7 @@ static std::string digest_of_content(const script_element& element) {
     return {digest.begin(), digest.end()};
 }
 
-// Pads with zero bytes to the length given by the attribute.
+// Pads the bytes with zeros to the length given by the attribute.
 static std::string filled_up(std::string bytes, const script_element& element, const char* name) {
     uint32_t length = 0;
     test_read_attr_u32(length, element, name);
@@ -83,7 +83,7 @@ static std::string rc4_of_content(const script_element& element) {
 struct content_encoder {
     std::string_view element;
     std::string (*encode)(const script_element& element);
-    bool is_binary; // its output is written as digits if plain characters surround it
+    bool is_binary; // if plain characters surround the encoder, binary output is written as digits
 };
 
 static constexpr content_encoder encoders[] = {

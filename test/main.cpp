@@ -18,7 +18,8 @@ static bool debugger_attached() {
     return status >> tracer && tracer != 0;
 }
 
-// A report also has steps, but names its style sheet before them.
+// Distinguishes scripts from reports. A report also has steps, but names its style sheet before
+// them.
 static bool is_script(const char* file) {
     std::ifstream text(file);
     for (std::string line; std::getline(text, line);)
@@ -41,7 +42,7 @@ static bool would_overwrite_script(const char* report, const std::vector<const c
 
 int main(int argc, char** argv) {
     puts("Module Test");
-    fflush(stdout); // must appear before anything written to stderr
+    fflush(stdout); // this text must appear before anything written to stderr
     const std::vector<std::string_view> arguments(argv, argv + argc);
     const char* report = "out.xml";
     for (int i = 1; i < argc; ++i)
@@ -60,7 +61,7 @@ int main(int argc, char** argv) {
               "    module_test [-out REPORT] [-debug] -in SCRIPT ...\n",
               stderr);
         if (std::ranges::find(arguments, "-in") != arguments.end())
-            return 1; // a shell variable with the names may have been empty
+            return 1; // fails: a shell variable with the script names may have been empty
     }
     for (int i = 1; i < argc && !scripts.empty(); ++i)
         if (!arguments[i].starts_with('-') && arguments[i - 1] != "-out" &&

@@ -1,4 +1,4 @@
-// Packets as scripts describe them.
+// How scripts describe packets.
 
 #include "common/lib/bytes.h"
 #include "common/lib/document/json.h"
@@ -9,7 +9,8 @@
 
 namespace tarv_os {
 
-// A short text repeated up to a length makes a packet of any size.
+// Creates a packet from the attribute "data". With "len", a short text is repeated up to that
+// length.
 static packet packet_of_data(const script_element& element) {
     const str::view text = element.attribute("data");
     if (text.empty())
@@ -75,7 +76,7 @@ static packet stun_error_of(const script_element& element, const stun_transactio
     return stun_error_response(transaction, error);
 }
 
-// Returns none unless the message is of a known kind.
+// Creates a STUN message. Returns an empty packet if the kind of message is unknown.
 static packet stun_of(const script_element& element) {
     const char* id = element.attribute("id");
     const char* message = element.attribute("message");

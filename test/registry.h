@@ -1,4 +1,4 @@
-// Finds the entries that static objects have registered in a list before main().
+// Looks up entries of lists in which static objects register before main().
 #pragma once
 
 #include <string_view>

@@ -1,4 +1,4 @@
-// A sanitizer's finding must not look like a failed run, whose exit status is 1.
+// Gives findings of the sanitizers their own exit status, because 1 means a failed run.
 
 #if defined(__SANITIZE_ADDRESS__)
 

@@ -111,7 +111,7 @@ std::string script_source::str() const {
 }
 
 std::string source_of(const event& e) {
-    const script_form_base* form = nullptr; // the fitting one that was registered first
+    const script_form_base* form = nullptr; // the first registered form that fits the event
     for (const script_form_base* at = last_form; at; at = at->next())
         if (at->fits(e))
             form = at;

@@ -1,4 +1,4 @@
-// How scripts write and check events. The form of an event class lists its fields once, in the
+// How scripts write and check events. Each event class has one form, which lists the fields in the
 // order in which they are compared:
 //
 //     static const script_form rel([](sig_event_rel& e, script_fields& f) {
@@ -31,7 +31,8 @@ constexpr bool operator&(as a, as b) {
     return static_cast<unsigned>(a) & static_cast<unsigned>(b);
 }
 
-// Writes a value as scripts do. Returns "" for an empty value and for the address of an object.
+// Writes a value as scripts do. Returns "" for an empty value and for every context, since a
+// context may be the address of an object.
 template <std::integral T>
 std::string script_value(T value) {
     if constexpr (std::is_same_v<T, bool>)
@@ -69,9 +70,9 @@ private:
     std::string children_;
 };
 
-// Reads an event's fields from its script element. For a check, the event starts as a copy of the
-// sent one, and each field to which the element gives another value is a difference. With a source,
-// the fields are written to it instead.
+// Reads an event's fields from its script element. In a check, the event starts as a copy of the
+// sent one, and a field counts as different if the element gives it another value. If there is a
+// script_source, the fields are written to it instead.
 class script_fields {
 public:
     enum class purpose : uint8_t { make, check };
@@ -80,8 +81,9 @@ public:
     explicit script_fields(script_source& source)
         : element_(no_element), checking_(true), source_(&source) {}
 
-    // Handles an attribute, or for a packet the child element of that name. Contexts and serials
-    // may be given as script variables, serials also as names of test objects.
+    // Handles a field that the script writes as an attribute or, for a packet, as a child element.
+    // The script may give contexts and serials as script variables, and serials also as names of
+    // test objects.
     template <class T>
     void operator()(const char* name, T& field, as how = as::plain) {
         if (!(how & as::not_compared))
@@ -98,12 +100,13 @@ public:
 
     const script_element& element() const { return element_; }
     bool checking() const { return checking_; }
-    // For fields that the form compares itself: records a difference unless `equal`.
+    // For fields that the form compares itself: records a difference if `equal` is false.
     void compare(const char* name, bool equal) {
         if (checking_ && !source_ && !equal && !difference_)
             difference_ = name;
     }
-    // For fields that the form compares itself: writes the value to the source, if there is one.
+    // For fields that the form compares itself: writes the value to the script_source, if there is
+    // one.
     template <class T>
     void write(const char* name, const T& value) {
         if (!source_)
@@ -129,8 +132,9 @@ private:
     }
     static bool same(const packet& a, const packet& b) { return test_packet_equal(a, b); }
 
-    // Types of an event family have a function test_read_attr(field, element, name) next to their
-    // forms, and also test_equal(a, b) if == is not the right comparison.
+    // Reads a field of a type that only some events use. Such types have a function
+    // test_read_attr(field, element, name) next to the forms of these events, and also
+    // test_equal(a, b) if == is not the right comparison.
     template <class T>
     void read(const char* name, T& field, as how) {
         if constexpr (std::is_enum_v<T>) {
@@ -162,7 +166,8 @@ private:
     script_source* source_ = nullptr;
 };
 
-// The form of one event class under the name that scripts use; static objects in test/events.
+// The form of one event class under the name that scripts use. All forms are static objects in
+// test/events.
 class script_form_base {
 public:
     const char* name() const { return name_; }
@@ -171,7 +176,8 @@ public:
     virtual void run(event& e, script_fields& fields) const = 0; // e must be of this class
 
     static const script_form_base* find(const char* name);
-    static const script_form_base* first(); // of the list of all forms, which has no order
+    // Returns the first form in the list of all forms, which has no order.
+    static const script_form_base* first();
     const script_form_base* next() const { return next_; }
 
 protected:
@@ -223,7 +229,7 @@ script_form(Fields) -> script_form<decltype(detail::event_of_form(+Fields{}))>;
 template <class Fields>
 script_form(const char*, Fields) -> script_form<decltype(detail::event_of_form(+Fields{}))>;
 
-// The forms of several events that have no fields, or all the same fields:
+// The forms of several event classes that have no fields, or all the same fields:
 //     static const plain_forms<sig_event_hold, sig_event_hold_ack> hold_forms;
 //     static const plain_forms<file_event_stat, file_event_delete> path_forms(
 //         [](auto& e, script_fields& f) { f("name", e.name); });
@@ -239,13 +245,13 @@ private:
     std::tuple<script_form<Events>...> forms_;
 };
 
-// Creates the event that the element describes. An unknown name fails the run, here and in the
-// functions below.
+// Creates the event that the element describes. An event name without a form fails the run, here
+// and in the functions below.
 event read_event(const script_element& element);
 
-// The result of comparing a sent event with the element that a script expects. `expected` is the
-// event with the element's values, or none if the element names another class of events.
-// `difference` is the first field that differs, or null.
+// The result of comparing a sent event with the element in the script. `expected` is the event with
+// the element's values, or none if the element names another event class. `difference` is the first
+// field that differs, or null.
 struct checked_event {
     event expected;
     const char* difference = nullptr;
@@ -255,11 +261,11 @@ checked_event check_event(const event& sent, const script_element& element);
 // Writes the element that describes the event. Returns "" if scripts have no name for the event.
 std::string source_of(const event& e);
 
-// Sends the event in an "ev" element of an "exe" step. Ends the run when there is no receiver.
+// Sends the event in an "ev" element of an "exe" step. Fails the run if there is no receiver.
 void test_send_event(serial& sender, serial* receiver, const script_element& ev);
 
-// The serial named by "dst": a module instance, a variable or a test object. Without "dst",
-// `otherwise`.
+// Returns the serial named by "dst": a module instance, a script variable or a test object. Returns
+// `otherwise` if there is no "dst".
 serial* test_receiver(const script_element& ev, serial* otherwise);
 
 } // namespace tarv_os

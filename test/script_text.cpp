@@ -127,8 +127,8 @@ script_file::script_file(const std::string& name)
 script_element script_file::next_step() {
     if (!read_end_)
         read();
-    size_t begin = 0;                         // where the step begins
-    for (size_t size = stretch;; size *= 2) { // until the whole step fits
+    size_t begin = 0;                         // position in the text where the step begins
+    for (size_t size = stretch;; size *= 2) { // reads more until the whole step fits
         xml_io& document = text_->document;
         const xml_io::index step = last_ == xml_io::none
                                        ? document.get_tag(steps_)
@@ -155,9 +155,9 @@ script_element script_file::next_step() {
     }
 }
 
-// Steps after an early end tag, or a second script pasted after the first, would be ignored
-// silently. Only a script made from a report has something else there, the report's list of
-// objects.
+// Adds a remark if there are steps after an early end tag, or a second script pasted after the
+// first, because they would be ignored. A script made from a report may have the report's list of
+// objects there.
 void script_file::remark_steps_after_end() {
     const xml_io& document = text_->document;
     const auto next = document.get_next_tag(document.parent(steps_), nullptr, steps_);
@@ -169,7 +169,7 @@ void script_file::remark_steps_after_end() {
     remark("behind </steps> nothing is done");
 }
 
-// Drops everything before the step. Without a step, drops everything that has been parsed.
+// Drops the text before the step. If there is no step, drops all text that has been parsed.
 void script_file::drop_before(xml_io::index step, size_t size) {
     const xml_io& old = text_->document;
     const char* kept = step == xml_io::none ? old.resume_position() : old.text(step);
@@ -207,7 +207,8 @@ void script_file::read() {
     }
 }
 
-// The author is shown the last step that was found, and the line where the reader stopped.
+// Reports a syntax error. Shows the last step that was found, and the line where the reader
+// stopped.
 void script_file::broken(xml_io::result result) {
     const xml_io& document = text_->document;
     const script_place end{name_, position_of(document.end_position())};

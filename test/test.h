@@ -14,8 +14,8 @@ namespace tarv_os {
 class test_object;
 struct script_text;
 
-// One element of a script, or none. Texts that it returns stay valid as long as it is held, even
-// while the code under test takes further steps.
+// One element of a script, or none. The texts that it returns stay valid while this object exists,
+// even if the code under test takes further steps.
 class script_element {
 public:
     script_element() = default;
@@ -31,23 +31,23 @@ public:
     script_element next_sibling() const;
     script_element next_sibling(const char* name) const;
 
-    const xml_io& document() const; // together with index(), for all other access
+    const xml_io& document() const; // together with index() gives access to everything else
     xml_io::index index() const { return index_; }
 
-    // The attributes and elements that were never read, as a script writes them.
+    // Returns the attributes and child elements that were never read, as a script writes them.
     std::vector<std::string> ignored() const;
-    // An object that reads all elements calls this for one that it doesn't know. The element is
-    // then reported as ignored.
+    // Test objects that read all child elements call this for one that they don't know. The run
+    // then reports it as ignored.
     void ignore() const;
 
 private:
     script_element mark_read(xml_io::index index) const;
 
-    std::shared_ptr<script_text> text_; // null if this is no element
+    std::shared_ptr<script_text> text_; // null if there is no element
     xml_io::index index_ = xml_io::none;
 };
 
-// The engine. Steps are taken strictly in script order, and taking one uses it up.
+// The script engine. Steps are taken strictly in script order, and taking a step uses it up.
 class test {
 public:
     // Uses up the next step. Returns it if it is a "chk" step for that object, else none.
@@ -56,7 +56,8 @@ public:
     virtual void put_back() = 0;
 
     [[noreturn]] virtual void error(const char* text) = 0;
-    virtual void announce(const char* object) = 0; // adds it to the report's list of objects
+    // Adds the object to the report's list of objects.
+    virtual void announce(const char* object) = 0;
     virtual void report_exe(const char* object, packet content) = 0;
     virtual void report_chk(const char* object, packet content) = 0;
     virtual void debug_text(std::string_view text) = 0;
@@ -67,19 +68,19 @@ protected:
     ~test() = default;
 };
 
-extern constinit test* the_test; // null until the program has started it
+extern constinit test* the_test; // the engine; null until the program has created it
 
 inline void remark(const std::string& text) {
     if (the_test)
         the_test->remark(text);
 }
 
-// The error that ends the run if the next step doesn't answer a call to the system or to TLS. Other
-// objects say "chk failed".
+// The error that ends the run if the next step doesn't answer a call to the simulated system or to
+// TLS. Other test objects report "chk failed".
 constexpr char wrong_chk[] = "wrong chk";
 
-// Anything that a script can name. "exe" steps give it commands, "chk" steps answer calls from the
-// code under test. Names are unique and must match exactly.
+// An object that a script can name. "exe" steps give it commands, and "chk" steps answer calls from
+// the code under test. Names are unique, and case matters.
 class test_object : public event_watcher {
 public:
     explicit test_object(const char* name); // null if set_name() follows
@@ -90,24 +91,26 @@ public:
     void set_name(const char* name); // ignored if the object already has a name
     const char* name() const { return name_.c_str(); }
 
-    // Executes the commands in the step's children. An object that makes the code under test act
-    // must run the event queue last.
+    // Executes the commands in the step's children. An object whose commands make the code under
+    // test act must run the event queue at the end.
     virtual void exe(const script_element& step) = 0;
     virtual serial* get_serial() { return nullptr; }
 
-    // The code under test calls this object: the next step must be a "chk" step for it that holds
-    // an element named like the call, whose attributes are the answer. Ends the run without it.
+    // Reports a call from the code under test to this object. The next step must be a "chk" step
+    // for this object with an element named like the call, whose attributes are the answer.
+    // Otherwise the run ends with an error.
     script_element expect_call(const char* call, const char* error = no_call);
     // Like expect_call(), but returns none if the next step doesn't answer the call.
     script_element optional_call(const char* call);
-    // Fails the run because the next step doesn't answer a call, and shows a step that would.
-    // `answer`, the part that the author must fill in, appears only there and not in the report.
+    // Ends the run because the next step doesn't answer a call, and shows a step that would.
+    // `answer` is the part that the script's author must fill in. It appears only there, not in the
+    // report.
     [[noreturn]] void unexpected_call(const char* call, const std::string& attributes = {},
                                       const char* error = no_call, const char* answer = "");
 
-    // Called when an event sent to a serial that this object watches has matched the step.
-    // `element` describes it there. Doubles read further values from the element, and answer
-    // queries in the event.
+    // Called when an event to a serial that this object watches has matched the step. `element` is
+    // the event's element in the step. Doubles read further values from it, and answer queries in
+    // the event.
     virtual void matched_event(serial& receiver, serial& sender, event& e,
                                const script_element& element);
 

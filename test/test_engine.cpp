@@ -27,7 +27,7 @@ void test_engine::exit(int status) {
     if (!report_.close())
         fputs("The report is incomplete: it can't be written.\n", stderr);
     fflush(nullptr);
-    // Static objects stay as they are: their destructors would ask for steps.
+    // Ends the process without destroying static objects: their destructors would ask for steps.
     std::_Exit(status);
 }
 
@@ -54,7 +54,8 @@ void test_engine::open(const std::string& file_name) {
     files_.emplace_back(file_name_);
 }
 
-// The first element that looks like "<sip:anna@pbx.example>", or null.
+// Returns the first child element that looks like "<sip:anna@pbx.example>", or null. Such an
+// address needs escapes.
 static const char* address_in(const script_element& parent) {
     for (script_element at = parent.first_child(); at; at = at.next_sibling())
         if (const char* found = strpbrk(at.name(), ":@") ? at.name() : address_in(at))
@@ -62,8 +63,8 @@ static const char* address_in(const script_element& parent) {
     return nullptr;
 }
 
-// Detects a missing end tag: any end tag closes an element, so the next steps are then inside this
-// one.
+// Detects a missing end tag. Any end tag closes an element, so without its own end tag a step
+// contains the next steps.
 static bool holds_step(const xml_io& all, xml_io::index element) {
     for (auto at = all.get_tag(element); at != xml_io::none;
          at = all.get_next_tag(element, nullptr, at)) {
@@ -184,14 +185,16 @@ void test_engine::remark(const std::string& text, const script_place& place) {
     const remark_at made{place, text};
     if (std::ranges::find(remarks_, made) != remarks_.end())
         return;
-    // Keeps the first half, since the first mistake is often the cause of all others.
+    // Drops a remark from the middle: the first mistake is often the cause of all others, and the
+    // latest remarks are closest to the error.
     if (remarks_.size() == max_remarks)
         remarks_.erase(remarks_.begin() + max_remarks / 2);
     remarks_.push_back(made);
 }
 
-// Objects ignore what they don't know, so without this remark a typing error shows late, if at all.
-// While a step is not done, further commands in it may still be read.
+// Adds remarks on ignored attributes and elements. Test objects skip whatever they don't know, so
+// without these remarks a typing error shows late, if at all. While a step is not `done`, further
+// commands in it may still be read.
 void test_engine::remark_on_ignored(const script_element& step, const script_place& place,
                                     bool done) {
     for (const std::string& text : step.ignored()) {
@@ -203,7 +206,8 @@ void test_engine::remark_on_ignored(const script_element& step, const script_pla
     }
 }
 
-// The remarks on earlier steps, then the step at which the run ended, and what came instead of it.
+// Returns the remarks on earlier steps, the step at which the run ended, and what the code under
+// test did instead.
 std::string test_engine::explanation() const {
     const script_place here = place();
     std::string earlier;

@@ -1,5 +1,5 @@
-// Runs scripts: tells test objects what to do, and answers the code under test from the steps that
-// follow.
+// Runs scripts: gives their commands to test objects, and answers the code under test from the
+// steps that follow.
 #pragma once
 
 #include "test/script_text.h"
@@ -12,11 +12,11 @@ namespace tarv_os {
 
 class test_engine final : public test {
 public:
-    explicit test_engine(const char* report_file); // becomes the_test
+    explicit test_engine(const char* report_file); // also sets the_test to this engine
     ~test_engine() { the_test = nullptr; }
 
     void add_script(const char* file_name) { scripts_.emplace(file_name); }
-    // Runs all steps. A failure ends the program. Remarks on whatever was ignored.
+    // Runs all steps, and adds remarks on everything that was ignored. A failure ends the program.
     void run();
     [[noreturn]] void exit(int status); // closes the report
 
@@ -47,19 +47,18 @@ private:
     std::string explanation() const;
 
     test_report report_;
-    std::queue<std::string> scripts_; // files that are still to be run
-    std::vector<script_file>
-        files_;             // the current script, then the file that it includes, and so on
-    std::string file_name_; // of the last of files_
-    script_element step_;   // the current step
+    std::queue<std::string> scripts_; // scripts that are still to be run
+    std::vector<script_file> files_;  // the current script, followed by the files that it includes
+    std::string file_name_;           // name of the last file in files_
+    script_element step_;             // the current step
     bool put_back_ = false;
     bool check_taken_ = false; // the step is a check that its object has received
     bool used_up_ = false;     // there are no more steps
     bool failed_ = false;
 
-    script_element executed_; // the "exe" step that runs
+    script_element executed_; // "exe" step in progress
     script_place executed_at_;
-    bool later_steps_taken_ = false; // modules have taken steps that follow it
+    bool later_steps_taken_ = false; // modules have taken steps that follow executed_
     std::vector<remark_at> remarks_; // from the oldest to the latest
 };
 

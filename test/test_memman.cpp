@@ -1,5 +1,5 @@
-// Test objects that exist in every run: "memman", with which scripts look for leaks, and
-// "test_watch", to which the code reports notable moments.
+// Test objects that exist in every run: "memman", which scripts ask for memory leaks, and
+// "test_watch", to which the code under test reports notable moments.
 #include "common/os/debug.h"
 #include "test/test.h"
 #include "test/values.h"

@@ -7,11 +7,11 @@
 
 namespace tarv_os {
 
-// A longer name is a mistake in the script.
+// The length of an object's name is limited. A script with a longer name contains a mistake.
 constexpr size_t max_name_length = 31;
 
-// The keys point into the objects. Static objects register before main(), and the registry must
-// outlive them.
+// All test objects by name. The keys point into the objects. Static objects register before main()
+// and unregister after it, so the registry is never destroyed.
 static auto& registry() {
     static auto& all = *new std::unordered_map<std::string_view, test_object*>;
     return all;
@@ -86,8 +86,8 @@ script_element test_object::optional_call(const char* call) {
 
 // ---- Events for watched serials
 
-// The name of a class in the code, without namespaces. For an event record, the name of the event
-// class in it.
+// Returns a class name as in the source code, without namespaces. For an event record, returns the
+// name of its event class.
 static std::string class_name(const std::type_info& type) {
     const std::unique_ptr<char, decltype(&free)> whole(
         abi::__cxa_demangle(type.name(), nullptr, nullptr, nullptr), &free);
@@ -98,7 +98,8 @@ static std::string class_name(const std::type_info& type) {
     return name;
 }
 
-// Breaks a text after each line end. Scripts drop the indentation, so it can still be copied.
+// Breaks a text after each line end, so that errors show it readably. The author can still copy it,
+// because scripts drop the indentation.
 static std::string line_by_line(std::string source) {
     constexpr std::string_view line_end = "<crlf/>";
     for (size_t at = 0; (at = source.find(line_end, at)) != source.npos;) {
@@ -109,7 +110,8 @@ static std::string line_by_line(std::string source) {
     return source;
 }
 
-// Shows the first different line of two texts, or the bytes of other packets from there.
+// Shows the first differing line of two texts. For binary packets, shows the bytes from the first
+// difference.
 static void remark_first_difference(const std::string& expected, const std::string& came) {
     const size_t at = std::ranges::mismatch(expected, came).in1 - expected.begin();
     const bool texts = test_is_text(expected) && test_is_text(came);
@@ -154,7 +156,7 @@ void test_object::event_sent(serial& receiver, serial& sender, event& e) {
     if (!script_form_base::find(element.name()))
         wrong("no event has the name in the check, received event", "unkown event");
     auto from = reinterpret_cast<context_t>(&sender);
-    test_read_attr_var(from, ev, "src"); // "$>name" keeps the sender
+    test_read_attr_var(from, ev, "src"); // src="$>name" stores the sender in a variable
     const auto [expected, difference] = check_event(e, element);
     if (!expected)
         wrong("event type compare failed, received event", "wrong event");

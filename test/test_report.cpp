@@ -8,7 +8,7 @@ namespace tarv_os {
 
 constexpr unsigned build_number = 1;
 
-// The background of each object in the log, in the order in which they are announced.
+// Background colours of the objects in the log, in the order in which the objects are announced.
 constexpr const char* palette[] = {
     "9090b0", "9090f0", "90b090", "90b0d0", "90d0b0", "90d0f0", "90f090", "90f0d0",
     "b09090", "b090d0", "b0b0b0", "b0b0f0", "b0d090", "b0d0d0", "b0f0b0", "b0f0f0",
@@ -23,7 +23,8 @@ static bool is_xml_character(char32_t c) {
            (c >= 0xe000 && c < 0xfffe) || (c >= 0x10000 && c < 0x110000);
 }
 
-// The length of the character at the start of the text; 0 if XML doesn't allow it.
+// Returns the length of the character at the start of the text, or 0 if XML doesn't allow that
+// character.
 static size_t xml_character(std::string_view text) {
     char32_t character;
     char shortest[4];
@@ -31,7 +32,7 @@ static size_t xml_character(std::string_view text) {
     return n && is_xml_character(character) && str::put_utf8(shortest, character) == n ? n : 0;
 }
 
-// Whether the text after an ampersand makes it a reference.
+// Returns whether the text after an ampersand makes it a character or entity reference.
 static bool is_reference(std::string_view text) {
     for (const char* entity : {"lt;", "gt;", "amp;", "quot;", "apos;"})
         if (text.starts_with(entity))
@@ -72,8 +73,8 @@ bool test_report::open(const char* file_name) {
     return file_.is_open();
 }
 
-// All output is written here immediately, so the report of a crashed run is complete up to the
-// crash. A byte that XML doesn't allow becomes \xNN, or the report couldn't be read at all.
+// Writes to the file immediately, so the report of a crashed run is complete up to the crash.
+// Replaces bytes that XML doesn't allow by \xNN, because otherwise the report couldn't be opened.
 void test_report::write(std::string_view xml) {
     size_t written = 0;
     for (size_t at = 0; at < xml.size();) {

@@ -1,5 +1,5 @@
-// The report of a run: an XML document of everything that happened, in its order, which test.xsl
-// turns into a readable log.
+// The report of a run: an XML document of everything that happened, in chronological order. The
+// style sheet test.xsl turns it into a readable log.
 #pragma once
 
 #include "test/test.h"
@@ -10,7 +10,7 @@ namespace tarv_os {
 
 class test_report {
 public:
-    bool open(const char* file_name); // false when it can't be created
+    bool open(const char* file_name); // returns false if the file can't be created
     void announce(const char* object);
 
     void step(const script_element& step);
@@ -18,7 +18,7 @@ public:
     void record(const char* kind, const char* object, const packet& content);
     void debug_text(std::string_view text);
     void error(const char* cause, const std::string& script);
-    bool close(); // false if a write has failed, for example on a full disk
+    bool close(); // returns false if a write has failed, for example on a full disk
 
 private:
     void write(std::string_view xml);

@@ -57,8 +57,8 @@ void test_read_attr_i32(int32_t& out, const script_element& element, const char*
     read_attribute(out, element, name, to_signed);
 }
 
-// Returns `otherwise` for any word but "true" and "false". A remark warns the author if the word
-// probably means something else.
+// Reads a truth value. Returns `otherwise` for any word but "true" and "false", and adds a remark
+// if the word looks like a mistake.
 static bool truth_of(std::string_view value, bool otherwise) {
     if (value == "true" || value == "false")
         return value == "true";
@@ -97,7 +97,7 @@ void test_read_attr_addr(ip_addr& out, const script_element& element, const char
 
 // ---- Variables
 
-// Variables keep their values from script to script.
+// The script variables. They keep their values from script to script.
 static auto& variables() {
     static auto& all = *new std::unordered_map<std::string, context_t>;
     return all;
@@ -108,7 +108,7 @@ void test_read_attr_var(context_t& out, const script_element& element, const cha
     if (!value)
         return;
     if (value[0] != '$') {
-        // Scripts know contexts of 32 bits, in which -1 is 0xffffffff.
+        // In scripts, contexts have 32 bits, so -1 means 0xffffffff.
         out = value[0] == '-' ? to_unsigned(value)
                               : std::strtoull(remarked_unless_number(value), nullptr, 0);
     } else if (value[1] == '>') {

@@ -1,4 +1,4 @@
-// Capability lists and an RSA key.
+// The cost of ASN.1: H.245 capability lists in PER, and an RSA key in BER.
 #include "common/lib/asn1/ber.h"
 #include "common/lib/asn1/per.h"
 #include "test/bench/ratio.h"

@@ -12,7 +12,7 @@ namespace {
 
 struct bare_cipher {
     evp_cipher key{EVP_CIPHER_CTX_new()};
-    SHA_CTX inner, outer; // the padded keys are already hashed in
+    SHA_CTX inner, outer; // SHA-1 states that have already hashed the padded HMAC keys
     std::array<uint8_t, 16> iv{};
     std::array<uint8_t, 20> mac;
 

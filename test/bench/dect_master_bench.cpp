@@ -12,7 +12,7 @@ static void dect_register_radio_among_many(benchmark::State& state) {
         const auto populate = [&](size_t count) {
             for (; radios < count; ++radios)
                 if (const dect_test_radio made = rig.add_radio(lib_string("radio-%u", radios));
-                    radios % 2) // half of them are missing
+                    radios % 2) // half of the radios are missing
                     made.leave();
             run_for(9000);
         };

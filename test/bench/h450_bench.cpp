@@ -1,4 +1,4 @@
-// An APDU after 100,000 others on the same entity.
+// The cost of an H.450 APDU on an entity that has already handled 100,000 others.
 #include "common/protocol/h323/h450/h450_entity.h"
 #include "common/voip/fty_event.h"
 #include "test/bench/ratio.h"
@@ -7,7 +7,7 @@ using namespace tarv_os;
 
 namespace {
 
-// Two entities that exchange one invoke that is answered and one that nothing can answer.
+// Two H.450 entities. Each exchange has one invoke that gets a result, and one that gets none.
 class entity_pair {
 public:
     bool exchange() {

@@ -1,4 +1,4 @@
-// The cost of an RTP packet among many calls, and of a fax page by its length.
+// The cost of an RTP packet among many calls, and of a fax page depending on its length.
 #include "common/media/fax/g3_receiver.h"
 #include "common/media/fax/g3_sender.h"
 #include "test/bench/ratio.h"

@@ -9,7 +9,7 @@ using namespace tarv_os;
 
 namespace {
 
-// Half of the other users are in calls with the other half.
+// A PBX on which all other users are in calls with each other.
 class busy_exchange {
 public:
     explicit busy_exchange(int others) : pbx_(lib_string("PBX%u", others), "/mode master") {
@@ -158,7 +158,7 @@ void time_calls(stopwatch& time) {
 
 } // namespace
 
-// Two SIP calls, with the PBX between them.
+// Compares a call through the PBX with two SIP calls that have no PBX between them.
 static void pbx_call_against_a_plain_sip_call(benchmark::State& state) {
     const double seconds =
         compare_in_turns(state, 4, 5, [](stopwatch& through_pbx, stopwatch& plain) {

@@ -1,6 +1,6 @@
-// Benchmarks that compare two costs within the same run, since machines differ. Each line shows the
-// time of one call, its `ratio` to the reference, and the `limit`. A ratio above the limit turns
-// the line into an error and fails the whole run.
+// Benchmarks that compare two costs within the same run, because absolute times differ between
+// machines. Each line shows the time of one call, its `ratio` to the reference, and the `limit`. A
+// ratio above the limit turns the line into an error and fails the whole run.
 #pragma once
 
 #include "common/lib/format.h"
@@ -26,7 +26,8 @@ inline double heap_in_use() {
     return static_cast<double>(heap.uordblks + heap.hblkhd);
 }
 
-// The time of one call in the fastest of many turns, which is the one least disturbed.
+// Measures many turns, and keeps the time of one call in the fastest turn, which is the one least
+// disturbed by other processes.
 class stopwatch {
 public:
     template <class Call>
@@ -55,7 +56,7 @@ private:
     }
 
     double quickest_ = 1;
-    int calls_ = 1; // per turn
+    int calls_ = 1; // number of calls in one turn
 };
 
 inline void show_ratio(benchmark::State& state, const stopwatch& cost, const stopwatch& reference,
@@ -71,8 +72,8 @@ inline void show_ratio(benchmark::State& state, const stopwatch& cost, const sto
                                    static_cast<int>(100 * ratio), static_cast<int>(100 * limit)));
 }
 
-// `round(cost, reference)` runs the turns of both sides. A busy machine can only slow them down, so
-// a ratio above the limit gets more rounds. Returns the time of one call.
+// Calls `round(cost, reference)`, which runs the turns of both sides. A busy machine can only slow
+// them down, so a ratio above the limit gets more rounds. Returns the time of one call.
 template <class Round>
 double compare_in_turns(benchmark::State& state, double limit, int rounds, Round round) {
     stopwatch cost, reference;
@@ -92,15 +93,15 @@ void compare_costs(benchmark::State& state, double limit, Call call, Reference r
     });
 }
 
-// A message of 100 elements may cost at most 15 times as much as one of ten. `call_for(n)` returns
-// the call for n elements.
+// Fails if a message of 100 elements costs more than 15 times as much as one of ten. `call_for(n)`
+// returns the function to be measured for n elements.
 template <class CallFor>
 void compare_lengths(benchmark::State& state, CallFor call_for) {
     compare_costs(state, 15, call_for(100), call_for(10));
 }
 
-// A call among 100,000 others may cost at most three times as much as among ten. `populate` sets
-// the number of others.
+// Fails if a call among 100,000 others costs more than three times as much as among ten. `populate`
+// sets the number of others.
 template <class Populate, class Call>
 void compare_among_many(benchmark::State& state, Populate populate, Call call) {
     compare_in_turns(state, 3, 5, [&](stopwatch& among_many, stopwatch& among_few) {

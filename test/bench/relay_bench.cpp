@@ -1,4 +1,4 @@
-// The cost of calls and registrations on a relay that has many.
+// The cost of one call and of one registration on a relay that has many others.
 #include "test/bench/ratio.h"
 #include "test/unit/rig/relay_rig.h"
 

@@ -35,7 +35,7 @@ RATIO_BENCHMARK(sip_call_while_many_are_up);
 static void sip_calls_leave_no_memory_behind(benchmark::State& state) {
     constexpr int calls = 10000;
     sip_trunk line;
-    for (int n = 0; n < calls / 2; ++n) // creates whatever is made only once
+    for (int n = 0; n < calls / 2; ++n) // creates the objects that are made only once
         line.whole_call();
     const double before = heap_in_use();
     for (auto _ : state)

@@ -40,7 +40,7 @@ constexpr std::string_view usual_invite_lines =
     "User-Agent: Desk phone 1.0\r\n"
     "Content-Type: application/sdp\r\n";
 
-// Padded by one more header.
+// Returns an INVITE with these header lines, padded to 1,000 bytes by a long Subject header.
 static packet invite_with(std::string_view lines) {
     std::string text = lib_string("%s%sSubject: ", mandatory_invite_lines, lines);
     text.resize(1000 - 200 - 4, 's');
@@ -54,7 +54,7 @@ static bool passes_through(const packet& invite) {
 }
 
 static size_t allocations_for(const packet& invite) {
-    passes_through(invite); // fills the pools
+    passes_through(invite); // the first run fills the memory pools
     const size_t before = allocations_made;
     passes_through(invite);
     return allocations_made - before;

@@ -4,7 +4,7 @@
 
 using namespace tarv_os;
 
-// Registers with Digest, refreshes and unregisters.
+// One phone registers with Digest, refreshes its registration and unregisters.
 static void time_visits(stopwatch& among_many, stopwatch& among_few) {
     constexpr context_t own_handle = 1000000;
     sip_registrar_rig rig;

@@ -11,7 +11,7 @@ using namespace tarv_os;
 
 namespace {
 
-// A stack without sockets, which sends nothing.
+// A SIP stack without sockets, which sends nothing.
 struct lone_stack final : sip_stack {
     serial& stack_serial() override { return own; }
     const char* stack_name() const override { return "SIP"; }

@@ -27,7 +27,8 @@ public:
     }
 
 private:
-    static constexpr uint32_t lingering = 32 * ticks_per_second; // until transactions have ended
+    // Time until all transactions of a call have ended.
+    static constexpr uint32_t lingering = 32 * ticks_per_second;
 
     sip_gateway_rig rig_;
     unsigned calls_ = 0;

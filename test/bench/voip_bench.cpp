@@ -1,4 +1,4 @@
-// The cost of a call on a provider that has many others.
+// The cost of a call on a VoIP provider that has many others.
 #include "common/os/module.h"
 #include "common/voip/signaling.h"
 #include "test/bench/ratio.h"

@@ -1,4 +1,4 @@
-// Base classes of all doubles, objects that the code under test takes for real ones. The script
+// Base classes of all doubles: objects that replace real ones for the code under test. The script
 // must list each call and event that a double receives, and says what the double answers and sends.
 //
 //     class test_clock : public module_double<clock> { // a service; scripts start it
@@ -17,7 +17,7 @@
 
 namespace tarv_os {
 
-// A serial, or an interface derived from it, under the name that scripts use.
+// Makes a serial, or an interface derived from it, available to scripts under a name.
 template <std::derived_from<serial> Interface = serial>
 class test_double : public Interface, public test_object {
 public:
@@ -45,12 +45,12 @@ protected:
         this->watcher = this;
     }
 
-    // The receiver of the event that a step sends. Only a service has several users, so only there
-    // "dst" names one of them.
+    // Returns the receiver of the event that a step sends. Only a service has several users, so
+    // only a service needs the attribute "dst" to select one.
     virtual serial* receiver(const script_element& /*ev*/) { return this->user(); }
 
-    // Answers a call that asks for a new object, which the step names by "ret". The object lives
-    // until it is deleted. If the step is missing, the error shows it with `attributes`.
+    // Answers a call that asks for a new object. The step names the object by "ret", and the object
+    // lives until it is deleted. If the step is missing, the error shows it with `attributes`.
     template <class Object>
     Object* create(const char* call, const std::string& attributes = {}) {
         return new Object(creating_step(call, attributes).attribute("ret"));
@@ -73,7 +73,7 @@ protected:
     }
 };
 
-// Writes the name of a double, for the dump of its memory class.
+// Writes the name of a double. The dump of its memory class uses it.
 template <class Double>
 void describe_double(const void* object, packet& into) {
     into.put_tail(static_cast<const Double*>(object)->name());

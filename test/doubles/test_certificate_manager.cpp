@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// Supplies certificates and keys from the script, in DER form, and the script's verdict on those of
-// peers.
+// A certificate manager that takes its certificates and keys from the script, in DER form, and also
+// the verdict on the certificates of peers.
 class test_certificate_manager final : public module_entity,
                                        public serial,
                                        public certificate_manager,
@@ -65,7 +65,7 @@ private:
     }
 };
 
-// Puts each certificate of a chain into a packet of its own.
+// Reads a chain of certificates, each into its own packet.
 static packet list_of(const script_element& step, const char* name) {
     packet list;
     for (script_element e = step.child(name); e; e = e.next_sibling(name)) {

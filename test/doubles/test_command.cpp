@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// A command service; the streams that it gives out are scripted serials.
+// A command service. The streams that it creates are scripted serials.
 class test_command final : public module_double<cmdx> {
 public:
     explicit test_command(arguments args) : module_double(args, "COMMAND") {}

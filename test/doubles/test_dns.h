@@ -1,4 +1,4 @@
-// The resolver that a script plays.
+// A DNS resolver whose answers come from the script.
 #pragma once
 
 #include "common/protocol/inet/dns_event.h"
@@ -6,13 +6,13 @@
 
 namespace tarv_os {
 
-// Results go to the sender of the last query.
+// A DNS resolver in scripts. Results go to the sender of the last query.
 class test_dns final : public module_double<dns_provider> {
 public:
     explicit test_dns(arguments args) : module_double(args, "DNS") {}
 
-    // Returns the context of the last query that a step has checked, once only, for the result that
-    // answers it. 0 if there is none.
+    // Returns the context of the last query that a step has checked, for the result that answers
+    // it. Returns 0 if there is none, or if the context has already been taken.
     static context_t take_query_context();
 
 private:

@@ -14,7 +14,8 @@ static std::vector<uint8_t> hex_attribute(const script_element& element, const c
     return bytes;
 }
 
-// An attribute that a script leaves out is not compared.
+// Compares an attribute with the actual bytes. An attribute that the script leaves out is not
+// compared.
 static bool differs(const script_element& element, const char* name, byte_view actual) {
     return element.has(name) && !std::ranges::equal(hex_attribute(element, name), actual);
 }

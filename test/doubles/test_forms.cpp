@@ -8,7 +8,7 @@ namespace tarv_os {
 
 namespace {
 
-// Returns the step that answers a call. If it is missing, the run ends with the error.
+// Returns the step that answers a call. If the step is missing, the run ends with `error`.
 script_element answer(test_object& asked, const char* call, const char* error,
                       const char* attribute = nullptr) {
     const script_element step = asked.optional_call(call);
@@ -17,8 +17,8 @@ script_element answer(test_object& asked, const char* call, const char* error,
     return step;
 }
 
-// Applications and screens live for the rest of the run: a display may still report events of a
-// destroyed one.
+// Scripted applications and screens live until the run ends, because a display may still report
+// events of a destroyed one.
 
 class test_forms_screen final : public forms_screen, public test_object {
 public:
@@ -65,7 +65,7 @@ private:
     uint32_t type_;
 };
 
-// The display of a phone, as a sub-object of the module that runs the code under test.
+// The display of a phone. It is a sub-object of the module that runs the code under test.
 class test_forms final : public modular_entity, public forms2, public test_object {
 public:
     test_forms(modular& owner, arguments args)

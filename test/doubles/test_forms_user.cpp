@@ -12,7 +12,7 @@ class idle_forms_user final : public forms_user {
     void forms_event(forms_object&, const forms_event_record&) override {}
 } idle_user;
 
-// Lives until the script destroys it.
+// The user of one screen. It lives until the script destroys it.
 class test_forms_screen_user final : public test_object {
 public:
     test_forms_screen_user(const char* name, forms_app& app)
@@ -54,7 +54,7 @@ private:
     forms_app& app_;
 };
 
-// Draws on the displays that are its sub-objects, as the script says.
+// Draws on the displays among its sub-objects, as the script says.
 class test_forms_user final : public modular, public test_object {
 public:
     explicit test_forms_user(arguments args) : modular(args[0], "MODULAR"), test_object(args[0]) {}

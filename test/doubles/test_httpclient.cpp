@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// Plays the user of a real session, and owns that session.
+// Plays the user of a real HTTP session, and owns that session.
 class test_httpclient final : public test_double<> {
 public:
     test_httpclient(httpclient_provider& provider, const char* name)
@@ -18,8 +18,8 @@ private:
     const std::unique_ptr<httpclient_session> session_;
 };
 
-// Replaces the module of the HTTP client. Clients are real, but the sessions that the code under
-// test asks for are scripted serials:
+// Replaces the HTTP client module. Scripts can start real sessions with it, but the sessions that
+// the code under test asks for are scripted serials:
 //     test_httpclient_provider NAME [TCP [TLS [DNS]]]
 class test_httpclient_provider final : public module_double<httpclient_provider> {
 public:

@@ -47,7 +47,7 @@ private:
         fail("result mismatch");
     }
 
-    // Compares only as many bytes as the script gives.
+    // Compares the beginning of `made` with the bytes in the script, which may give fewer bytes.
     static void check_start(const script_element& command, const char* name, byte_view made) {
         const std::string expected = content(command, name);
         check(expected, made.first(std::min(made.size(), expected.size())));

@@ -3,7 +3,8 @@
 
 namespace tarv_os {
 
-// A directory that the script plays. Its connections still exist after their user has closed them.
+// A directory that the script plays. Its connections continue to exist after their user has closed
+// them.
 class test_ldapapi final : public module_double<ldapapi> {
 public:
     explicit test_ldapapi(arguments args) : module_double(args, "LDAPAPI") {}

@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// Answers the challenges of NTLM servers that the script gives.
+// Takes challenges of NTLM servers from the script, and answers them.
 static class test_ntlm final : public test_object {
 public:
     test_ntlm() : test_object("test_ntlm") {}

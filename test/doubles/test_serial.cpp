@@ -4,8 +4,8 @@ namespace tarv_os {
 
 static module_of<test_serial> test_serial_kind("test_serial");
 
-// The module instance that the start line names, whose user the serial becomes. Null if there is
-// none.
+// Returns the module instance that the start line names after "/bind" or as a plain word. The
+// serial becomes its user. Returns null if the line names none.
 static const char* instance_to_bind(arguments words) {
     if (const char* named = str::args_value(words, "/bind"))
         return named;

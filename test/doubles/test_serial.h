@@ -5,9 +5,10 @@
 
 namespace tarv_os {
 
-// Every event sent to it must match the script. The script also makes it send events, to "dst" or,
-// without that, to its user. Other doubles create one for each object that the code under test asks
-// them for; the script deletes it. Scripts can also start one as a module:
+// Every event sent to this serial must match the script. The script also makes the serial send
+// events, to the object named by "dst" or, without "dst", to the serial's user. Other doubles
+// create a test_serial for each object that the code under test asks them for, and the script
+// deletes it. Scripts can also start one as a module:
 //     test_serial NAME [INSTANCE] [/bind INSTANCE] [/autobind] [/irql-serial] [/trace]
 class test_serial final : public module_double<> {
 public:
@@ -21,7 +22,7 @@ private:
     void matched_event(serial& receiver, serial& sender, event& e,
                        const script_element& element) override;
 
-    bool autobind_ = false;       // whoever has sent the last event is its user
+    bool autobind_ = false;       // the sender of the last event becomes the user
     bool deletes_closed_ = false; // deletes objects that send it SERIAL_CLOSE
 };
 

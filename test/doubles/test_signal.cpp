@@ -78,7 +78,7 @@ void test_signal::matched_event(serial&, serial&, event& e, const script_element
     fail(error);
 }
 
-// Closes immediately, as if by the module manager.
+// Makes the owner close an object immediately. The event appears to come from the module manager.
 static void close_at(serial& owner, serial& closing) {
     event close = serial_event_close{.closing = &closing};
     owner.serial_event(&modman::manager(), close);
@@ -149,7 +149,8 @@ public:
     }
 
 private:
-    // Without "ret", or with "NULL", the call must refuse the channel.
+    // Creates a media channel. If the step has no "ret" or ret="NULL", the call must refuse the
+    // channel.
     void create_channel(const script_element& asked) {
         const char* ret = asked.attribute("ret");
         auto user = std::make_unique<signal_channel_user>(ret, *this);

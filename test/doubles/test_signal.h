@@ -1,5 +1,5 @@
-// Signalling in scripts: a protocol stack whose calls the script plays, and the call layer above a
-// real one.
+// Doubles for signalling: a protocol stack whose calls the script plays, and the call layer above a
+// real stack.
 #pragma once
 
 #include "common/voip/signaling.h"
@@ -7,14 +7,14 @@
 
 namespace tarv_os {
 
-// The attribute ret="", which an error shows in the step that is missing.
+// The attribute ret="". Errors about a missing step show it in the step that they suggest.
 inline const std::string empty_ret = script_attribute("ret", "");
 
 // The protocol number of a stack that the script plays. It is in the start line or in the step that
 // answers the first query. Later queries may have such a step, too.
 class scripted_protocol {
 public:
-    explicit scripted_protocol(const char* number) // null if a step will give it
+    explicit scripted_protocol(const char* number) // null if a step will give the number
         : number_(number ? str::to_int(number, 10) : unknown) {}
     uint32_t answer(test_object& stack, const char* call);
 
@@ -49,7 +49,7 @@ private:
 call* create_call_for(serial& user, signaling& stack, const script_element& asked,
                       const char* name);
 
-// The call or signaling whose scripted user has that name; null if there is none.
+// Returns the call or signaling whose scripted user has that name, or null if there is none.
 template <class Object>
 Object* object_of_user(const char* user_name) {
     auto* user = user_name ? dynamic_cast<serial*>(find_test_object(user_name)) : nullptr;

@@ -17,7 +17,7 @@ void test_socket::matched_event(serial&, serial&, event& e, const script_element
     }
 }
 
-// Takes the place of the IP stack.
+// A socket provider that replaces the IP stack.
 class test_socket_provider final : public module_double<socket_provider> {
 public:
     explicit test_socket_provider(arguments args) : module_double(args, "SOCKET-PROVIDER") {}
@@ -40,7 +40,7 @@ public:
             const std::string call =
                 lib_string("<chk obj=\"%s\"><create_socket type=\"%u\"", this->name(), type);
             debug::printf("%s options=\"%x\" name=\"%s\"/></chk>", call, options, name);
-            // The author can copy this text into the script.
+            // Shows the actual call as text that the author can copy into the script.
             remark(lib_string("came: %s options=\"0x%x\" ret=\"%s\"/></chk>", call, options, name));
             fail("chk failed");
         }

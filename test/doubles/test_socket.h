@@ -1,4 +1,4 @@
-// Sockets in scripts: a provider whose sockets the script plays, and the user of a real provider.
+// Doubles for sockets: a provider whose sockets the script plays, and the user of a real provider.
 #pragma once
 
 #include "common/protocol/inet/socket.h"
@@ -17,12 +17,13 @@ private:
                        const script_element& element) override;
 };
 
-// The user of one socket of a real provider, to which its events go. "test_socket_user" creates it
-// and acts for it.
+// The user of one socket of a real provider. Events that the script sends from it go to that
+// socket. "test_socket_user" creates it and acts for it.
 class socket_user final : public test_double<> {
 public:
     using test_double::test_double;
-    static socket_user* find(const char* name); // null when there is none, or no name
+    // Returns null if there is none of that name, or if `name` is null.
+    static socket_user* find(const char* name);
 };
 
 } // namespace tarv_os

@@ -7,8 +7,8 @@
 
 namespace tarv_os {
 
-// Creates the record sessions of TLS connections unless the script starts another provider, and
-// checks their cipher suites and versions. Nothing is encrypted.
+// Checks the cipher suites and versions of TLS connections. Creates their record sessions unless
+// the script starts another provider. Nothing is encrypted.
 static class tls_cipher final : public test_object, public tls {
 public:
     tls_cipher() : test_object("tls_cipher") {}
@@ -34,7 +34,7 @@ private:
     }
 } the_tls_cipher;
 
-// Compares digests with published ones.
+// Compares digests with published test vectors.
 static class test_tls_encryption final : public test_object {
 public:
     test_tls_encryption() : test_object("test_tls_encryption") {}

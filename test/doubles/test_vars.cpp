@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-constexpr size_t max_name_length = 31; // of a variable in the real store
+constexpr size_t max_name_length = 31; // longest name of a variable in the real store
 
 // The store of configuration variables: scripts answer what the code under test reads, and may
 // check what it writes.

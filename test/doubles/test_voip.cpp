@@ -1,4 +1,4 @@
-// VoIP providers in scripts: one that the script plays, and the call layer above a real one.
+// Doubles for VoIP providers: one that the script plays, and the call layer above a real one.
 
 #include "common/lib/str.h"
 #include "common/voip/ras_event.h"
@@ -9,7 +9,7 @@ namespace tarv_os {
 
 // ---- The provider
 
-// Replaces a protocol stack. Events sent to it aren't checked. Scripts start it:
+// A protocol stack that the script plays. Events sent to it aren't checked. Scripts start it:
 //     test_voip NAME /voip_protocol NUMBER
 class test_voip final : public module_double<voip_provider> {
 public:
@@ -47,8 +47,8 @@ static module_of<test_voip> test_voip_kind("test_voip");
 
 // ---- The call layer
 
-// The user of one object of the provider. Its events go to that object, and in scripts its name
-// means that object.
+// The user of one object of the provider. Events that the script sends from it go to that object,
+// and in scripts its name means that object.
 class voip_user : public test_double<> {
 public:
     using test_double::test_double;
@@ -97,7 +97,8 @@ public:
     }
 };
 
-// A command that names no provider, or no signaling where it needs one, does nothing.
+// The call layer above a real provider. A command that names no provider, or no signaling where it
+// needs one, does nothing.
 static class test_voip_user final : public test_double<> {
 public:
     test_voip_user() : test_double("test_voip_user") {}

@@ -1,4 +1,4 @@
-// The web files that scripts fetch.
+// The files that the web server offers in scripts.
 #include "common/protocol/http/httpfile.h"
 
 namespace tarv_os {

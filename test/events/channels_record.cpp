@@ -1,4 +1,4 @@
-// Media descriptors as scripts write them.
+// How scripts write channels records, the media descriptors of a call.
 
 #include "common/lib/crypto/cipher_suite.h"
 #include "common/lib/enum_words.h"

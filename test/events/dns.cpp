@@ -21,7 +21,8 @@ static const script_form dns_query([](dns_event_query& e, script_fields& f) {
     f("qtype", e.qtype, as::flags);
 });
 
-// A record for the queried name. Its data is the four bytes of an address, whatever the type says.
+// Creates a DNS record for the queried name. Its data is always the four bytes of an address,
+// whatever its type.
 static packet answer(const script_element& record, std::string_view owner) {
     uint32_t type = 0;
     uint32_t ttl = 0;

@@ -8,7 +8,8 @@
 
 namespace tarv_os {
 
-// Unlike in other events, a missing attribute is compared: it means no name, no flags, or success.
+// Unlike in other events, a missing attribute is compared, too: it means an empty name, no flags,
+// or success.
 
 static void name(script_fields& f, const char* attribute, text& field) {
     f.write(attribute, field);
@@ -52,7 +53,7 @@ static void result(script_fields& f, file_result& field) {
     f.compare("result", sent == field);
 }
 
-// Leaves the data unchanged if the element has no digits.
+// Reads the data as hexadecimal digits. Leaves the data unchanged if the element has no digits.
 static void hex(script_fields& f, packet& data) {
     f.write("hex", test_hex_source(data));
     const char* digits = f.element().attribute("hex");

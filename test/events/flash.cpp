@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// Compares only the bytes, so that a missing packet equals an empty one.
+// Compares only the bytes of the record, so that a missing packet equals an empty one.
 static void record(flash_event_create_record& e, script_fields& f) {
     const packet sent = e.data;
     f("data", e.data, as::compared_apart);

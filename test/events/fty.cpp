@@ -104,7 +104,7 @@ static const script_form fty_im_message([](fty_event_im_message& e, script_field
     f("participants", e.participants);
     const text sent = e.message;
     f("data", e.message, as::compared_apart);
-    f.compare("data", sent.view() == e.message.view()); // no message equals an empty one
+    f.compare("data", sent.view() == e.message.view()); // a missing message equals an empty one
     f("typing", e.typing);
     f("more", e.more);
 });

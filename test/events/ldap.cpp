@@ -14,7 +14,7 @@ static const plain_forms<ldap_event_bind, ldap_event_bind_complete, ldap_event_u
                          ldap_event_server_map_dn, ldap_event_replication_update>
     ldap_forms_without_fields;
 
-// The content of an <attrib> or a <mod>.
+// Returns the value in an <attrib> or a <mod>.
 static std::string ldap_value_of(const script_element& element) {
     constexpr size_t longest = 1000;
     const bool binary = text(element.attribute("type")) == "bin";
@@ -95,7 +95,7 @@ static std::string ldap_mods_source(const ldap_mods& mods) {
     return source + "</mods>";
 }
 
-// Reports the first difference, unless it is in a value.
+// Compares two lists of modifications. Reports the first difference, unless it is in a value.
 static bool are_same_mods(const ldap_mods& expected, const ldap_mods& sent) {
     const auto [a, b] = std::ranges::mismatch(expected, sent);
     if (a == expected.end() && b == sent.end())

@@ -19,7 +19,7 @@ static void data(script_fields& f, packet& field, packet stated) {
     f.compare("data", test_same_bytes(sent, field));
 }
 
-// The digits in "hex" or, without that, the packet "data".
+// Reads the digits in "hex" or, without "hex", the packet "data".
 static void any_data(script_fields& f, packet& field) {
     f.write("data", field);
     const char* digits = f.element().attribute("hex");

@@ -8,7 +8,8 @@
 
 namespace tarv_os {
 
-// Checks compare only the type, except for messages between a DECT master and its radios.
+// Checks of these events compare only the type, except for messages between a DECT master and its
+// radios.
 
 static const plain_forms<
     ras_event_start, ras_event_stop, ras_event_stop_complete, ras_event_set_gk_id,

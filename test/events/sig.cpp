@@ -20,7 +20,7 @@ static const plain_forms<
 
 // ---- Values of signalling events
 
-// An empty attribute means no signal.
+// Reads a signal element. An empty attribute means no signal.
 static void test_read_attr(element<1>& out, const script_element& element, const char* name) {
     const char* value = element.attribute(name);
     if (value && *value)
@@ -29,7 +29,7 @@ static void test_read_attr(element<1>& out, const script_element& element, const
         out = {};
 }
 
-// A text is cut off after 31 characters. An empty text equals a missing one.
+// Reads a text and cuts it off after 31 characters. An empty text equals a missing one.
 static void test_read_attr(octets& out, const script_element& element, const char* name) {
     if (const char* value = element.attribute(name))
         out = pstring_from_text(value, 32);
@@ -45,7 +45,7 @@ static void display_unless_empty(script_fields& f, octets& field) {
     f.compare("dsp", !field || field == sent);
 }
 
-// Compares only the value. In a script, 0 matches any value.
+// Compares only the cause value. In a script, 0 matches any value.
 static void cause(script_fields& f, cause_ie& field) {
     f.write("cause", field.value());
     const cause_ie sent = field;
@@ -56,7 +56,7 @@ static void cause(script_fields& f, cause_ie& field) {
     f.compare("cause", field.value() == 0 || field.value() == sent.value());
 }
 
-// If the script doesn't give the attributes, the event must not have the data.
+// Without the attributes "pd" and "uui" in the script, the event must have no user-user data.
 static void user_user(script_fields& f, octets& field) {
     if (field) {
         f.write("pd", field.data()[0]);
@@ -99,7 +99,7 @@ static void media(script_fields& f, call_media& media) {
     f("channel", media.channel);
 }
 
-// Names the field that differs, for the report.
+// Names the differing field in the report, with other words than in the script where needed.
 static void report_mismatch(const script_fields& f) {
     static const std::unordered_map<std::string_view, const char*> other_words = {
         {"sending_complete", "sending complete"},

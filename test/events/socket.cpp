@@ -56,8 +56,8 @@ static const script_form socket_listen_result([](socket_event_listen_result& e, 
     f("local_dst", e.local_dst, as::not_compared);
 });
 
-// The accepting socket is that of a socket user, or the one whose user is a scripted serial. A
-// scripted socket gets both addresses of the connection here.
+// Scripts can name the accepting socket in two ways: by its socket user, or by the scripted serial
+// that uses it. If a script plays the socket, it gets both addresses of the connection here.
 static const script_form socket_accept([](socket_event_accept& e, script_fields& f) {
     const auto named = [&](const char* attribute) -> test_object* {
         const char* name = f.element().attribute(attribute);

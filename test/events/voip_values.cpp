@@ -105,7 +105,7 @@ void read_facilities(script_fields& f, packet_list& field, as how) {
     const std::vector<event> sent = fty_packets_to_events(field);
     std::vector<event> stated; // copies of the sent events, changed to the values in the script
     size_t next = 0;
-    size_t alike = 0; // number of equal events at the start
+    size_t alike = 0; // number of events before the first difference
     for (script_element at = list.first_child(); at; at = at.next_sibling()) {
         checked_event found;
         while (!found.expected && next < sent.size())

@@ -79,7 +79,7 @@ void debug::packet_trace(const traced_packet&, const packet&) {}
 void fail(const char* error) {
     if (the_test)
         the_test->error(error);
-    printf("Error: %s\n", error); // also shown before or without a run
+    printf("Error: %s\n", error); // also shown if no script is running
     fflush(nullptr);
     std::_Exit(1);
 }

@@ -2,7 +2,7 @@
 
 namespace tarv_os {
 
-// Scripts don't compute digests, so clients that a script plays are always accepted.
+// Accepts every client that a script plays, because scripts don't compute digests.
 static bool is_accepted(const module_event_login_digest& login, std::string_view password,
                         const serial& client) {
     return client.watcher || digest_proves(login, password, client);

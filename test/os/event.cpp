@@ -30,8 +30,8 @@ public:
         size_t hole = slot_of(s);
         slots_[hole] = nullptr;
         --used_;
-        // Searches stop at an empty slot, so the addresses behind the hole must move into it if
-        // they belong there.
+        // Searches stop at an empty slot, so addresses stored after the hole must move into it if a
+        // search for them would pass it.
         while (slots_[hole = (hole + 1) & mask_]) {
             const serial* pushed = std::exchange(slots_[hole], nullptr);
             slots_[slot_of(pushed)] = pushed;
@@ -39,7 +39,7 @@ public:
     }
 
 private:
-    size_t slot_of(const serial* s) const { // the slot that holds it, or else the one to put it in
+    size_t slot_of(const serial* s) const { // slot of the serial, or the free slot for it
         size_t i = reinterpret_cast<uintptr_t>(s) * 0x9e3779b97f4a7c15u >> 32 & mask_;
         while (slots_[i] && slots_[i] != s)
             i = (i + 1) & mask_;
@@ -62,7 +62,7 @@ private:
     size_t used_ = 0;
 };
 
-constinit serial_set living; // never destroyed: static serials may be the last objects of all
+constinit serial_set living; // never destroyed, because static serials may live longest
 
 } // namespace
 
@@ -113,9 +113,9 @@ public:
     }
 
 private:
-    // Describes freed storage. It is written into that storage.
+    // Describes freed storage, and is stored in that storage itself.
     struct old_storage {
-        uint64_t last_event; // the newest event that may refer to it
+        uint64_t last_event; // newest event that may still refer to the storage
         old_storage* next = nullptr;
     };
 
@@ -140,7 +140,7 @@ private:
     uint64_t queued_ = 0;
     uint64_t handled_ = 0;
 
-    old_storage* old_storage_ = nullptr; // list, from the oldest to newest_storage_
+    old_storage* old_storage_ = nullptr; // linked list from the oldest entry to newest_storage_
     old_storage* newest_storage_ = nullptr;
 };
 
@@ -247,8 +247,8 @@ void serial::unbind() {
     user_ = {};
 }
 
-// Traces the event, and delivers it if the receiver handles it immediately. False: it must be
-// queued.
+// Traces the event, and delivers it if the receiver handles it immediately. Returns false if the
+// event must be queued.
 bool serial::handled_at_once(serial& receiver, event& e) {
     if (!e || !serial_is_alive(&receiver))
         return true;

@@ -1,4 +1,5 @@
-// The identity of the simulated device. C++ tests may switch to other devices.
+// The identity of the simulated device. C++ tests may simulate several devices and switch between
+// them.
 #pragma once
 
 namespace tarv_os {
@@ -14,10 +15,11 @@ inline constinit device_identity the_device;
 
 class serial;
 
-// Tests with several devices install one, to change global state whenever another device runs.
+// Tests with several devices install a device_switch, which replaces global state whenever another
+// device runs.
 class device_switch {
 public:
-    virtual void enter(const serial& runs) = 0; // called before a handler of that serial runs
+    virtual void enter(const serial& runs) = 0; // called before a handler of `runs`
     virtual void leave() = 0;
 
 protected:

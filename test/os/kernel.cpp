@@ -33,7 +33,8 @@ void script_kernel::exe(const script_element& step) {
         uint32_t within = 0;
         test_read_attr_u32(within, command, "within");
         const uint64_t until = timers.now() + within;
-        while (expire_first(until)) { // its owner may start others that also expire by `until`
+        // The timer's owner may start others that also expire by `until`.
+        while (expire_first(until)) {
         }
     }
     if (const script_element command = step.child("set-date"))

@@ -1,4 +1,4 @@
-// The kernel of the simulated system. Time passes only when a script says so.
+// The kernel of the simulated system. Time passes only when the script lets it pass.
 #pragma once
 
 #include "test/os/timer_queue.h"
@@ -17,14 +17,15 @@ struct script_kernel final : test_object {
     // report lists what they do.
     bool automatic = false;
     timer_queue timers;
-    int running_timers = 0; // counted in either mode
+    int running_timers = 0; // counted in automatic mode, too
 
     int64_t date = 0; // seconds since 1970, UTC
     uint32_t next_guid = 0;
-    bool counts_requests = false; // as a device does; otherwise every request has the number 1
+    // True: requests are numbered, as on a device; false: every request has the number 1.
+    bool counts_requests = false;
     uint32_t requests = 0;
-    int mips = 0;      // computing power that is in use
-    int max_mips = -1; // -1: no limit
+    int mips = 0;      // computing power in use, in MIPS
+    int max_mips = -1; // limit of `mips`; -1: no limit
 
 private:
     bool expire_first(uint64_t until);

@@ -1,5 +1,5 @@
-// The kernel services that the firmware calls. Each looks for its answer in the script exactly
-// once.
+// The kernel services that the firmware calls. Each service looks for its answer in the script
+// exactly once per call.
 #include "common/os/kernel.h"
 
 #include "common/lib/str.h"
@@ -44,7 +44,7 @@ uint32_t kernel::get_uptime() {
     return seconds;
 }
 
-// The date that the step gives by "ret", which has 32 bits, or else the kernel's date.
+// Returns the date that the step gives by "ret", which has 32 bits, or else the kernel's date.
 static int64_t date_of(const script_element& step) {
     if (!step.has("ret"))
         return the_kernel().date;
@@ -172,7 +172,7 @@ uint32_t kernel::get_enterprise_number() {
     return 0;
 }
 
-// Each text names what a real device returns here.
+// Returns a placeholder, as do the functions below. It names the text that a real device returns.
 const char* kernel::get_version_long() {
     return "VERSION-LONG";
 }
@@ -214,7 +214,7 @@ static bool names_mode(const script_element& step, const char* module, const cha
            str::view(step.attribute("name")) == str::view(name);
 }
 
-// The element for that mode in the next step, which may list several modes.
+// Returns the element for the mode `name` in the next step, which may list several modes.
 static script_element mode_step(const char* module, const char* name) {
     script_element step = the_kernel().optional_call("mode");
     if (!step)

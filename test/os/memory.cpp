@@ -17,7 +17,7 @@ namespace tarv_os {
 struct alignas(std::max_align_t) mem_client::block {
     block* newer;
     block* older;
-    size_t size; // includes this header
+    size_t size; // size of the block, including this header
     uint16_t stamp;
 
     void* object() { return this + 1; }
@@ -175,7 +175,7 @@ uint8_t* mem_block_insert(uint8_t* block, size_t position, const void* source, s
         memcpy(into + position, source, n);
     header(into)->length = static_cast<uint32_t>(length + n);
     if (into != block)
-        mem_block_free(block); // not earlier, because `source` may point into it
+        mem_block_free(block); // released last, because `source` may point into it
     return into;
 }
 

@@ -11,11 +11,11 @@ namespace tarv_os {
 
 namespace {
 
-constinit std::vector<module_entity*> started; // in the order of their start
+constinit std::vector<module_entity*> started; // all module instances, in the order of their start
 constinit std::vector<resource_driver*> drivers;
 constinit arguments start_line; // valid while an instance reads it
 
-// The words of a start or command line, which is cut off at 1999 characters and 100 words.
+// Splits a start or command line into words. The line is cut off at 1999 characters and 100 words.
 class cut_line {
 public:
     explicit cut_line(const char* line)
@@ -35,7 +35,7 @@ void start_instance(module& kind, arguments args) {
         started.push_back(instance);
 }
 
-// Receives the SERIAL_CLOSE of channels.
+// Receives the event SERIAL_CLOSE of media channels.
 class channel_closer final : public serial {
 public:
     channel_closer() : serial("MODMAN") {}
@@ -47,7 +47,7 @@ public:
     }
 };
 
-// Receives the SERIAL_CLOSE in which an object asks for its own deletion.
+// Receives the event SERIAL_CLOSE with which an object asks to be deleted.
 class built_in_close_receiver final : public serial {
 public:
     built_in_close_receiver() : serial("CLOSE") {}
@@ -120,8 +120,9 @@ module_entity* modman::find(const char* instance_name) {
     for (module_entity* instance : started)
         if (std::strcmp(instance->instance_name(), instance_name) == 0)
             return instance;
-    // Start lines give "-", "." or "X" for a service that the module must do without. Few scripts
-    // start a log, so its name gets no remark either.
+    // These names get no remark if no such instance exists: "-", "." and "X", with which start
+    // lines say that the module must do without a service, and the name of the log, which few
+    // scripts start.
     const auto is_it = [=](const char* word) { return std::strcmp(word, instance_name) == 0; };
     const std::string_view name = instance_name;
     if (name.size() > 1 && name[0] != '/' && !name.starts_with("LOG") &&

@@ -1,5 +1,5 @@
-// Recycles the storage of small objects, which come and go by the million, for new ones of similar
-// size.
+// Reuses the storage of deleted small objects for new ones of similar size, because such objects
+// are created and deleted by the million.
 #pragma once
 
 #include <array>
@@ -17,7 +17,7 @@ constexpr bool storage_is_quarantined = false;
 
 class spare_storage {
 public:
-    static void* allocate(size_t size) { // the caller may also release it with std::free()
+    static void* allocate(size_t size) { // the result may also be released with std::free()
         const size_t steps = steps_for(size);
         if (steps < spares_.size() && spares_[steps])
             return std::exchange(spares_[steps], spares_[steps]->next_);
@@ -25,7 +25,8 @@ public:
             return made;
         throw std::bad_alloc();
     }
-    static void release(void* storage, size_t size) noexcept { // `size` as in allocate()
+    // `size` must be the one passed to allocate().
+    static void release(void* storage, size_t size) noexcept {
         const size_t steps = steps_for(size);
         if (storage_is_quarantined || steps >= spares_.size())
             return std::free(storage);

@@ -1,4 +1,4 @@
-// The simulated system's part of a p_timer, which scripts see as an object of its own.
+// The timer behind each p_timer of the firmware. Scripts see it as an object of its own.
 #pragma once
 
 #include "common/os/timer.h"
@@ -7,8 +7,8 @@
 
 namespace tarv_os {
 
-// Unless the kernel is in automatic mode, the script must list each start and stop of the timer, or
-// ignore the timer as a whole, and says when it expires.
+// In automatic mode the timer needs no steps. Otherwise the script must list each start and stop of
+// the timer, or ignore the timer as a whole, and says when it expires.
 class script_timer final : public test_object, public queued_timer {
 public:
     script_timer(p_timer& timer, serial& owner, context_t context, uint32_t timeout,
@@ -23,7 +23,7 @@ public:
     bool running();
     void set_context(context_t context) { context_ = context; }
 
-    void expire(); // the kernel has already removed it from the queue
+    void expire(); // called after the kernel has removed the timer from the queue
 
 private:
     void set_running(bool running);
@@ -38,7 +38,7 @@ private:
     p_timer::calls kind_;
     bool skip_ = false; // the script ignores this timer
     bool running_ = false;
-    uint32_t started_ = 0; // in ticks
+    uint32_t started_ = 0; // time of the last start, in ticks
 };
 
 } // namespace tarv_os

@@ -1,5 +1,5 @@
-// Memory classes that have no objects when a script looks. They still appear in the dump of all
-// classes, and scripts can check that their count is 0.
+// Memory classes of which no object exists when a script looks. They still appear in the dump of
+// all classes, and scripts can check that their count is 0.
 
 #include "common/os/memory.h"
 

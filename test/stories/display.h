@@ -1,4 +1,4 @@
-// The display of a played phone during a call.
+// The display of a simulated phone during a call.
 #pragma once
 
 #include "test/unit/rig/fake_stack.h"
@@ -6,7 +6,7 @@
 namespace tarv_os {
 
 struct phone_display {
-    std::string number; // empty when it is withheld
+    std::string number; // empty if the number is withheld
     bool is_held = false;
 };
 
@@ -26,7 +26,7 @@ inline phone_display display_of(fake_call& call, const std::string& dialled) {
         for (const event& each : fty_packets_to_events(*facilities)) {
             if (const auto* moved = each.as<fty_event_ct_complete>()) {
                 show(moved->redirection.number);
-                shown.is_held = false; // the new party isn't holding
+                shown.is_held = false; // the new party doesn't hold the call
             }
             if (const auto* forwarded = each.as<fty_event_diverting_leg1>())
                 show(forwarded->nominated.number);
@@ -39,10 +39,10 @@ inline phone_display display_of(fake_call& call, const std::string& dialled) {
     return shown;
 }
 
-// A key whose lamp shows the calls of a group.
+// A key of a phone whose lamp shows the calls of a group.
 struct group_lamp {
-    fake_call_ptr call; // the subscription
-    // The other party of each call, which may ring at several numbers.
+    fake_call_ptr call; // the phone's subscription to the group's calls
+    // The other party of each call that the lamp shows. A call may ring at several numbers.
     std::map<std::pair<call_identifier, std::string>, std::string> on;
 
     void read() {

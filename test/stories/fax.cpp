@@ -1,5 +1,5 @@
-// A fax of two pages over T.38 with an independent terminal. Packets may get lost, and the other
-// side may fall silent at any time. On a good line all pages must arrive, and the fax must always
+// A fax of two pages over T.38 with an independent terminal. Packets may get lost, and the terminal
+// may fall silent at any time. On a good line all pages must arrive, and the fax call must always
 // end.
 #include "test/stories/story.h"
 #include "test/unit/media/fax/fax_call.h"
@@ -58,7 +58,8 @@ private:
     bool arrives() { return !is_silent_ && !(loses_one_in_ && one_in(loses_one_in_)); }
 
     const bool receives_ = one_in(2);
-    const unsigned loses_one_in_ = pick({0, 0, 200, 50, 10}); // 0: none
+    // Loses one packet in so many; 0: loses none.
+    const unsigned loses_one_in_ = pick({0, 0, 200, 50, 10});
     bool is_silent_ = false;
     unsigned seconds_ = 0;
     std::vector<far::page> pages_;

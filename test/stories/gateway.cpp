@@ -1,6 +1,6 @@
-// SIP, ISDN and analogue phones at a relay, and a provider with a spare trunk, all of which the
-// player plays. Each person must be connected to the right party: see that number, hear no tone,
-// and send key presses to that party alone.
+// SIP, ISDN and analogue phones at a relay, and a provider with a spare trunk. The program plays
+// the phones and the provider. Each person must be connected to the right party: see its number,
+// hear no tone, and send key presses to that party alone.
 #include "test/stories/display.h"
 #include "test/stories/story.h"
 #include "test/stories/talks.h"
@@ -12,12 +12,12 @@ namespace {
 
 struct resident {
     const char *name, *line;
-    const char* number;     // that the others dial and see
-    const char* own_number; // at their own line
+    const char* number;     // number that the others dial and see
+    const char* own_number; // number shown at the person's own line
     uint32_t port_reference = 0;
 
     bool is_outside() const { return str::view(line) == std::string_view("GW2"); }
-    bool has_port() const { return port_reference; } // an ISDN or analogue one
+    bool has_port() const { return port_reference; } // an ISDN or analogue port
 };
 
 class gateway : public story {
@@ -108,7 +108,7 @@ private:
         return name == "BRI1" ? *isdn_ : name == "TEL1" ? *analogue_ : relay_.line(name);
     }
     fake_signaling& line_of(const resident& who) const { return line(who.line); }
-    // The gateway that has the call; a trunk may be the spare one.
+    // Returns the address of the gateway that has the call, which for a trunk may be the spare one.
     ip_addr address_of(const fake_call_ptr& call) const {
         for (const fake_signaling* each : all_lines())
             if (std::ranges::count(each->open_calls(), call))
@@ -131,7 +131,7 @@ private:
                : at.who->is_outside()      ? of.who->own_number
                                            : of.who->number;
     }
-    static bool hears_tone(const fake_call_ptr& at) { // its call has media
+    static bool hears_tone(const fake_call_ptr& at) { // only for calls with media
         bool on = false;
         for (const event& e : at->media().events)
             on = e.is<ph_event_tone_on>() || (on && !e.is<ph_event_tone_off>());
@@ -288,7 +288,7 @@ private:
         if (!str::contains(ringing.caller.call->received(), "SIG_CONN"))
             wrong("hears no answer", ringing.names());
     }
-    // One phone only notifies the hold, and plays music itself.
+    // One phone only sends a notification of the hold, and plays the music itself.
     bool holds_by_notice(const resident& who) const { return &who == notifier_; }
     void holds(const resident& who, a_talk& active) {
         tell(lib_string("%s holds %s", who.name, active.peer_of(who).who->name));
@@ -342,7 +342,7 @@ private:
                 return must_close({mine, mine_too, one.call, other.call}, who);
             }
             if (one_gateway)
-                run_for(6 * ticks_per_second); // it doesn't join them
+                run_for(6 * ticks_per_second); // the relay must not join the two calls
         } else {
             mine_too->send_facility(fty_event_ct_identify{});
             mine->send_facility(
@@ -381,7 +381,7 @@ private:
     // The network of an outside party transfers the call to another number, perhaps after holding
     // it.
     void network_transfers(const resident& who, a_talk& active) {
-        if (flag_.empty()) // numbers in facilities pass as they are
+        if (flag_.empty()) // the relay passes numbers in facilities unchanged
             return;
         fake_call& mine = *active.of(who).call;
         const std::string heir = std::to_string(300 + below(600));
@@ -392,7 +392,7 @@ private:
         mine.send_facility(fty_event_ct_complete{.redirection = {party_number::from_text(heir)}});
         replaced_[active.of(who).call] = "0" + heir;
     }
-    // The heir takes over the call by its transfer identity.
+    // `heir` takes over the call of `who` by its transfer identity.
     void takes_over(const resident& heir, a_talk& active, const resident& who) {
         const resident& party = *active.peer_of(who).who;
         if (active.has(heir) || heir.has_port() || !talks_.of(heir).empty() ||
@@ -420,7 +420,8 @@ private:
     bool has_another_gateway_ = false;
     std::string idle_;
     std::map<fake_call_ptr, std::string> dialled_;
-    std::map<fake_call_ptr, std::string> replaced_; // numbers of parties that replaced another
+    // Numbers of parties that replaced another party in their call.
+    std::map<fake_call_ptr, std::string> replaced_;
     talks<const resident, fake_call_ptr> talks_;
 
     relay_surroundings surroundings_;

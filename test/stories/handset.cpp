@@ -1,6 +1,6 @@
-// Anna walks between two radios with her DECT handset, and has up to three calls with phones of the
-// PBX: waiting, held, connected or transferred. After each step, the phone that she talks to must
-// hear her, and her display must show its number.
+// Anna walks between two radios with her DECT handset. She has up to three calls with phones of the
+// PBX, which can be waiting, held, connected or transferred. After each step, the phone that she
+// talks to must receive her audio, and her display must show its number.
 #include "test/stories/story.h"
 #include "test/unit/dect/dect_office.h"
 
@@ -11,7 +11,7 @@ namespace {
 struct desk {
     const char *name, *number;
     h323_line* phone;
-    agreeing_party* call = nullptr; // with the handset
+    agreeing_party* call = nullptr; // the phone's call with the handset
 };
 
 class handset : public story {
@@ -39,7 +39,7 @@ public:
                 hangs_up(each);
         for (const dect_device* radio : {&kitchen_, &lobby_})
             for (const fake_call_ptr& call : radio->air().open_calls())
-                call->hang_up(); // a waiting call rings when the others have ended
+                call->hang_up(); // a waiting call rings after the other calls have ended
         rig_.wait(20 * ticks_per_second);
         active_ = held_ = waiting_ = nullptr;
         arrives_at(*radio_);
@@ -64,7 +64,8 @@ private:
         };
         const auto word = [] { return ph_event_send{.data = packet("hello"), .payload_type = 8}; };
         anna_->send_from_channel(word());
-        for (const auto& each : rig_.forwarder.open) { // after a walk, from radio to radio
+        // After a handover, audio passes from radio to radio.
+        for (const auto& each : rig_.forwarder.open) {
             const auto* other = alive_as<fake_forwarder::channel>(each->peer.get());
             if (each->active && other && str::view(other->name()) == handover)
                 each->send_bound(word());
@@ -166,7 +167,7 @@ private:
         press("R0");
         is_released(std::exchange(waiting_, nullptr));
     }
-    void changes_calls() { // to the waiting call, else to the held one
+    void changes_calls() { // switches to the waiting call, or else to the held one
         const bool keeps = one_in(2) && !(held_ && waiting_);
         desk* const next = waiting_ ? waiting_ : held_;
         if (held_ && waiting_)
@@ -263,7 +264,7 @@ private:
             left.call.close();
     }
 
-    const bool has_sip_ = one_in(2); // the DECT system, towards the PBX
+    const bool has_sip_ = one_in(2); // the DECT system uses SIP towards the PBX
     dect_office rig_{has_sip_ ? "/prot SIP" : "",
                      has_sip_ ? dect_office::stacks::sip : dect_office::stacks::h323};
     dect_device &kitchen_ = rig_.kitchen, &lobby_ = rig_.add_radio(2);
@@ -271,7 +272,7 @@ private:
                                 {"carl", "30", &rig_.carl},
                                 {"dora", "40", &rig_.add_phone("dora", "40")}}};
     dect_device* radio_ = &kitchen_;
-    fake_call_ptr anna_; // the handset's call at its radio, the same for all parties
+    fake_call_ptr anna_; // the handset's call at its radio, which is the same for all parties
     desk *active_ = nullptr, *held_ = nullptr, *waiting_ = nullptr;
 };
 

@@ -1,6 +1,7 @@
-// An H.323 phone with media of its own and a SIP phone are in a call through the PBX. Both hold and
-// retrieve. The SIP phone also changes its port, refreshes and sends offerless re-INVITEs,
-// sometimes before the last step is complete. In the end each must send to where the other listens.
+// An H.323 phone with real media and a SIP phone are in a call through the PBX. Both hold and
+// retrieve. The SIP phone also changes its port, refreshes the session and sends offerless
+// re-INVITEs, sometimes before the last step is complete. In the end each phone must send to the
+// port where the other one listens.
 #include "common/lib/codec/base64.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "test/stories/sip_phone.h"
@@ -49,7 +50,7 @@ public:
         check();
         carl_->hang_up(*at_carls_);
         settle();
-        at_annas_->close_channel(); // her call can't end before this
+        at_annas_->close_channel(); // Anna's call can't end before its channel is closed
         follow(50);
         if (!str::contains(at_annas_->received(), "SIG_REL"))
             wrong("a call doesn't end");
@@ -69,7 +70,8 @@ private:
                         {"fast start", fast},
                         {"a tunnel", tunnel},
                         {"H.245 on a connection", 0}});
-        // H.245 carries no SRTP keys, so other modes would send in the clear after the first hold.
+        // SRTP only with fast start in a tunnel: H.245 carries no SRTP keys, so other modes would
+        // send unencrypted media after the first hold.
         const bool has_srtp = annas.options == (fast | tunnel) && one_in(2);
         tell(lib_string("anna's H.323 phone uses %s%s", annas.name, has_srtp ? ", and SRTP" : ""));
         anna_->call_options = annas.options;
@@ -131,7 +133,7 @@ private:
         follow(3 * ticks_per_second);
         for (int ticks = 0; !at_carls_->is_settled(); ++ticks) {
             if (ticks > 30 * static_cast<int>(ticks_per_second)) {
-                if (anna_holds_) // her phone answers only after it retrieves
+                if (anna_holds_) // offers stay unanswered until she retrieves the call
                     return;
                 wrong("SIP: questions without end");
             }
@@ -140,7 +142,7 @@ private:
         follow(3 * ticks_per_second);
     }
     static std::string text_of(const srtp_key& key) {
-        constexpr size_t length = 30; // of a key and its salt
+        constexpr size_t length = 30; // length of an SRTP key with its salt
         return key.suite ? "inline:" + base64_encode(byte_view(key.material).first(length)) : "";
     }
     void check() {

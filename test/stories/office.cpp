@@ -1,6 +1,6 @@
-// Four people at one PBX, whose phones the player plays. Each has a client program, and a lamp that
-// shows their calls to a colleague. The PBX's own links between calls are taken as the truth;
-// displays, lamps, clients and media must agree with them.
+// Four people at one PBX, whose phones are simulated. Each has a client program, and a lamp that
+// shows their calls to a colleague. The test takes the links between calls inside the PBX as
+// correct. Displays, lamps, clients and media must agree with them.
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/legs/pbx_connector.h"
@@ -23,7 +23,8 @@ struct colleague {
     const char *name, *number;
     pbx_phone phone;
     std::unique_ptr<pbx_client_app> client;
-    std::map<std::string, std::string> in_client; // "connected 20", by the client's ids
+    // State and party of each call, such as "connected 20", by the client's call id.
+    std::map<std::string, std::string> in_client;
     group_lamp lamp;
 };
 
@@ -94,16 +95,16 @@ public:
 private:
     // ---- Links inside the PBX
 
-    // Null when the call has ended.
+    // Returns the leg of a phone's call in the PBX, or null if the call has ended.
     pbx_connector_api* leg_of(const phone_call& of) const {
         if (of.call->is_over())
             return nullptr;
-        // Every call at a phone belongs to a pbx_connector, but as a private base: hence the
-        // C-style cast.
+        // The user of a phone's call is always a pbx_connector, but its serial is a private base
+        // class. Only a C-style cast can convert that.
         return (pbx_connector*)rig_.pbx().receivers().find(of.call->user_context());
     }
-    // The party that this leg talks to or is called by. Null during tones and while the party is
-    // parked.
+    // Returns the party that this leg talks to or is called by. Returns null during tones and while
+    // the party is parked.
     static const pbx_connector_api* party_of(const pbx_connector_api& leg) {
         const pbx_connector_api* party = leg.state().is(call_state::connected) ? leg.links().peer()
                                          : leg.state().is_ringing() ? leg.links().calling_leg()
@@ -223,7 +224,7 @@ private:
             run_for(ticks_per_second);
             music_plays();
             for (colleague& each : people_)
-                read_client(each); // keeps its poll open
+                read_client(each); // keeps the client's request for updates open
         }
     }
 
@@ -252,7 +253,7 @@ private:
         if (call)
             calls_.push_back({&who, call, number});
     }
-    // Picks up by a feature request, or by the key next to the lamp.
+    // Picks up a call by a feature request, or by the key next to the lamp.
     void picks_up(colleague& who, colleague& from) {
         if (&who == &from)
             return;

@@ -1,6 +1,6 @@
 // People with phones on real stacks, with real audio. They call, hold, join and transfer each
-// other, and after each step the player checks who hears whom. Derived classes supply the phones
-// and the network.
+// other. After each step the program checks who hears whom. Derived classes supply the phones and
+// the network.
 #pragma once
 
 #include "test/stories/story.h"
@@ -11,9 +11,10 @@ namespace tarv_os {
 
 struct phone_user {
     const char *name, *number, *password = "";
-    bool is_outside = false; // and so can't transfer to a number
-    bool is_room = false;    // a conference room, which answers at once and has any number of calls
-    bool plays_music = false; // on hold
+    bool is_outside = false; // a phone outside the PBX can't transfer to a number
+    // A conference room, which answers immediately and has any number of calls.
+    bool is_room = false;
+    bool plays_music = false; // a source of music on hold
     bool holds_by_notice = false;
     bool is_person() const { return !is_room && !plays_music; }
     std::unique_ptr<desk_phone> phone = {};
@@ -38,7 +39,7 @@ protected:
                 return one;
     }
 
-    // True if a call rang for too long.
+    // Returns true if a call rang for too long.
     bool gives_up_waiting() {
         for (a_talk& each : talks_)
             if (each.rings_too_long()) {
@@ -63,7 +64,7 @@ protected:
         return sound.empty() || (sound == std::string(1, music) && !side.who->is_room);
     }
 
-    // Each call sends its own letter for a while. Returns the letters that the other phones
+    // Each call sends its own letter as audio for a while. Returns the letters that each call has
     // received.
     std::map<conversation*, std::string> received_audio() {
         constexpr int frames = 50, enough = 30;
@@ -237,7 +238,7 @@ protected:
         tell(lib_string("%s hangs up on %s", who.name, ended.peer_of(who).who->name));
         who.phone->hang_up(*ended.of(who).call);
         waits(100);
-        for (phone_user& each : people_) // the caller that they had transferred has left
+        for (phone_user& each : people_) // the person who had transferred this caller hangs up, too
             for (conversation* open : each.phone->open_calls())
                 if (senders_.contains(ended.caller.call) && open == senders_[ended.caller.call])
                     each.phone->hang_up(*open);
@@ -246,11 +247,12 @@ protected:
             wrong("a call doesn't end", ended.names());
     }
 
-    static constexpr char music = '`'; // before 'a'
+    static constexpr char music = '`'; // letter that stands for music; precedes 'a'
     std::vector<phone_user> people_;
     std::map<conversation*, char> letters_;
     talks<phone_user, conversation*> talks_;
-    std::map<conversation*, conversation*> senders_; // the call that transferred this one
+    // For each transferred call, the call that transferred it.
+    std::map<conversation*, conversation*> senders_;
 };
 
 } // namespace tarv_os

@@ -1,5 +1,5 @@
-// The media of one call of a SIP phone: its offers and answers (RFC 3264). Any error of the other
-// side ends the story.
+// The media of one call of a SIP phone: its offers and answers (RFC 3264). Any error in the SDP of
+// the PBX ends the story.
 #pragma once
 
 #include "test/stories/sdp_description.h"
@@ -7,17 +7,19 @@
 
 namespace tarv_os {
 
-// A phone that lists audio twice, as plain RTP and as SRTP, accepts either of them.
+// The media that a phone supports. A phone that lists audio twice, as plain RTP and as SRTP,
+// accepts either of them.
 struct phone_abilities {
     std::vector<sdp_stream> streams;
-    bool always_new_key = false; // in each description of its media; else one per call
+    bool always_new_key = false; // a new SRTP key in each SDP; else one key per call
 
     bool has_audio(bool secure) const {
         return std::ranges::any_of(streams, [&](const sdp_stream& each) {
             return each.is_audio() && each.is_secure() == secure;
         });
     }
-    // The audio stream that it accepts, SRTP before plain RTP. Null: it refuses the offer.
+    // Returns the audio stream that the phone accepts, preferring SRTP to plain RTP. Null: it
+    // refuses the offer.
     const sdp_stream* choose(const sdp_description& offer) const {
         const sdp_stream* chosen = nullptr;
         for (const sdp_stream& each : offer.streams)
@@ -35,7 +37,7 @@ public:
         : phone_(phone), addr_(std::move(addr)), number_(number), port_(port),
           streams_(phone.streams) {}
 
-    media_direction wants = {}; // less than both directions: it holds
+    media_direction wants = {}; // less than both directions means that the phone holds the call
 
     void move_to(unsigned port) { port_ = port; }
 
@@ -43,7 +45,7 @@ public:
         reopen_audio();
         return describe(wants);
     }
-    std::string offer_all() { return offer(); } // after an offerless INVITE
+    std::string offer_all() { return offer(); } // the offer that follows an offerless INVITE
     std::string answer(const sdp_description& offer) {
         check_offer(offer);
         const sdp_stream* const chosen = phone_.choose(offer);
@@ -68,7 +70,7 @@ public:
             if (said.kind != own.kind ||
                 (said.port && (!own.port || profile(said) != profile(own))))
                 wrong("SIP: an answer with another stream", both);
-            own.port = said.port; // 0 frees its place for another stream
+            own.port = said.port; // port 0 allows another stream in this place
         }
         if (std::ranges::count_if(streams_, &sdp_stream::is_audio) != 1)
             wrong("SIP: an answer without audio, or with all of it", both);
@@ -81,7 +83,8 @@ public:
         agreed_ = wants.with(audio.direction);
     }
 
-    // Where it sends its audio, as "192.0.2.61:6100", and where it listens; empty for nowhere.
+    // These functions return the address where the phone sends its audio, such as
+    // "192.0.2.61:6100", and the address where it listens. They return "" if there is none.
     std::string sends_to() const {
         return agreed_.sends && !theirs_.text.empty()
                    ? lib_string("%s:%u", peer_audio().addr, peer_audio().port)
@@ -90,7 +93,7 @@ public:
     std::string listens_at() const {
         return agreed_.receives ? lib_string("%s:%u", addr_, port_of(audio())) : "";
     }
-    // The keys of both sides; empty without SRTP.
+    // These functions return the SRTP keys of both sides, or "" for plain RTP.
     std::string own_key() const { return streams_[audio()].is_secure() ? key_ : ""; }
     std::string peer_key() const { return theirs_.text.empty() ? "" : peer_audio().key; }
 
@@ -110,7 +113,7 @@ private:
             return each.is_audio() && each.is_secure() == secure;
         });
     }
-    // Offers the audio stream that was refused last time, in the same place.
+    // Offers the audio stream that was refused last time again, in the same place.
     void reopen_audio() {
         for (sdp_stream& each : streams_)
             if (each.kind == "audio" && phone_.has_audio(each.is_secure()) &&
@@ -156,12 +159,12 @@ private:
 
     const phone_abilities& phone_;
     const std::string addr_;
-    const unsigned number_;           // of the session
-    unsigned port_;                   // of the first stream
-    std::vector<sdp_stream> streams_; // ours, as in the last description
+    const unsigned number_;           // number of the SDP session
+    unsigned port_;                   // port of the first stream
+    std::vector<sdp_stream> streams_; // our streams, as in our last SDP
     media_direction agreed_ = {};
     sdp_description theirs_;
-    std::string described_; // our media, as last described
+    std::string described_; // our last SDP
     std::string key_;
     unsigned version_ = 1, keys_ = 0;
 };

@@ -93,7 +93,7 @@ private:
         }
         run_for(400);
     }
-    // Transfers a party to the carrier's only phone, which is the user's own.
+    // Transfers a party to the only phone outside, which belongs to `who`, too.
     void transfers_outside(phone_user& who, a_talk& one) {
         a_talk sent = talks_.take(one);
         tell(lib_string("%s sends %s to somebody outside", who.name, sent.peer_of(who).who->name));
@@ -131,8 +131,8 @@ private:
     }
 
     const bool network_fails_ = one_in(3);
-    // Sessions that aren't refreshed in time end, so there is no session timer in a failing
-    // network.
+    // Sessions that aren't refreshed in time end, so stories in which the network fails have no
+    // session timer.
     const std::string sip_options_ =
         std::string(one_in(3) ? "TCP " : "") + (network_fails_ ? "" : "/session-expires 90");
     two_devices rig_{ip_version::ip4, sip_options_.c_str()};

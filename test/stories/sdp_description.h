@@ -26,11 +26,11 @@ struct media_direction {
 inline constexpr char srtp_suite_of_phones[] = "AES_CM_128_HMAC_SHA1_80";
 
 struct sdp_stream {
-    std::string kind, formats; // "audio", "RTP/AVP 8"
-    unsigned port = 0;         // 0: it is refused
+    std::string kind, formats; // such as "audio" and "RTP/AVP 8"
+    unsigned port = 0;         // 0: the stream is refused
     std::string addr = {};
     media_direction direction = {};
-    std::string key = {}; // of the describing side, for what it sends
+    std::string key = {}; // SRTP key for the media that the author of this SDP sends
 
     bool is_audio() const { return kind == "audio" && port; }
     bool is_secure() const { return formats.starts_with("RTP/SAVP"); }

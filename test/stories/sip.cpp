@@ -1,6 +1,6 @@
 // SIP phones with streams of all kinds, at a PBX. They hold, change ports, refresh sessions, send
 // offerless re-INVITEs and answer late. In some stories messages are lost. Each phone in a call
-// must send to where the other listens.
+// must send to the port where the other one listens.
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "test/stories/sip_phone.h"
@@ -118,7 +118,7 @@ private:
                    (each.caller.call->is_settled() && each.called.call->is_settled());
         });
     }
-    // Runs until nothing waits for an answer, on either side of the PBX.
+    // Lets time pass until no request waits for an answer, on either side of the PBX.
     void settle() {
         for (int quiet = 0, passed = 0; quiet < 40; passed += 10) {
             follow(10);
@@ -254,7 +254,7 @@ private:
         leaves(who, mine);
         leaves(who, mine_too);
     }
-    // After a transfer, of which the phone must have been notified.
+    // Hangs up after a transfer. The phone must have been notified of the result.
     void leaves(sip_user& who, sip_phone::call& left) {
         settle();
         if (left.transfer_result && left.transfer_result != 200)
@@ -263,7 +263,8 @@ private:
         settle();
     }
 
-    // The SRTP abilities of the phones in a story. All have some kind of audio in common.
+    // Whether the phones in a story support plain RTP, SRTP or both. Any two of them have one kind
+    // in common.
     const std::vector<const char*> sounds_ =
         pick({std::vector{""}, {"", "both"}, {"SRTP", "both"}});
     h323_rig rig_;

@@ -1,6 +1,6 @@
 // A SIP phone that writes its messages as plain text. It follows RFC 3261 and 3264, and retransmits
-// what isn't answered. Any error of the other side ends the story. WIRE=1 in the environment shows
-// all messages.
+// unanswered messages. Any error of the PBX ends the story. WIRE=1 in the environment shows all
+// messages.
 #pragma once
 
 #include "test/stories/phone_media.h"
@@ -21,21 +21,21 @@ public:
 
         sip_peer peer;
         stage at;
-        const unsigned number;   // of this phone
-        int transfer_result = 0; // of its REFER, from NOTIFY
+        const unsigned number;   // distinguishes the calls of this phone
+        int transfer_result = 0; // status of the call's REFER, received by NOTIFY
 
-        // A request that waits for its response, a 200 of ours that waits for its ACK, and an
-        // INVITE that waits for this phone.
+        // Messages that may be sent again: a request until its response arrives, and a 200 response
+        // until its ACK arrives.
         struct repeated {
             std::string message = {};
             int due = 0, pause = 0;
         } asked = {}, answered = {};
-        bool offers = false; // the waiting INVITE has an offer
+        bool offers = false; // the INVITE to be answered has an offer
         std::map<std::string, std::string> acks =
-            {}; // by the CSeq of their INVITE, for retransmissions
+            {}; // ACKs by the CSeq of their INVITE, for retransmissions
         sip_sent invite = {};
         int answer_in = 0;
-        int ask_again_in = 0; // after glare
+        int ask_again_in = 0; // time until the next attempt after glare
 
         bool is_settled() const {
             return asked.message.empty() && answered.message.empty() && invite.data.empty() &&
@@ -51,7 +51,7 @@ public:
         socket_.bind_datagrams(5060);
     }
 
-    void enroll() { // repeated automatically
+    void enroll() { // registers; repeated automatically
         since_enrolled_ = 0;
         sip_peer registrar = new_peer("register" + name_, "pbx.example");
         registrar.other = lib_string("<sip:%s@pbx.example>", name_);
@@ -82,7 +82,8 @@ public:
         in.transfer_result = 0;
         ask(in, "REFER", {.headers = lib_string("Refer-To: <%s>\r\n", target)});
     }
-    // The address in a REFER whose target replaces that call at its other side.
+    // Returns the Refer-To address of an attended transfer. The new call replaces the call
+    // `replaced` at its other party.
     static std::string place_of(const call& replaced) {
         const std::string uri = replaced.peer.other.substr(replaced.peer.other.find('<') + 1);
         return lib_string("%s?Replaces=%s%%3Bto-tag%%3D%s%%3Bfrom-tag%%3D%s",
@@ -123,14 +124,15 @@ private:
     static constexpr char abilities[] =
         "Allow: INVITE,ACK,CANCEL,BYE,REFER,NOTIFY,INFO,OPTIONS,UPDATE\r\n"
         "Supported: timer,replaces\r\n";
-    static constexpr int first_pause = 25; // ticks: 500 ms
+    // First interval between retransmissions, in ticks: 500 ms.
+    static constexpr int first_pause = 25;
 
     call& add_call(stage at) {
         const unsigned number = ++last_number_;
         return calls_.emplace_back(
             phone_media(can_, lib_string("%a", addr_), number, next_port_ += 10), at, number);
     }
-    // Branches are made of the CSeq, and no two calls may share one.
+    // Branches are derived from the CSeq, so no two calls may use the same CSeq.
     static unsigned first_cseq(const call& of) { return of.number * 1000; }
     sip_peer new_peer(const std::string& id, const std::string& to) const {
         return {.addr = {addr_, 5060},
@@ -282,7 +284,7 @@ private:
             in.at = stage::talks;
         else if (in.at == stage::calls)
             in.at = stage::over;
-        else if (code == 491 || code == 504) // glare, or the third party was too slow
+        else if (code == 491 || code == 504) // glare, or the third party answered too slowly
             in.ask_again_in = 50 + 10 * static_cast<int>(name_.size());
         else
             wrong("SIP: new media are refused", name_ + " gets " + message.line());
@@ -293,11 +295,11 @@ private:
     const memory_endpoint pbx_;
     memory_peer socket_;
     const phone_abilities can_;
-    const int slowness_; // ticks before it answers new media
+    const int slowness_; // ticks until the phone answers an offer
     unsigned next_port_, last_number_ = 0;
     int since_enrolled_ = 0;
     std::list<call> calls_;
-    std::map<std::string, std::string> answers_; // to requests, for retransmissions
+    std::map<std::string, std::string> answers_; // responses by request, for retransmissions
 };
 
 } // namespace tarv_os

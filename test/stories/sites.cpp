@@ -1,6 +1,6 @@
 // A head office and a branch, each with a PBX that serves its own two people. They call each other
-// and transfer across the line between the sites, which fails at times. Displays must be right, as
-// must the lamps that show people of the other site.
+// and transfer calls across the line between the sites, which fails at times. Displays must be
+// right, and so must the lamps that show the calls of people at the other site.
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "common/pbx/routing/transfer.h"
@@ -122,7 +122,8 @@ private:
                     wrong("a call has ended", names);
                 const phone_display shown = display_of(*side.call, dialled_[side.call]);
                 const bool may_lag = !each.answered && side.call == each.caller.call;
-                if (shown.number != other.who->number && !may_lag) // after a transfer
+                // Before the answer, the caller's display may lag behind a transfer.
+                if (shown.number != other.who->number && !may_lag)
                     wrong("a phone shows a wrong number",
                           lib_string("%s: '%s'", names, shown.number));
                 if (!each.answered || each.is_held())
@@ -171,7 +172,8 @@ private:
         }
         network_.plug_in(south_.addr);
         waits(900 * ticks_per_second);
-        talks_.remove_if([](const a_talk& each) { // who has joined them may be called back
+        // A person who has connected two others may be called back.
+        talks_.remove_if([](const a_talk& each) {
             if (!each.answered)
                 for (const fake_call_ptr& call : {each.caller.call, each.called.call})
                     call->hang_up();
@@ -412,7 +414,8 @@ private:
     memory_network network_;
     h323_device north_{network_, "NORTH", ip_addr::v4(192, 0, 2, 1)};
     h323_device south_{network_, "SOUTH", ip_addr::v4(192, 0, 2, 2)};
-    // The directories share the variables of this process, so the master's has another name.
+    // The directories of both PBXs share the variables of this process, so the master's has another
+    // name.
     started_pbx master_{"PBX0-m", "/mode master /gk-id pbx.example /loc north /client-enabled",
                         "NORTH_TCP", "NORTH"};
     std::optional<started_pbx> branch_;

@@ -16,8 +16,9 @@ namespace tarv_os {
 
 namespace {
 
-constexpr unsigned longest_story = 120;                  // seconds
-constexpr auto longest_search = std::chrono::minutes(1); // for a shorter story
+constexpr unsigned longest_story = 120; // time limit for one story, in seconds
+// Time limit for the search for a shorter story with the same fault.
+constexpr auto longest_search = std::chrono::minutes(1);
 
 struct player {
     story_length length;
@@ -30,13 +31,13 @@ std::map<std::string, player>& players() {
 
 using step_seeds = std::vector<unsigned>;
 struct outcome {
-    std::string fault; // empty: the story was right
+    std::string fault; // empty if the story had no fault
     std::string tale;
 };
 
 constexpr char fault_mark[] = "!!! ";
 
-// Collects failed expectations of the rigs.
+// Collects failed expectations from the shared test code.
 struct expectations : testing::EmptyTestEventListener {
     void OnTestPartResult(const testing::TestPartResult& result) override {
         const std::string file = result.file_name() ? result.file_name() : "";
@@ -98,7 +99,8 @@ outcome play(const player& who, unsigned seed, const step_seeds& steps) {
     return played;
 }
 
-// Leaves out steps, many at once and then fewer, as long as the same fault remains.
+// Shortens a story: leaves out steps, many at once and then fewer, as long as the same fault
+// remains.
 outcome shortened(const player& who, unsigned seed, step_seeds steps, outcome shortest) {
     const auto until = std::chrono::steady_clock::now() + longest_search;
     for (size_t part = steps.size() / 2; part > 0; part /= 2)
@@ -115,9 +117,9 @@ outcome shortened(const player& who, unsigned seed, step_seeds steps, outcome sh
     return shortest;
 }
 
-// True when all stories were right.
+// Plays stories with consecutive numbers. Returns true if none had a fault.
 bool play_all(const player& who, unsigned first, unsigned count, bool brief) {
-    std::map<std::string, std::vector<unsigned>> faults; // with their seeds
+    std::map<std::string, std::vector<unsigned>> faults; // each fault with the seeds of its stories
     unsigned bad = 0;
     for (unsigned number = first; number < first + count; ++number) {
         std::mt19937 numbers(number);

@@ -1,7 +1,6 @@
-// People at one PBX, one with nothing but a mobile, and an outside caller on its line, all of whom
-// the player plays. They forward, transfer, park and pick up, and some withhold their number.
-// Displays, client programs, lamps and keys must agree with the player's own record of who is
-// connected.
+// People at one PBX, one of whom has only a mobile, and an outside caller. All phones are
+// simulated. They forward, transfer, park and pick up, and some withhold their number. Displays,
+// client programs, lamps and keys must agree with the program's own record of who is connected.
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/routing/forwarding.h"
 #include "common/voip/fty_event.h"
@@ -22,10 +21,11 @@ struct member {
     enum class device : uint8_t { desk_phone, mobile, outside } has = device::desk_phone;
     pbx_phone phone = {};
     std::unique_ptr<pbx_client_app> client = {};
-    std::map<std::string, std::string> in_client = {}; // "connected 20 bob", by the client's ids
+    // State and party of each call, such as "connected 20 bob", by the client's call id.
+    std::map<std::string, std::string> in_client = {};
     group_lamp lamp = {};
     member* forwards_to = nullptr;
-    bool forwards_always = false; // else when busy
+    bool forwards_always = false; // if false, forwards only when busy
 
     bool is_user() const { return has == device::desk_phone; }
 };
@@ -86,14 +86,15 @@ public:
 private:
     // ---- Displays and clients
 
-    // The party's number, as others should see it.
+    // Returns the party's number as others should see it.
     std::string number_of(const side& of) const {
         const auto replaced = outside_.find(of.call);
         return secret_.contains(of.call)    ? ""
                : replaced != outside_.end() ? replaced->second
                                             : of.who->number;
     }
-    // Until the call is answered, the caller sees the dialled number.
+    // Returns the number that a display should show. Until the call is answered, the caller sees
+    // the dialled number.
     std::string number_seen_at(a_talk& of, const side& at) {
         const auto dialled = dialled_.find(at.call);
         return !of.answered && dialled != dialled_.end() ? dialled->second->number
@@ -119,7 +120,7 @@ private:
                                    value_of("number", attributes) + " " + name_in(attributes);
         }
     }
-    static std::string name_in(const std::string& attributes) { // the line's own name doesn't count
+    static std::string name_in(const std::string& attributes) { // ignores the name of the line
         const std::string name = value_of("name", attributes);
         return name == "line" ? "" : name;
     }
@@ -148,7 +149,8 @@ private:
             wrong("a call has ended", names);
         const std::string dialled = dialled_.contains(at.call) ? dialled_.at(at.call)->number : "";
         const phone_display shown = display_of(*at.call, dialled);
-        const bool is_named = other.who->is_user() || shown.number != dialled; // not by the line
+        // The name isn't that of the line.
+        const bool is_named = other.who->is_user() || shown.number != dialled;
         if (at.who->is_user() && is_named && shown.number != number_seen_at(of, at))
             wrong("sees a wrong number",
                   lib_string("%s: '%s', not '%s'", names, shown.number, number_of(other)));
@@ -194,7 +196,8 @@ private:
             wrong("a lamp shows another party",
                   lib_string("%s: %s, not %s", who.name, joined(lit), joined(parties)));
     }
-    // Checks the party that an application sees, with its number as dialled from the root.
+    // Checks the party that an application sees, with its number as dialled from the PBX's root
+    // node.
     void check_application(member& who) {
         static const std::regex party("<type>(peer|norm)</type>.*?(<e164>([0-9]*)</e164>|<e164/>)");
         const std::string calls =
@@ -267,7 +270,7 @@ private:
             hangs_up(who, *all[below(all.size())]);
     }
 
-    // The member that a call to `called` reaches; null for none.
+    // Returns the member that a call to `called` reaches, or null if there is none.
     member* reached(member& called, const member& by) {
         member* const at = called.forwards_always ? called.forwards_to : &called;
         const bool is_possible = at != &by && &called != &by && (at->is_user() || by.is_user()) &&
@@ -333,7 +336,7 @@ private:
         in->alert();
         talks_.push_back({{&who, out}, {at, in}});
     }
-    // Forwards a party that finds a member busy. False if nobody takes the call there.
+    // Forwards a party that calls a busy member. Returns false if no one takes the call there.
     bool forwards_on_busy(const member& busy, const side& party) {
         member* const next = busy.forwards_always ? nullptr : busy.forwards_to;
         const bool is_engaged = next && (next == party.who || !talks_.of(*next).empty());
@@ -385,7 +388,7 @@ private:
 
     // ---- Transfers
 
-    // If nobody takes a transferred party, its sender is called back.
+    // Calls the sender of a transferred party back, because no one took the call.
     void recalls(member& sender, const side& party) {
         const fake_call_ptr again = rings_at(sender);
         again->alert();
@@ -398,7 +401,7 @@ private:
         takes_next(sender, again);
         talks_.push_back({party, {&sender, again}, true});
     }
-    // The target of a transfer rings for the party, and answers or declines.
+    // The target of a transfer rings, and answers or declines the party's call.
     bool takes(member& target, const side& party, const fake_call_ptr& in) {
         in->alert();
         const bool does = is_free(target) && talks_.of(target).empty() && !one_in(3);
@@ -545,7 +548,7 @@ private:
     void parks(member& who, a_talk& active, member& at) {
         member& picker = one_of(people_);
         if (!at.is_user() || !picker.is_user() || !talks_.of(picker).empty() ||
-            active.has(picker) || talks_.ringing_at(at)) // that call would be picked up instead
+            active.has(picker) || talks_.ringing_at(at)) // a ringing call would be picked up
             return;
         a_talk former = talks_.take(active);
         const side party = former.peer_of(who);
@@ -582,7 +585,7 @@ private:
         must_end({former.called.call}, from);
         talks_.push_back({former.caller, {&who, in}, true});
     }
-    // The outside network, or a PBX in it, transfers the call to another number.
+    // The outside network, or a PBX in it, transfers its end of the call to another number.
     void changes_outside(member& who, a_talk& active) {
         if (who.has == member::device::mobile)
             return;
@@ -601,7 +604,7 @@ private:
             run_for(ticks_per_second);
             for (member& each : people_)
                 if (each.client)
-                    read_client(each); // keeps its poll open
+                    read_client(each); // keeps the client's request for updates open
         }
     }
 
@@ -616,8 +619,9 @@ private:
                                    {"max", "50", member::device::mobile},
                                    {"a stranger", "0999", member::device::outside}}};
     talks<member, fake_call_ptr> talks_;
-    std::set<fake_call_ptr> secret_;               // their callers withhold their number
-    std::map<fake_call_ptr, std::string> outside_; // numbers of parties that replaced another
+    std::set<fake_call_ptr> secret_; // calls in which the caller withholds the number
+    // Numbers of outside parties that replaced another party in their call.
+    std::map<fake_call_ptr, std::string> outside_;
     std::map<fake_call_ptr, const member*> dialled_;
     size_t legs_before_ = 0;
 };

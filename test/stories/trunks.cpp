@@ -19,7 +19,7 @@ namespace tarv_os {
 
 namespace {
 
-// A device at 192.0.2.NUMBER, with stacks for H.323 and SIP over UDP and TCP.
+// A device at the address 192.0.2.NUMBER, with stacks for H.323 and SIP over UDP and TCP.
 class office_device {
 public:
     office_device(memory_network& net, int number) : number_(number) {
@@ -122,7 +122,8 @@ private:
         people.push_back({.name = "mcu", .number = "512", .password = "own", .is_room = true});
         return people;
     }
-    // An H.323 phone may hear the conference that its client has put on hold.
+    // An H.323 phone may still receive the audio of a conference that its client program has put on
+    // hold.
     bool may_hear_on_hold(const a_talk::side& side, const a_talk::side& other,
                           const std::string& sound) const override {
         return people_with_phones::may_hear_on_hold(side, other, sound) ||
@@ -187,7 +188,8 @@ private:
     }
     void joins_as_branch() {
         tell("a head office and its branch");
-        // The directories share the variables of this process, so the master's has another name.
+        // The directories of both PBXs share the variables of this process, so the master's has
+        // another name.
         north_pbx_.emplace("PBX0-m", "/mode master /gk-id pbx.example /loc north", "IP1",
                            north_.name("H323-"));
         give_users(*north_pbx_, {"cn='South' h323='south' loc='north'><pseudo type='loc'/>",
@@ -225,7 +227,7 @@ private:
         const started_pbx& pbx = is_north(who) ? *north_pbx_ : *south_pbx_;
         return *pbx.pbx().users().find_user_by_h323(who.name)->calls().legs().back();
     }
-    void client_holds(phone_user& who) { // only with a single call
+    void client_holds(phone_user& who) { // only if the person has a single call
         const std::vector<a_talk*> talks = talks_.of(who);
         if (talks.size() != 1 || !talks[0]->answered || talks[0]->is_held() ||
             (relay_ && talks[0]->peer_of(who).who->is_room)) // the room would hear the music
@@ -255,7 +257,7 @@ private:
         start_module<module_entity>("media", "MEDIA", "0 IP1 - - - -");
     std::optional<started_pbx> north_pbx_, south_pbx_;
     std::optional<started_relay> relay_;
-    std::map<conversation*, uint32_t> held_by_clients_; // the leg
+    std::map<conversation*, uint32_t> held_by_clients_; // ids of the held legs in the PBX
     std::string alive_before_;
 };
 

@@ -1,4 +1,4 @@
-// Records the debug output of tests without a script.
+// Records the debug output in tests that have no script.
 #pragma once
 
 #include "test/unit/no_script.h"

@@ -1,4 +1,4 @@
-// Bytes as hexadecimal digits, for tests.
+// Conversion between bytes and hexadecimal digits, for tests.
 #pragma once
 
 #include "common/lib/bytes.h"

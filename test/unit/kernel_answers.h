@@ -1,5 +1,5 @@
-// Answers calls for random numbers, date and time stamp in tests without a script, and records the
-// moments that the code under test reports.
+// Answers the kernel calls for random numbers, date and time stamp in tests without a script.
+// Records the moments that the code under test reports.
 #pragma once
 
 #include "common/lib/format.h"
@@ -9,13 +9,13 @@
 
 namespace tarv_os {
 
-// Any other call to the kernel fails the test.
+// Any other kernel call fails the test.
 class kernel_answers final : public no_script {
 public:
     uint32_t random = 0x12345678;
     uint32_t step = 0x01030507; // difference between two random numbers
     uint32_t date = 1000000000;
-    std::string moments; // one element for each moment that may be reported
+    std::string moments; // XML elements for the moments that the code under test may report
     std::string debug;   // the debug output of the code under test
 
     script_element next_step_of(const char* object) override {

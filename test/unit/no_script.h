@@ -1,4 +1,4 @@
-// The script engine for tests and measurements without a script.
+// Replaces the script engine in tests and benchmarks that have no script.
 #pragma once
 
 #include "common/os/debug.h"
@@ -18,7 +18,7 @@ inline script_element element_of(std::string_view xml) {
     return {text, 0};
 }
 
-// Replaces the engine during its lifetime. It has no steps and writes no report.
+// Replaces the script engine while this object exists. It has no steps and writes no report.
 class no_script : public test {
 public:
     no_script() : before_(std::exchange(the_test, this)) {}

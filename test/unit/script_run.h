@@ -17,7 +17,7 @@ inline std::string content_of_file(const std::string& name) {
     return all.str();
 }
 
-// The error that ended the run; empty if all steps passed.
+// Returns the error that ended the run, or "" if all steps passed.
 inline std::string error_in(const std::string& report) {
     const std::string cause = "<error cause=\"";
     const size_t at = report.find(cause);
@@ -31,9 +31,10 @@ struct script_run {
     std::string report;
     std::string error;
 
-    // Runs in its own process, so each run starts without instances and at time 0.
+    // Runs the steps in a separate process, so each run starts at time 0 and without module
+    // instances.
     explicit script_run(const std::string& steps) {
-        // Other tests run at the same time.
+        // The process id makes the file name unique, because other tests run at the same time.
         const std::string file = testing::TempDir() + "script_run_" + std::to_string(getpid());
         std::ofstream(file) << "<test><steps>" << steps << "</steps></test>";
         const std::string report_file = file + ".out";
@@ -69,7 +70,7 @@ inline void expect_shown(const script_run& run, const std::string& text) {
 struct expected_run {
     std::string steps;
     const char* error;
-    const char* shown; // text in the report
+    const char* shown; // text that the report must contain
 };
 
 inline void expect_runs(std::initializer_list<expected_run> runs) {
@@ -80,7 +81,7 @@ inline void expect_runs(std::initializer_list<expected_run> runs) {
     }
 }
 
-// Code under test that scripts can start as a module.
+// Base class of code under test that scripts can start as a module.
 class tested_module : public serial, public module_entity {
 public:
     explicit tested_module(arguments start_line)
@@ -88,7 +89,7 @@ public:
     serial* get_serial() override { return this; }
 };
 
-// A step that starts a module.
+// Returns a step that starts a module.
 inline std::string start(const std::string& cmdline) {
     return "<exe obj='modman'><start cmdline='" + cmdline + "'/></exe>";
 }

@@ -4,8 +4,8 @@
 
 namespace tarv_os {
 
-// The access of one protocol, such as IPv4, to the port. The script makes it deliver frames. Calls
-// from the protocol need no step, and only appear in the debug output.
+// The access of one protocol, such as IPv4, to the Ethernet port. The script makes it deliver
+// frames. Calls from the protocol need no step, and only appear in the debug output.
 class test_ethernet_prot final : public serial, public test_object, public ethernet_prot_if {
 public:
     explicit test_ethernet_prot(const char* name) : serial(name), test_object(name) {
@@ -40,7 +40,7 @@ private:
     mac_addr mac_{2};
 };
 
-// Takes the place of an Ethernet driver.
+// Replaces an Ethernet driver.
 class test_ethernet final : public module_double<>, ethernet_if {
 public:
     explicit test_ethernet(arguments args) : module_double(args, "ETHERNET") {}
@@ -49,7 +49,8 @@ public:
         return wanted == ethernet_if::id ? static_cast<ethernet_if*>(this) : nullptr;
     }
     void exe(const script_element& step) override {
-        step.child("link_state").attribute("state"); // ignored: ph_link_info sets the link state
+        // Ignored: the event ph_link_info sets the link state.
+        step.child("link_state").attribute("state");
         serial_queue_run();
     }
 

@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// Takes the place of the IPv4 stack below a real layer of TCP or UDP.
+// Replaces the IPv4 stack below a real TCP or UDP layer.
 class test_inet final : public module_double<>, ip_api {
 public:
     explicit test_inet(arguments args) : module_double(args, "TEST_INET") {}
@@ -76,7 +76,7 @@ private:
     }
 
     ip_log log_{*this, *this, nullptr};
-    std::vector<std::unique_ptr<ip_user>> layers_; // steps address the last one
+    std::vector<std::unique_ptr<ip_user>> layers_; // steps address the layer that was added last
 };
 
 static module_of<test_inet> test_inet_kind("test_inet");

@@ -1,4 +1,4 @@
-// Checks whether media closed immediately, as the step states by "ret".
+// Checks whether a media channel closed immediately, as "ret" in the step states.
 #pragma once
 
 #include "common/os/debug.h"

@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// A real jitter buffer without audio, which handles its own events.
+// A real jitter buffer without audio. It handles its own events.
 class test_jb_channel final : public module_entity, public jitter_buffer, public test_object {
 public:
     explicit test_jb_channel(arguments args)

@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// Gives a session a name in scripts.
+// Makes a remote media session available to scripts under a name.
 class test_remote_media_session final : public test_double<> {
 public:
     test_remote_media_session(const char* name, serial& session)
@@ -18,7 +18,7 @@ public:
     const serial_ref session;
 };
 
-// The user of all sessions that scripts open.
+// The user of all remote media sessions that scripts open.
 static class test_remote_media_user final : public test_double<> {
 public:
     test_remote_media_user() : test_double("test_remote_media_user") {}

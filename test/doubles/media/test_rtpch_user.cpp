@@ -3,7 +3,8 @@
 
 namespace tarv_os {
 
-// Owns one channel, which receives its events. In other events, its name means the channel.
+// Owns one RTP channel. Events that the script sends go to that channel, and in other events this
+// name means the channel.
 class rtpch_channel_user final : public test_double<> {
 public:
     rtpch_channel_user(const char* name, rtpch_if& module)
@@ -17,7 +18,7 @@ private:
     const serial_ref channel_;
 };
 
-// Uses the module "rtpch". Its events go to the instance that it used last.
+// Uses the module "rtpch". Events that the script sends go to the module instance used last.
 static class test_rtpch_user final : public test_double<> {
 public:
     test_rtpch_user() : test_double("test_rtpch_user") {}

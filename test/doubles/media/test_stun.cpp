@@ -19,7 +19,7 @@ public:
     }
 
 private:
-    // Parameters of both commands.
+    // Parameters of the commands that encode and decode a request.
     struct request {
         explicit request(const script_element& asked)
             : data(test_read_packet(asked.child("data"))), user{asked.attribute("lfrag"),

@@ -133,7 +133,7 @@ private:
     void source_changed() override { expect_call("source_changed"); }
     void media_closed() override { expect_call("media_closed"); }
 
-    // No step can answer these.
+    // Steps can't answer these calls, so each of them fails the run.
     void ph_recv(packet, uint32_t, uint32_t) override { unexpected_call("ph_recv"); }
     void ph_fax_recv(uint16_t, packet) override { unexpected_call("ph_fax_recv"); }
 };

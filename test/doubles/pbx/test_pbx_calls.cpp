@@ -1,4 +1,4 @@
-// The doubles that take part in calls.
+// Doubles of PBX applications that take part in calls.
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/registrar.h"
@@ -79,7 +79,7 @@ void create_connector(const pbx_registration& to, const char* name, const script
         leg->intercepts().make<test_pbx_connector>(name);
 }
 
-// Destroying this observer leaves the registration unchanged.
+// Observes a registration. Destroying this observer leaves the registration unchanged.
 class test_pbx_sig_info final : public pbx_observer_double, pbx_sig_info {
 public:
     test_pbx_sig_info(const script_element& command, pbx_user& user)

@@ -1,4 +1,4 @@
-// The doubles that exchange instant messages.
+// Doubles of PBX applications that exchange instant messages.
 #include "common/os/debug.h"
 #include "common/pbx/users/user_im.h"
 #include "common/pbx/watch/pbx_im_session.h"
@@ -79,7 +79,7 @@ private:
             unexpected_call("im_recv", came, "im_recv");
     }
 
-    pbx_im_session* session_ = nullptr; // valid while this is one of its endpoints
+    pbx_im_session* session_ = nullptr; // valid while this double is one of the session's endpoints
 };
 
 class test_pbx_im_session_info final : public pbx_observer_double, public pbx_im_session_info {
@@ -114,7 +114,7 @@ void test_create_im_session(pbx_user& user, const script_element& command) {
         return;
     if (refused)
         fail("create_im_session: wrong return");
-    ep.release(); // the script deletes it
+    ep.release(); // the script deletes the endpoint later
 }
 
 void test_register_im_info(pbx_user& user, const char* name) {

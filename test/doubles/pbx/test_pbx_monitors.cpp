@@ -1,4 +1,4 @@
-// The doubles that watch the presence and the calls of others.
+// Doubles of PBX applications that watch the presence and the calls of users.
 #include "common/os/debug.h"
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/watch/monitors.h"

@@ -23,7 +23,7 @@ void test_unregister_im_info(pbx_user& user, const char* name);
 
 // ---- Base class
 
-// Handles the command "delete".
+// Base class of all observers. Handles the command "delete".
 class pbx_observer_double : public test_object {
 public:
     using test_object::test_object;
@@ -33,7 +33,7 @@ protected:
     virtual void command(std::string_view /*name*/, const script_element& asked) { asked.ignore(); }
     virtual void remove() { delete this; }
 
-    // Each compares the notification with the next step, and fails the run if they differ.
+    // These functions compare a notification with the next step, and fail the run if they differ.
     script_element expect(const char* notification, const std::string& attributes = {});
     void expect_flag(const char* notification, const char* attribute, bool delivered);
     void expect_number(const script_element& step, const char* attribute, uint32_t delivered);
@@ -43,7 +43,7 @@ protected:
                               const event& delivered);
 };
 
-// The party given by "num" and "h323"; none if the command has neither.
+// Returns the party given by "num" and "h323", or none if the command has neither.
 std::optional<sig_party> test_read_target(const script_element& command);
 
 } // namespace tarv_os

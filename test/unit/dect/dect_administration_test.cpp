@@ -1,4 +1,5 @@
-// From the web pages of the DECT users to the handset in use, and back.
+// Administrators change users and handsets on the web pages of the DECT users, and the handsets in
+// use must follow. In the other direction, the pages must show what the handsets do.
 #include "test/unit/dect/dect_office.h"
 #include "test/unit/rig/dect/users_admin_client.h"
 
@@ -46,13 +47,14 @@ TEST(dect_administration, an_imported_user_takes_a_new_handset) {
     rig.kitchen.stop();
     rig.kitchen.start("/master 192.0.2.1");
     run_for(100);
-    rig.kitchen.send_from_air(sig_event_dect_req{.ipei = doras_handset}); // it is still switched on
+    // Dora's handset is still switched on.
+    rig.kitchen.send_from_air(sig_event_dect_req{.ipei = doras_handset});
     rig.kitchen.locate(doras_handset);
     EXPECT_TRUE(dora_is_called());
 
     rig.stop();
     rig.start(dect_system::master_options);
-    run_for(180 * ticks_per_second); // until the radio has found it
+    run_for(180 * ticks_per_second); // until the radio has found the handset
     EXPECT_TRUE(dora_is_called());
 
     on_pages("",

@@ -4,8 +4,8 @@
 namespace tarv_os {
 
 struct feature_office : dect_office {
-    // Over SIP the PBX accepts no codes, so the master itself forwards calls and watches who is
-    // free.
+    // Over SIP the PBX accepts no feature codes. The master itself then forwards calls and monitors
+    // which users are free.
     explicit feature_office(voip_protocol to_pbx, const char* features = "")
         : dect_office(to_pbx == voip_protocol::sip ? "/prot SIP /trace" : "",
                       to_pbx == voip_protocol::sip ? stacks::sip : stacks::h323, features) {}
@@ -26,7 +26,8 @@ struct feature_office : dect_office {
 TEST(dect_features, forward_calls_always_or_on_busy_or_no_answer) {
     static constexpr struct {
         const char *on, *off;
-        int refusal; // the handset's cause; 0: it keeps ringing, -1: it doesn't ring
+        // Cause with which the handset refuses; 0: it keeps ringing, -1: it doesn't ring.
+        int refusal;
     } rows[] = {
         {"*21*30#", "#21#", -1}, {"*67*30#", "#67#", cause_user_busy}, {"*61*30#", "#61#", 0}};
     for (const voip_protocol to_pbx : {voip_protocol::h323, voip_protocol::sip}) {
@@ -57,7 +58,8 @@ TEST(dect_features, forward_calls_always_or_on_busy_or_no_answer) {
     }
 }
 
-// While calls are forwarded, the master keeps the handset registered.
+// The master keeps the handset registered while the user's calls are forwarded, so a counter must
+// return to 0 when all forwarding ends.
 TEST(dect_features, cancel_all_forwarding_at_once) {
     feature_office rig(voip_protocol::sip);
     for (const char* code : {"*21*30#", "*67*30#", "*00#"})
@@ -115,7 +117,8 @@ TEST(dect_features, pick_up_a_call_that_rings_in_the_same_group) {
     rig.is_over(carl);
 }
 
-// SIP has no such request. The code must not turn into a call to the user's own number.
+// SIP has no request for picking up calls. The code must not turn into a call to the user's own
+// number.
 TEST(dect_features, dont_pick_up_calls_over_sip) {
     feature_office rig(voip_protocol::sip);
     const fake_call_ptr anna = rig.anna_dials("*0*20#");
@@ -167,7 +170,8 @@ TEST(dect_features, enable_call_waiting) {
     }
 }
 
-// A busy party must hang up first. An absent one must first make a call.
+// The callback to a busy party follows when that party hangs up, and the callback to an absent
+// party after its next call.
 TEST(dect_features, call_back_when_the_other_party_is_free) {
     for (const auto& [to_pbx, busy] : {std::pair(voip_protocol::h323, true),
                                        {voip_protocol::h323, false},
@@ -228,7 +232,7 @@ TEST(dect_features, call_services_by_their_names) {
     }
 }
 
-// One of them logs the user in to and out of their hunt groups.
+// The soft key "HLog" logs the user in to and out of their hunt groups.
 TEST(dect_features, press_the_soft_keys_of_a_pbx) {
     feature_office rig(voip_protocol::sip, "/softkey-name Redial,HLog");
     std::string sent;
@@ -282,7 +286,7 @@ TEST(dect_features, show_waiting_messages) {
         tell_anna(fty_event_mwi_deactivate{});
         EXPECT_EQ(shown().num, 0);
 
-        // A handset that registers asks the mailbox.
+        // The master asks the mailbox for waiting messages when a handset registers.
         rig.put_handset("dora", "40", doras_handset);
         rig.kitchen.subscribe(doras_handset);
         rig.kitchen.locate(doras_handset);

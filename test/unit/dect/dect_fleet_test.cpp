@@ -33,7 +33,7 @@ struct dect_fleet : dect_office {
         });
     }
 
-    // The handsets that a radio should know, and does know.
+    // Returns the handsets that a radio should know according to the master.
     std::string known_to_master() const {
         std::string all;
         for (auto* each = users().handsets().next(""); each;
@@ -77,7 +77,7 @@ TEST(dect_fleet, handsets_of_a_failed_radio_return_at_other_radios) {
     for (const auto& each : std::span(rig.handsets).first(3))
         rig.is_called(each);
 
-    agreeing_party& phone = rig.dial(rig.bob, "102"); // at the radio that fails
+    agreeing_party& phone = rig.dial(rig.bob, "102"); // a call to a handset at the radio that fails
     const fake_call_ptr cut_off = rig.yard.ringing(rig.handsets[2].ipei);
     ASSERT_TRUE(cut_off);
     cut_off->answer();
@@ -89,7 +89,7 @@ TEST(dect_fleet, handsets_of_a_failed_radio_return_at_other_radios) {
     EXPECT_TRUE(cut_off->is_over());
 
     rig.put_entry("user0", {{"e164", "200"}});
-    rig.put_entry("user1", {{"pbx", "<user/>"}}); // no handset any more
+    rig.put_entry("user1", {{"pbx", "<user/>"}}); // the user has no handset any more
     rig.handsets[0].number = "200";
     rig.handsets.erase(rig.handsets.begin() + 1);
     for (dect_fleet::handset& each : rig.handsets)
@@ -107,7 +107,7 @@ TEST(dect_fleet, handsets_of_a_failed_radio_return_at_other_radios) {
     rig.all_know_the_same({&rig.kitchen, &rig.lobby, &rig.yard});
 }
 
-// The master serves ten radios itself, and these serve the others.
+// The master distributes a broadcast call to ten radios, which relay it to all other radios.
 TEST(dect_fleet, a_call_is_relayed_from_radio_to_radio) {
     dect_office rig("", dect_master_rig::stacks::h323, nullptr, handset_search::everywhere);
     for (unsigned number = 11; number <= 20; ++number)

@@ -1,5 +1,5 @@
-// Anna has a handset of a complete DECT system, Bob and Carl have SIP phones on its PBX. After each
-// test nothing of their calls may be left.
+// Anna has a handset of a complete DECT system, and Bob and Carl have SIP phones at its PBX. After
+// each test no object of their calls may be left.
 #pragma once
 
 #include "test/unit/dect/dect_system_rig.h"
@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// Encodes a facility as the phone would in the events of its calls.
+// Encodes a facility event in the way the phone's protocol stack does.
 inline packet_list facility_at(h323_line& phone, event facility) {
     return {{phone.sig()
                  .create_facility_entity(phone, 0, 0, "FTY", false)
@@ -18,7 +18,7 @@ inline packet_list facility_at(h323_line& phone, event facility) {
 struct dect_office : dect_system {
     static constexpr char annas_handset[] = "000010000011";
 
-    // Feature codes are enabled if their options are given.
+    // `feature_options` enables the feature codes. Null leaves them disabled.
     explicit dect_office(const std::string& options = "", stacks how = stacks::h323,
                          const char* feature_options = nullptr,
                          handset_search search = handset_search::where_it_is)
@@ -34,7 +34,7 @@ struct dect_office : dect_system {
     }
     ~dect_office() { EXPECT_EQ(alive(), before_); }
 
-    // Waits while the phones agree on their media.
+    // Lets time pass, during which the phones agree on their media.
     void wait(uint32_t ticks) {
         for (; ticks--; run_for(1))
             for (agreeing_party& phone : talking_)
@@ -80,8 +80,8 @@ struct dect_office : dect_system {
     static bool talk(const agreeing_party& one, const agreeing_party& other) {
         return one.sends_to == other.port && other.sends_to == one.port;
     }
-    // True if the handset's audio leaves from where the phone sends, and goes to the phone's media
-    // port.
+    // Returns true if the handset's audio comes from the port where the phone sends, and goes to
+    // the port where the phone listens.
     bool talk(fake_call& handset, const agreeing_party& phone) {
         const memory_datagram voice = voice_of(handset);
         return voice.from.port == phone.sends_to && voice.to.port == phone.port;
@@ -97,7 +97,7 @@ struct dect_office : dect_system {
         return voice;
     }
 
-    // One key after the other; R is the recall key.
+    // Presses one key after the other. R is the recall key.
     void press(fake_call& handset, std::string_view keys) {
         for (const char key : keys) {
             handset.send(sig_event_info{.keypad = octets(key == 'R' ? "\x15" : &key, 1)});

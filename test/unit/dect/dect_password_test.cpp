@@ -1,4 +1,5 @@
-// The PBX and the DECT system share one password, and each knows those of the users.
+// The PBX and the DECT system share one administrator password, and both check the users'
+// passwords.
 #include "common/pbx/admin/pbx_secrets.h"
 #include "test/unit/dect/dect_office.h"
 #include "test/unit/rig/dect/users_admin_client.h"
@@ -21,7 +22,7 @@ TEST(dect_password, pbx_and_dect_system_share_one_password) {
         return str::contains(answer, "<ok/>");
     };
 
-    // The first password was set on the DECT system.
+    // The PBX has taken over the password that was set on the DECT system.
     EXPECT_EQ(rig.pbx().secrets().password(), dect_system::password);
     EXPECT_TRUE(pbx_takes("<user cn='anna' h323='anna' e164='10' pwd='hers' admin='full'>"
                           "<gw name='DECT' ipei='000010000011' subs='6b6579'/></user>"));

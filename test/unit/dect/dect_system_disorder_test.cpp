@@ -1,5 +1,5 @@
 // A complete DECT system whose users act at random, while radios restart and connections are lost.
-// In the end nothing is left, and a handset can still call.
+// In the end no object may be left, and a handset must still be able to call.
 #include "test/unit/dect/dect_system_rig.h"
 #include "test/unit/rig/disorder.h"
 
@@ -93,7 +93,7 @@ public:
             follow();
         }
         if (feature_codes_)
-            run_for(3600 * ticks_per_second); // the longest wait for a callback
+            run_for(3600 * ticks_per_second); // longest time that the system waits for a callback
         EXPECT_EQ(system_.alive(), before_);
         expect_a_call();
     }
@@ -160,7 +160,8 @@ private:
         for (const char key : keys)
             call.send(sig_event_info{.keypad = octets(key == 'R' ? "\x15" : &key, 1)});
     }
-    // Most services need a second, answered call.
+    // Puts a call on hold, calls another party and uses a service. Most services need such a
+    // second, answered call.
     void consult_and_use() {
         const fake_call_ptr call = any_air_call();
         if (!call)
@@ -243,7 +244,8 @@ private:
         case 2:
             return replace_user(one_of(handsets));
         case 3:
-            return drop_data_from(pick<uint8_t>({1, 10, 30})); // master, PBX or phones
+            // Host numbers of the master, the PBX and the phones.
+            return drop_data_from(pick<uint8_t>({1, 10, 30}));
         case 4:
             return run_out_of_media();
         }
@@ -295,7 +297,8 @@ private:
         system_.put_handset(of.name, of.number, of.ipei);
     }
 
-    // Makes a handset subscribe again, since its user may have been replaced, and call.
+    // Makes a handset subscribe again, since its user may have been replaced, and expects that it
+    // can call.
     void expect_a_call() {
         const dect_device& at = *one_of(radios_);
         const std::string ipei = one_of(handsets).ipei;
@@ -320,7 +323,7 @@ private:
 
     const bool over_sip_ = one_in(2);
     const bool feature_codes_ = one_in(2);
-    // Carl plays the conference unit.
+    // Carl's phone plays the conference unit.
     dect_system system_{over_sip_ ? "/conf-unit-number 30 /prot SIP" : "/conf-unit-number 30",
                         over_sip_ ? dect_system::stacks::sip : dect_system::stacks::h323};
     dect_device* radios_[2] = {&system_.add_radio(1), &system_.add_radio(2)};

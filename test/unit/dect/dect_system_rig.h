@@ -23,12 +23,12 @@
 
 namespace tarv_os {
 
-// How a call finds its handset. Either all radios know and page all handsets, or each knows those
-// that it has asked for, and the master knows where they are. The value is an argument of all
-// modules.
+// How the system finds a handset for a call. Either all radios know and page all handsets, or each
+// radio knows only those that it has asked for, and the master knows where they are. The value is a
+// start argument of all DECT modules.
 enum class handset_search : uint8_t { everywhere, where_it_is };
 
-// The air side of a radio, which releases a handset at the request of the radio.
+// The air side of a radio. Releases a handset when the radio requests that.
 class played_air : public fake_signaling {
 public:
     using fake_signaling::fake_signaling;
@@ -126,7 +126,7 @@ public:
     }
     fake_call_ptr ringing(const std::string& ipei) const {
         fake_call_ptr call = air_->take_call(reference(ipei));
-        while (call && call->is_over()) // answered at another radio
+        while (call && call->is_over()) // the call was answered at another radio
             call = air_->take_call(reference(ipei));
         return call;
     }
@@ -145,7 +145,7 @@ public:
     static constexpr char master_options[] =
         "/mode ACTIVE /pari-active /gk 192.0.2.10 /gk-id pbx.example ";
 
-    // With stacks::sip and "/prot SIP" the handsets register at the PBX over SIP.
+    // With stacks::sip and the option "/prot SIP" the handsets register at the PBX over SIP.
     explicit dect_system(const std::string& options = "", stacks how = stacks::h323,
                          handset_search search = handset_search::where_it_is)
         : dect_master_rig(master_options + options, how, lib_string("%u TEST IP4 AIRSYNC", search)),
@@ -183,7 +183,7 @@ public:
         return made;
     }
 
-    // A SIP phone registered at the PBX.
+    // Adds a SIP phone, which registers at the PBX.
     h323_line& add_phone(const std::string& name, const std::string& number) {
         put_entry(name, {{"h323", name}, {"e164", number}, {"pbx", "<user/>"}});
         voip_provider& stack = provider_in(*phones_sip_);
@@ -198,9 +198,10 @@ public:
         return made;
     }
 
-    // The living objects of all kinds of calls and their parts: "sip_call=1 sip_channel=1".
+    // Returns the number of living objects of all kinds of calls and their parts: "sip_call=1
+    // sip_channel=1".
     std::string alive() const {
-        run_for(60 * ticks_per_second); // the longest timer of a call that ends
+        run_for(60 * ticks_per_second); // longest timer of a call that has ended
         std::string all;
         for (const char* kind : {"call_attempt",
                                  "dectdisplay_call",
@@ -230,7 +231,7 @@ public:
                                 media_.host.socket_count());
     }
 
-    fake_forwarder forwarder; // shared by all radios, like the media address
+    fake_forwarder forwarder; // one forwarder for all radios, which also share the media address
     static constexpr ip_addr media_addr = ip_addr::v4(192, 0, 2, 40);
 
 private:

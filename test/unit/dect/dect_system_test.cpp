@@ -40,7 +40,7 @@ struct moving_handset : dect_office {
     }
     void bob_hangs_up(const conversation& c) {
         hangs_up(c.bob);
-        wait(1000); // the handset plays a tone for a while
+        wait(1000); // the handset plays the busy tone for a while
         EXPECT_TRUE(c.anna->is_over());
     }
 
@@ -64,7 +64,8 @@ struct moving_handset : dect_office {
         return now;
     }
 
-    // The handset's audio passes through the radio that has the call.
+    // Expects that the handset's audio passes through the radio that had the call before the
+    // handover.
     void talks_from_elsewhere(fake_call& anna) {
         EXPECT_EQ(voice_of(anna).to.addr, media_addr);
         EXPECT_EQ(forwarder.active(), "FWD-SLAVE-HO-IN");
@@ -175,7 +176,7 @@ TEST(dect_system, a_new_radio_is_added_and_serves_a_handset) {
     rig.anna_hangs_up({anna, bob});
 }
 
-// The master doesn't notice that the radio was off.
+// The power failure is so short that the master doesn't notice it.
 TEST(dect_system, a_radio_serves_again_a_minute_after_a_power_failure) {
     moving_handset rig;
     rig.net.unplug(rig.lobby.addr());

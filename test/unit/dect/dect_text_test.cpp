@@ -39,7 +39,8 @@ TEST(dect_text, languages) {
     for (const auto& [language, id, text] : rows)
         EXPECT_STREQ(dect_text(language, id), text) << int{language} << " " << int{id};
 
-    constexpr size_t line = 20; // of a display; only some of the login prompts are longer
+    // Length of a display line; only some of the login prompts are longer.
+    constexpr size_t line = 20;
     for (uint8_t language = 0; language < dect_languages; ++language)
         for (uint8_t id = 0; id < count; ++id)
             EXPECT_TRUE(id == please_login ||

@@ -83,7 +83,7 @@ TEST(dectendpoint, reports_the_changes_of_a_new_reading) {
     using namespace handset_change;
     const struct {
         void (*change)(source&);
-        uint16_t there, back; // from the known handset, and back to it
+        uint16_t there, back; // reported when the change is made, and when it is undone
     } rows[] = {
         {[](source&) {}, 0, 0},
         {[](source& s) { s.subscription = {}; }, subscription_removed, subscription_added},

@@ -7,7 +7,7 @@ namespace tarv_os {
 
 namespace {
 
-// A SIP provider where a gateway registers with a password.
+// A SIP provider. A gateway registers there with a password.
 struct carrier_device {
     explicit carrier_device(memory_network& net)
         : host(net.add_host("CARRIER", ip_addr::v4(192, 0, 2, 60))),
@@ -63,7 +63,7 @@ struct outside_line : dect_office {
         run_for(180 * ticks_per_second); // until the line and Bob's phone register again
     }
 
-    // The events in the relay's new call records. The last record is kept.
+    // Returns the events in the relay's new call records, and keeps the last record.
     std::string recorded_steps() {
         std::string steps;
         const std::string records = relay.recorded();
@@ -155,7 +155,8 @@ TEST(outside_calls, leave_through_the_trunk) {
 
 TEST(outside_calls, end_with_their_users) {
     outside_line rig;
-    enum moment { rings, talks, consults, has_gone }; // of Anna, who transfers the call to Bob
+    // State of Anna's call; she transfers it to Bob.
+    enum moment { rings, talks, consults, has_gone };
     const struct {
         const char* deleted;
         moment when;
@@ -210,7 +211,7 @@ TEST(outside_calls, end_with_their_users) {
     }
 }
 
-// A user whose number or name changes registers again, which ends their calls.
+// A change of a user's number or name ends their calls, because the user must register again.
 TEST(outside_calls, survive_configuration_changes_of_their_users_and_the_line) {
     outside_line rig;
     const struct {

@@ -11,7 +11,7 @@ namespace {
 constexpr char carls_handset[] = "000010000027", unassigned_handset[] = "000010000035";
 
 // A device at 192.0.2.3 with its own master, variables and identity. It reads the directory of the
-// first device, as if that had been copied.
+// first device, as if the directory had been copied.
 class second_master final : device_switch {
 public:
     static constexpr ip_addr addr = ip_addr::v4(192, 0, 2, 3);
@@ -21,7 +21,8 @@ public:
           directory_(
               start_module<module_entity>("ldapdir", "SECOND_DIR", "0 SECOND_TCP SECOND_TLS")),
           options_(options) {
-        for (const char* secret : {"KEY", "PWD"}) // both have the same administrator
+        // Both devices have the same administrator password.
+        for (const char* secret : {"KEY", "PWD"})
             vars_.create("PBX0", secret, -1, first_vars_.read("PBX0", secret)->value,
                          vars_type::plain);
         the_devices = this;
@@ -98,7 +99,7 @@ struct two_masters : dect_system {
                                     .media = app_media(channels_command::proposal, 6000)});
         run_for(100);
         fake_call_ptr handset = hall.ringing(carls_handset);
-        while (handset && handset->is_over()) // an old call that the test hasn't taken
+        while (handset && handset->is_over()) // skips an old call that the test hasn't taken
             handset = hall.ringing(carls_handset);
         if (!handset)
             return handset;
@@ -124,7 +125,7 @@ struct two_masters : dect_system {
         return true;
     }
 
-    // "+DECT -DECT2 ": the masters that have become active or inactive.
+    // Returns the masters that have become active or inactive, such as "+DECT -DECT2 ".
     std::string changes() {
         std::string all;
         const std::string alarm_lines = alarms();
@@ -151,7 +152,7 @@ TEST(two_masters, a_standby_takes_over_until_the_primary_returns) {
         two_masters rig("/mode STANDBY");
         rig.hall.subscribe(carls_handset);
         rig.hall.locate(carls_handset);
-        rig.hall.subscribe(unassigned_handset); // without a user
+        rig.hall.subscribe(unassigned_handset); // this handset has no user
         EXPECT_TRUE(rig.carl_can_be_called());
         const std::string before = rig.alive();
         rig.alarms();
@@ -176,7 +177,7 @@ TEST(two_masters, a_standby_takes_over_until_the_primary_returns) {
     }
 }
 
-// One line for each handset without a user.
+// Returns one line for each handset without a user.
 static std::string anonymous_handsets(dectusers_if& users) {
     std::string all;
     for (const dectendpoint* each = users.handsets().next(""); each;
@@ -187,7 +188,7 @@ static std::string anonymous_handsets(dectusers_if& users) {
     return all;
 }
 
-// Their keys are so long that a message has room for only a few handsets.
+// The handsets' keys are so long that a message has room for only a few handsets.
 TEST(two_masters, both_know_the_same_handsets_without_users) {
     for (const bool mirrors : {false, true}) {
         SCOPED_TRACE(mirrors);
@@ -258,13 +259,13 @@ TEST(two_masters, no_call_outlives_its_master) {
     }
 }
 
-// The radio tries the first master first. If an inactive master didn't answer, the radio would keep
-// trying it.
+// The radio tries the first master first. If that master didn't answer while inactive, the radio
+// would keep trying it.
 TEST(two_masters, one_mirror_is_active_and_the_other_takes_over) {
     constexpr char mode[] = "/mode MIRROR /pri-ip 192.0.2.3";
     two_masters rig("/mode MIRROR", mode);
     kernel::set_date(3000);
-    run_for(120 * ticks_per_second); // until they have found each other
+    run_for(120 * ticks_per_second); // until the two mirrors have found each other
     rig.second.command("form /activate-mirror");
     rig.hall.stop();
     run_for(30 * ticks_per_second);
@@ -302,7 +303,8 @@ TEST(two_masters, one_mirror_is_active_and_the_other_takes_over) {
     EXPECT_EQ(rig.alive(), before);
 }
 
-// The other master still has the old registration, and refuses the new one for a while.
+// The other master still has the registration from before the restart, and refuses the new one for
+// a while.
 TEST(two_masters, a_master_that_restarts_without_signing_off_leaves_the_other_active) {
     for (const bool mirrors : {false, true}) {
         SCOPED_TRACE(mirrors);

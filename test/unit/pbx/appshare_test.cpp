@@ -1,4 +1,4 @@
-// The providers of application sharing, against a service that the test plays.
+// The providers of application sharing. The test plays the service on the Internet.
 #include "common/os/debug.h"
 #include "common/pbx/appshare/livemeeting_client.h"
 #include "common/pbx/appshare/static_meeting_client.h"
@@ -46,7 +46,7 @@ struct meeting_service final : httpclient_provider {
         user.partner = client.get();
     }
     void create() { user.send(appshare_event_create{.name = "m 1", .title = "A & B"}); }
-    // Answers the waiting request in two pieces, and returns it as "METHOD URL BODY".
+    // Answers the waiting HTTP request in two pieces. Returns the request as "METHOD URL BODY".
     std::string reply(const std::string& body, int status = 200) {
         if (!session)
             return "no request";
@@ -236,7 +236,8 @@ TEST(appshare, meetings_are_created_through_the_real_http_client) {
     const auto http = start_module<module_entity>("httpclient_cfg", "CLIENT", "0 PC");
     memory_peer service(rig.box);
     service.listen(81);
-    const auto serve = [&](const std::string& body, int status = 200) { // returns the request
+    // Answers a request and returns it.
+    const auto serve = [&](const std::string& body, int status = 200) {
         const std::string asked = service.read();
         service.write(
             lib_string("HTTP/1.1 %i X\r\nContent-Length: %u\r\n\r\n", status, body.size()) + body);
@@ -255,7 +256,7 @@ TEST(appshare, meetings_are_created_through_the_real_http_client) {
         std::make_unique<livemeeting_client>(user, "http://192.0.2.1:81", "anna", "s3cret");
     create_at(*centre);
     EXPECT_TRUE(serve(post_elsewhere).starts_with("GET /xml/4.0/GetPostingURLRequest "));
-    EXPECT_EQ(outcome(), "HTTP 502"); // nothing listens there
+    EXPECT_EQ(outcome(), "HTTP 502"); // no server listens at that port
     service.reset();
 
     memory_peer posting(rig.box);
@@ -278,7 +279,7 @@ TEST(appshare, meetings_are_created_through_the_real_http_client) {
     service.reset();
 
     create_at(*site);
-    site.reset(); // while the PBX waits for the reply
+    site.reset(); // the meeting ends while the PBX waits for the reply
     centre.reset();
     service.reset();
     posting.reset();

@@ -1,4 +1,4 @@
-// An application and a display at the two ends of a link, with both link services between them.
+// An application and a display at the two ends of a link. Both use their real link services.
 #include "common/os/modular.h"
 #include "common/pbx/forms/forms_soap.h"
 #include "common/pbx/forms/soap_forms.h"
@@ -10,7 +10,7 @@ using namespace tarv_os;
 
 namespace {
 
-std::string received; // by both sides, message by message: "display 3: <activate_page/>"
+std::string received; // messages received on both sides: "display 3: <activate_page/>"
 
 void record(const char* who, const packet& message) {
     const std::string text = message.str();
@@ -183,9 +183,9 @@ TEST_F(forms_link, updates_only_changed_parts_of_a_key) {
     const std::string long_text(40, 'x');
     const struct {
         std::string request;
-        std::string received; // by the key
+        std::string received; // message that the key receives
     } cases[] = {
-        {"", ""}, // as created
+        {"", ""}, // the key as created
         {"<label><show>1</show></label>",
          "<label><type>0</type><show>1</show></label><partner/>" + nothing_else},
         {"<label><show>1</show></label>", ""},
@@ -231,7 +231,7 @@ TEST_F(forms_link, sends_reports_to_the_application) {
         {"d", 4006, "<long_press>true</long_press>",
          "btn: <forms_event><event_type>4006</event_type><event_size>13</event_size>"
          "<long_press>true</long_press>"},
-        {"d", 4005, "<discard>true</discard>", // not valid for a button
+        {"d", 4005, "<discard>true</discard>", // "discard" isn't valid for a button
          "btn: <forms_event><event_type>4005</event_type><event_size>99</event_size>"
          "<discard>false</discard>"},
         {"e", 4006, "",
@@ -251,7 +251,7 @@ TEST_F(forms_link, objects_end_once) {
                              "</forms_event>";
     EXPECT_EQ(report("d", "<delete/>"), lib_string("application btn: %s\n", gone));
     EXPECT_EQ(report("d", "<delete/>"), "");
-    // The application's objects on the page are deleted with it.
+    // When a page is deleted, the application's objects on it are deleted, too.
     EXPECT_EQ(report("c", gone),
               lib_string("application pg: %s\ndisplay e: <destroy_control/>\n", gone));
     EXPECT_EQ(report("c", gone), "");
@@ -348,5 +348,5 @@ TEST_F(forms_link, requests_to_an_absent_display_do_not_pile_up) {
     event_recorder<> link;
     link.send(dynamic_cast<serial&>(*application.find_entity("KEYS")), ph_event_activate{});
     serial_queue_run();
-    EXPECT_EQ(link.events.size(), 2u); // including its greeting
+    EXPECT_EQ(link.events.size(), 2u); // the link also sends a greeting
 }

@@ -209,12 +209,13 @@ TEST_F(pbx_administration, a_message_to_an_endpoint_is_answered_by_it) {
     stack().gatekeeper.send_bound(ras_event_non_standard_info{phone.reference, octets("<done/>")});
     EXPECT_EQ(admin.replies(), "<done/>");
 
-    // If no answer can come, the PBX answers.
+    // If the phone can't answer the command, the PBX does.
     pbx_admin_client other(*this);
     EXPECT_EQ(admin.command("<client cn='anna'>x</client>"), "");
     EXPECT_EQ(other.command("<client cn='anna'>y</client>"), "");
     EXPECT_EQ(admin.replies(), error("parameters missing"));
-    stack().gatekeeper.send_bound(ras_event_non_standard_info{phone.reference}); // a SIP phone
+    // A SIP phone gives an empty answer.
+    stack().gatekeeper.send_bound(ras_event_non_standard_info{phone.reference});
     EXPECT_EQ(other.replies(), error("parameters missing"));
     EXPECT_EQ(other.command("<client cn='anna'>z</client>"), "");
     stack().unregister(phone.reference);
@@ -338,7 +339,7 @@ TEST_F(pbx_administration, an_export_is_restored_completely_in_another_pbx) {
     object_modify(pbx(), nullptr, {.guid = "*", .cn = "Anna", .pwd = "s3"});
     serial_queue_run();
 
-    kernel.random += 1; // gives another key
+    kernel.random += 1; // the other PBX then creates a different key
     started_pbx other("PBX1", "/mode master");
     pbx_admin_client others_admin(other);
     others_admin.command("<add><admin pwd='its own'/></add>");

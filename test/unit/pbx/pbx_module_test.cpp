@@ -1,4 +1,4 @@
-// Start, command lines and stop of a PBX, alone and with others.
+// Start, command lines and stop of a PBX module, alone and together with other PBXs.
 #include "common/os/log_events.h"
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/legs/leg_table.h"
@@ -85,7 +85,7 @@ TEST(pbx_module, stops_and_starts_again) {
     const fake_call_ptr call = rig.add_phone("anna", "10").dial("20");
 
     EXPECT_TRUE(reconfigure(rig, "/gk-id pbx.example"));
-    EXPECT_TRUE(reconfigure(rig, "/mode master")); // still stopping
+    EXPECT_TRUE(reconfigure(rig, "/mode master")); // the PBX is still stopping
     serial_queue_run();
     EXPECT_EQ(rig.pbx().settings().mode, pbx_mode::off);
     EXPECT_TRUE(str::contains(rig.kernel.debug, "PBX Stopped"));

@@ -1,4 +1,4 @@
-// Registrations at the PBX: permission, ownership and end.
+// Registrations at the PBX: which are permitted, to which user they belong, and how they end.
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/record/record_xml.h"
@@ -33,7 +33,8 @@ struct registrar_rig : pbx_rig {
         serial_queue_run();
     }
 
-    // The password that is required, "-" for a refusal, or the address to redirect to.
+    // Returns the password that the endpoint must use, "-" if it is refused, or the address to
+    // which it is redirected.
     std::string discover(const char* alias) {
         ras_event_discovery discovery{.context = 5, .addr = phone_addr};
         if (sig_party::from_text(alias).name)
@@ -47,7 +48,7 @@ struct registrar_rig : pbx_rig {
         const ip_addr other = gatekeeper().last<ras_event_discovery_reject>().addr;
         return ip_addr_is_any(other) ? "-" : lib_string("%a", other);
     }
-    // "user/device", or "-".
+    // Returns "user/device", or "-" if there is no such registration.
     std::string owner_of(context_t reference) {
         const pbx_registration* found = pbx().registrations().find(reference);
         return found ? found->user().cn() + "/" + found->endpoint().hw : "-";
@@ -65,7 +66,8 @@ TEST(pbx_registrar, decides_who_may_register) {
         "anna", "20",
         {rig.with_password("secret"), "<device hw='desk'/>", "<device hw='box' admin='true'/>"});
     rig.put_user("bare", "30", {"<user no-dev='true'/>"});
-    rig.put_user("foreign", "40", {"<user pwd='" + std::string(48, '7') + "'/>"}); // another key
+    // A password enciphered with another key.
+    rig.put_user("foreign", "40", {"<user pwd='" + std::string(48, '7') + "'/>"});
     rig.put_user("staff", "", {"<pseudo type='config'/>"});
     rig.put_entry("_ADMIN_", {{"h323", "admin"}});
     rig.put_user("north", "7", {"<pseudo type='loc'/>"});
@@ -86,7 +88,7 @@ TEST(pbx_registrar, decides_who_may_register) {
         {"bare", "", "bare/", "bare/"},
         {"_MOH_", "pbx-secret", "-", "_MOH_/"},
         {"._standby", "pbx-secret", "-", "_STANDBY_/"},
-        {"sven", "", "sven/sven", "sven/sven"}, // the PBX of his location is down
+        {"sven", "", "sven/sven", "sven/sven"}, // the PBX of Sven's location is down
         {"nina", "192.0.2.70", "-", "-"},
         {"foreign", "-", "-", "-"},
         {"staff", "-", "-", "-"},
@@ -139,7 +141,7 @@ TEST(pbx_registrar, assigns_an_unknown_phone_to_the_user_who_claims_it) {
     EXPECT_EQ(again("desk", desk), desk.reference);
     EXPECT_EQ(rig.owner_of(desk.reference), "anna/Desk");
 
-    // The phone has proved its identity before, but not with this password.
+    // The phone has proved its identity before, but not with Bob's new password.
     rig.put_user("bob", "20", {rig.with_password("secret"), "<device hw='other'/>"});
     EXPECT_EQ(again("other", other), 0u);
     EXPECT_TRUE(rig.gatekeeper().last<ras_event_registration_reject>().verify);
@@ -169,7 +171,8 @@ TEST(pbx_registrar, a_new_password_of_the_pbx_unregisters_its_own_devices) {
 
     rig.pbx().secrets().create("renewed");
     serial_queue_run();
-    EXPECT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY"); // not for the desk phone
+    // The only message is for the device that uses the PBX's password.
+    EXPECT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY");
     EXPECT_EQ(
         rig.stack().admit(
             "box", {.addr = phone_addr, .verify = true, .authenticated = 1, .refreshed = box}),
@@ -181,7 +184,7 @@ TEST(pbx_registrar, ends_the_registrations_of_a_deleted_device_or_user) {
     rig.put_user("anna", "10", {"<device hw='desk'/>"});
     rig.put_user("bob", "20");
     rig.admit("desk", false);
-    rig.admit("bob", false); // a second line of the same phone
+    rig.admit("bob", false); // another line of the same phone
     rig.admit("bob", false, {});
     const auto unregisters = [&] {
         return rig.gatekeeper().last<ras_event_registration_verify>().unregister;
@@ -193,7 +196,8 @@ TEST(pbx_registrar, ends_the_registrations_of_a_deleted_device_or_user) {
 
     rig.gatekeeper().received();
     rig.delete_entry("bob");
-    EXPECT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY"); // not for "all addresses"
+    // No message for the empty address, which would mean all addresses.
+    EXPECT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY");
     EXPECT_TRUE(unregisters());
     EXPECT_EQ(rig.pbx().registrations().count(), 0u);
 }
@@ -241,7 +245,8 @@ TEST(pbx_registrar, registers_at_another_pbx_for_a_device) {
     EXPECT_EQ(in->setup().cgpn.digits(), "10");
     in->alert();
 
-    // A caller from there isn't Anna: they see no calls of others, and can't change her settings.
+    // A caller from that address isn't Anna. They can't see calls of others, or change Anna's
+    // settings.
     const event requests[] = {
         fty_event_dialog_info_subscribe{}, fty_event_presence_subscribe{},
         fty_event_presence_publish{.activity = presence::holiday},
@@ -260,7 +265,8 @@ TEST(pbx_registrar, registers_at_another_pbx_for_a_device) {
 
     rig.put_user("anna", "10");
     EXPECT_TRUE(rig.user("anna").registrations().empty());
-    EXPECT_EQ(rig.stack().signalings.size(), 2u); // until the call has ended
+    // The second signaling remains until the call has ended.
+    EXPECT_EQ(rig.stack().signalings.size(), 2u);
     out->hang_up();
     EXPECT_EQ(rig.stack().signalings.size(), 1u);
 }

@@ -27,7 +27,8 @@ using namespace tarv_os;
 
 namespace {
 
-// The PBX is the device `b`, with both stacks. The device `a` has both too, for phones.
+// The PBX is in the device `b`, and the phones are in the device `a`. Both devices have an H.323
+// and a SIP stack.
 class pbx_stacks : public testing::Test, public h323_rig {
 protected:
     pbx_stacks() {
@@ -62,7 +63,8 @@ protected:
         start_module<module_entity>("sip", "SIP1", "0 A_TCP");
     started_pbx box{"PBX0", "/mode master /gk-id pbx.example /client-enabled", "", "B"};
     pbx_admin_client admin{box};
-    memory_peer played_peer{net.add_host("PLAYED-PEER", ip_addr::v4(192, 0, 2, 66))}; // uses SIP
+    // A SIP peer that the test plays.
+    memory_peer played_peer{net.add_host("PLAYED-PEER", ip_addr::v4(192, 0, 2, 66))};
     unsigned requests = 0;
 };
 
@@ -225,11 +227,11 @@ TEST_F(pbx_stacks, an_application_makes_an_h323_phone_place_a_call) {
                                 ->decode_list(order.last<sig_event_facility>().facilities);
     const auto* asked = find_facility<fty_event_ct_initiate>(facilities);
     ASSERT_TRUE(asked);
-    EXPECT_EQ(asked->id, 0x39393939u); // "9999"
+    EXPECT_EQ(asked->id, 0x39393939u); // the ASCII codes of "9999"
     EXPECT_EQ(asked->rerouting.digits(), "20");
 }
 
-// The phone has hung up before it is notified.
+// The phone has hung up its request before the busy user is free.
 TEST_F(pbx_stacks, an_h323_phone_asks_for_notice_when_a_busy_user_is_free) {
     const auto add_phone = [&](const char* name, const char* number) -> h323_line& {
         box.put_user(name, number);
@@ -259,14 +261,14 @@ TEST_F(pbx_stacks, an_h323_phone_asks_for_notice_when_a_busy_user_is_free) {
     EXPECT_EQ(possible->party_b.number.digits(), "20");
 }
 
-// Two SIP endpoints at the external address: Carl, and the line to Bob's mobile.
+// Two SIP endpoints at the same address outside: Carl's phone, and the line to Bob's mobile.
 class pbx_stacks_mobile : public pbx_stacks {
 protected:
     struct party {
         sip_peer dialog;
         unsigned port;
-        sip_sent invite;       // the INVITE that called it
-        unsigned sends_to = 0; // from the last SDP that it received
+        sip_sent invite;       // the INVITE that has called this party
+        unsigned sends_to = 0; // port in the last SDP that the party has received
         bool ended = false;
         std::string refers_to;
 
@@ -277,7 +279,8 @@ protected:
     };
 
     pbx_stacks_mobile() {
-        kernel.unique_id_step = 1; // if both sides have an open offer, the higher id selects
+        // The side with the higher number decides if both have sent an offer.
+        kernel.unique_id_step = 1;
         box.put_user("mob", "8", {"<pseudo type='mobility'/>"});
         box.put_user("bob", "20", {"<fork e164='0171' mobility='mob'/>"});
         box.put_user("line", "0", {"<user type='gw'/>"});
@@ -295,7 +298,7 @@ protected:
                      .other = "<sip:20@pbx.example>",
                      .target = "sip:20@pbx.example",
                      .contact = lib_string("<sip:%s@192.0.2.66:5060>", name),
-                     .cseq = 100 * count}, // keeps the branches different
+                     .cseq = 100 * count}, // gives each request another branch
             6000 + 1000 * count);
     }
     void send(const std::string& message) {
@@ -313,7 +316,8 @@ protected:
         return one.sends_to == other.port && other.sends_to == one.port;
     }
 
-    // A new call adds a party and keeps ringing. All other requests are accepted.
+    // Lets time pass. Each new call adds a party, which keeps ringing. All other requests are
+    // accepted.
     void follow(uint32_t ticks) {
         for (; ticks--; run_for(1))
             for (const auto& datagram : played_peer.take_datagrams())
@@ -404,7 +408,7 @@ TEST_F(pbx_stacks_mobile, a_phone_places_the_call_ordered_by_a_client) {
     EXPECT_TRUE(order.refers_to.starts_with("<sip:20@"));
     party& call = add_party("carl");
     send(call.dialog.request("INVITE", call.sdp()));
-    EXPECT_EQ(parties.size(), 3u); // Bob's mobile rings
+    EXPECT_EQ(parties.size(), 3u); // the third party is Bob's mobile, which rings
     send(order.dialog.request("NOTIFY",
                               typed("message/sipfrag;version=2.0", "SIP/2.0 200 OK\r\n",
                                     "Event: refer\r\nSubscription-State: terminated\r\n")));
@@ -488,7 +492,7 @@ protected:
                 ->encode(fty_event_ct_initiate{.rerouting = party_number::from_text(number)}));
         bob.send(std::move(request));
     }
-    void answer_anna(h323_line& phone) { // the media then go directly between the two
+    void answer_anna(h323_line& phone) { // afterwards media pass directly between the two phones
         agreeing_party party{phone.accept(), 7000};
         party.call.send(sig_event_conn{.media = app_media(channels_command::select, party.port)});
         for (int turn = 0; turn < 3; ++turn) {

@@ -1,4 +1,4 @@
-// Users as stored in the directory, and the numbers that reach them.
+// PBX users as stored in the directory, and the numbers that reach them.
 #include "common/pbx/directory/user_store.h"
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/pbx_bool.h"
@@ -136,7 +136,7 @@ TEST(pbx_number_plan, and_filters_set_the_causes_of_calls) {
         const pbx_phone& by;
         const char* dialled;
         bool at_night;
-        int cause; // -1: it rings
+        int cause; // cause of the refusal; -1: the call rings
     } cases[] = {{anna, "0301", false, -1}, {anna, "00044", false, 52}, {anna, "0301", true, 52},
                  {boss, "00044", true, -1}, {anna, "21", false, 52},    {anna, "boss", false, 52},
                  {anna, "55", false, 1},    {anna, "nobody", false, 1}, {anna, "3", false, 28},
@@ -210,7 +210,7 @@ TEST(pbx_users, a_shared_number_or_name_belongs_to_the_first_user_until_released
     EXPECT_EQ(rig.user("third").identity().fault(), "duplicate number(10)");
     EXPECT_EQ(rig.user("fourth").identity().fault(), "");
 
-    rig.delete_entry("second"); // removes only what belonged to this user
+    rig.delete_entry("second"); // numbers and names of other users stay
     EXPECT_EQ(users.find_user_by_device("desk"), &rig.user("first"));
     EXPECT_EQ(rig.pbx().numbers().find_user_by_number("10"), &rig.user("first"));
     rig.put_entry("zoe", {{"h323", "ANNA"}, {"hw-id", "desk"}, {"email", "boss"}});
@@ -225,7 +225,7 @@ TEST(pbx_users, a_shared_number_or_name_belongs_to_the_first_user_until_released
     EXPECT_EQ(users.find_user_by_email("boss"), heiress);
     EXPECT_EQ(zoe.heard(), "config");
 
-    // Two users swap their numbers, one after the other.
+    // Dora and the third user swap their numbers, one after the other.
     rig.put_user("dora", "20");
     rig.put_entry("third", {{"e164", "20"}});
     EXPECT_EQ(rig.pbx().numbers().find_user_by_number("10"), nullptr);
@@ -271,7 +271,8 @@ TEST(pbx_users, see_the_calls_of_at_most_2048_others) {
     EXPECT_EQ(anna.watched().size(), 2048u);
     EXPECT_FALSE(anna.watches(rig.user("user2048")));
 
-    rig.put_user("user0", "", {"<grp name='all' dyn='out'/>"}); // takes no room
+    // This user has left the group, so another one fits in.
+    rig.put_user("user0", "", {"<grp name='all' dyn='out'/>"});
     rig.put_user("anna", "10", {"<grp name='all' mode='active'/>", "<grp name='board'/>"});
     EXPECT_EQ(anna.watched().size(), 2048u);
     EXPECT_TRUE(anna.watches(rig.user("user2048")));
@@ -299,7 +300,7 @@ TEST(pbx_users, lose_no_overlapping_changes) {
     user_news anna;
     user.profiles().add_info(anna);
 
-    user_record renamed = user.record(); // an administrator's change is pending
+    user_record renamed = user.record(); // a change by an administrator, which is still pending
     renamed.cn = "Anna B.";
     ldap_mods mods = renamed.write(&user.record());
     mods.push_back({ldap_mod_op::replace, "guid", {renamed.guid.begin(), renamed.guid.end()}});

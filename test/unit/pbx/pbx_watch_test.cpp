@@ -1,4 +1,4 @@
-// Monitoring of others' presence, calls and chats, by phones and by applications on the device.
+// Phones, and applications on the device, monitor the presence, calls and chats of users.
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/users/user_calls.h"
@@ -30,7 +30,7 @@ fake_call_ptr watch_dialogs(const pbx_phone& phone, const char* target) {
     return ask_for(phone, target, facility_list(fty_event_dialog_info_subscribe{}));
 }
 
-int rights_in(const fake_call_ptr& subscription) { // -1: the subscription was refused
+int rights_in(const fake_call_ptr& subscription) { // returns -1 if the subscription was refused
     return subscription->is_over() ? -1 : subscription->last<fty_event_monitor_allow>().flags;
 }
 
@@ -79,8 +79,8 @@ struct watching_app final : pbx_presence_info,
     }
 
     std::string notes;
-    bool wish = true;      // wants notifications of calls
-    std::string last_word; // after this note it drops its monitor
+    bool wish = true;      // asks for notifications of calls
+    std::string last_word; // the application drops its monitor after this notification
     monitor_handle monitor;
     pbx_connector_api* leg = nullptr;
     pbx_im_session* session = nullptr;

@@ -1,4 +1,5 @@
-// Browsers used as phones by the PBX's users, and programs that manage their phones.
+// Users whose phone is a browser, and programs that manage the phones of users. Both are connected
+// to the PBX by websockets.
 #include "common/lib/crypto/digest_auth.h"
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/legs/leg_table.h"
@@ -122,7 +123,7 @@ TEST_F(pbx_websockets, two_browsers_call_each_other) {
               R"({"messageType":"CreateSigResult","id":1})");
     bob.send_message(R"({"messageType":"CreateSig"})");
 
-    // An application makes her call Bob.
+    // An application makes Anna call Bob.
     soap_client app(pbx().own_serial(), {.admin = true});
     app.call("Initialize", "<user>anna</user><vx1100/>");
     app.call("UserInitialize", "<session>1</session><user>anna</user>");
@@ -210,7 +211,8 @@ protected:
 };
 
 TEST_F(pbx_phone_managers, answer_challenges_without_knowing_the_password) {
-    put_user("mufasa", "40", {"<device hw='old'/>"}); // registers before there is a password
+    // This phone registers before the user has a password.
+    put_user("mufasa", "40", {"<device hw='old'/>"});
     stack().admit("old", {.addr = ip_addr::v4(192, 0, 2, 8), .port = 5060});
     put_user("mufasa", "40",
              {with_password("Circle Of Life"), "<device hw='desk' text='Desk &amp; more'/>",

@@ -17,8 +17,8 @@
 namespace tarv_os {
 namespace {
 
-// A master and a location with a slave, connected by LDAP and H.323. Their directories share the
-// store of this process, so the master's instance has the name of a dynamic one.
+// A master, and a slave at another location, connected by LDAP and H.323. Their directories share
+// the variables of this process, so the master has the name of a dynamically created PBX.
 struct two_boxes {
     explicit two_boxes(std::initializer_list<const char*> users) {
         master.pbx().interfaces().add(master.stack());
@@ -40,7 +40,7 @@ struct two_boxes {
 constexpr const char* southern_pbx =
     "<user cn='South' h323='south' loc='north'><pseudo type='loc'/></user>";
 
-// The slave's directory contains only its own users.
+// Two PBXs. The slave's directory contains only the users of its own location.
 struct two_offices : two_boxes {
     explicit two_offices(std::initializer_list<const char*> users) : two_boxes(users) {
         slave.pbx().interfaces().add(slave.stack());
@@ -98,7 +98,7 @@ TEST(two_pbxs, the_slave_copies_its_master_and_calls_connect_them) {
                       "SOUTH_TCP", "SOUTH");
     slave.pbx().interfaces().add(slave.stack());
     const auto status = [&] { return rig.around.vars.value("PBX0-DIR", "STATUS"); };
-    rig.around.kernel.random += 1; // its first key differs from the master's
+    rig.around.kernel.random += 1; // the slave's first key must differ from the master's
     pbx_admin_client(slave).command("<add><admin pwd='wrong'/></add>");
     EXPECT_EQ(status(), "Down");
     pbx_admin_client(slave).command("<add><admin pwd='shared'/></add>");
@@ -191,7 +191,7 @@ TEST(two_pbxs, a_call_that_both_parties_have_left_ends) {
     EXPECT_EQ(rig.master.pbx().legs().count() + rig.slave.pbx().legs().count(), 0u);
 }
 
-// Otherwise one PBX would play its music to all participants.
+// If the conference got music on hold, all participants would hear it.
 TEST(two_pbxs, a_conference_at_the_other_pbx_gets_no_music_on_hold) {
     four_phones rig;
     rig.command("<add><user cn='Rooms' h323='rooms' e164='5' node='root' loc='south'>"
@@ -206,7 +206,7 @@ TEST(two_pbxs, a_conference_at_the_other_pbx_gets_no_music_on_hold) {
     }
 }
 
-// As within one PBX. Otherwise both play music, and no one hears it.
+// If both PBXs could park the same call, both would play music, and no one would hear it.
 TEST(two_pbxs, a_party_parked_at_one_pbx_cannot_park_at_the_other) {
     four_phones rig;
     const fake_call_ptr out = rig.anna.dial("20"), in = rig.ben.call();
@@ -218,7 +218,8 @@ TEST(two_pbxs, a_party_parked_at_one_pbx_cannot_park_at_the_other) {
     out->send_facility(fty_event_cp_park{});
     run_for(ticks_per_second);
     EXPECT_NE(bens_error(), 0);
-    EXPECT_FALSE(str::contains(in->received(), "FTY_CP_PARK_NOTIFY")); // as within one PBX
+    // Within one PBX, this notification isn't sent either.
+    EXPECT_FALSE(str::contains(in->received(), "FTY_CP_PARK_NOTIFY"));
     ASSERT_TRUE(pick_up(rig.master.user("Anna"), {}));
     rig.anna.call()->answer();
     run_for(ticks_per_second);
@@ -255,7 +256,7 @@ TEST(two_pbxs, a_slave_asks_its_master_about_unknown_users) {
     const fake_call_ptr by_number = ben.dial("10"), by_name = ben.dial("anna"),
                         by_digits = ben.dial(std::move(first_digit));
     by_digits->send(sig_event_info{.cdpn = party_number::from_text("0")});
-    run_for(5 * ticks_per_second); // "10" could still become "101"
+    run_for(5 * ticks_per_second); // more digits could follow: "10" could become "101"
     for (const fake_call_ptr& out : {by_number, by_name, by_digits}) {
         const fake_call_ptr in = anna.call();
         ASSERT_TRUE(in);
@@ -265,7 +266,8 @@ TEST(two_pbxs, a_slave_asks_its_master_about_unknown_users) {
         in->hang_up();
     }
 
-    // The master doesn't know her either, or has her at this location.
+    // One number is unknown to the master, too. The other belongs to a user whom the master expects
+    // at this location.
     const fake_call_ptr nobody = ben.dial("77"), lost = ben.dial("30");
     run_for(ticks_per_second);
     EXPECT_EQ(nobody->cause(), cause_unallocated_number);
@@ -290,13 +292,13 @@ TEST(two_pbxs, a_user_of_the_slave_monitors_a_user_of_the_master) {
     EXPECT_EQ(presence.heard(), "10:63 0, ");
     const fake_call_ptr out = anna.dial("20");
     EXPECT_EQ(calls.heard(), ">20 ");
-    EXPECT_EQ(presence.heard(), "12, "); // 12: on the phone
+    EXPECT_EQ(presence.heard(), "12, "); // activity 12: on the phone
     out->hang_up();
     EXPECT_EQ(calls.heard(), "- ");
     EXPECT_EQ(presence.heard(), "0, ");
 }
 
-// During the outage each PBX serves all users.
+// During an outage each PBX serves all users. Afterwards they return to their own PBX.
 TEST(two_pbxs, monitored_users_are_found_at_their_own_pbx_after_an_outage) {
     two_boxes rig{southern_pbx,
                   "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'>"
@@ -368,7 +370,7 @@ TEST(two_pbxs, clients_of_both_pbxs_chat) {
     EXPECT_EQ(rig.master.pbx().legs().count() + slave.pbx().legs().count(), 0u);
 }
 
-// The slave's directory contains only its own users.
+// The slave's directory contains only the users of its own location.
 TEST(two_pbxs, a_client_of_the_slave_searches_the_directory_of_the_master) {
     two_boxes rig{southern_pbx, "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>"};
     started_pbx slave("PBX0",

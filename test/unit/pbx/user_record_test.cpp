@@ -6,7 +6,8 @@
 
 namespace tarv_os {
 
-// Every field, and values unknown to the PBX, in the format and order that the PBX writes.
+// A user with every field, and with values that the PBX doesn't know, in the format and order in
+// which the PBX writes them.
 static const std::vector<ldap_attribute> full_user{
     {"dn", "Anna <Berg>"},
     {"h323", "anna"},
@@ -159,7 +160,7 @@ TEST(number_filters, check_numbers) {
         EXPECT_EQ(filters.allows(filter, party_number::from_text(number)), allowed)
             << filter << ' ' << number;
 
-    // Written filters must read as the same again.
+    // Filters that are written and read again must stay the same.
     const std::vector<filter_record> ordered = filters.records();
     EXPECT_EQ(ordered.back().name, "undefined");
     filters.define(

@@ -1,5 +1,5 @@
-// Calls of a user whose phone is a browser. The browser and an application use the web server; the
-// other party has a SIP phone.
+// Calls of a user whose phone is a browser. The browser and an application connect through the web
+// server. The other party has a SIP phone.
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/registrar/voip_interfaces.h"
@@ -84,7 +84,7 @@ private:
     std::string before_;
 };
 
-// Anna's browser, with a line and the client.
+// Anna's browser, with a phone line and the client program.
 struct web_phone {
     explicit web_phone(web_office& rig) : anna(rig.annas_pc) {
         EXPECT_TRUE(
@@ -98,7 +98,7 @@ struct web_phone {
     std::optional<pbx_client_app> client;
 };
 
-// Anna calls Bob's phone, and an application monitors her.
+// A call from Anna to Bob's phone. An application monitors Anna.
 struct web_call : web_phone {
     explicit web_call(web_office& rig, bool answered = true)
         : web_phone(rig), app(rig.apps_pc, {.user = "app", .password = "secret-app"}),
@@ -112,7 +112,7 @@ struct web_call : web_phone {
             "<update-call id='0' state='connected' number='20' name='bob'/>"));
     }
 
-    // The steps of calls reported to the application since the last call.
+    // Returns the steps of calls that the application has seen since the last call.
     std::string seen() {
         std::string all;
         for (std::string answer; !(answer = app.answers()).empty(); poll()) {
@@ -135,7 +135,7 @@ struct web_call : web_phone {
     }
 
     soap_client app;
-    std::string session, handle; // of the application, and of the call
+    std::string session, handle; // handles of the application's session and of the call
     app_call& phone;
 
 private:

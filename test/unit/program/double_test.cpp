@@ -55,7 +55,7 @@ private:
              file_event_open{.name = "notes.txt", .flags = file_flag::write | file_flag::create});
     }
 
-    void collect() { // copies all records into one
+    void collect() { // joins all records into one
         flash_owner* owner = service<flash>("FLASH").create_owner(*this, 0, "NOTES", false);
         packet all;
         while (packet record = owner->enum_record())
@@ -74,7 +74,7 @@ private:
 };
 module_of<notebook> notebook_kind("test_notebook");
 
-// A real file system with one file in its only directory.
+// A file system for real files, with one file in its only directory.
 class cabinet final : public file_provider, public module_entity {
 public:
     explicit cabinet(arguments start_line)

@@ -22,7 +22,7 @@ const script_form letter_form("test_letter", [](letter& e, script_fields& f) {
     f("data", e.data);
 });
 
-// Records what scripts send to it, and then runs the test's function.
+// A test object. Records the commands that scripts send to it, and then calls `then`.
 struct listener : test_object {
     std::string received;
     std::function<void(const script_element&)> then;
@@ -55,7 +55,7 @@ protected:
         std::ofstream(folder + name) << content;
         return folder + name;
     }
-    // Returns what A received from the script.
+    // Runs a script. Returns the commands that the object "A" has received.
     std::string run(std::string_view script) {
         test_engine runner(report_file.c_str());
         listener a("A");
@@ -78,7 +78,7 @@ protected:
 
 TEST_F(engine, runs_the_steps_of_all_scripts_and_includes_in_order) {
     const std::string inner = file("inner.xml", script_of(say("3")));
-    std::string as_elsewhere = inner; // with backslashes, as in scripts from Windows
+    std::string as_elsewhere = inner; // the same path with backslashes, as in scripts from Windows
     std::ranges::replace(as_elsewhere, '/', '\\');
     const std::string outer =
         file("outer.xml", script_of(say("2") + "<!-- not a step --><inc file='" + as_elsewhere +
@@ -92,7 +92,7 @@ TEST_F(engine, runs_the_steps_of_all_scripts_and_includes_in_order) {
     EXPECT_EQ(a.received, "123456");
 }
 
-// The engine reads a script in pieces. A piece may end inside a step or between two steps.
+// The engine reads a script piece by piece. A piece may end inside a step or between two steps.
 TEST_F(engine, runs_long_scripts_step_by_step) {
     std::string expected, steps;
     for (int i = 0; i < 600; ++i) {
@@ -177,8 +177,8 @@ TEST_F(engine, points_to_mistakes_that_show_later) {
     }
 }
 
-// The code under test uses up many steps while A still executes its own, and the engine has dropped
-// that part of the text.
+// The code under test uses up many steps while the object "A" still executes its own step. By then
+// the engine has dropped the text of that step.
 TEST_F(engine, answers_from_the_steps_that_follow) {
     std::string checks;
     for (int i = 0; i < 500; ++i)
@@ -258,7 +258,7 @@ TEST_F(engine, finds_objects_by_their_exact_names) {
     late.reset();
     EXPECT_EQ(find_test_object("b"), nullptr);
 
-    std::make_unique<listener>("").reset(); // as a step with ret='' creates it
+    std::make_unique<listener>("").reset(); // a step with ret='' creates an object without a name
     EXPECT_EQ(find_test_object(""), nullptr);
 }
 
@@ -315,8 +315,8 @@ TEST_F(engine, compares_events_for_watched_serials_with_the_next_step) {
     }
 }
 
-// If there are too many remarks, the first and the latest are shown, since those are the likely
-// causes of the error.
+// If there are too many remarks, the first and the latest are shown, because these probably explain
+// the error.
 TEST_F(engine, shows_the_first_and_the_latest_of_many_remarks) {
     std::string steps;
     for (int i = 1; i <= 30; ++i)
@@ -367,7 +367,7 @@ TEST_F(engine, program_accepts_reports_and_scripts_on_its_command_line) {
     EXPECT_NE(call("-in"), 0);
     EXPECT_NE(call("-out /nowhere/out.xml"), 0);
 
-    // A report never replaces a script, nor a report that is to be run again.
+    // The program never replaces a script by a report, nor a report that it is to run again.
     EXPECT_NE(call("-out 1 2"), 0);
     EXPECT_NE(content_of_file(folder + "1").find("test_watch"), std::string::npos);
     EXPECT_NE(call("-in ./out.xml"), 0);

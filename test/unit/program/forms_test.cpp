@@ -8,7 +8,7 @@ using namespace tarv_os;
 
 namespace {
 
-// Plays the code under test: shows a screen and records key presses there.
+// Plays the code under test: shows a screen and records the key presses on it.
 class greeting final : public modular, public forms_user {
 public:
     explicit greeting(arguments args) : modular(args[0], "GREETING") {}

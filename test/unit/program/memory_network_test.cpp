@@ -1,4 +1,5 @@
-// Many tests rely on the network in memory to lose, reorder and close as configured.
+// Tests of the network in memory. Many other tests rely on it to lose, reorder and close as
+// configured.
 #include "test/unit/rig/memory/memory_network.h"
 
 #include "test/unit/no_script.h"

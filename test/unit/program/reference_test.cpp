@@ -16,7 +16,8 @@ using namespace tarv_os;
 namespace {
 
 std::filesystem::path project_root() {
-    return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../.."; // build/PRESET
+    // The program is in build/PRESET.
+    return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../..";
 }
 
 std::string read_document(const std::filesystem::path& name) {
@@ -39,7 +40,7 @@ std::string all_pages() {
     return pages;
 }
 
-// Returns the text below a heading, from whichever page has it.
+// Returns the text below a heading, from whichever page of the documentation has that heading.
 std::string chapter(const std::string& heading) {
     std::istringstream lines(all_pages());
     std::string text;
@@ -53,7 +54,7 @@ std::string chapter(const std::string& heading) {
     return text;
 }
 
-// Returns all words that a text has between backticks.
+// Returns all words between backticks in a text.
 std::vector<std::string> names_in(const std::string& text) {
     std::vector<std::string> names;
     std::istringstream parts(text);
@@ -62,7 +63,7 @@ std::vector<std::string> names_in(const std::string& text) {
     return names;
 }
 
-// Returns the cells of all rows of the tables in a text.
+// Returns the cells of all table rows in a text.
 std::vector<std::vector<std::string>> rows_of(const std::string& text) {
     std::vector<std::vector<std::string>> rows;
     std::istringstream lines(text);
@@ -143,7 +144,8 @@ TEST(reference, each_page_has_a_start_line_and_an_example_script) {
 
 // ---- Objects
 
-// A double's class is named like its kind; other classes belong to tests.
+// Adds the names of all doubles. The class of a double is named like its kind; other classes belong
+// to tests.
 template <class Kind>
 static void add_doubles(name_set& all) {
     for (const Kind* kind = Kind::first(); kind; kind = kind->next()) {
@@ -181,7 +183,7 @@ TEST(reference, lists_the_moments) {
             at += report.size();
             const size_t end = code.find('"', at);
             if (code.compare(end, 2, "\")") != 0)
-                continue; // this one watches settings
+                continue; // this call watches a setting
             const std::string name = code.substr(at, end - at);
             EXPECT_TRUE(documented.contains(name)) << name << " needs a place in docs/scripts.";
             ++moments;
@@ -249,7 +251,7 @@ TEST(reference, describes_all_events) {
     name_set field_names;
     for (const auto& row : rows_of(chapter("## Events"))) {
         if (names_in(row[0]).empty())
-            continue; // this is the header row
+            continue; // this row is the table's header
         event_fields fields;
         add_fields(fields, row[1], meaning::compared);
         add_fields(fields, row[2], meaning::only_sent);
@@ -270,7 +272,7 @@ TEST(reference, describes_all_events) {
     for (const auto* form = script_form_base::first(); form; form = form->next()) {
         const std::string event = form->name();
         if (event.starts_with("test_"))
-            continue; // belongs to a test
+            continue; // this event belongs to a test
         event_fields fields;
         for (const std::string& name : field_names)
             if (const meaning how = meaning_of(form->name(), name); how != meaning::none)
@@ -303,7 +305,7 @@ TEST(reference, lists_all_constants) {
 
 // ---- Options
 
-// Returns the kinds of lines that accept an option: "gateway, sip".
+// Returns the kinds of configuration lines that accept an option: "gateway, sip".
 static std::string lines_of(const interface_option& option) {
     std::string lines;
     for (const auto& [kind, name] : {std::pair(interface_kind::voip, "gateway"),
@@ -330,7 +332,8 @@ TEST(reference, describes_all_options_of_interfaces) {
     EXPECT_EQ(missing_in(all, documented), name_set()) << "There are no such options.";
 }
 
-// These modules declare their options as members, which aren't registered anywhere.
+// DECT masters and radios declare their options as members, so there is no list of them to compare
+// with the documentation.
 TEST(reference, describes_all_options_of_dect_masters_and_radios) {
     const std::string page = read_document("docs/scripts/dect.md");
     int options = 0;
@@ -349,15 +352,16 @@ TEST(reference, describes_all_options_of_dect_masters_and_radios) {
 
 // ---- Examples
 
-// Runs a script with these steps, and returns the output of the test program.
+// Runs a script with these steps, and returns the output of the test program. The steps may include
+// files from test/scripts.
 static std::string console_of(const std::string& steps) {
     const std::string script = testing::TempDir() + "example_" + std::to_string(getpid());
     std::ofstream(script) << "<test><steps>\n" << steps << "</steps></test>";
     const auto program =
         std::filesystem::read_symlink("/proc/self/exe").replace_filename("module_test");
-    const std::string command = lib_string("cd %s && %s -out %s.out -in %s 2>&1",
-                                           (project_root() / "test/scripts").string(),
-                                           program.string(), script, script); // included files
+    const std::string command =
+        lib_string("cd %s && %s -out %s.out -in %s 2>&1",
+                   (project_root() / "test/scripts").string(), program.string(), script, script);
     std::string output;
     FILE* console = popen(command.c_str(), "r");
     for (int c; (c = fgetc(console)) != EOF;)
@@ -369,7 +373,7 @@ static std::string console_of(const std::string& steps) {
     return output;
 }
 
-// All examples below one heading are steps of one script.
+// All examples below one heading are steps of the same script.
 TEST(reference, examples_run) {
     name_set pages = page_names();
     pages.insert({"scripts.md", "../README.md"});

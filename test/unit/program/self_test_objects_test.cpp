@@ -1,4 +1,4 @@
-// Errors that test objects for single algorithms report, such as "test_json".
+// Errors reported by test objects that run a single algorithm, such as "test_json".
 #include "test/unit/script_run.h"
 
 using namespace tarv_os;
@@ -19,7 +19,7 @@ TEST(self_test_objects, report_wrong_results) {
         {json, "<escape><in>a</in><out>b</out></escape>",
          "&lt;escape in=&quot;...&quot; out=&quot;...&quot; /&gt;"},
         {json, "<decode-check/>", "no in data"},
-        {json, "<decode-check><in>[1]</in></decode-check>", "no in data"}, // the type is missing
+        {json, "<decode-check><in>[1]</in></decode-check>", "no in data"}, // <in> has no type
         {json, "<decode-encode><in type='text'>[1]</in></decode-encode>", "no out data"},
         {json, "<decode-encode><in type='text'>[1</in><out type='text'/></decode-encode>",
          "decode error"},

@@ -9,7 +9,7 @@ using namespace tarv_os;
 namespace {
 
 // Plays the code under test: a telegraph office. Commands make it send a datagram to another
-// office, call one, or accept calls.
+// office, connect to one, or accept connections.
 class telegraph final : public tested_module {
 public:
     using tested_module::tested_module;
@@ -80,7 +80,7 @@ private:
 };
 module_of<telegraph> telegraph_kind("test_telegraph");
 
-// A real provider, whose sockets return everything that is sent to them.
+// A socket provider that isn't scripted. Its sockets return everything that is sent to them.
 class echo_provider final : public socket_provider, public module_entity {
 public:
     explicit echo_provider(arguments start_line)
@@ -231,7 +231,7 @@ TEST(socket_user, uses_the_sockets_of_a_real_provider) {
         EXPECT_EQ(
             "&lt;serial_close /&gt;",
             error_of(steps + "<exe obj='test_socket_user'><serial_close " + wrong + "/></exe>"));
-    // An event to a name without a socket is dropped.
+    // An event is dropped if its "dst" names no socket.
     EXPECT_EQ("",
               error_of(steps + "<exe obj='test_socket_user'><ev dst='b'><socket_send/></ev></exe>"
                                "<exe obj='test_socket_user'>"

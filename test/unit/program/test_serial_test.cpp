@@ -13,8 +13,8 @@ struct test_told {
 };
 const script_form told_form("test_told", [](test_told& e, script_fields& f) { f("what", e.what); });
 
-// Forwards data from others to its user. Answers the user's data with the next higher number, and
-// closes when it gets 0.
+// Plays the code under test. Forwards data from other senders to its user. Answers the user's data
+// with the next higher number, and closes when it receives 0.
 class parrot final : public tested_module {
 public:
     using tested_module::tested_module;

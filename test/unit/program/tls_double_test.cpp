@@ -9,7 +9,7 @@ using namespace tarv_os;
 
 namespace {
 
-// Plays code under test that presents a chain of two certificates, or asks for its own.
+// Plays code under test that presents a chain of two certificates, or requests its own certificate.
 class certificate_user final : public tested_module {
 public:
     using tested_module::tested_module;

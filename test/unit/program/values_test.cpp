@@ -73,7 +73,7 @@ TEST(values, flag_lists_join_constants_and_numbers) {
         uint64_t flags;
     } const cases[] = {
         {"SOCKET_OPTION_DNS|SOCKET_OPTION_KEEPALIVE|0x100", 0x160},
-        {"SOCKET_OPTION_DNS | 1", 1}, // blanks belong to a name
+        {"SOCKET_OPTION_DNS | 1", 1}, // blanks are read as part of a name
         {"VOIP_OPTION_OPEN_FEDERATION|2", 0x20000000000002},
         {"socket_stream", 0},
         {"presence::dnd", 28},
@@ -313,7 +313,7 @@ TEST(script_form, shows_a_sent_event_as_the_element_that_matches_it) {
         {sig_event_channels{
              .media = {.channels = {channels{.coders = {{.coder = coder::g723_63}}}.encode()}}},
          "<sig_channels><!-- leave out <channels>: no script can name G723-63 --></sig_channels>"},
-        {module_event_leak_check{}, ""}, // scripts have no name for it
+        {module_event_leak_check{}, ""}, // scripts have no name for this event
     };
     for (const auto& c : cases) {
         EXPECT_EQ(source_of(c.sent), c.element);

@@ -8,8 +8,8 @@ using namespace tarv_os;
 
 namespace {
 
-// Plays the code under test: a stack that forwards everything to another stack and back. A script
-// plays the call layer on one side and the stack on the other.
+// Plays the code under test: a protocol stack that forwards everything to another stack and back. A
+// script plays the call layer on one side and the other stack on the other side.
 struct patch {
     virtual ~patch() = default;
     serial* far = nullptr; // the corresponding object of the other stack
@@ -120,7 +120,7 @@ private:
 };
 module_of<patched_provider> patched_provider_kind("test_patched_provider");
 
-// A line of its own, which scripts can start as a module.
+// A forwarding signaling that scripts can start as a module.
 class patched_line final : public module_entity {
 public:
     explicit patched_line(arguments args) : module_entity(args[0]), line_(args[0]) {
@@ -137,7 +137,7 @@ private:
 };
 module_of<patched_line> patched_line_kind("test_patched_line");
 
-// Returns a borrowed channel immediately.
+// Plays code that borrows a media channel, and returns it immediately.
 class borrower final : public serial, public module_entity {
 public:
     explicit borrower(arguments args) : serial(args[0]), module_entity(args[0]) {}

@@ -18,7 +18,8 @@ E made(std::string_view xml) {
     return std::move(*e.as<E>());
 }
 
-// Each row has an event as a script sends it, then as a script checks it.
+// Each row contains an event as a script sends it, the event as a script checks it, and the field
+// that differs.
 struct {
     const char* sent;
     const char* checked;
@@ -30,7 +31,7 @@ struct {
     {"<sig_alert channel='3'/>", "<sig_alert channel='4'/>", "channel"},
     {"<sig_alert/>", "<sig_conn/>", "type"},
 
-    // Numbers are compared as they are printed.
+    // Party numbers are equal if they print alike.
     {"<sig_info cdpn='4930'/>", "<sig_info cdpn='4930a'/>", ""},
     {"<sig_info cdpn='4930'/>", "<sig_info cdpn='+4930'/>", "cdpn"},
     {"<sig_info cdpn='+4930'/>", "<sig_info cdpn='I4930'/>", ""},
@@ -39,7 +40,7 @@ struct {
     {"<sig_info kp='*1'/>", "<sig_info kp='*1'/>", ""},
     {"<sig_info dsp='Bob'/>", "<sig_info dsp=''/>", "dsp"},
 
-    // A check must repeat user-user data. It may leave out a display and a cause.
+    // A check must repeat user-user data, but may leave out a display text and a cause.
     {"<sig_disc pd='4' uui='hi'/>", "<sig_disc/>", "uui"},
     {"<sig_disc pd='4' uui='hi'/>", "<sig_disc uui='hi'/>", "uui"},
     {"<sig_disc pd='4' uui='hi'/>", "<sig_disc pd='4' uui='hi'/>", ""},

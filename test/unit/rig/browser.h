@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Connects to the sub-object of that type, which is named like its type.
+// Connects to the PBX's sub-object for this type of client. The sub-object is named like the type.
 class websocket_client : public serial {
 public:
     websocket_client(started_pbx& at, const std::string& type, module_event_login login = {})
@@ -21,7 +21,8 @@ public:
     }
     ~websocket_client() override { log_out(); }
 
-    // Returns all that has arrived since the last call; "(closed)" for the end.
+    // Sends a message. Returns everything that has arrived since the last call, or "(closed)" if
+    // the connection has ended.
     std::string send_message(std::string_view message) {
         send(pbx_, module_event_message{.data = packet(message), .context = result.context});
         return received();
@@ -60,7 +61,7 @@ public:
         : websocket_client(at, "pbx_websocket", std::move(login)) {}
     explicit browser(serial& pbx) : websocket_client(pbx, "pbx_websocket") {}
 
-    // Asks for a challenge and answers it.
+    // Logs in: requests a challenge and answers it.
     std::string log_in(const std::string& user, const std::string& password) {
         json_io challenge(send_message(R"({"messageType":"Login"})"));
         challenge.decode();
@@ -81,9 +82,9 @@ public:
         login.add_string(top, "digest", digest("ClientAuth"));
         return send_message(login.encode().str());
     }
-    std::string server_digest; // proves the identity of the PBX
+    std::string server_digest; // digest with which the PBX proves its identity
 
-    // Sends a media command for the first line, with an SDP whose media are at that port.
+    // Sends a media command for the first line. Its SDP has media at the given port.
     std::string send_media(const char* command, int channel, int port) {
         return summary_of(send_message(
             lib_string(R"({"messageType":"SigChannels","id":1,"channelId":%u,"command":"%s","sdp":)"
@@ -94,8 +95,8 @@ public:
     std::string received_media() { return summary_of(received()); }
 
 private:
-    // Shortens a message about media to its command and first port: "Offer 4000". Others stay as
-    // they are.
+    // Shortens a media message to its command and first port: "Offer 4000". Returns other messages
+    // unchanged.
     static std::string summary_of(const std::string& message) {
         constexpr std::string_view command = "\"command\":\"", media = "m=audio ";
         const size_t at = message.find(command), port = message.find(media);

@@ -1,4 +1,4 @@
-// The call layer above a protocol stack, as a test plays it.
+// The call layer above a protocol stack. The test plays it with these objects.
 #pragma once
 
 #include "common/lib/format.h"
@@ -12,14 +12,15 @@
 
 namespace tarv_os {
 
-// Records the events that it receives, and sends events of the test to its partner.
+// Records the events that it receives. The test can also send events to the other object,
+// `partner`.
 template <class Serial = serial>
 class event_recorder : public Serial {
 public:
     explicit event_recorder(const char* name = "APP") : Serial(name) {}
 
-    // The names of the events since the last call: "SIG_ALERT SIG_FACILITY(FTY_REMOTE_HOLD)".
-    // Leaves out SIG_MEDIA_INFO, which follows most exchanges.
+    // Returns the names of the events received since the last call: "SIG_ALERT
+    // SIG_FACILITY(FTY_REMOTE_HOLD)".
     std::string received() {
         std::string names;
         for (const event& e : news())
@@ -28,7 +29,7 @@ public:
         return names;
     }
     template <class E>
-    const E& last() const { // the newest of that class, also among facilities
+    const E& last() const { // the newest event of that class, including those inside facilities
         for (auto at = events.rbegin(); at != events.rend(); ++at) {
             if (const E* found = at->template as<E>())
                 return *found;
@@ -44,7 +45,7 @@ public:
     }
 
     using Serial::send;
-    void send(event e) { // to the partner
+    void send(event e) { // sends to `partner`
         this->send(partner, std::move(e));
         serial_queue_run();
     }
@@ -93,13 +94,14 @@ struct app_call : event_recorder<> {
     call* its_call() const { return static_cast<call*>(partner.get()); }
 
     void close_channel() { send(serial_event_close{.closing = channel.partner.get()}); }
-    // SIG_REL waits until the call layer has closed the channel that was deactivated.
+    // Returns the events up to the end of the call. The stack sends SIG_REL only after the call
+    // layer has closed the deactivated channel.
     std::string received_until_release() {
         if (str::contains(channel.received(), "PH-DEACTIVATE"))
             close_channel();
         return received();
     }
-    void close() { // after SIG_REL
+    void close() { // only after SIG_REL
         close_channel();
         send(interface, serial_event_close{.closing = partner.get()});
         serial_queue_run();
@@ -110,7 +112,7 @@ inline voip_provider& provider_in(module_entity& stack) {
     return *get_interface<voip_provider>(*stack.get_serial());
 }
 
-// G.711 A-law media of another device, at 10.0.0.2.
+// Returns G.711 A-law media of a device at 10.0.0.2.
 inline call_media app_media(channels_command command, uint16_t port = 4000,
                             channels_type type = channels_type::remote) {
     channels record{.type = type};
@@ -128,7 +130,7 @@ inline uint16_t first_port_of(const call_media& media) {
     return channels::decode(media.channels).coders.at(0).port;
 }
 
-// The port to which that side was last told to send its media; 0 for none.
+// Returns the port to which this side was last told to send its media, or 0 if there is none.
 inline uint16_t peer_port(app_call& side) {
     uint16_t port = 0;
     for (event& e : side.events)
@@ -138,13 +140,13 @@ inline uint16_t peer_port(app_call& side) {
     return port;
 }
 
-// A party in a call, with media at one port. follow() agrees to every media request received so
-// far.
+// A party in a call, with media at one port. follow() accepts every media request received since
+// the last call.
 struct agreeing_party {
     app_call& call;
     uint16_t port;
     uint16_t sends_to = 0;
-    size_t seen = 0; // of the call's events
+    size_t seen = 0; // number of the call's events that follow() has handled
 
     void follow() {
         while (seen < call.events.size()) {

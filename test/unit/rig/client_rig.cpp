@@ -12,7 +12,7 @@ static std::string password_of_account(const std::string& name) {
 
 client_rig::client_rig(const std::string& options, const std::string& client_options)
     : pbx_rig("/client-enabled " + options) {
-    kernel.random_step = 1; // each session has another number
+    kernel.random_step = 1; // gives each session another number
     pbx().secrets().create("master");
     modman::cmd_cmdline(("PBX0 pbx_client CLIENT PBX0-DIR PBX0-DIR " + client_options).c_str());
 }
@@ -73,7 +73,8 @@ std::string pbx_client_app::ask(const std::string& message, const argument_list&
 std::string pbx_client_app::send_signed_as(const std::string& message,
                                            const argument_list& arguments,
                                            const std::string& signed_words, int number_ahead) {
-    client_signature own = keys; // requests are signed with the nonce of the PBX
+    // The client signs its requests with the nonce that the PBX has sent.
+    client_signature own = keys;
     own.client_nonce = keys.server_nonce;
     const uint32_t number = number_ + number_ahead;
     argument_list all = arguments;

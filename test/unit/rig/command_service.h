@@ -1,4 +1,4 @@
-// The device's command service, for tests that reach modules the way the web server does.
+// The device's command service, for tests that reach modules in the same way as the web server.
 //
 //     const auto commands = command_service::start("CMD0");
 //
@@ -23,14 +23,15 @@ public:
     std::string device_module; // checks logins without a domain, which fail if this is empty
     text admin_password;       // lets the user "admin" into any module, if given in the clear
     bool clear_passwords = false;
-    // The pieces of output with which each command is answered. If there are none, the command goes
-    // to its module.
+    // Returns the pieces of output with which the service answers a command. If there are none, the
+    // command goes to its module.
     std::function<std::vector<std::string>(const std::string& command)> output_of;
-    packet upload_result;                   // the answer to the last piece of an upload
-    bool upload_result_comes_early = false; // the answer to all pieces before the last instead
-    uint32_t ticks_to_upload = 0;           // how long each piece takes
+    packet upload_result; // answer to the last piece of an upload
+    // Sends upload_result in answer to all pieces before the last one instead.
+    bool upload_result_comes_early = false;
+    uint32_t ticks_to_upload = 0; // time needed for each piece of an upload
 
-    // Data written to the streams.
+    // Data that clients have written to the service's streams.
     std::vector<std::string> commands; // commands and configuration lines
     std::vector<std::string> logins;   // "user@domain"
     std::string uploaded;

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Each instance has its own certificate.
+// A certificate manager. Each instance has its own certificate.
 struct device_certificate final : serial, module_entity, certificate_manager {
     explicit device_certificate(arguments args) : serial("CERT"), module_entity(args[0]) {}
     serial* get_serial() override { return this; }

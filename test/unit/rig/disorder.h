@@ -1,4 +1,4 @@
-// Drives a test in which all parties do random things.
+// Drives tests in which all parties act at random.
 //
 //     class pbx_disorder : public chance { ... void step(); void wind_up(); };
 //     TEST(pbx_disorder, leaves_no_objects) {
@@ -30,8 +30,9 @@ private:
     std::minstd_rand numbers_;
 };
 
-// For each seed, creates a Players(seed), calls its step() so often and then wind_up(), and expects
-// that no object of those memory classes is left. Stops after the first seed that fails.
+// For each seed, creates a Players(seed), calls its step() `steps` times and then wind_up().
+// Expects that no object of the memory classes in `must_be_gone` is left. Stops after the first
+// seed that fails.
 template <class Players>
 void play_at_random(unsigned seeds, int steps, std::initializer_list<const char*> must_be_gone) {
     for (unsigned seed = 1; seed <= seeds && !testing::Test::HasFailure(); ++seed) {

@@ -24,7 +24,8 @@ class fake_socket final : public socket {
 public:
     fake_socket(fake_network& network, const char* name) : socket(name), network_(network) {}
 
-    // The peer of a connection sends, closes its side, or fails.
+    // Makes the peer of a connection send data. The functions below make it close its side, or
+    // fail.
     void receive(std::string_view bytes) {
         arrived_ += bytes;
         deliver();
@@ -44,7 +45,8 @@ public:
         serial_queue_run();
     }
 
-    std::string requests; // what its user has sent, except data: "SOCKET_BIND SOCKET_CONNECT "
+    // Names of the events that the user has sent, except data: "SOCKET_BIND SOCKET_CONNECT ".
+    std::string requests;
     text local_cert_name;
     bool reads = true; // if false, the peer doesn't read, and sent data waits
 
@@ -106,15 +108,15 @@ public:
 
     ip_addr own_addr = ip_addr::v4(10, 0, 0, 1);
     ip_addr mask = str::to_ip("ffff:ffff:ffff:ffff:ffff:ffff:ffff:ff00").address;
-    bool tls = false; // whether it reports that it is a TLS provider; nothing is encrypted
-    bool routes_unspecified = true; // if false, it knows no local address for 0.0.0.0
+    bool tls = false;               // true: reports that it is a TLS provider; nothing is encrypted
+    bool routes_unspecified = true; // if false, there is no local address for 0.0.0.0
     bool servers_answer = true;     // if false, a new connection waits for answer() or reset()
-    bool sockets_linger = false;    // after a shutdown a socket waits for reset()
+    bool sockets_linger = false;    // if true, a socket waits for reset() after a shutdown
     certificate_names server;       // certificate that all servers present
     serial_ptr<fake_socket> newest; // the socket created last
 
-    // Sends to our address unless `to` gives another. The datagram is lost if no socket has the
-    // port.
+    // Sends a datagram to our address unless `to` gives another one. The datagram is lost if no
+    // socket has the port.
     void datagram(const sip_socket_addr& from, std::string_view data,
                   sip_socket_addr to = {.port = sip_default_port()}) {
         if (fake_socket* bound = port_socket(to.port))
@@ -127,7 +129,8 @@ public:
         serial_queue_run();
     }
 
-    // Returns the socket that accepts the connection; null if it is refused.
+    // Connects a peer. Returns the socket that accepts the connection, or null if the connection is
+    // refused.
     serial_ptr<fake_socket> connect(const sip_socket_addr& from, uint16_t port = sip_default_port(),
                                     const certificate_names& client = {}) {
         offer_ = {from, client};
@@ -137,7 +140,7 @@ public:
         return offer_.taker;
     }
 
-    std::vector<message> take_sent() { // everything that was sent since the last call
+    std::vector<message> take_sent() { // returns everything that was sent since the last call
         serial_queue_run();
         return std::exchange(sent_, {});
     }
@@ -185,7 +188,7 @@ private:
         serial_ptr<fake_socket> taker;
     } offer_;
     std::map<const serial*, std::unique_ptr<fake_socket>> sockets_;
-    std::map<uint16_t, serial_ptr<fake_socket>> ports_; // the first socket bound to each
+    std::map<uint16_t, serial_ptr<fake_socket>> ports_; // first socket bound to each port
     std::vector<message> sent_;
     uint16_t next_port_ = 40000;
 };

@@ -37,7 +37,8 @@ void fake_call::channel::serial_event(serial*, event& e) {
     } else if (const auto* key = e.as<ph_event_dtmf>()) {
         digits += key->digit;
     } else if (e.is<channel_event_media_initialized>()) {
-        send_bound(channel_event_media_reject{}); // it has its own media; the offerer waits
+        // The endpoint has its own media, and the offering channel waits for an answer.
+        send_bound(channel_event_media_reject{});
     } else {
         events.push_back(std::move(e));
     }

@@ -14,37 +14,39 @@ namespace tarv_os {
 
 class fake_signaling;
 
-// Records what the call layer sends to it. Holders may still look at it after it has been closed.
-// Each call returns after everything it caused has been handled.
+// A call at an endpoint. Records what the call layer sends to it. Pointers to it stay valid after
+// the call has been closed. Each function returns after everything it caused has been handled.
 class fake_call final : public event_recorder<call> {
 public:
     explicit fake_call(fake_signaling& on);
 
-    void send(event e); // does nothing after the release
+    void send(event e); // does nothing after the call has been released
     void send_facility(event facility);
     void alert() { send(sig_event_alert{}); }
-    void answer(); // with media if any were offered
+    void answer(); // answers the call, with media if the call layer has offered any
     void hang_up(uint8_t cause = cause_normal);
     void press(char digit);
 
     const sig_event_setup& setup() const { return last<sig_event_setup>(); }
-    bool is_over() const { return over_; } // by either side
-    // Like a real stack after a time-out: ends a call whose setup was never answered, else confirms
-    // the answer.
+    bool is_over() const { return over_; } // the endpoint or the call layer has released the call
+    // Does what a real stack does after a time-out: ends a call whose setup was never answered, and
+    // otherwise confirms the answer.
     void give_up_waiting();
-    int cause() const; // of the call layer's release; -1 without one
+    int cause() const; // cause in the call layer's release; -1 if there is none
     bool closed() const { return closed_; }
     bool paused() const { return channel_ && channel_->paused; }
-    // True if the last unpause connected the channels of the two calls.
+    // Returns true if the last unpause connected the channels of the two calls.
     bool reconnected_with(const fake_call& other) const;
-    std::string digits() const { return channel_ ? channel_->digits : ""; } // those sent to it
-    // Other events sent to its channel, and an event from there.
+    // DTMF digits sent to the channel.
+    std::string digits() const { return channel_ ? channel_->digits : ""; }
+    // These functions access all other events sent to the call's channel, and send an event from
+    // the channel.
     event_recorder<>& media() const { return *channel_; }
     void send_from_channel(event e);
 
-    // The endpoint can't be reached: any event for it ends the call.
+    // If true, the endpoint can't be reached: any event for it ends the call.
     bool unreachable = false;
-    // A release waits for finish_release(), as on a slow network.
+    // If true, a release waits for finish_release(), as on a slow network.
     bool slow = false;
     void finish_release();
 
@@ -85,27 +87,30 @@ private:
 };
 using fake_call_ptr = std::shared_ptr<fake_call>;
 
-// Also a module of its own, "test_fake_signaling", which serves as a source of tones.
+// A signaling whose endpoints the test plays. It is also the module "test_fake_signaling", which
+// serves as a source of tones.
 class fake_signaling : public event_recorder<signaling> {
 public:
     using event_recorder::event_recorder;
 
-    // A call from an endpoint. Returns null if it is refused, with the cause in `refusal`.
+    // Makes an endpoint call. Returns null if the call layer refuses the call, and stores the cause
+    // in `refusal`.
     fake_call_ptr offer(sig_event_setup setup);
     cause_ie refusal;
-    fake_call& listener() const { return *listener_; } // the newest
-    // The oldest call to that endpoint which the test hasn't taken yet, or null.
+    fake_call& listener() const { return *listener_; } // the newest listening call
+    // Returns the oldest call to that endpoint that the test hasn't taken yet, or null.
     fake_call_ptr take_call(context_t reference = 0);
-    std::vector<fake_call_ptr> open_calls() const; // the oldest first, without the listener
+    std::vector<fake_call_ptr> open_calls() const; // oldest first, without the listening call
 
-    // Reports that it has registered. A reused signaling reports it again, as real ones do.
+    // Reports that the signaling has registered. A reused signaling reports this again, as real
+    // ones do.
     void come_up(ras_event_registration_up up);
 
     signaling_config config;
-    std::vector<uint16_t> coders; // listed by the channels of its calls; empty: none
-    bool full = false;            // it creates no more calls
-    bool refuses_media = false;   // its calls get no more channels
-    bool is_analogue = false;     // its phones hear the tones of the call layer
+    std::vector<uint16_t> coders; // codecs that the channels of its calls list; may be empty
+    bool full = false;            // if true, no more calls can be created
+    bool refuses_media = false;   // if true, its calls get no more channels
+    bool is_analogue = false;     // if true, its phones need tones from the call layer
 
     voip_protocol get_prot() override { return voip_protocol::h323; }
     call* create_call(serial& user, context_t context, uint32_t, const char*, bool) override;
@@ -118,28 +123,29 @@ private:
     friend class fake_stack;
 
     std::optional<ras_event_registration_up> registration_;
-    std::map<const serial*, std::pair<uint64_t, fake_call_ptr>> calls_; // with their numbers
+    std::map<const serial*, std::pair<uint64_t, fake_call_ptr>> calls_; // calls with their numbers
     uint64_t last_number_ = 0;
     std::multimap<context_t, fake_call_ptr> untaken_;
     serial_ptr<fake_call> listener_;
     fake_call_ptr taker_;
 };
 
-// The module "test_fake_stack".
+// A protocol stack whose endpoints the test plays: the module "test_fake_stack".
 class fake_stack : public voip_provider {
 public:
     using voip_provider::voip_provider;
 
-    // Registers an endpoint under a name or a number. Returns its reference; 0 if it is refused.
+    // Registers an endpoint under a name or a number. Returns its reference, or 0 if the call layer
+    // refuses the registration.
     context_t admit(std::string_view alias, ras_event_registration request = {});
     void unregister(context_t reference);
 
     event_recorder<> gatekeeper{"GK"};
-    std::vector<std::unique_ptr<fake_signaling>> signalings; // the oldest first
+    std::vector<std::unique_ptr<fake_signaling>> signalings; // oldest first
 
     voip_protocol get_protocol() override { return protocol; }
     voip_protocol protocol = voip_protocol::h323;
-    bool reuses_signalings = false; // those passed with a new configuration
+    bool reuses_signalings = false; // if true, a new configuration can keep an existing signaling
     signaling* create_voip_signaling(const signaling_config& config) override;
     serial* create_gatekeeper(const char*, serial& user, context_t context, const char*) override;
 

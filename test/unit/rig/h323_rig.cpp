@@ -97,8 +97,8 @@ void h323_device::stop() {
 
 h323_line& h323_device::create_line(signaling_config config) {
     h323_line& made = lines.emplace_back(provider(), std::move(config));
-    // Random numbers never change here, so equal terminal types would never settle master and
-    // slave.
+    // Random numbers never change in these tests, so devices with equal terminal types could never
+    // decide who is H.245 master.
     provider().tune(made.sig(), {.terminal_type = 16 * (addr.bytes[15] % 8) + lines.size()});
     return made;
 }
@@ -130,7 +130,7 @@ std::string h323_device::logged() {
 h323_rig::h323_rig(const std::string& options)
     : a(net, "A", ip_addr::v4(192, 0, 2, 1), options),
       b(net, "B", ip_addr::v4(192, 0, 2, 2), options) {
-    if (dynamic_cast<test_object*>(the_vars)) // the store that a script answers
+    if (dynamic_cast<test_object*>(the_vars)) // no script answers reads of variables here
         the_vars = nullptr;
     net.fate = [this](memory_datagram& datagram) {
         const bool is_ras = datagram.to.port == 1718 || datagram.to.port == 1719 ||

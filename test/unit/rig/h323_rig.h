@@ -1,5 +1,5 @@
-// Two devices with an H.323 module each on a network in memory, in running time. The test plays
-// their call layer.
+// Two devices with an H.323 module each on a network in memory, in running time. The test plays the
+// call layer of both.
 //
 //     h323_rig rig;
 //     h323_line& from = rig.a.add_line({.addr = rig.b.addr});
@@ -34,12 +34,12 @@ public:
     h323_line(voip_provider& provider, signaling_config config);
     signaling& sig() const { return *static_cast<signaling*>(partner.get()); }
 
-    void listen(); // this starts the signaling
+    void listen(); // starts the signaling
     app_call& new_call(with_channel channel);
     app_call& dial(sig_event_setup setup, with_channel channel = with_channel::yes);
-    app_call& accept(with_channel channel = with_channel::yes); // the oldest offer
+    app_call& accept(with_channel channel = with_channel::yes); // takes the oldest offered call
     const sig_event_setup& offer() const { return listener.last<sig_event_setup>(); }
-    void close(); // with its calls, as the call layer must
+    void close(); // also closes its calls, as the call layer must
 
     uint32_t call_options = call_option::faststart | call_option::h245_tunneling;
     app_call listener;
@@ -49,7 +49,8 @@ private:
     voip_provider& provider_;
 };
 
-// The user of a gatekeeper. If it has a line, it confirms each request immediately.
+// The user of a gatekeeper. If it has a line for its endpoints, it confirms each request
+// immediately.
 class h323_registrar : public event_recorder<> {
 public:
     h323_registrar(voip_provider& provider, const char* id, const char* second_id = nullptr);
@@ -68,14 +69,15 @@ public:
     h323_device(memory_network& net, const std::string& name, const ip_addr& addr,
                 const std::string& options = {});
     ~h323_device() { stop(); }
-    void start(); // starts again; users must look the module up again
+    void start(); // starts the module again; tests must look the module up again
     void stop();
 
     voip_provider& provider() const { return provider_in(*module_); }
-    h323_line& create_line(signaling_config config);       // not started
-    h323_line& add_line(signaling_config config);          // and makes it listen
-    h323_registrar& add_gatekeeper(const char* id = "gk"); // with a line for its endpoints
-    std::string logged();                                  // since the last call, a line each
+    h323_line& create_line(signaling_config config); // creates a line without starting it
+    h323_line& add_line(signaling_config config);    // creates a line that listens for calls
+    // Adds a gatekeeper with a line for its endpoints.
+    h323_registrar& add_gatekeeper(const char* id = "gk");
+    std::string logged(); // returns the log lines since the last call
 
     const ip_addr addr;
     memory_host& tcp;
@@ -91,13 +93,13 @@ private:
 
 class h323_rig {
 public:
-    // `a` is at 192.0.2.1, `b` at 192.0.2.2. The options go into both start lines. Both use a
-    // command service if one was started before under the name "CMD".
+    // The device `a` has the address 192.0.2.1, and `b` 192.0.2.2. Both get the options in their
+    // start lines. If the test has started a command service named "CMD", both use it.
     explicit h323_rig(const std::string& options = {});
     ~h323_rig() { the_vars = vars_before_; }
 
-    // The messages since the last call, including lost ones: "ARQ ACF SETUP". RAS messages on a TCP
-    // connection are in brackets. H.245 on separate connections is left out.
+    // Returns the messages since the last call, including lost ones: "ARQ ACF SETUP". RAS messages
+    // on a TCP connection are in brackets. Messages on separate H.245 connections are left out.
     std::string wire();
     template <class Body>
     const Body& last_ras() const {
@@ -109,11 +111,12 @@ public:
     const q931_message& last(q931_type type) const;
     user_user last_element(q931_type type) const;
 
-    // A phone's configuration for the PBX in the device `b`.
+    // Returns the configuration with which a phone registers at the PBX in the device `b`.
     signaling_config account(voip_provider& stack, const char* name, const char* password) const;
 
-    void close_all();           // lines and gatekeepers
-    static std::string alive(); // the kinds of calls, connections and the like that are left
+    void close_all(); // closes all lines and gatekeepers
+    // Returns the memory classes of calls, connections and the like that still have objects.
+    static std::string alive();
 
     stack_kernel kernel;
     running_time time;
@@ -121,7 +124,7 @@ public:
     h323_device a;
     h323_device b;
 
-    // Sees each RAS datagram and may change it. Returns true to lose it.
+    // Called with each RAS datagram, which it may change. If it returns true, the datagram is lost.
     std::function<bool(const ras_message&, memory_datagram&)> loses;
     std::vector<ras_message> ras_seen;
     std::vector<q931_message> q931_seen;

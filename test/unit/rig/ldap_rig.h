@@ -11,7 +11,7 @@
 
 namespace tarv_os {
 
-// An instance of `ldapdir`, which stops with this object.
+// An instance of the module `ldapdir`. It stops when this object is destroyed.
 class started_directory {
 public:
     explicit started_directory(const char* name, const std::string& providers = {}) {
@@ -28,7 +28,8 @@ private:
     std::unique_ptr<module_entity> instance_;
 };
 
-// The user of one connection. Each call returns after everything it caused has been handled.
+// The user of one directory connection. Each call returns after everything it caused has been
+// handled.
 class directory_user final : public serial {
 public:
     explicit directory_user(const started_directory& directory, ldap_conn_config config = {})
@@ -51,7 +52,7 @@ public:
         serial_queue_run();
     }
     template <class Result>
-    Result next() { // of the events received
+    Result next() { // returns the next of the received events
         Result* result = heard.empty() ? nullptr : heard.front().as<Result>();
         EXPECT_TRUE(result) << "no " << Result::type.name;
         const Result taken = result ? *result : Result();
@@ -80,7 +81,7 @@ public:
     uint32_t remove(const std::string& cn) {
         return request<ldap_event_delete_result>(ldap_event_delete{ldap_dn_of(cn)}).result;
     }
-    ldap_entry entry(const std::string& cn) { // an empty one if there is none
+    ldap_entry entry(const std::string& cn) { // returns an empty entry if there is none
         auto found = search({.base = ldap_dn_of(cn), .filter = "(cn=*)"}).entries;
         return found.empty() ? ldap_entry() : found[0];
     }

@@ -1,4 +1,4 @@
-// Counts living objects, for tests that must end with as many as they began with.
+// Counts living objects, for tests that must end with as many objects as they began with.
 #pragma once
 
 #include "common/lib/str.h"
@@ -6,8 +6,9 @@
 
 namespace tarv_os {
 
-// The objects of all named memory classes: "h323_call=1 sip_call=2 ". Leaves out data, which the
-// test's own recorders keep, and alarms, the last of which an IP stack remembers.
+// Returns the number of objects of all named memory classes: "h323_call=1 sip_call=2 ". Leaves out
+// data, because the test's own recorders keep it, and alarms, because an IP stack remembers the
+// last one.
 inline std::string living_objects(stack_kernel& kernel) {
     const std::string before = std::exchange(kernel.debug, {});
     mem_clients_dump();

@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// The signalling side of a channel, which records all events and callbacks.
+// The signalling side of a media channel. Records all events and callbacks.
 class media_party : public event_recorder<>, public medialib {
 public:
     media_party() : event_recorder("PARTY"), medialib(static_cast<serial&>(*this)) {}
@@ -22,7 +22,7 @@ public:
         media_initialize(config);
         serial_queue_run();
     }
-    // G.711 A-law to the ports of the other party.
+    // Returns a configuration for G.711 A-law that sends to the ports of the other party.
     struct media_config config_to(const media_party& other) const {
         return {.media_type = media_type::g711a,
                 .addr = other.own.addr,
@@ -83,7 +83,7 @@ private:
     void jb_closed() override { closed = true; }
 };
 
-// A host with a media module, which from now on creates all channels.
+// A host with a media module. Once created, it creates the media channels of all modules.
 class media_device {
 public:
     media_device(memory_network& net, const std::string& name, const ip_addr& addr,

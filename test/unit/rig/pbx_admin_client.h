@@ -7,7 +7,8 @@ namespace tarv_os {
 
 class pbx_admin_client : public event_recorder<> {
 public:
-    // Without a user name it logs in as the device's administrator, who may only read at level 1.
+    // Without a user name, the client logs in as the device's administrator, who may only read if
+    // `level` is 1.
     explicit pbx_admin_client(const started_pbx& at, const char* user = nullptr,
                               const char* password = nullptr, uint8_t level = 0) {
         partner = &at.pbx().own_serial();
@@ -23,11 +24,11 @@ public:
 
     bool logged_in() const { return session_; }
 
-    // Doesn't run the event queue, so several commands can be in progress.
+    // Sends a command without running the event queue, so several commands can be in progress.
     void post(std::string_view command) {
         send(partner, module_event_cmd{.data = packet(command), .context = session_});
     }
-    std::string replies() { // since the last call
+    std::string replies() { // returns the answers since the last call
         serial_queue_run();
         std::string all;
         for (const event& e : news())

@@ -35,7 +35,8 @@ started_pbx::started_pbx(const std::string& name, const std::string& options,
     writer_.send(ldap_event_bind{.dn = "cn=" + name});
 }
 
-// All directories keep their entries in one store that outlives them.
+// Deletes the directory's entries: all directories keep them in one store, which outlives this
+// object.
 started_pbx::~started_pbx() {
     const text context = module_->instance_name();
     module_.reset();

@@ -21,45 +21,48 @@ namespace tarv_os {
 
 class pbx_user;
 
-// A registered endpoint.
+// An endpoint registered at the PBX.
 struct pbx_phone {
     fake_signaling* on = nullptr;
-    context_t reference = 0; // 0: it was refused
+    context_t reference = 0; // 0 if the PBX has refused the registration
 
-    // A complete setup with an offer, to a number or a name.
+    // Returns a complete setup with a media offer, to a number or a name.
     static sig_event_setup setup_to(std::string_view target, std::vector<event> facilities = {});
     fake_call_ptr dial(sig_event_setup setup) const; // null if the PBX refuses it
     fake_call_ptr dial(std::string_view target) const { return dial(setup_to(target)); }
-    fake_call_ptr call() const { return on->take_call(reference); } // the next one, or null
+    // Takes the next call to this phone; null if there is none.
+    fake_call_ptr call() const { return on->take_call(reference); }
 };
 
-// A PBX with its directory, stack and source of tones, named after it: "PBX0", "PBX0-DIR" and so
-// on.
+// A PBX with its directory, protocol stack and source of tones. Their module names begin with the
+// name of the PBX: "PBX0", "PBX0-DIR" and so on.
 class started_pbx {
 public:
-    // `network` is a socket provider, for a directory that other PBXs connect to.
+    // `network` names a socket provider. A directory to which other PBXs connect needs one.
     explicit started_pbx(const std::string& name, const std::string& options,
                          const std::string& network = {}, const std::string& voip = {});
     ~started_pbx();
 
     pbx_api& pbx() const { return *modular_to_api(module_.get()); }
-    pbx_user& user(std::string_view cn) const; // ends the run when there is none
+    pbx_user& user(std::string_view cn) const; // ends the program if there is no such user
     fake_stack& stack() const { return *stack_; }
     fake_signaling& phones() const { return *stack_->signalings.front(); }
     fake_signaling& tones() const { return *tones_; }
     event_recorder<>& log() const { return *log_; } // also receives call records
 
-    // Writes the given attributes of an entry, as another user of the directory would.
+    // Writes the given attributes of a directory entry, as another program with access to the
+    // directory would.
     void put_entry(const std::string& cn, const std::vector<ldap_attribute>& attributes);
     void delete_entry(const std::string& cn);
-    // Adds a user whose cn is also the H.323 name, with those values of `pbx`: "<user
-    // busy-out='1'/>".
+    // Adds a user whose H.323 name is also the entry's cn. `pbx_values` are the values of the
+    // attribute "pbx": "<user busy-out='1'/>".
     void put_user(const std::string& name, const std::string& number,
                   const std::vector<std::string>& pbx_values = {});
 
     pbx_phone register_phone(std::string_view alias);
+    // Adds a user and registers a phone for them.
     pbx_phone add_phone(const std::string& name, const std::string& number,
-                        const std::vector<std::string>& pbx_values = {}); // both of the above
+                        const std::vector<std::string>& pbx_values = {});
 
 private:
     const std::unique_ptr<module_entity> directory_;
@@ -70,7 +73,7 @@ private:
     event_recorder<> writer_;
 };
 
-// Surroundings shared by all PBXs of a test.
+// Objects that all PBXs of a test share.
 struct pbx_surroundings {
     stack_kernel kernel;
     running_time time;

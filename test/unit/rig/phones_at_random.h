@@ -10,8 +10,8 @@ class phones_at_random : protected chance {
 protected:
     using chance::chance;
 
-    // Makes one call hang up, alert, answer, or do `own_act`, which is specific to the test. Until
-    // the next time the network may refuse calls.
+    // Makes one call hang up, alert, answer, or do `own_act`, which is specific to the test. The
+    // network may refuse calls until this function is called again.
     void act_on_random_call(const pbx_rig& rig, const std::function<void(fake_call&)>& own_act) {
         rig.phones().full = one_in(15);
         rig.tones().full = one_in(15);

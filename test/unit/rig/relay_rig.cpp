@@ -69,7 +69,7 @@ std::string started_relay::command(const std::string& words) {
 
 fake_signaling& started_relay::line(std::string_view interface) const {
     serial_queue_run();
-    // Signalings are numbered like the lines of the interfaces.
+    // The stack creates one signaling for each line with an interface, in the same order.
     context_t slot = 0;
     for (const std::string& line : lines_) {
         if (!line.starts_with("gateway "))

@@ -14,38 +14,41 @@
 
 namespace tarv_os {
 
-// A relay with a stack and a log named after it: "R0", "R0-VOIP", "R0-LOG".
+// A relay with a protocol stack and a log. Their module names begin with the relay's name: "R0",
+// "R0-VOIP", "R0-LOG".
 class started_relay : private serial {
 public:
     struct start {
         std::string options = {};
-        std::string voip = {};   // instead of its own stack
-        std::string dns = "-";   // the provider for ENUM
-        std::string video = "-"; // the provider of the RTP ports for video
+        std::string voip = {};   // protocol stack to use instead of the relay's own
+        std::string dns = "-";   // resolver for ENUM queries
+        std::string video = "-"; // provider of RTP ports for video
         std::string name = "R0";
     };
     started_relay(std::vector<std::string> lines, start how);
     ~started_relay() override;
 
-    void update(std::vector<std::string> lines); // a new configuration
+    void update(std::vector<std::string> lines); // sets a new configuration
     const std::vector<std::string>& lines() const { return lines_; }
-    // Returns its answer. Options that it writes are stored in the lines, and "activate" updates
-    // the relay.
+    // Returns the relay's answer to a command. Options that the command writes are stored in the
+    // configuration lines, and "activate" updates the relay.
     std::string command(const std::string& words);
 
     fake_stack& stack() const { return *stack_; }
-    fake_signaling& line(std::string_view interface) const; // ends the run when there is none
-    // A complete setup from 10 with an offer. dial() returns null if the relay refuses it.
+    // Ends the program if there is no such interface.
+    fake_signaling& line(std::string_view interface) const;
+    // These functions call from the number 10 with a complete setup and an offer. dial() returns
+    // null if the relay refuses the call.
     static sig_event_setup setup_to(std::string_view target, std::vector<event> facilities = {});
     fake_call_ptr dial(std::string_view interface, std::string_view target) const {
         return line(interface).offer(setup_to(target));
     }
 
-    // The calls that ring or are connected, but have a party on one leg only.
+    // Returns the calls that ring or are connected although they have a party on one leg only.
     static std::string calls_with_one_party();
 
-    std::string logged();   // the lines since the last call
-    std::string recorded(); // the call records since the last call, a line each
+    std::string logged();   // returns the log lines since the last call
+    std::string recorded(); // returns the call records since the last call, one per line
 
 private:
     void read_lines();
@@ -60,7 +63,7 @@ private:
     std::string answer_;
 };
 
-// Surroundings shared by all relays of a test.
+// Objects that all relays of a test share.
 struct relay_surroundings {
     stack_kernel kernel;
     running_time time;

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Create it after the kernel_answers, and before anything that has timers.
+// Must be created after the kernel_answers, and before anything that has timers.
 class running_time {
 public:
     running_time() { run_command("<set-timer auto='true'/>"); }
@@ -17,7 +17,7 @@ public:
         run_command("<next-timer/>");
         return the_kernel().ticks() - now;
     }
-    void pass(uint32_t ticks) { // lets time pass, in which timers expire
+    void pass(uint32_t ticks) { // lets timers expire while this time passes
         run_command(lib_string("<next-timers within='%u'/>", ticks));
     }
 

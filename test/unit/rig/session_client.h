@@ -18,7 +18,7 @@ public:
 
     bool logged_in() const { return session_; }
 
-    std::string command(std::string_view line) { // "(none)" without an answer
+    std::string command(std::string_view line) { // "(none)" if there is no answer
         ask(packet(line));
         return answers();
     }

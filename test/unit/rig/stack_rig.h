@@ -1,4 +1,4 @@
-// The common parts of the rigs around whole protocol stacks.
+// Parts that the test setups for whole protocol stacks have in common.
 #pragma once
 
 #include "common/os/kernel.h"
@@ -10,15 +10,15 @@
 
 namespace tarv_os {
 
-// Answers a stack's kernel calls. Uptime follows the timers, starting at one second.
+// Answers the kernel calls of protocol stacks. Uptime follows the timers, starting at one second.
 class stack_kernel final : public no_script {
 public:
     uint32_t random = 1000;
-    uint32_t random_step = 0; // from one call to the next
+    uint32_t random_step = 0; // difference between one random number and the next
     uint32_t unique_id = 77;
     int32_t unique_id_step = 0;
     uint32_t srtp_mips = 0;
-    std::string debug; // the module's debug output, one line per block
+    std::string debug; // debug output of the modules, one line per block
 
     script_element next_step_of(const char* object) override {
         if (strcmp(object, "kernel") && strcmp(object, "test_watch"))
@@ -57,8 +57,8 @@ private:
     script_element step_;
 };
 
-// As on a device, the events of one timer are handled before the next expires. Needs a
-// running_time.
+// Lets time pass. As on a device, the events of one timer are handled before the next timer
+// expires. Needs a running_time.
 inline void run_for(uint32_t ticks) {
     const uint64_t until = the_kernel().timers.now() + ticks;
     for (serial_queue_run(); auto* due = the_kernel().timers.advance(until); serial_queue_run())
@@ -72,7 +72,7 @@ std::unique_ptr<Instance> start_module(const std::string& kind, const std::strin
     return std::unique_ptr<Instance>(dynamic_cast<Instance*>(modman::find(name.c_str())));
 }
 
-// A recorder that start lines can name.
+// Makes an event recorder available to start lines, as a module.
 template <class Recorder>
 struct recording_module final : Recorder, module_entity {
     explicit recording_module(arguments args) : Recorder(args[0]), module_entity(args[0]) {}

@@ -21,7 +21,7 @@ struct web_admin_rig : pbx_rig {
         set_passwords(pbx(), nullptr, {.password = "master"});
         start_web_admin(*this);
     }
-    void restart() { // it reads its directory again
+    void restart() { // restarts the PBX, which then reads its directory again
         for (const char* mode : {"", "/mode master "}) {
             pbx().module().update(
                 packet(pbx().instances().dyn_start_format("PBX0") + mode + "/gk-id pbx.example"));
@@ -32,8 +32,8 @@ struct web_admin_rig : pbx_rig {
 
 class web_admin_client : public session_client {
 public:
-    // Without a user name it logs in as the administrator of the device, who may only read at level
-    // 1.
+    // Without a user name, the client logs in as the device's administrator, who may only read if
+    // `level` is 1.
     explicit web_admin_client(const started_pbx& at, const char* user = nullptr,
                               const char* password = nullptr, uint8_t level = 0)
         : session_client(at.pbx().own_serial(), {.user = user ? user : "device",
@@ -42,7 +42,7 @@ public:
                                                  .admin = !user,
                                                  .level = level}) {}
 
-    // Sends all commands before the PBX handles the first.
+    // Sends all commands, and logs out, before the PBX handles the first command.
     template <class Line>
     std::string commands_and_logout(std::initializer_list<Line> lines) {
         forget();
@@ -51,7 +51,8 @@ public:
         send(module_event_logout{session()});
         return answers();
     }
-    std::string exported(std::string_view line) { // all parts, separated by '|'
+    // Returns all parts of the export, separated by '|'.
+    std::string exported(std::string_view line) {
         std::string all = command(line);
         while (last<module_event_cmd_result>().more) {
             ask({});

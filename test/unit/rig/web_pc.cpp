@@ -6,7 +6,7 @@ namespace tarv_os {
 
 using namespace web_test;
 
-// The connection of one request or of one websocket.
+// The connection for a single HTTP request or for a websocket.
 class web_pc::connection final : public serial {
 public:
     connection(memory_host& host, const ip_addr& server, serial* client, std::string request)
@@ -17,7 +17,7 @@ public:
     }
     ~connection() override { host_.drop(socket_); }
 
-    context_t websocket = 0; // the account that it serves
+    context_t websocket = 0; // account of the program that uses the websocket
 
     void send_text(const std::string& message) { write(masked(0x81, message)); }
     void close() {
@@ -137,7 +137,7 @@ void web_pc::command(serial* client, const module_event_cmd& e) {
              request("POST " + who.path + "user.soap", who.credentials + one_request, line));
         return;
     }
-    // "CLIENT pbx-client-message /message login /username anna"
+    // Turns a command such as "CLIENT pbx-client-message /message login /username anna" into a URL.
     std::string_view rest = line;
     std::string target = "GET /" + module_ + "/";
     target += str::take_until(rest, " ");

@@ -20,7 +20,7 @@ class web_pc final : public serial {
 public:
     web_pc(memory_host& host, const ip_addr& server, std::string module);
     ~web_pc() override;
-    void switch_off(); // all its connections are lost
+    void switch_off(); // ends all connections without notice
 
 private:
     class connection;

@@ -12,7 +12,7 @@ using namespace tarv_os;
 
 namespace {
 
-// "^" clears the display, "|" ends a line.
+// Makes control characters visible: "^" clears the display, "|" ends a line.
 std::string look(std::string_view shown) {
     std::string plain;
     for (const char c : shown)
@@ -225,7 +225,7 @@ TEST(dect_display, ends_of_calls) {
     for (const auto& [end, shown] : rows) {
         const auto display = rig.of(handset());
         EXPECT_EQ(network(*display, 0, end.clone()), shown);
-        EXPECT_EQ(network(*display, 1, end.clone()), "none"); // it shows another call
+        EXPECT_EQ(network(*display, 1, end.clone()), "none"); // the handset shows another call
     }
     const auto display = rig.of(handset());
     EXPECT_EQ(look(display->show_conference(0)), "^Conference|");
@@ -253,7 +253,8 @@ TEST(dect_display, notices) {
     EXPECT_EQ(facility(fty_event_cp_park_notify{{.name = ucs2_text(u"7@east")}}),
               "^Parked @east@7|");
     EXPECT_EQ(facility(fty_event_remote_hold{}), "none");
-    EXPECT_EQ(facility(fty_event_ct_complete{.redirection = {number("12")}}), "none"); // parked
+    // Ignored, because the call is parked.
+    EXPECT_EQ(facility(fty_event_ct_complete{.redirection = {number("12")}}), "none");
     EXPECT_EQ(network(*display, 7, sig_event_info{.display = bytes("news")}), "none");
 }
 

@@ -6,7 +6,7 @@ namespace tarv_os {
 
 namespace {
 
-constexpr char gatekeeper[] = "DECT+"; // the second of that name
+constexpr char gatekeeper[] = "DECT+"; // the second of the master's gatekeepers with that name
 constexpr ip_addr own_device = ip_addr::v4(127, 0, 0, 1);
 
 ip_addr place(uint8_t n) {
@@ -23,7 +23,7 @@ struct broadcast_rig : dect_master_rig {
         for (uint8_t n = 1; n <= 10; ++n)
             add(lib_string("r-%u:x", n), place(n));
     }
-    // The address to which a refused radio is redirected.
+    // Returns the address to which a refused radio is redirected.
     template <class Reject>
     ip_addr sent_to() {
         return radios().gatekeeper_of(gatekeeper).last<Reject>().addr;

@@ -5,7 +5,8 @@
 
 namespace tarv_os {
 
-// "G711A@5004 8.22" is a codec with its port, and a key with its tag and suite.
+// Shows media as text: "G711A@5004 8.22" is a codec with its port, and an SRTP key with its tag and
+// suite.
 static std::string shown(const call_media& media) {
     const channels all = channels::decode(media.channels);
     std::string text;

@@ -1,5 +1,5 @@
-// A DECT master with a handset registered at the PBX, and radios for that handset. The test plays
-// both sides of its calls.
+// A DECT master with two radios and a handset that is registered at the PBX. The test plays the
+// handset's side and the PBX's side of its calls.
 #pragma once
 
 #include "common/dect/protocol/dect_message.h"
@@ -11,7 +11,8 @@ namespace tarv_os {
 
 struct dect_call_rig : dect_master_rig {
     static constexpr char ipei[] = "000010000011";
-    static constexpr char as_member[] = "1 TEST IP4 AIRSYNC"; // it pages handsets where they are
+    // This master pages a handset only at the radio where it is.
+    static constexpr char as_member[] = "1 TEST IP4 AIRSYNC";
 
     explicit dect_call_rig(const std::string& options = "", const std::string& words = as_member)
         : dect_master_rig("/mode ACTIVE /pari-active " + options, stacks::played, words) {
@@ -21,7 +22,7 @@ struct dect_call_rig : dect_master_rig {
     }
     ~dect_call_rig() { EXPECT_EQ(left(), "") << "calls are left"; }
 
-    // The living objects of calls.
+    // Returns the memory classes of calls that still have objects.
     static std::string left() {
         std::string all;
         for (const char* kind : {"dectmaster_call", "dectmaster_radio_call", "dectmaster_handover",
@@ -43,17 +44,18 @@ struct dect_call_rig : dect_master_rig {
     fake_signaling& pbx_side() const { return pbx().signaling_of("MASTER_EP-SIG"); }
     fake_signaling& radio_side() const { return radios().signaling_of("DECTMASTER-SIG-RADIOS"); }
 
-    // A call from the PBX to the handset; null if the master refuses it.
+    // Calls the handset from the PBX. Returns null if the master refuses the call.
     fake_call_ptr call_handset(sig_event_setup setup = {}) const {
         if (!setup.cgpn)
             setup.cgpn = party_number(party_number::unknown, "20");
         setup.media = app_media(channels_command::proposal);
         return pbx_side().offer(std::move(setup));
     }
-    fake_call_ptr ringing_at(const dect_test_radio& radio) const { // null: no call came there
+    // Returns null if no call has reached that radio.
+    fake_call_ptr ringing_at(const dect_test_radio& radio) const {
         return radio_side().take_call(radio.reference);
     }
-    // A call from the handset at that radio.
+    // Places a call from the handset at that radio.
     fake_call_ptr call_pbx(const dect_test_radio& from, const std::string& dialled,
                            bool complete = true) const {
         return radio_side().offer({.cgpn = party_number(party_number::unknown, ipei),

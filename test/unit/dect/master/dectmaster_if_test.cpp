@@ -1,4 +1,4 @@
-// Services of the master that only other objects of the device use.
+// Services of the DECT master that only other modules of the device use.
 #include "test/unit/rig/dect/dect_master_rig.h"
 
 #include <gtest/gtest.h>

@@ -18,12 +18,12 @@ struct feature_rig : dect_call_rig {
         serial_queue_run();
         return applied;
     }
-    // Requests of the feature codes themselves.
+    // Refuses the calls in which feature codes send their requests to the PBX.
     void answer_requests() const {
         while (const fake_call_ptr request = pbx_side().take_call())
             request->hang_up();
     }
-    // Returns the signal with which the PBX's side ends the dialled call; 0 if the call continues.
+    // Dials a code. Returns the signal (tone) with which the call ends, or 0 if the call continues.
     int dial(const std::string& code) const {
         const fake_call_ptr handset = call_pbx(kitchen, code, false);
         int signal = 0;
@@ -94,7 +94,7 @@ TEST(dect_feature_codes, enable_do_not_disturb) {
     welcome->hang_up();
 }
 
-// The letters in the first line also apply to later ones.
+// The letters are in the first command line, and also apply to later ones.
 TEST(dect_feature_codes, are_enabled_by_the_letters_in_the_first_line) {
     static constexpr struct {
         const char *letters, *options, *codes, *mwi;
@@ -118,12 +118,12 @@ TEST(dect_feature_codes, are_enabled_by_the_letters_in_the_first_line) {
 
 TEST(dect_feature_codes, log_out_a_handset) {
     feature_rig rig;
-    rig.vars.create_text("LDAPREP0", "STATUS", -1, "Disabled"); // the directory can be changed
+    rig.vars.create_text("LDAPREP0", "STATUS", -1, "Disabled"); // allows changes of the directory
     EXPECT_EQ(rig.dial("#11*#"), 5);
     EXPECT_TRUE(rig.users().handsets().find(rig.ipei)->is_anonymous());
 }
 
-// Answers each request, and records it.
+// Answers each interception request with success, and records the request.
 struct interception_service : event_recorder<> {
     using event_recorder::event_recorder;
     void serial_event(serial* sender, event& e) override {

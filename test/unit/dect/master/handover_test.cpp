@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// The request of a radio for the call of a handset that has moved to it.
+// Makes a radio ask for the call of a handset that has moved to that radio.
 static fake_call_ptr ask_for_call(const dect_call_rig& rig, const dect_test_radio& at) {
     return rig.radio_side().offer(
         {.cgpn = party_number(party_number::unknown, rig.ipei),
@@ -23,8 +23,8 @@ static std::string counters(dect_call_rig& rig) {
     return all;
 }
 
-// Covers ringing and connected calls, in both directions. The two radios are joined; the call
-// itself stays at the first radio.
+// Ringing and connected calls are tested in both directions. The master joins the two radios; the
+// call itself stays at the first radio.
 TEST(handover, joins_the_new_radio_with_the_radio_that_has_the_call) {
     enum kind : uint8_t { ringing, answered, outgoing };
     for (const kind when : {ringing, answered, outgoing}) {

@@ -4,8 +4,8 @@
 
 namespace tarv_os {
 
-// The PBX's view of what a handset dials: "number" or "number+" for a complete setup, then the
-// digits and keys that follow.
+// Returns what the PBX receives while a handset dials: "number", or "number+" for a complete setup,
+// then the digits and keys that follow.
 static std::string dialled_at(const dect_call_rig& rig, fake_call_ptr& pbx) {
     std::string all;
     if (!pbx && (pbx = rig.pbx_side().take_call()))
@@ -22,8 +22,8 @@ static std::string dialled_at(const dect_call_rig& rig, fake_call_ptr& pbx) {
 
 TEST(handset_dialling, reaches_the_pbx_digit_by_digit_or_at_once) {
     struct step {
-        const char* dialled; // keys follow "k"
-        uint32_t ticks;      // that pass afterwards
+        const char* dialled; // digits; "k" precedes keypad characters
+        uint32_t ticks;      // time that passes after this step
         const char* at_pbx;
     };
     static const struct {

@@ -17,7 +17,8 @@ TEST(cipher_key_indexes, are_reserved_for_half_a_minute) {
         radio.send(cki_request{.ipei = ipei});
         return radio.received();
     };
-    // The device's address ends in 66. Digits with a leading zero are octal.
+    // The device's address ends in 66, which begins each index. Digits with a leading zero are read
+    // as octal.
     static constexpr struct {
         const char *ipei, *index;
     } rows[] = {{"000010000042", "6642"}, {"000020000042", "6643"}, {"000030000043", "6644"},
@@ -41,7 +42,7 @@ TEST(cipher_key_indexes, are_refused_with_the_reason) {
     } rows[] = {{unknown_handset, "error=\"reject_index\"", false, false},
                 {anna, "index=\"1234\" error=\"reused_index\"", false, false},
                 {anna, "error=\"no_index\"", true, true}, // no subscription was requested
-                {ben, "index=\"6622\"", true, false}};    // 0001 means none
+                {ben, "index=\"6622\"", true, false}};    // 0001 means no index
     for (const auto& row : rows) {
         dect_master_rig rig;
         if (row.early_encryption)

@@ -9,7 +9,8 @@ namespace tarv_os {
 namespace {
 
 constexpr char roaming_handset[] = "000010000011";
-constexpr char member[] = "1 TEST IP4 AIRSYNC"; // handsets roam between several masters
+// A master of a system in which handsets roam between several masters.
+constexpr char member[] = "1 TEST IP4 AIRSYNC";
 
 // Anna's handset and three radios, whose messages from registration have been discarded.
 struct roaming_rig : dect_master_rig {
@@ -23,7 +24,7 @@ struct roaming_rig : dect_master_rig {
 
     fake_signaling& pbx_side() const { return pbx().signaling_of("MASTER_EP-SIG"); }
     dectmaster_ep& endpoint() const { return *master().find_ep_by_number("10"); }
-    // "hall yard": the radios where the handset is
+    // Returns the radios where the handset is, such as "hall yard".
     std::string places() {
         static constexpr const char* names[] = {"hall ", "attic ", "yard "};
         constexpr std::string_view place = "<loc name=\"ZB11-0";
@@ -42,7 +43,8 @@ handset_location located(location_step step) {
     return {.step = step, .ipei = roaming_handset, .language = 1, .char_coding = 2};
 }
 
-// The PBX over SIP. Records how the master last announced its handset.
+// A SIP stack towards the PBX. Records the product name under which the master last registered the
+// handset.
 struct announcing_stack : dect_stack {
     using dect_stack::dect_stack;
     void set_user_agent(signaling&, const char* product) override {
@@ -132,9 +134,9 @@ TEST(handset_locations, a_handset_moves_when_its_old_radio_releases_it) {
 TEST(handset_locations, move_with_their_radio) {
     static constexpr struct {
         const char* what;
-        bool moves;            // from the hall to the attic
-        bool new_radio_leaves; // else the old one
-        bool is_served;        // by the new one, before the old one has confirmed
+        bool moves;            // the handset moves from the hall to the attic
+        bool new_radio_leaves; // true: the new radio leaves; false: the old one leaves
+        bool is_served; // the new radio serves the handset before the old radio has confirmed
         const char *places, *pbx;
     } rows[] = {{"its only radio leaves", false, false, false, "", "RAS_STOP"},
                 {"the old one leaves before it confirms", true, false, false, "attic ", ""},
@@ -168,8 +170,8 @@ TEST(handset_locations, a_radio_that_gives_up_a_handset_ends_its_registration_or
     enum moment : uint8_t { before_it_moves, on_its_way, late };
     static constexpr struct {
         const char* what;
-        bool gives_up; // "lc", else "lc_cfm"
-        moment when;   // late: the master no longer waits for it
+        bool gives_up; // true: the radio sends "lc"; false: it sends "lc_cfm"
+        moment when;   // `late`: the master has stopped waiting for the radio
         bool forwards;
         const char *places, *pbx, *new_radio;
     } rows[] = {

@@ -95,7 +95,7 @@ TEST(handset_registration, works_over_real_stacks) {
         registrar.last<ras_event_unregistration>();
         EXPECT_TRUE(mem_client_count_is("dectmaster_ep", 0)) << protocol;
 
-        // The second handset is still registered when the master ends.
+        // Ben's handset is still registered when the master ends.
         rig.add_handset("ben", "11", annas_handset);
         run_for(5 * ticks_per_second);
         EXPECT_TRUE(rig.master().find_ep_by_number("11")->is_registered()) << protocol;

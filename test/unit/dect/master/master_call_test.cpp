@@ -52,7 +52,7 @@ TEST(master_call, a_handset_calls_the_pbx) {
     EXPECT_TRUE(handset->closed() && pbx->closed());
 }
 
-// Radios accept media in a separate event. Faults on either side go to the log.
+// Radios accept media in a separate event. Faults reported by the PBX or a radio go to the log.
 TEST(master_call, passes_on_early_media_and_faults) {
     dect_call_rig rig;
     rig.locate(rig.kitchen);
@@ -78,14 +78,14 @@ TEST(master_call, passes_on_early_media_and_faults) {
     handset->hang_up();
 }
 
-// If one radio can't reach the handset, the others keep ringing. A cause from the handset itself
-// ends the call, as does the last radio.
+// If one radio can't reach the handset, the others keep ringing. The call ends with a cause from
+// the handset itself, or when the last radio fails.
 TEST(master_call, is_cleared_with_the_cause_of_the_handset) {
     struct clearing {
         const char* options;
         enum : uint8_t { offered, ringing, connected } when;
         uint8_t cause;
-        int at_pbx; // -1: the other radio keeps ringing
+        int at_pbx; // cause sent to the PBX; -1: the other radio keeps ringing
     };
     static constexpr clearing rows[] = {
         {"", clearing::offered, cause_no_circuit, -1},
@@ -151,7 +151,8 @@ TEST(master_call, ends_without_an_answer) {
     EXPECT_TRUE(silent->closed());
 }
 
-// A master that knows no other masters pages a handset at all radios. These calls take turns.
+// A master that knows no other masters pages a handset at all radios. Calls that are paged in this
+// way take turns.
 TEST(paging, calls_all_radios_for_one_call_at_a_time) {
     dect_call_rig rig("", "0 TEST IP4 AIRSYNC");
     EXPECT_EQ(rig.call_handset()->cause(), cause_subscriber_absent) << "there is no radio";

@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// Answers of a master that has just started, also to incomplete commands.
+// The answers of a master that has just started. Some commands are incomplete.
 TEST(master_commands, return_exact_answers) {
     static constexpr const char* rows[][2] = {
         {"", "?\r\n"},
@@ -81,7 +81,7 @@ TEST(master_commands, replace_a_broken_radio_by_a_new_one) {
                      "new-2 7 <airsync><move/></airsync>\n");
     EXPECT_TRUE(
         rig.radios().gatekeeper_of("DECT").last<ras_event_registration_verify>().unregister);
-    add_radio_with_id(rig, "new-2", "9"); // it hasn't received its new id yet
+    add_radio_with_id(rig, "new-2", "9"); // the new radio hasn't received its new id yet
     EXPECT_EQ(rig.vars.value("DECT/RADIOS", "new-2"), "7,");
 }
 

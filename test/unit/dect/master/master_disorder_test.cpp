@@ -176,7 +176,7 @@ private:
         serial_queue_run();
     }
     void move_handset() { move(below(3)); }
-    // Media may run out too, until the next time.
+    // Makes some calls and channels fail until this function is called again.
     void run_out_of_lines() {
         for (const dect_stack* stack : {&rig_.pbx(), &rig_.radios()})
             for (const auto& each : stack->signalings) {

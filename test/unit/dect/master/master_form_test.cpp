@@ -49,7 +49,7 @@ TEST(master_form, rows_of_trunks_are_stored_and_come_back) {
 }
 
 TEST(master_form, read_only_administrators_change_nothing) {
-    // The primary trunk doesn't answer, so the redundant one is in use.
+    // The primary trunk doesn't answer, so the redundant trunk is in use.
     dect_master_rig rig("/mode ACTIVE /prot PLENVAR /pbx WEX /status-inq-enabled "
                         "/trunks 192.0.2.31,0,0,1:192.0.2.32");
     run_for(14 * ticks_per_second);

@@ -64,7 +64,7 @@ std::string facilities_received(app_call& side, h323_line& line) {
     return all;
 }
 
-// The first party calls the second. Then each of them moves its media.
+// The caller and the called party connect. Then each of them moves its media.
 void talk(app_call& caller, h323_line& called, app_call& callee) {
     EXPECT_EQ(first_port_of(called.offer().media), 5000);
     callee.send(sig_event_alert{});
@@ -91,7 +91,8 @@ void hold(app_call& holder, app_call& held, h323_line& of_held) {
 void play_calls(played_pbx& pbx, played_radio& radio) {
     run_for(2 * ticks_per_second);
     ASSERT_TRUE(pbx.gatekeeper.last_reference);
-    if (str::contains(pbx.line.listener.received(), "SIG_SETUP")) // the dummy call
+    // The master's first call, which only identifies it to the PBX.
+    if (str::contains(pbx.line.listener.received(), "SIG_SETUP"))
         pbx.line.listener.send(sig_event_accept{});
 
     app_call& caller = pbx.line.dial({.cgpn = party_number::from_text("20"),
@@ -139,7 +140,7 @@ TEST(master_story, a_handset_talks_over_sip) {
     play_calls(pbx, radio);
 }
 
-// The handset locations that the PBX receives over a trunk.
+// Returns the handsets whose locations the PBX has received over a trunk.
 static std::string locations_received(h323_line& trunk) {
     std::string all;
     for (const event& e : trunk.events)
@@ -189,7 +190,8 @@ TEST(master_story, handsets_talk_over_a_trunk) {
                                           .media = app_media(channels_command::proposal, 5000)});
     app_call& called = trunk.accept();
     talk(dialling, trunk, called);
-    EXPECT_EQ(called.last<sig_event_info>().keypad, octets("20", 2)); // sent after the answer
+    // Over this trunk, the number follows after the answer.
+    EXPECT_EQ(called.last<sig_event_info>().keypad, octets("20", 2));
     release(dialling, called);
 
     constexpr char nobodys_ipei[] = "000030000011";
@@ -247,7 +249,8 @@ TEST(master_story, a_call_moves_to_a_trunk_with_a_free_channel) {
     }
 }
 
-// Codes that need the PBX are left to the PBX. The others work as usual.
+// Over a trunk, codes that need the PBX are passed on to it. The master handles all others as
+// usual.
 TEST(master_story, a_code_enables_do_not_disturb_on_a_trunk) {
     dect_master_rig rig("/mode ACTIVE /nopwd /pari-active /prot PLENVAR /pbx ZUK "
                         "/trunks 192.0.2.10,0,1720,1",
@@ -259,7 +262,8 @@ TEST(master_story, a_code_enables_do_not_disturb_on_a_trunk) {
     played_radio radio(rig, "R1", 20);
     run_for(2 * ticks_per_second);
 
-    const auto refuse_offers = [&] { // from codes and from queries about forwarding
+    // Refuses the calls caused by feature codes and by queries about forwarding.
+    const auto refuse_offers = [&] {
         for (auto left = std::ranges::count_if(trunk.listener.events, &event::is<sig_event_setup>);
              left; --left)
             trunk.listener.send(sig_event_accept{.cause = cause_ie::of(cause_facility_rejected)});
@@ -290,7 +294,7 @@ TEST(master_story, a_code_enables_do_not_disturb_on_a_trunk) {
     app_call& refused = call_anna();
     EXPECT_TRUE(str::contains(refused.received_until_release(), "SIG_REL"));
     EXPECT_EQ(refused.last<sig_event_rel>().cause.value(),
-              cause_call_rejected); // as this PBX encodes it
+              cause_call_rejected); // cause that this PBX uses for "do not disturb"
     refused.close();
 
     dial_code("#42#");
@@ -302,7 +306,8 @@ TEST(master_story, a_code_enables_do_not_disturb_on_a_trunk) {
     app_call& dialling = dial("20");
     app_call& called = trunk.accept();
     talk(dialling, trunk, called);
-    EXPECT_EQ(called.last<sig_event_info>().keypad, octets("0", 1)); // digit by digit
+    // The number is sent digit by digit.
+    EXPECT_EQ(called.last<sig_event_info>().keypad, octets("0", 1));
     release(dialling, called);
 }
 

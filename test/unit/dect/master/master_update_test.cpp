@@ -11,13 +11,14 @@ TEST(master_update, reports_when_a_line_needs_a_restart) {
     } rows[] = {
         {"/mode ACTIVE", "/mode ACTIVE", true},
         {"/mode ACTIVE", "/mode ACTIVE /users-per-sec 900 /id 7 /em-reg-name help", true},
-        {"/mode ACTIVE", "/mode ACTIVE /pri-ip 192.0.2.9", true}, // not in use yet
+        // /pri-ip has no effect in this mode.
+        {"/mode ACTIVE", "/mode ACTIVE /pri-ip 192.0.2.9", true},
         {"/mode ACTIVE", "/mode DEPLOY", false},
         {"/mode ACTIVE", "/mode ACTIVE /gk 192.0.2.9", false},
         {"/mode ACTIVE", "/mode ACTIVE /pari-active", false},
         {"/mode ACTIVE /pari-active", "/mode ACTIVE /pari-active", true},
         {"/mode ACTIVE /pari-active", "/mode ACTIVE", false},
-        {"/mode DEPLOY", "/mode DEPLOY", true}, // DEPLOY always enables PARI
+        {"/mode DEPLOY", "/mode DEPLOY", true}, // the mode DEPLOY always enables PARI
     };
     for (const auto& [first, second, applied] : rows) {
         dect_master_rig rig(first);

@@ -17,7 +17,7 @@ TEST(mirror_decision, leaves_one_active) {
     } rows[] = {
         {{active, 2000, "1"}, {active, 1000, "2"}, step::none},
         {{active, 1000, "2"}, {active, 2000, "1"}, step::deactivate},
-        {{active, 1000, "2"}, {active, 1000, "1"}, step::deactivate}, // the other one, too
+        {{active, 1000, "2"}, {active, 1000, "1"}, step::deactivate}, // both mirrors deactivate
         {{active, 1000, "1"}, {inactive, 2000, "2"}, step::try_to_activate},
         {{inactive, 0, "2"}, {active, 1000, "1"}, step::deactivate},
         {{inactive, 1000, "1"}, {inactive, 0, "2"}, step::try_to_activate},
@@ -36,7 +36,7 @@ namespace {
 
 constexpr ip_addr other_mirror = ip_addr::v4(192, 0, 2, 9);
 
-// The directory service that copies the other mirror's directory, and that offers ours.
+// The directory service of this device. It copies the other mirror's directory, and offers its own.
 struct copying_directory : event_recorder<ldapapi> {
     using event_recorder::event_recorder;
     event_recorder<ldap_conn> replicator{"REPLICATOR"};
@@ -68,7 +68,7 @@ struct mirror_rig : directory_holder, dect_master_rig {
         while (!lines.empty())
             send(ras_event_tarvelonics_data{.data = packet(str::take_line(lines))});
     }
-    // The other mirror, registered here.
+    // Registers the other mirror at this one.
     dect_test_radio add_peer(const char* name = "box-2") {
         return register_at("DECT+", std::string("MASTER-MIRROR:") + name,
                            {.addr = other_mirror, .port = 1719, .authenticated = 1});
@@ -106,7 +106,7 @@ TEST(dectmaster_mirror, is_active_after_manual_activation) {
     EXPECT_EQ(rig.alarms(), "!30206 DECT\n");
     EXPECT_TRUE(rig.acts());
 
-    // The other mirror was activated later.
+    // Both mirrors are active, but the other one was activated later, so this one gives way.
     rig.connect();
     rig.send_lines(
         "<master-mirror cmd=\"info\" state=\"active\" active-ts=\"2000\" serial-no=\"1\"/>");
@@ -133,7 +133,7 @@ TEST(dectmaster_mirror, the_other_mirror_takes_over_all_handsets_and_radios) {
     }
     mirror_rig rig;
     kernel::set_date(3000);
-    add_anonymous(rig, 1, 3); // from an old copy
+    add_anonymous(rig, 1, 3); // a handset left from an old copy
     rig.connect();
     EXPECT_EQ(rig.copies->replicator.last<ldap_event_replicator_config>().server, "192.0.2.9:636");
     rig.send_lines(messages);
@@ -152,7 +152,7 @@ TEST(dectmaster_mirror, the_other_mirror_takes_over_all_handsets_and_radios) {
     EXPECT_EQ(count_anonymous(rig), 25u);
 }
 
-// Otherwise the other mirror could never copy the directory again after a restart.
+// If the directory kept the old password, the other mirror couldn't copy it after a restart.
 TEST(dectmaster_mirror, its_directory_uses_the_new_password) {
     mirror_rig rig;
     rig.set_password("first");

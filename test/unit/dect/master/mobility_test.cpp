@@ -24,7 +24,7 @@ struct mobility_rig : dect_master_rig {
                 lines += std::exchange(data->data, {}).str() + '\n';
         return lines;
     }
-    // A radio that brings its own id, like those of a member.
+    // Adds a radio that has its own id, like the radios of a member system.
     dect_test_radio radio(const std::string& name) {
         const dect_test_radio made = add_radio(name, ":" + name);
         made.received();

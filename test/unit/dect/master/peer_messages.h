@@ -1,4 +1,4 @@
-// Short forms of the messages between masters.
+// Short forms of the messages that DECT masters exchange.
 #pragma once
 
 #include "test/unit/rig/dect/dect_master_rig.h"
@@ -15,7 +15,8 @@ inline void add_anonymous(dect_master_rig& rig, int count, size_t key_length = 2
     serial_queue_run();
 }
 
-// Their keys have two bytes.
+// Counts the handsets without a user whose subscription has two bytes, as add_anonymous() creates
+// them.
 inline size_t count_anonymous(const dect_master_rig& rig) {
     size_t count = 0;
     for (const dectendpoint* each = rig.users().handsets().next(""); each;
@@ -24,7 +25,7 @@ inline size_t count_anonymous(const dect_master_rig& rig) {
     return count;
 }
 
-// "init a=1 init" and "add-anon 10": one or two words per message.
+// Shortens each message to one or two words: "init a=1 init" or "add-anon 10".
 inline std::string summary(const std::string& messages) {
     std::string all;
     for (std::string_view rest = messages; !rest.empty();) {

@@ -14,7 +14,7 @@ TEST(radio_admission, recognises_each_kind_of_device) {
         const char* alias;
         who is;
         const char* name;
-        const char* id; // null: no id given
+        const char* id; // null if the radio gives no id
         uint32_t device_type;
     } rows[] = {
         {"RADIO:lobby-1234", who::radio, "lobby-1234", nullptr, 0},

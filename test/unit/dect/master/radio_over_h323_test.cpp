@@ -16,7 +16,7 @@ struct dect_network : dect_master_rig {
         run_for(1);
     }
 
-    // A device at another address registers, and gets enough time for it.
+    // Registers a device at another address, and waits until the registration is complete.
     h323_line& add_client(h323_device& from, const char* gatekeeper, const char* password = nullptr,
                           const char* role = dect_role::radio) {
         const dect_registration_target at{.addr = box().addr,
@@ -74,7 +74,7 @@ TEST(radio_over_h323, an_unconfigured_device_gets_its_configuration_and_nothing_
     client.close();
 }
 
-// The primary and the standby learn the new password one after the other.
+// The primary master and the standby receive the new password one after the other.
 TEST(radio_over_h323, a_standby_comes_back_with_the_new_password) {
     dect_network rig("/mode STANDBY /pri-ip 192.0.2.20");
     h323_device primary(rig.net, "PRIMARY", ip_addr::v4(192, 0, 2, 20));
@@ -92,13 +92,13 @@ TEST(radio_over_h323, a_standby_comes_back_with_the_new_password) {
     EXPECT_NE(register_anew("another one"), 0u);
 }
 
-// Three gatekeepers of the master use the system's name, and are tried in turn.
+// Three gatekeepers of the master use the system's name. A registration is offered to each in turn.
 TEST(radio_over_h323, each_device_finds_the_gatekeeper_for_its_role) {
     for (const char* role :
          {dect_role::radio, dect_role::standby, dect_role::mirror, dect_role::broadcast}) {
         dect_network rig("/mode MIRROR /pri-ip 192.0.2.20");
         rig.vars.create("MASTER", "MIRROR-ACTIVE", -1, std::string_view("1000"));
-        run_for(3000); // the other mirror is absent
+        run_for(3000); // no other mirror is present, so this one stays active
         h323_device other(rig.net, "OTHER", ip_addr::v4(192, 0, 2, 20));
         h323_line& made = rig.add_client(other, "DECT", "system secret", role);
         EXPECT_EQ(made.received().substr(0, 19), "RAS_REGISTRATION_UP") << role;
@@ -109,7 +109,7 @@ TEST(radio_over_h323, each_device_finds_the_gatekeeper_for_its_role) {
     }
 }
 
-// Without the reason they would wait for an answer before they try the other master.
+// Without the reason, radios would wait for an answer before they try the other master.
 TEST(radio_over_h323, an_inactive_mirror_gives_the_reason_for_each_refusal) {
     dect_network rig("/mode MIRROR /pri-ip 192.0.2.20");
     h323_device lobby(rig.net, "LOBBY", ip_addr::v4(192, 0, 2, 30));

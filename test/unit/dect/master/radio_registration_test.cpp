@@ -101,7 +101,7 @@ TEST(radio_gatekeeper, a_refused_radio_leaves_no_trace) {
     EXPECT_EQ(rig.vars.value("DECT/RADIOS", "hall-1234"), "(none)");
 }
 
-// Its identity is unproven, so it may only wait for its configuration.
+// The identity of an unconfigured radio is unproven, so it may only wait for its configuration.
 TEST(radio_gatekeeper, an_unconfigured_radio_gets_its_configuration_and_nothing_else) {
     dect_master_rig rig;
     rig.add_handset("anna", "10", "000010000011");
@@ -139,8 +139,8 @@ TEST(radio_gatekeeper, an_unauthenticated_device_gives_way_to_a_radio) {
     EXPECT_EQ(shown_radios(rig).find("name=\"roof-2\" uninit"), std::string::npos);
 }
 
-// Waiting devices take no place from a radio that knows the password, and one host with many names
-// takes none from other hosts.
+// Unconfigured devices must not displace a radio that knows the password, and one host with many
+// names must not displace other hosts.
 TEST(radio_gatekeeper, limits_the_devices_that_wait_for_a_configuration) {
     for (const bool one_host : {false, true}) {
         dect_master_rig rig;

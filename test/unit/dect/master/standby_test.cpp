@@ -13,7 +13,7 @@ dect_test_radio add_standby(dect_master_rig& rig, const std::string& name) {
                            {.addr = standby_address, .port = 1718, .authenticated = 1});
 }
 
-// The standby's side. The test plays its primary.
+// A standby master. The test plays the primary master.
 struct standby_rig : dect_master_rig {
     standby_rig() : dect_master_rig("/mode STANDBY /pri-ip 192.0.2.1") {}
 
@@ -41,7 +41,7 @@ struct standby_rig : dect_master_rig {
 TEST(standby_masters, a_standby_gets_the_radios_and_the_anonymous_handsets) {
     dect_master_rig rig;
     rig.add_radio("b-2");
-    rig.add_radio("a-1", ":9").leave(); // it leaves and comes back
+    rig.add_radio("a-1", ":9").leave(); // the radio a-1 leaves and comes back
     rig.add_radio("a-1");
     add_anonymous(rig, 25);
     const dect_test_radio standby = add_standby(rig, "box-1");
@@ -62,7 +62,7 @@ TEST(standby_masters, a_standby_gets_the_radios_and_the_anonymous_handsets) {
     EXPECT_NE(add_standby(rig, "box-1").reference, 0u);
 }
 
-// The receiver reads at most 2047 bytes of a message.
+// The standby reads at most 2047 bytes of a message, so long keys need more messages.
 TEST(standby_masters, handsets_with_long_keys_are_transferred_too) {
     dect_master_rig rig;
     add_anonymous(rig, 25, 32);
@@ -103,7 +103,7 @@ TEST(standby_link, keeps_a_copy_of_the_primarys_radios) {
     EXPECT_EQ(rig.stored_radios(), "a-1=7, b-2=7, d-4=7, ");
 
     rig.list("b-2", "8");
-    rig.list("c-3", "9"); // the connection is lost, and the list starts again
+    rig.list("c-3", "9"); // the connection is lost, and the primary sends its list again
     rig.list("b-2", "8");
     rig.send(standby_radio{});
     EXPECT_EQ(rig.stored_radios(), "b-2=8, ");
@@ -119,7 +119,7 @@ TEST(standby_link, keeps_a_copy_of_the_primarys_radios) {
     EXPECT_EQ(rig.alarms(), "+30204 DECT: e-5\n");
 }
 
-// All this may happen within one second.
+// The subscription and the key may arrive within one second.
 TEST(standby_link, receives_the_subscription_and_then_the_cipher_key_of_a_handset) {
     standby_rig rig;
     const auto bytes = [](const char* text) { return octets(byte_view(std::string_view(text))); };
@@ -156,7 +156,7 @@ TEST(standby_link, takes_over_with_all_handsets) {
         rig.send(ras_event_tarvelonics_data{.data = packet(str::take_line(rest))});
     EXPECT_EQ(count_anonymous(rig), 25u);
 
-    rig.update("/mode ACTIVE"); // it is the active master now
+    rig.update("/mode ACTIVE"); // the former standby is the active master now
     rig.send(users_message(users_handsets{.command = users_command::del_all_anon}));
     EXPECT_EQ(count_anonymous(rig), 25u);
 }

@@ -21,7 +21,8 @@ struct system_call_rig : dect_call_rig {
     }
 };
 
-// The tones sent to the handset since the last call. "d" precedes the tone that ends the call.
+// Returns the tones sent to the handset since the last call. "d" precedes the tone that ends the
+// call.
 static std::string tones(fake_call& handset) {
     std::string all;
     for (const event& e : handset.events) {
@@ -127,7 +128,8 @@ TEST(system_call, ends_with_a_tone_for_the_result_of_the_login) {
     for (const auto& [hot_desk, expected] : rows) {
         system_call_rig rig(with_emergency_number);
         fake_signaling& emergency = register_emergency_number(rig);
-        rig.vars.create_text("LDAPREP0", "STATUS", -1, "Disabled"); // users can be added here
+        // Allows the master to add users to the directory.
+        rig.vars.create_text("LDAPREP0", "STATUS", -1, "Disabled");
         rig.kitchen.send(
             handset_location{.step = location_step::registration, .ipei = rig.unknown_handset});
         const fake_call_ptr handset = rig.call("");

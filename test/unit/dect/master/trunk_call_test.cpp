@@ -29,11 +29,12 @@ struct trunk_call_rig : dect_master_rig {
                                    .reference = radio.reference,
                                    .media = app_media(channels_command::proposal)});
     }
-    void send_from_primary(event e) const { // its standby is active while the primary is down
+    // Sends an event from the primary master. This standby is active while the primary is down.
+    void send_from_primary(event e) const {
         radios().signaling_of("DECTMASTER-STANDBY").send_bound(std::move(e));
         serial_queue_run();
     }
-    // The call at the trunk that has it.
+    // Returns the call at whichever trunk has it.
     fake_call_ptr at_trunk() const {
         for (const auto& trunk : pbx().signalings)
             if (const fake_call_ptr taken = trunk->take_call())
@@ -58,7 +59,8 @@ static std::string keys_received(fake_call& trunk) {
     return all;
 }
 
-// A trunk may report that it is full in one message or in two, and even after it has answered.
+// A trunk may report that it is full in one message or in two, and even after it has answered the
+// call.
 TEST(trunk_call, tries_the_next_trunk_and_dials_after_the_answer) {
     enum fullness : uint8_t { released, disconnected, answered };
     for (const fullness how : {released, disconnected, answered}) {
@@ -173,7 +175,7 @@ TEST(trunk_call, continues_when_its_handset_changes) {
     }
 }
 
-// The inquiry uses an existing call, and its answer shows that the trunk works.
+// During a call, status inquiries are sent in that call. Their answer shows that the trunk works.
 TEST(trunk_call, carries_the_status_inquiries_of_its_trunk) {
     for (const bool answers : {true, false}) {
         trunk_call_rig rig("WEX /status-inq-enabled /status-inq-period 10 /trunk-log");
@@ -195,7 +197,8 @@ TEST(trunk_call, carries_the_status_inquiries_of_its_trunk) {
     }
 }
 
-// Otherwise the failure of the PBX would go unnoticed while people keep dialling.
+// If any answer of the trunk counted, the failure of the PBX behind it would go unnoticed while
+// people keep dialling.
 TEST(trunk_call, doesnt_count_as_an_answer_unless_it_reached_the_pbx) {
     trunk_call_rig rig("WEX /status-inq-enabled /status-inq-period 10 /trunk-log");
     rig.free_trunks_answer();
@@ -228,8 +231,8 @@ TEST(trunk_call, finds_the_handset_by_its_number) {
     }
 }
 
-// The PBX knows one place per handset. Of two masters there, the one whose id the handset has
-// serves it.
+// The PBX knows one location per handset. If two masters share that location, the handset is served
+// by the master whose id it has.
 TEST(trunk_call, leaves_a_handset_to_the_master_that_claimed_it) {
     trunk_call_rig rig("WEX");
     const dectendpoint& handset = *rig.users().handsets().find(dect_call_rig::ipei);

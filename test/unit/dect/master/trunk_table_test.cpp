@@ -28,7 +28,7 @@ struct trunk_rig final : dect_master_rig, master_state_monitor {
                 return *each;
         fail("no such trunk");
     }
-    // Lets time pass, while the trunks that aren't cut answer.
+    // Lets time pass. All trunks except the one that is cut answer status inquiries.
     void run(unsigned seconds) {
         for (unsigned second = 0; second < seconds; ++second) {
             run_for(ticks_per_second);
@@ -48,7 +48,7 @@ struct trunk_rig final : dect_master_rig, master_state_monitor {
         const dectmaster_ep* endpoint = master().find_ep_by_number(number);
         return endpoint->is_registered() && endpoint->pbx().stack() == &at(addr);
     }
-    // "Active Standby": the states on the web page.
+    // Returns the states of all trunks as on the web page, such as "Active Standby ".
     std::string states() {
         const std::string page = command("xml-info");
         std::string all;
@@ -85,10 +85,11 @@ TEST(trunk_table, serves_all_handsets_over_the_trunks) {
                                                                          "3000");
 
     rig.users().handsets().delete_handset(
-        "000010000022"); // the trunk still accepts calls for the others
+        "000010000022"); // the trunk still accepts calls for other handsets
     serial_queue_run();
     rig.at(one).offer({.cdpn = party_number::from_text("10")});
-    EXPECT_EQ(rig.at(one).refusal.value(), cause_subscriber_absent); // anna is at no radio
+    // Anna's handset is at no radio.
+    EXPECT_EQ(rig.at(one).refusal.value(), cause_subscriber_absent);
 }
 
 TEST(trunk_table, notifies_handsets_of_waiting_messages) {
@@ -112,7 +113,7 @@ TEST(trunk_table, notifies_handsets_of_waiting_messages) {
     };
     const std::string waiting = "91a117020137060604008569010330"
                                 "0aa2030a0101a3030201";
-    send("10", waiting); // without the number of messages
+    send("10", waiting); // a message without the number of waiting messages
     EXPECT_EQ(lamp.count, -1);
     send("11", waiting + "05");
     EXPECT_EQ(lamp.count, -1);
@@ -151,7 +152,8 @@ TEST(trunk_table, fails_over_and_returns) {
     EXPECT_EQ(rig.states(), "Up Active ");
     EXPECT_TRUE(rig.stands_at("10", two));
     EXPECT_TRUE(str::contains(rig.command("xml-info"), "switch-pri=\"true\""));
-    rig.update("/mode ACTIVE /prot PLENVAR /trunk-log /log " + options); // it still can return
+    // The primary trunk can still take over again.
+    rig.update("/mode ACTIVE /prot PLENVAR /trunk-log /log " + options);
     rig.run(60);
     EXPECT_EQ(rig.states(), "Active Standby ");
     EXPECT_TRUE(rig.stands_at("10", one));
@@ -205,7 +207,7 @@ TEST(trunk_table, each_line_has_a_trunk_of_its_own) {
     EXPECT_EQ(rig.states(), "Active Standby Active ");
     rig.add_handset("anna", "10", "000010000011");
     rig.run(2);
-    // The first trunk becomes a spare, and the handset leaves it.
+    // The first trunk becomes a spare, and the handset moves to another trunk.
     rig.update("/mode ACTIVE /prot PLENVAR /trunks 192.0.2.31:192.0.2.31:192.0.2.32,0,0,1");
     EXPECT_EQ(rig.states(), "Standby Standby Active ");
     rig.run(2);
@@ -233,7 +235,7 @@ TEST(trunk_table, a_trunk_gets_a_password_only_when_it_has_changed) {
     const std::array<char, 16> of_system{"master"};
     trunk_rig rig("/trunks 192.0.2.31,0,0,1,,2");
     rig.vars.create("PBX0", "PWD", -1, {of_system.data(), of_system.size()});
-    rig.put_entry("DECT", {{"pbx", "<dect><coder keying=\"5\"/></dect>"}}); // no SRTP
+    rig.put_entry("DECT", {{"pbx", "<dect><coder keying=\"5\"/></dect>"}}); // disables SRTP
     const auto keys = [&] {
         std::string all;
         for (const event& e : rig.at(one).events)
@@ -259,7 +261,7 @@ TEST(trunk_table, tolerates_a_slow_pbx_for_the_configured_time) {
     rig.update("/mode ACTIVE /prot PLENVAR /status-inq-enabled /status-inq-down-delay 20 /pbx ZUK" +
                one_of_each);
     rig.cut = str::to_ip(one).address;
-    rig.run(95); // one period of 90 seconds, and some missed inquiries
+    rig.run(95); // one inquiry period of 90 seconds, and a few unanswered inquiries
     EXPECT_EQ(rig.states(), "Active Standby ");
     rig.run(20);
     EXPECT_EQ(rig.states(), "Down Active ");

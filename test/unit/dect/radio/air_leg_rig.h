@@ -1,5 +1,6 @@
-// The leg of one radio call towards its handset. The test plays the call, the handset, and the
-// master between the radios to which the handset moves. All these radios are this one.
+// The leg of a radio's call towards the handset. The test plays the other parts of the call, the
+// handset, and the master between the radios to which the handset moves. One real radio plays all
+// radios.
 #pragma once
 
 #include "common/dect/radio/air/dectradio_dectcall.h"
@@ -56,13 +57,14 @@ public:
     // ---- Handovers
 
     struct move {
-        fake_call_ptr handset; // its call at the new radio
+        fake_call_ptr handset; // the handset's call at its new radio
         fake_call_ptr at_new, at_old;
         size_t carried_to_old = 0, carried_to_new = 0;
     };
     std::vector<move> moves;
 
-    // Moves the handset to another radio, which requests the call. False if it is refused.
+    // Moves the handset to another radio, which requests the call. Returns false if the request is
+    // refused.
     bool arrive() {
         move& made = moves.emplace_back();
         made.handset =
@@ -71,7 +73,7 @@ public:
         made.at_new = radio.registration.master.take_call();
         if (!made.at_new)
             return false;
-        made.at_new->slow = true; // the other radio answers a SIG_DISC
+        made.at_new->slow = true; // the other radio answers SIG_DISC itself
         made.carried_to_old = made.at_new->events.size();
         sig_event_setup setup = made.at_new->setup();
         std::unique_ptr<facility_entity> entity;
@@ -106,7 +108,7 @@ public:
                     call->hang_up();
         }
     }
-    void master_calls_with(sig_event_setup setup) { // with nothing but facilities
+    void master_calls_with(sig_event_setup setup) { // a call that carries only facilities
         new dectradio_fty_call(radio.context(), radio.registration, ipei,
                                call_direction::to_handset, nullptr, std::move(setup));
         serial_queue_run();

@@ -27,11 +27,12 @@ static event air_event_of(std::string_view name) {
     return known.at(name)();
 }
 
-// "<alert" is from the handset, ">alert" from the radio call.
+// Brings the leg into a state. In `steps`, "<alert" is an event from the handset, and ">alert" one
+// from the radio's call.
 static fake_call_ptr bring_to(air_leg_rig& rig, call_direction direction, std::string_view steps) {
     const fake_call_ptr handset =
         direction == call_direction::from_handset ? rig.call_from_handset() : rig.call_to_handset();
-    handset->slow = true; // it answers SIG_DISC only at finish_release()
+    handset->slow = true; // the handset answers SIG_DISC only at finish_release()
     while (!steps.empty()) {
         const std::string_view step = str::take_until(steps, " ");
         if (step[0] == '<')
@@ -49,7 +50,7 @@ TEST(dect_air_leg, passes_events_that_fit_its_state) {
         const char* state;
         call_direction direction;
         const char* steps;
-        const char* passed; // with the new state, if it changes
+        const char* passed; // events that pass in this state, and the new state if it changes
     } rows[] = {
         {"Setup-sent", to_handset, "", "disc:Disc-sent rel:Released progress uui"},
         {"Setup-ack-received", to_handset, "<ack", "disc:Disc-sent rel:Released progress uui"},
@@ -93,7 +94,7 @@ TEST(dect_air_leg, reports_the_cause_when_a_handset_clears) {
         const char* steps;
         uint8_t cause;
         uint8_t reported;
-    } releases[] = {{to_handset, "", normal, no_answer}, // paged without an answer
+    } releases[] = {{to_handset, "", normal, no_answer}, // the handset was paged but didn't answer
                     {to_handset, "<ack", busy, no_answer},
                     {to_handset, "<alert", busy, busy},
                     {to_handset, "<alert", 3, no_answer},
@@ -191,7 +192,8 @@ TEST(dect_air_leg, a_call_without_media_is_refused_and_an_answer_dropped) {
         handset->alert();
         handset->answer();
         EXPECT_EQ(rig.to_call.received(), "");
-        rig.forwarder.capacity = 2; // the handset rings again, and there are channels
+        // Now there are free channels, and the handset reports ringing again.
+        rig.forwarder.capacity = 2;
         handset->alert();
         EXPECT_EQ(rig.to_call.received(), "SIG_ALERT CHANNEL_UNPAUSE_DONE");
         handset->hang_up();

@@ -1,4 +1,4 @@
-// Messages between the air side and the masters.
+// Messages that a radio passes between its air side and its masters.
 #include "test/unit/rig/dect/dect_radio_rig.h"
 
 #include <gtest/gtest.h>
@@ -7,7 +7,7 @@ namespace tarv_os {
 
 static const std::string relayed_handset = "000010000011", unknown_handset = "000010000099";
 
-// A radio that is registered, and knows a handset with the reference 1.
+// A registered radio that knows one handset, with the reference 1.
 struct dect_relay_rig : dect_radio_rig {
     explicit dect_relay_rig(const std::string& argument = "1")
         : dect_radio_rig(one_master, argument) {

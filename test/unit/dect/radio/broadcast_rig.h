@@ -1,5 +1,5 @@
-// The broadcast registration of a radio. The test plays the master above it and the radios below
-// it.
+// The registration with which a radio receives broadcast calls and relays them to other radios. The
+// test plays the master above this radio and the radios below it.
 #pragma once
 
 #include "common/dect/radio/broadcast/dectradio_master_bc_reg.h"
@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// A radio registered for broadcast calls, with some radios below it.
+// A radio registered for broadcast calls. Other radios can be added below it.
 class radio_broadcast_rig final : public master_leg_rig {
 public:
     explicit radio_broadcast_rig(const ip_addr& master = ip_addr::v4(192, 0, 2, 1),
@@ -36,7 +36,7 @@ public:
         return stack.admit("RADIO-BC:" + name + ":b",
                            {.addr = ip_addr::v4(192, 0, 2, 10), .authenticated = 1});
     }
-    std::string reported() { // messages to the master since the last call
+    std::string reported() { // returns the messages to the master since the last call
         std::string all;
         for (const event& e : above().events)
             if (const auto* message = e.as<ras_event_tarvelonics_data>())
@@ -47,7 +47,7 @@ public:
 
     fake_stack stack{"STACK"};
     std::unique_ptr<dectradio_master_bc_reg> registration_for_broadcasts;
-    leg_under_test* own = nullptr; // leg of the last call
+    leg_under_test* own = nullptr; // leg of the last broadcast call to this radio's own handset
 };
 
 } // namespace tarv_os

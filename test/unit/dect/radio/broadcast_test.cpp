@@ -10,7 +10,8 @@ static size_t live(const char* memory_class) {
 }
 
 TEST(dect_radio_broadcast, the_first_handset_to_answer_gets_the_call) {
-    for (const size_t winner : {0, 1, 2}) { // 0: the radio's own handset
+    // 0: the radio's own handset; 1 and 2: handsets at the radios below.
+    for (const size_t winner : {0, 1, 2}) {
         SCOPED_TRACE(winner);
         radio_broadcast_rig rig;
         const context_t radios[] = {rig.add_radio("A"), rig.add_radio("B")};
@@ -29,7 +30,8 @@ TEST(dect_radio_broadcast, the_first_handset_to_answer_gets_the_call) {
         else
             rig.own->leg->send_to_master(sig_event_conn{});
         serial_queue_run();
-        EXPECT_EQ(master->received(), "SIG_CONN"); // nothing from the other handsets
+        // The master receives nothing from the other handsets.
+        EXPECT_EQ(master->received(), "SIG_CONN");
         for (const size_t radio : {1, 2})
             EXPECT_EQ(copies[radio - 1]->cause(), radio == winner ? -1 : 26);
         EXPECT_EQ(rig.own->to_call.received(), winner ? "SIG_SETUP SIG_REL" : "SIG_SETUP");
@@ -50,7 +52,7 @@ TEST(dect_radio_broadcast, a_rejection_ends_only_a_call_to_a_single_handset) {
         const char* called;
         uint8_t own_cause;
         uint8_t radio_cause;
-        int after_own; // the cause that the master has received by then; -1 for none
+        int after_own; // cause sent to the master when the own handset has refused; -1: none yet
         int after_both;
     } rows[] = {{"000010000011", cause_user_busy, 0, cause_user_busy, cause_user_busy},
                 {"000010000011", cause_no_circuit, cause_call_rejected, -1, cause_call_rejected},
@@ -90,7 +92,7 @@ TEST(dect_radio_broadcast, ten_radios_are_served_and_others_redirected_to_them) 
     serial_queue_run();
     EXPECT_EQ(rig.reported(), "<radio-bc regs=\"13\"/>");
 
-    for (const uint8_t place : {11, 12}) { // the radio at .10 already serves three
+    for (const uint8_t place : {11, 12}) { // the radio at 192.0.2.10 already serves three others
         EXPECT_FALSE(rig.add_radio("late"));
         EXPECT_EQ(rig.stack.gatekeeper.last<ras_event_registration_reject>().addr,
                   ip_addr::v4(192, 0, 2, place));
@@ -109,7 +111,7 @@ TEST(dect_radio_broadcast, ten_radios_are_served_and_others_redirected_to_them) 
     EXPECT_FALSE(rig.add_radio("early"));
 }
 
-// The answer belongs to a registration that has meanwhile been stopped.
+// The master's answer belongs to a registration that has been stopped in the meantime.
 TEST(dect_radio_broadcast, a_registration_that_comes_up_too_late_accepts_no_radios) {
     radio_broadcast_rig rig;
     const auto come_up = [&] {
@@ -124,7 +126,8 @@ TEST(dect_radio_broadcast, a_registration_that_comes_up_too_late_accepts_no_radi
     EXPECT_TRUE(rig.add_radio("A"));
 }
 
-// The radio in the master's own device has no place in the tree.
+// The radio in the master's own device relays no broadcast calls. Only tests have other radios
+// there.
 TEST(dect_radio_broadcast, a_radio_at_a_loopback_address_accepts_radios_only_in_tests) {
     const ip_addr loopback = ip_addr::v4(127, 0, 0, 1);
     EXPECT_FALSE(radio_broadcast_rig(loopback).add_radio("A"));

@@ -87,7 +87,7 @@ TEST(dect_call_dispatch, a_handset_calls_and_is_called) {
     ringing->answer();
     EXPECT_EQ(in->received(), "SIG_ALERT SIG_CONN");
     in->hang_up();
-    run_for(1000); // the handset plays the tone for a while
+    run_for(1000); // the handset plays the busy tone for a while
     EXPECT_TRUE(ringing->is_over());
     EXPECT_EQ(rig.calls(), "");
     EXPECT_EQ(rig.radio().streams.in_use(), 0u);

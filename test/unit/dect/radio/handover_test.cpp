@@ -4,7 +4,8 @@
 
 namespace tarv_os {
 
-// The handset agrees at its old radio, continues at the new one, and leaves the old one.
+// Moves a handset's call: the handset agrees at its old radio, continues at the new one, and leaves
+// the old one.
 static fake_call_ptr move_on(air_leg_rig& rig, const fake_call_ptr& from) {
     from->received();
     EXPECT_TRUE(rig.arrive());
@@ -82,7 +83,7 @@ TEST(dect_handover, a_call_that_cant_move_stays) {
     enum class why { nobody_asked, declined, left, no_channels, one_is_asked_already };
     const struct {
         why reason;
-        int cause; // received by the handset at the new radio
+        int cause; // cause that the handset receives at its new radio
     } rows[] = {{why::nobody_asked, 81},
                 {why::declined, cause_interworking},
                 {why::left, 0},

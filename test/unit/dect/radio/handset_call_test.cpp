@@ -1,4 +1,5 @@
-// A handset's call with its real legs. The test plays the handset and the masters on fake stacks.
+// A handset's call at a radio, with real legs towards the handset and the masters. The test plays
+// the handset and the masters on fake stacks.
 #include "common/dect/radio/air/dectradio_dectcall.h"
 #include "common/dect/radio/call/dectradio_call.h"
 #include "common/dect/radio/master_leg/dectradio_mastercall.h"
@@ -30,7 +31,7 @@ public:
         return air.offer(
             {.cdpn = party_number(party_number::unknown, number), .media = {.channel = -1}});
     }
-    // Returns the master's end of a new call.
+    // Makes a master call the handset. Returns the master's end of the call.
     fake_call_ptr master_calls() {
         dectradio_call& call = calls.empty() || calls.back()->has_ended() ? begin() : *calls.back();
         call.offer(radio.registration,
@@ -95,7 +96,7 @@ private:
                            .streams = radio.context().streams};
 };
 
-// All sides act at random.
+// The handset, the masters and the radio act at random.
 class handset_disorder : public chance {
 public:
     explicit handset_disorder(unsigned seed) : chance(seed) {}
@@ -109,7 +110,8 @@ public:
                             &handset_disorder::press, &handset_disorder::wait}))();
     }
 
-    // If the user hangs up, no one else has to. The masters only report the results of transfers.
+    // After the user hangs up, all calls must end without the masters, which only report the
+    // results of transfers.
     void wind_up() {
         for (int rounds = 0; rounds < 10; ++rounds) {
             for (const fake_call_ptr& call : rig_.air.open_calls())

@@ -1,4 +1,4 @@
-// A radio's copy of the handsets, which its masters maintain.
+// A radio's list of handsets, which its masters keep up to date.
 #include "test/unit/rig/dect/dect_radio_rig.h"
 
 #include <gtest/gtest.h>
@@ -9,7 +9,7 @@ static std::string ipei_of(int handset) {
     return lib_string("0000100000%02u", handset);
 }
 
-// The air side knows the handsets, since the radio has received its settings.
+// A radio that has received its settings, and with them may pass handsets on to its air side.
 struct handset_copy_rig : dect_radio_rig {
     handset_copy_rig() {
         master().come_up();
@@ -24,7 +24,7 @@ struct handset_copy_rig : dect_radio_rig {
         users().handle(users_message(std::move(message)), registration);
         serial_queue_run();
     }
-    std::string known() const { // "1 2 5"
+    std::string known() const { // returns the numbers of the known handsets, such as "1 2 5"
         std::string all;
         for (auto* each = users().next_handset(""); each; each = users().next_handset(each->ipei))
             all += (all.empty() ? "" : " ") + std::to_string(std::stoi(each->ipei.substr(10)));
@@ -39,14 +39,15 @@ struct handset_copy_rig : dect_radio_rig {
 TEST(dect_local_handsets, a_full_list_comes_in_pieces_and_removes_other_handsets) {
     handset_copy_rig rig;
     rig.announce(users_command::add, {1, 2, 3, 4, 5, 6, 7, 8, 9});
-    rig.announce(users_command::add, {15}, false, false, 2); // from another master
+    // A handset announced by another master.
+    rig.announce(users_command::add, {15}, false, false, 2);
     rig.announce(users_command::overwrite, {19, 8}, true);
     rig.announce(users_command::overwrite, {5});
     rig.announce(users_command::overwrite, {4, 2}, false, true);
     rig.confirm_deletions();
     EXPECT_EQ(rig.known(), "2 4 5 8 15 19");
 
-    // The next list begins without announcing it.
+    // The next list starts without the flag that marks a first message.
     rig.announce(users_command::overwrite, {8}, false, true);
     rig.confirm_deletions();
     EXPECT_EQ(rig.known(), "8 15");
@@ -68,7 +69,8 @@ TEST(dect_local_handsets, belong_to_the_master_that_sent_them) {
     };
     EXPECT_EQ(announce(1, false), "1 1234");
     EXPECT_EQ(announce(2, false), "1 1234");
-    EXPECT_EQ(announce(1, true), "1 0815"); // the system's code
+    // Handset 1 now uses the authentication code of the system.
+    EXPECT_EQ(announce(1, true), "1 0815");
     EXPECT_EQ(announce(2, false), "2 1234");
     rig.announce(users_command::remove, {1}, false, false, 1);
     EXPECT_EQ(rig.known(), "1");
@@ -80,7 +82,7 @@ TEST(dect_local_handsets, a_returning_handset_survives_the_late_answer_to_its_de
     EXPECT_EQ(rig.air().received().substr(0, 12), "SIG_DECT_MAS");
     rig.announce(users_command::remove, {1});
     EXPECT_EQ(rig.air().received(), "SIG_DECT_DEL");
-    EXPECT_EQ(rig.known(), "1"); // until the air side confirms the deletion
+    EXPECT_EQ(rig.known(), "1"); // the handset stays until the air side confirms its deletion
     rig.announce(users_command::add, {1});
     EXPECT_EQ(rig.air().received(), "SIG_DECT_ADD");
     rig.send_from_air(sig_event_dect_del_ack{1});
@@ -107,13 +109,14 @@ TEST(dect_local_handsets, notify_the_air_side_of_changes) {
     EXPECT_EQ(announce(), "SIG_DECT_MCID_UPDATE");
     message.fc = "mwi=2:1:1";
     EXPECT_EQ(announce(), "SIG_DECT_MWI");
-    message.fc = "mwi=1:1:1,cfu=12"; // already shown
+    message.fc = "mwi=1:1:1,cfu=12"; // the handset already shows these values
     EXPECT_EQ(announce(), "");
     message.cipher_key = octets("\1", 1);
     EXPECT_EQ(announce(), "SIG_DECT_CIPH_UPDATE");
 }
 
-// The handset subscribes, or another registration serves it now.
+// The masters need the notification if a handset subscribes, or if another registration serves it
+// now.
 TEST(dect_local_handsets, the_masters_are_notified_of_subscriptions) {
     handset_copy_rig rig;
     std::string subscription(25, 's');
@@ -127,7 +130,7 @@ TEST(dect_local_handsets, the_masters_are_notified_of_subscriptions) {
     };
     const context_t here = rig.handset(ipei_of(1)).get_reg_ref();
     EXPECT_EQ(agree(here), "");
-    subscription[23] = 'x'; // a counter
+    subscription[23] = 'x'; // this byte is a counter, whose changes don't matter
     EXPECT_EQ(agree(here), "");
     subscription[1] = 'x';
     EXPECT_EQ(agree(here), "<users cmd=\"subscription\" ipei=\"000010000001\" "
@@ -158,8 +161,8 @@ TEST(dect_local_handsets, the_settings_come_from_the_master) {
     EXPECT_EQ(sent.ac_mode, 0);
 
     modman::cmd_cmdline("DECT dectlocalusers USERS /trace");
-    EXPECT_EQ(settings.name, "Building"); // a command line doesn't reset them
-    announce("");                         // a message without them
+    EXPECT_EQ(settings.name, "Building"); // a command line doesn't reset the settings
+    announce("");                         // a message without settings doesn't reset them either
     EXPECT_EQ(rig.vars.value("DECT", "SARI-PARK"), "31100");
     announce("<dect/>");
     EXPECT_EQ(settings.name, "Building");

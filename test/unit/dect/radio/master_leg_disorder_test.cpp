@@ -1,4 +1,4 @@
-// Masters, radios below and the radio call act at random on a few legs.
+// Masters, the radios below, and a radio's call act at random on a few legs.
 #include "test/unit/dect/radio/broadcast_rig.h"
 #include "test/unit/rig/disorder.h"
 

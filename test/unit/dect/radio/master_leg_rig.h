@@ -1,4 +1,4 @@
-// The master legs of one radio call. The test plays both the radio call and the master.
+// The legs of a radio's call towards its masters. The test plays both the call and the masters.
 #pragma once
 
 #include "common/dect/radio/master_leg/dectradio_mastercall.h"
@@ -21,7 +21,7 @@ public:
         }
     };
 
-    // A leg at its start: the master or the handset has placed a call.
+    // Creates a leg after the master or the handset has placed a call.
     leg_under_test& add_leg(call_direction direction,
                             radio_master_leg::keep kept = radio_master_leg::keep::no) {
         if (direction == call_direction::to_handset)
@@ -38,7 +38,7 @@ public:
         made->deliver(std::move(setup), kept);
         return made;
     }
-    // A leg that has received no call yet.
+    // Creates a leg that has received no call yet.
     leg_under_test& make_leg(call_direction direction, dectradio_reg_if& on) {
         leg_under_test& made = *legs_.emplace_back(std::make_unique<leg_under_test>());
         made.leg = make_mastercall(context(), *this, on, direction, legs_.size() - 1, nullptr);
@@ -48,7 +48,7 @@ public:
     }
     leg_under_test& leg(size_t n) { return *legs_[n]; }
 
-    std::string results; // "transfer(0,1)=0 joined(1,0)=done"
+    std::string results; // results reported to the call: "transfer(0,1)=0 joined(1,0)=done"
     std::string identity = "000010000011";
     std::string news() { return std::exchange(results, {}); }
 
@@ -90,7 +90,7 @@ private:
 
 using leg_step = void (*)(master_leg_rig::leg_under_test&);
 
-// Actions of the master ("<") and of the radio call (">") on a leg.
+// Actions on a leg: "<" by the master, ">" by the radio's call.
 inline const std::map<std::string_view, leg_step> leg_steps = {
     {"<ack", [](auto& leg) { leg.master->send(sig_event_setup_ack{}); }},
     {"<proc", [](auto& leg) { leg.master->send(sig_event_call_proc{}); }},
@@ -132,7 +132,7 @@ inline void play(master_leg_rig::leg_under_test& leg, std::string_view steps) {
     }
 }
 
-// Each step begins with the number of its leg. "later" lets half a minute pass twice.
+// Plays steps, each of which begins with the number of its leg. "later" lets 30 seconds pass twice.
 inline void play(master_leg_rig& rig, std::string_view steps) {
     while (!steps.empty()) {
         const std::string_view step = str::take_until(steps, " ");

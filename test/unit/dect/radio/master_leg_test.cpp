@@ -120,7 +120,7 @@ TEST(dect_master_leg, media_follow_the_holds_of_both_sides) {
     }
 }
 
-// The other side may not report separately that its hold has ended.
+// The PBX may not report separately that the hold has ended.
 TEST(dect_master_leg, a_new_party_is_not_on_hold) {
     for (const auto& [steps, media] : {std::pair{"<notify <party", "CHANNEL_MEDIA_SENDRECV"},
                                        {"<hold <party", "CHANNEL_MEDIA_SENDRECV"},
@@ -136,10 +136,10 @@ TEST(dect_master_leg, a_new_party_is_not_on_hold) {
     }
 }
 
-// The user connects the first call with the second.
+// The user connects the first call with the second call.
 TEST(dect_master_leg, a_transfer_can_end_in_all_ways) {
     const struct {
-        const char* second; // the state of the second call
+        const char* second; // steps that bring the second call into its state
         const char* steps;  // each with the number of its leg
         const char* first_master;
         const char* result;
@@ -168,7 +168,8 @@ TEST(dect_master_leg, a_transfer_can_end_in_all_ways) {
     }
 }
 
-// The master requests a transfer of the first call, for which the second one is created.
+// The master requests a transfer of the first call, so the radio places a second call to the
+// target.
 TEST(dect_master_leg, a_transfer_for_the_master_can_end_in_all_ways) {
     using step = transfer_step;
     const struct {
@@ -232,7 +233,7 @@ TEST(dect_master_leg, a_ringing_call_is_diverted_and_a_connected_one_transferred
 
 TEST(dect_master_leg, a_held_party_joins_a_conference_and_leaves_it) {
     const struct {
-        const char* steps; // of the held leg; "unit" hangs up for the conference unit
+        const char* steps; // steps on the held leg; "unit" means that the conference unit hangs up
         const char* reported;
         const char* result;
     } rows[] = {
@@ -269,7 +270,7 @@ TEST(dect_master_leg, a_held_party_joins_a_conference_and_leaves_it) {
     }
 }
 
-// The device's own directory, which is queried like any other.
+// The name may be found in the device's own directory, which is queried like any other.
 TEST(dect_master_leg, a_caller_gets_the_name_found_in_the_directory) {
     const struct {
         const char* number;

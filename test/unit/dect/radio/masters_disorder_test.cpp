@@ -1,4 +1,5 @@
-// A radio whose masters announce others, come and go, while handsets subscribe, move and disappear.
+// A radio whose masters come and go and announce other masters, while handsets subscribe, move and
+// disappear.
 #include "test/unit/rig/dect/dect_radio_rig.h"
 #include "test/unit/rig/disorder.h"
 
@@ -38,7 +39,7 @@ public:
         confirm_deletions();
         for (const dect_test_master& each : masters())
             each.go_down();
-        // With system argument 0 the radio keeps waiting for lost masters.
+        // With the system argument 0 the radio keeps waiting for lost masters.
         EXPECT_TRUE(masters().size() == 1 || rig_.radio().zero_argument) << masters().size();
         EXPECT_EQ(rig_.users().next_handset(""), nullptr);
     }

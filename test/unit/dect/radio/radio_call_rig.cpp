@@ -72,7 +72,7 @@ void played_air_leg::send_from_handset(event e, std::vector<event> facilities) {
     call.from_air(std::move(e), std::move(facilities));
 }
 
-// The state after the event, or none if it isn't allowed now.
+// Returns the state after the event, or none if the event isn't allowed in the current state.
 static std::optional<air_state> state_after(const event& e, air_state now) {
     const auto in = [&](std::initializer_list<air_state> states, air_state next) {
         return std::ranges::find(states, now) == states.end() ? std::optional<air_state>() : next;
@@ -97,7 +97,7 @@ static std::optional<air_state> state_after(const event& e, air_state now) {
 }
 
 void played_air_leg::to_air(event e, std::vector<event>) {
-    EXPECT_FALSE((e.is<sig_event_info, sig_event_facility>())); // they are sent by other functions
+    EXPECT_FALSE((e.is<sig_event_info, sig_event_facility>())); // other functions send these events
     const std::optional<air_state> next = state_after(e, state_);
     if (!next)
         return;
@@ -174,7 +174,7 @@ void played_master_leg::send_from_master(event e, std::vector<event> facilities)
     else if (is_over && step_ == transfer_step::waits_for_target)
         finish_transfer(1);
     if (e.is<sig_event_rel>())
-        leave(); // the next leg gets its number
+        leave(); // the next leg gets the number of this one
     call.from_master(*this, std::move(e), std::move(facilities));
 }
 

@@ -71,9 +71,10 @@ public:
 
     void send_from_master(event e, std::vector<event> facilities = {});
     void send_facility_from_master(event facility);
-    void continue_transfer(); // to the target, which has sent its identity
+    void continue_transfer(); // transfers to the target, which has sent its identity
     void finish_transfer(uint32_t error);
-    void place(master_leg_owner::outcome result); // of the transfer that this call completes
+    // Reports the result of the transfer that this call completes.
+    void place(master_leg_owner::outcome result);
 
     unsigned number() const override { return number_; }
     master_leg_state state() const override { return state_; }
@@ -137,29 +138,30 @@ public:
     explicit radio_call_rig(option chosen = option::none) : chosen_(chosen) { begin(); }
     ~radio_call_rig();
 
-    void begin(); // starts another call if there is none
+    void begin(); // starts a new call unless there is one
 
     void play(std::string_view steps);
-    void step(std::string_view word); // without any confirmation
+    void step(std::string_view word); // without confirming the events that it causes
     std::string masters() { return std::exchange(from_radio_, {}); }
     std::string handset() { return std::exchange(to_handset_, {}); }
-    // Both sides hang up, and time passes. False if any object is left.
+    // All parties hang up, and time passes. Returns false if any object is left.
     bool wind_up();
 
     played_radio radio;
     played_registration other_master{2, "OTHER"};
-    choice next_master{choice::outcome::unknown}; // the answer for the next dialled master id
-    std::string asked_for;                        // master ids
+    // Result of looking up the next master id that the handset dials.
+    choice next_master{choice::outcome::unknown};
+    std::string asked_for; // master ids that have been looked up
 
     event_recorder<> faults{"LOG0"};
 
-    dectradio_call* call = nullptr; // until it has ended
+    dectradio_call* call = nullptr; // null after the call has ended
     played_air_leg* air = nullptr;
     std::map<unsigned, played_master_leg*> legs; // by number
     void offer(dectradio_call::turn when = dectradio_call::turn::now);
     bool replace(std::string_view identity);
     static sig_event_setup setup_of_master();
-    void settle(); // all confirm the events they received
+    void settle(); // all sides confirm the events they received
 
 private:
     friend class played_air_leg;
@@ -184,7 +186,7 @@ private:
     std::unique_ptr<dectdisplay_call_if> create_display_record(const displaying_handset&) override;
     octets idle_text(std::string_view, const displaying_handset&) override { return {}; }
 
-    struct owner final : serial { // of the call
+    struct owner final : serial { // the owner of the call
         explicit owner(radio_call_rig& rig) : serial("RADIO"), rig(rig) {}
         void serial_event(serial*, event& e) override;
         radio_call_rig& rig;

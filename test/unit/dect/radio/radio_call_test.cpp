@@ -79,7 +79,8 @@ TEST(dect_radio_call, the_recall_key_and_the_digit_after_it) {
         {conference, ">R >4", "0:join1", ""},
         {conference, ">R >5", "", "tone4"},
 
-        // The conference unit hasn't answered yet: the handset continues with its current party.
+        // If a party leaves before the conference unit has answered, the handset continues with its
+        // current party.
         {conference_begins, "0<rel", "2:REL16 1:CHANNEL_UNPAUSE", "tone4 unpause"},
         {conference_begins, ">R >1", "0:REL16 2:REL16 1:CHANNEL_UNPAUSE", "unpause"},
         {conference_begins, ">R >3", "2:REL16 0:CHANNEL_UNPAUSE_DONE 1:CHANNEL_UNPAUSE", "unpause"},
@@ -110,7 +111,7 @@ TEST(dect_radio_call, digits_are_dialled_or_sent_as_tones) {
 
 TEST(dect_radio_call, either_side_clears_in_each_state) {
     const call_story rows[] = {
-        // The master clears: a tone, until the handset is released
+        // The master clears the call: the handset hears a tone until it is released.
         {"out", "0<rel17 +199", "", "tone4 DISC17"},
         {"out", "0<rel17 +200", "", "tone4 DISC17 REL"},
         {"out 0<alert", "0<disc1 +1499", "", "tonec DISC1"},
@@ -121,7 +122,7 @@ TEST(dect_radio_call, either_side_clears_in_each_state) {
         {"in", "0<rel +1", "", "tone4 DISC REL"},
         {"in >alert", "0<disc26 +1", "0:REL", "tonec DISC26 REL"},
         {"in >alert >conn", "0<disc +200", "0:REL", "tone4 DISC REL"},
-        // The handset clears
+        // The handset clears the call.
         {"dial", ">disc +1", "0:DISC16", "tone4 DISC REL"},
         {"out 0<alert", ">rel", "0:REL16", ""},
         {"out 0<conn", ">disc +1", "0:DISC16", "tone4 DISC REL"},
@@ -129,7 +130,7 @@ TEST(dect_radio_call, either_side_clears_in_each_state) {
         {"in >alert", ">disc +1", "0:DISC16", "tone4 DISC REL"},
         {"in >alert >conn", ">rel", "0:REL16", ""},
         {"out 0<alert 0<disc1", ">disc +1500", "0:REL", "REL"},
-        // With more calls
+        // One of several calls is cleared.
         {"out 0<conn in +2", "0<disc", "0:DISC", "tone4 DISC"},
         {"out 0<conn in +2", ">rel", "0:REL16 1:REL26", ""},
         {"out 0<conn >R 1<conn", "0<disc", "0:REL", ""},
@@ -139,7 +140,8 @@ TEST(dect_radio_call, either_side_clears_in_each_state) {
          "2:REL16 0:part 0:CHANNEL_UNPAUSE_DONE 1:part 1:hold 1:CHANNEL_UNPAUSE_DONE 1:retrieve",
          "pause tonec tone3f unpause"},
         {"out 0<conn >R 1<conn >R >3 2<conn", ">rel", "1:REL16 0:REL16 2:REL16", ""},
-        {"in in", ">rel", "0:REL16", "SETUP"}, // the postponed call comes next
+        // The second call was postponed and now reaches the handset.
+        {"in in", ">rel", "0:REL16", "SETUP"},
     };
     for (const call_story& row : rows)
         expect(row);
@@ -150,7 +152,7 @@ TEST(dect_radio_call, calls_are_joined_and_transferred) {
     constexpr const char* one_held = "out 0<conn >R 1<conn";
     constexpr const char* being_joined = "out 0<conn >R 1<conn >R >4";
     const call_story rows[] = {
-        // By the handset
+        // The handset joins or transfers calls.
         {second_rings, ">disc 0<done", "0:join1 0:REL 1:REL", "DISC REL"},
         {"out 0<conn >R >4 >0", ">disc", "0:FTY_CT_INITIATE(40) 1:DISC16", "DISC tone4"},
         {"out 0<conn >R >4 >0 1<disc17", ">disc", "0:FTY_CT_INITIATE(40)", "DISC"},
@@ -159,7 +161,7 @@ TEST(dect_radio_call, calls_are_joined_and_transferred) {
         {being_joined, "0<identified 0<rel 1<rel", "", "tone5 REL"},
         {being_joined, "0<identified 1<rel 0<disc +250", "0:REL16", "tone5 DISC16 REL"},
         {"out 0<conn in +2 >R >5 >4 >0 >#", "1<refused +100", "", "tonec tone7"},
-        // By a master
+        // A master transfers a call.
         {"out 0<conn", "0<transfer", "1:SETUP(40)+FTY_CT_SETUP", "unpause"},
         {"out 0<conn", "0<reroute", "1:SETUP(40)+FTY_DIVERTING_LEG2", "unpause"},
         {"out 0<conn 0<transfer", "1<placed 1<conn 0<rel", "", ""},
@@ -189,7 +191,8 @@ TEST(dect_radio_call, masters_offer_replace_and_connect_calls) {
         {"out 0<conn in +2", "1=", "2:waits 1:REL", ""},
         {"out 0<conn >R 1<conn", "0=", "2:CONN 2:hold 0:REL", ""},
         {"in in", "1= >alert", "1:REL 2:waits 0:ALERT", "waiting2=4"},
-        {"in", "0<connect >alert >conn", "0:ALERT 0:CONN", "unpause"}, // only the handset answers
+        // Only the handset itself can answer.
+        {"in", "0<connect >alert >conn", "0:ALERT 0:CONN", "unpause"},
         {"in >alert", "0<connect", "", "unpause FTY_TARVELONICS_REMOTE_CONTROL"},
         {"in >alert in", "1<connect", "0:waits 1:CONN",
          "waiting0=4 waiting1=5 unpause FTY_TARVELONICS_REMOTE_CONTROL"},
@@ -258,7 +261,7 @@ TEST(dect_radio_call, the_handset_shows_the_progress_of_its_calls) {
     EXPECT_TRUE(rig.wind_up());
 }
 
-// Otherwise the channel that has offered the media would stay forever.
+// If they were accepted, the channel that has offered the media would stay forever.
 TEST(dect_radio_call, media_of_the_handset_without_a_call_are_refused) {
     radio_call_rig rig;
     rig.play("out 0<rel17");

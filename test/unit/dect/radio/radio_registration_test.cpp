@@ -34,7 +34,7 @@ TEST(dect_radio_masters, a_master_found_by_referral_is_asked_for_its_handset_and
               "<radio cmd=\"request\" ipei=\"000010000011\" ar-request=\"true\"/>\n"
               "<radio><sync master=\"true\"/><info region-code=\"\"/></radio>\n");
 
-    // The master announces its handset, and then deletes it.
+    // The master announces a handset and then deletes it, so the radio no longer needs this master.
     there.send(users_message(
         users_handsets{.command = users_command::response,
                        .handsets = {{.ipei = "000010000011", .subscription = octets("\1", 1)}}}));
@@ -99,7 +99,7 @@ TEST(dect_radio_masters, a_handset_selects_a_master_by_its_id) {
                                 "subs=\"010203\"/>\n<lu ipei=\"000010000011\"/>\n");
     EXPECT_EQ(choose("2"), outcome::use);
 
-    // The handset leaves, and wants to return while that registration is ending.
+    // The handset leaves its master, and wants to return while the registration there is ending.
     primary.received();
     radio_masters& masters = rig.radio().masters;
     EXPECT_EQ(masters.select_master("1", "000010000011").result, outcome::ask_again);
@@ -109,7 +109,7 @@ TEST(dect_radio_masters, a_handset_selects_a_master_by_its_id) {
     EXPECT_EQ(rig.stack().count("DECTRADIO-SIG-MASTER"), 1u);
 }
 
-// Otherwise it would keep the other master forever.
+// If a deleted handset could select a master, the radio would keep its registration there forever.
 TEST(dect_radio_masters, a_deleted_handset_still_known_to_the_air_side_selects_no_master) {
     dect_radio_rig rig;
     const dect_test_master primary = rig.master();
@@ -162,7 +162,8 @@ TEST(dect_radio_masters, unreachable_masters_do_not_share_an_id) {
     EXPECT_FALSE(str::contains(rig.command("xml-info"), "master-id-error"));
 }
 
-// A master that doesn't accept the handset it was found for has no list to wait for.
+// A master refers to another one for a handset. If that master doesn't accept the handset, the
+// radio must not wait for its list of handsets.
 TEST(dect_radio_masters, a_radio_with_its_own_handsets_forgets_masters_that_have_left) {
     dect_radio_rig rig(dect_radio_rig::one_master, "0");
     const dect_test_master primary = rig.master();
@@ -199,7 +200,7 @@ TEST(dect_radio_masters, losing_a_master_takes_the_radio_off_the_air_after_two_m
     }
 }
 
-// With "/pari-active" each master assigns a number to the radio.
+// With the option "/pari-active" each master assigns a number to the radio.
 TEST(dect_radio_masters, the_primary_master_assigns_the_number_of_the_radio) {
     dect_radio_rig rig("/master 192.0.2.1 /add 192.0.2.2,,TWO,secret");
     const dect_test_master extra = rig.master(), primary{*rig.stack().signalings[0]};

@@ -11,7 +11,7 @@ namespace tarv_os {
 
 static const std::string annas_ipei = "000010000011";
 
-// The master's device and the device of the PBX.
+// The devices of the master and of the PBX.
 struct real_dect_system : dect_master_rig {
     real_dect_system()
         : dect_master_rig("/mode ACTIVE /pari-active /gk 192.0.2.10 /gk-id PBX", stacks::h323,
@@ -24,7 +24,7 @@ struct real_dect_system : dect_master_rig {
     h323_registrar& pbx = pbx_box.add_gatekeeper("PBX");
 };
 
-// A device with a radio, next to that of the master.
+// A device with a radio, in the same network as the master.
 struct real_dect_radio {
     real_dect_radio(dect_master_rig& rig, const std::string& options)
         : media(rig.net, "R1_IP", ip_addr::v4(192, 0, 2, 20)),
@@ -75,7 +75,8 @@ TEST(dect_radio_story, a_handset_of_the_directory_calls_and_is_called) {
     EXPECT_EQ(radio.air->last<sig_event_dect_location_update_ack>().status, 0u);
     radio.send(sig_event_dect_location_complete{.ref = anna->reference, .language = 255});
     ASSERT_TRUE(rig.pbx.last_reference);
-    rig.pbx.line->listener.send(sig_event_accept{}); // refuses the dummy call
+    // Refuses the call that only identifies the master to the PBX.
+    rig.pbx.line->listener.send(sig_event_accept{});
 
     app_call& caller = rig.pbx.line->dial({.cgpn = party_number::from_text("20"),
                                            .cdpn = party_number::from_text("10"),
@@ -146,12 +147,13 @@ TEST(dect_radio_story, a_new_handset_logs_in_by_keypad) {
 
     radio.end();
     radio.start("/master 192.0.2.1 /no-tls");
-    radio.send(sig_event_dect_req{.ipei = ipei, .ar_request = 1}); // it is still switched on
+    // The handset is still switched on.
+    radio.send(sig_event_dect_req{.ipei = ipei, .ar_request = 1});
     ASSERT_TRUE(radio.users->find_handset(ipei));
     EXPECT_EQ(radio.users->find_handset(ipei)->get_number(), "21");
 }
 
-// The radio finds the masters of its network automatically, and follows the one that knows it.
+// The radio finds the masters of its network automatically, and registers at the one that knows it.
 TEST(dect_radio_story, a_new_radio_is_configured_by_its_master) {
     real_dect_system rig;
     real_dect_radio radio(rig, "/no-tls");

@@ -20,7 +20,7 @@ TEST(dectusers, follows_the_directory) {
     for (const char* other : {"20", "30"})
         EXPECT_FALSE(rig.find_user(other)) << other;
 
-    // The handset moves to another user. The directory reports its loss first.
+    // The handset moves to another user. The directory first reports that the old user has lost it.
     rig.put_dect_user("Anna", "11", "ac=\"1234\"");
     EXPECT_EQ(rig.master.news(), "");
     EXPECT_TRUE(rig.users().handsets().find(ipei)->is_anonymous());
@@ -53,8 +53,9 @@ TEST(dectusers, reads_a_large_directory_page_by_page) {
     EXPECT_EQ(rig.master.news(), "add(000010000000) add(000010000001)");
     EXPECT_STREQ(
         rig.users().context().writer.save({.cn = "User 4"}, nullptr, user_writer::number_check::on),
-        "LDAP operation pending");                              // the entry hasn't been read yet
-    rig.put_dect_user("User 0", "20", "ipei=\"000010000000\""); // moves to the last page
+        "LDAP operation pending"); // the master hasn't read this entry yet
+    // The changed user moves to the last page of the directory's answer.
+    rig.put_dect_user("User 0", "20", "ipei=\"000010000000\"");
     EXPECT_EQ(rig.master.news(), "change(000010000000,0x200)");
     run_for(50);
     EXPECT_EQ(rig.master.news(), "add(000010000002) add(000010000003)");
@@ -104,7 +105,7 @@ TEST(dectusers, writes_keep_the_values_of_the_pbx) {
     values.back() = "<gw name=\"DECT\" subs=\"01\" ipei=\"000010000001\" fc=\"cw\"/>";
     EXPECT_EQ(rig.entry("Anna").values("pbx"), values);
 
-    // This change goes through the PBX, which writes its users again.
+    // The release of a handset goes through the PBX, which writes the whole user again.
     EXPECT_TRUE(rig.users().handsets().unassign_handset(ipei));
     run_for(1);
     values.back() = "<gw name=\"DECT\" fc=\"cw\"/>";
@@ -112,7 +113,8 @@ TEST(dectusers, writes_keep_the_values_of_the_pbx) {
     EXPECT_EQ(rig.entry("Anna").value("h323"), "Anna");
 }
 
-// The PBX also ignores the later values, which users with fewer rights can write.
+// Like the PBX, the DECT system ignores later <user> values, which users with fewer rights can
+// write.
 TEST(dectusers, only_the_first_settings_of_a_user_count) {
     dect_users_rig rig;
     const std::vector<std::string> values{"<user admin=\"cf-grp\"/>", "<user admin=\"full\"/>",
@@ -121,7 +123,7 @@ TEST(dectusers, only_the_first_settings_of_a_user_count) {
     EXPECT_EQ(rig.user("10").admin, dect_rights::cf_grp);
 }
 
-// The handset belongs to another entry that also names it.
+// Ben's entry names a handset that already belongs to Anna, so Ben has none.
 TEST(dectusers, a_user_without_a_handset_stays_in_the_system) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"01\"");
@@ -181,14 +183,14 @@ TEST(dectusers, reports_when_the_directory_refuses_to_delete) {
     rig.put_dect_user("Anna", "10", "ac=\"1234\"");
     const guid anna = rig.user("10").guid;
     std::vector<bool> ended;
-    for (int i = 0; i < 2; ++i) // the second time she is already gone
+    for (int i = 0; i < 2; ++i) // the second removal fails, because Anna is already gone
         EXPECT_FALSE(rig.users().context().writer.remove(
             anna, [&](bool deleted) { ended.push_back(deleted); }));
     run_for(1);
     EXPECT_EQ(ended, (std::vector{true, false}));
 }
 
-// The name also survives the next write.
+// A handset's own name must also survive when its user is renamed.
 TEST(dectusers, a_handset_keeps_its_own_name) {
     dect_users_rig rig;
     rig.put_user("Anna", "10", {"<gw name=\"DECT\" ipei=\"000010000001\" dsp=\"Kitchen\"/>"});
@@ -210,13 +212,14 @@ TEST(dectusers, shares_the_password_with_the_pbx) {
     EXPECT_EQ(rig.master.news(), "password");
 
     rig.users().context().secrets.set_password("other");
-    EXPECT_EQ(rig.users().admin_password(), "secret"); // it must reach the directory first
+    // A new password applies only after the directory has stored it.
+    EXPECT_EQ(rig.users().admin_password(), "secret");
     run_for(1);
     EXPECT_EQ(rig.pbx().secrets().password(), "other");
     EXPECT_EQ(rig.users().admin_password(), "other");
     EXPECT_EQ(rig.vars.value("PBX0", "PWD").substr(0, 6), std::string("other") + '\0');
 
-    // The entry belongs to the PBX, and may also hold its filters and other values.
+    // The entry "_ADMIN_" belongs to the PBX, and its filters and other values must be kept.
     std::vector<ldap_attribute> values;
     for (std::string& value : rig.entry("_ADMIN_").values("pbx"))
         values.push_back({"pbx", std::move(value)});
@@ -229,7 +232,8 @@ TEST(dectusers, shares_the_password_with_the_pbx) {
     EXPECT_TRUE(std::ranges::count(kept, "<filter name=\"local\"/>"));
 }
 
-// For a device that receives another device's directory: the password opens it.
+// A device may receive the directory of another device. It can read the users' passwords only with
+// that device's administrator password.
 TEST(dectusers, user_passwords_need_the_key) {
     dect_users_rig rig;
     EXPECT_EQ(set_passwords(rig.pbx(), nullptr, {.password = "secret"}), nullptr);
@@ -263,7 +267,8 @@ TEST(dectusers, user_passwords_need_the_key) {
     EXPECT_EQ(rig.user("10").password, "1234");
     EXPECT_EQ(rig.master.news(), "password change(000010000001,0x400) password");
 
-    save({.dn = "Anna S.", .guid = lib_string("%H", rig.user("10").guid)}); // keeps the password
+    // A form without a password keeps the old one.
+    save({.dn = "Anna S.", .guid = lib_string("%H", rig.user("10").guid)});
     EXPECT_EQ(rig.user("10").password, "1234");
 }
 
@@ -318,8 +323,8 @@ TEST(dectusers, reports_when_the_directory_is_disconnected) {
 
 // ---- Handsets without a user
 
-// Anna has a place with a code, Ben one without, and Carl a handset. Dora's number is the beginning
-// of Emil's.
+// Anna has a place for a handset with a code, Ben a place without a code, and Carl a handset.
+// Dora's number is the beginning of Emil's.
 TEST(dectusers, logs_handsets_in_by_keypad) {
     using result = dectusers_if::login_result;
     const struct {
@@ -385,7 +390,8 @@ TEST(dectusers, logs_handsets_in_by_keypad) {
     }
 }
 
-// Two changes in quick succession: the directory first reports the older one.
+// The handset's features change just before it logs out. The directory reports these two changes
+// one after the other, and the first report still has the user.
 TEST(dectusers, a_handset_that_logs_out_stays_logged_out) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"0102\"");
@@ -500,7 +506,7 @@ TEST_F(dectusers_radios, end_up_with_the_same_handsets) {
         put(i, "old");
     for (const context_t radio : {1, 2, 3})
         add_radio(radio);
-    for (int i = 0; i < handsets; ++i) { // while the lists are being sent
+    for (int i = 0; i < handsets; ++i) { // these changes happen while the lists are being sent
         if (i % 3 == 0)
             put(i, "new");
         if (i % 5 == 0)
@@ -525,7 +531,7 @@ TEST_F(dectusers_radios, end_up_with_the_same_handsets) {
     }
 }
 
-// Sends twenty messages at a time, each to all radios before the next.
+// The database sends twenty messages at a time, each to all radios before the next.
 TEST_F(dectusers_radios, receive_changes_at_a_limited_rate) {
     put(0, "old");
     for (context_t radio = 1; radio <= 9; ++radio)
@@ -650,7 +656,8 @@ struct sender_watcher final : event_watcher {
     void serial_destroyed(serial&) override {}
 };
 
-// A release that never reached the directory doesn't count when the directory returns.
+// If the release of a handset doesn't reach the directory, the handset returns to its user when the
+// directory is available again.
 TEST(dectusers, returns_a_handset_released_while_the_directory_was_away) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"01\"");

@@ -89,8 +89,9 @@ public:
 private:
     static constexpr const char* names[] = {"Anna", "Ben", "Carla", "Dan"};
     struct wanted_values {
-        std::pair<unsigned, std::string> text; // from the PBX: the number of the change that set it
-        std::pair<unsigned, std::string> auth; // from the DECT user database
+        // The last change by the PBX and by the DECT user database: its number and the value.
+        std::pair<unsigned, std::string> text;
+        std::pair<unsigned, std::string> auth;
     };
     struct requester final : object_update_pending {
         std::function<void(bool)> then;

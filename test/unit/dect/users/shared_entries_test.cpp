@@ -1,5 +1,5 @@
-// The PBX and the DECT user database change the same entries of one directory. Each starts from the
-// version that it has read.
+// The PBX and the DECT user database change the same entries of one directory at the same time.
+// Each starts from the version that it has read.
 #include "test/unit/rig/dect/dect_users_rig.h"
 #include "test/unit/rig/dect/users_admin_client.h"
 
@@ -16,7 +16,8 @@ namespace {
 
 class shared_entries : public testing::TestWithParam<bool>, public dect_users_rig {
 protected:
-    // Makes both changes before the directory has received either, in one order or the other.
+    // Makes a change by the PBX and one by the DECT user database before the directory has received
+    // either. The test parameter selects the order.
     template <class A, class B>
     void cross(A of_pbx, B of_dect) {
         if (GetParam())
@@ -57,7 +58,8 @@ TEST_P(shared_entries, keep_the_changes_of_both_modules) {
             modify({.object = anna, .h323 = "anna.smith"}); // based on the pending change
         },
         [&] {
-            save({.dn = "Anna Smith", .h323 = "Anna", .admin = "cf-grp"}, "10"); // a whole form
+            // This form also contains the fields that haven't changed.
+            save({.dn = "Anna Smith", .h323 = "Anna", .admin = "cf-grp"}, "10");
             users().handsets().store_handset_fc("000010000001", "cw");
         });
     EXPECT_EQ(entry("Anna").value("dn"), "Anna Smith");
@@ -154,7 +156,7 @@ TEST_P(shared_entries, belong_to_the_module_that_creates_them_first) {
     EXPECT_EQ(entry("Anna").values("pbx").size(), 1u);
 }
 
-// The filters and password of the PBX, and the settings of the DECT system in an object of the PBX.
+// Neither the filters and password of the PBX nor the settings of the DECT system may get lost.
 TEST_P(shared_entries, of_the_systems_are_kept_whole_too) {
     set_passwords(pbx(), nullptr, {.password = "first"});
     run_for(1);
@@ -218,8 +220,8 @@ TEST(dectusers_changes_under_way, keep_numbers_and_names_unique) {
     EXPECT_EQ(save({.cn = "Anna"}), nullptr);
 }
 
-// A subscription only counts after it has been read again, so changes made before that know the old
-// one.
+// A new subscription applies only after it has been read back from the directory, so changes made
+// before that still contain the old one.
 TEST(dectusers_changes_under_way, keep_each_others_part_of_a_handset) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" ac=\"12\"");

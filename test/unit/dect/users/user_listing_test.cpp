@@ -91,7 +91,7 @@ TEST(dectuser_listing, reads_the_lines_of_an_import) {
         EXPECT_EQ(user.password, "secret");
         EXPECT_EQ(user.handset->ipei, "000010000001");
         EXPECT_EQ(user.handset->display_name, "idle");
-        EXPECT_EQ(user.handset->authentication_code, "0000"); // 1 + 2 + 3 + 4
+        EXPECT_EQ(user.handset->authentication_code, "0000"); // last digit of 1 + 2 + 3 + 4
     }
 }
 

@@ -11,7 +11,7 @@ namespace tarv_os {
 
 constexpr char annas_handset[] = "000010000001";
 
-// The part that follows the common beginning of all answers to a form.
+// Returns the error shown on the page that answers a form.
 static std::string error_in(const std::string& page) {
     const xml_body_reader document(page);
     const xml_body_element show = document.root("show");
@@ -61,7 +61,7 @@ TEST(dect_pages, refuses_a_wrong_user_form) {
         {anna + "/gw.cki 00011", "CKI too long"},
         {anna + "/gw.cki 0002", "Duplicate CKI"},
         {anna + "/gw.ipei 000010000001 /gw.end", "AC missing"},
-        {anna + "/gw.ac x /gw.ipei 1", "Invalid character in AC"}, // reports the first error
+        {anna + "/gw.ac x /gw.ipei 1", "Invalid character in AC"}, // the first error is reported
     };
     for (const auto& [fields, error] : cases)
         EXPECT_EQ(error_in(client.command("submit-user " + fields)), error) << fields;
@@ -93,7 +93,7 @@ TEST(dect_pages, saves_and_deletes_a_user) {
     EXPECT_EQ(saved->password, "secret");
     EXPECT_TRUE(saved->critical);
 
-    // A second change waits for the end of the first.
+    // The second command is refused while the change by the first one is pending.
     const std::string both =
         client.commands("submit-user /save OK /dn A " + anna, "submit-user /save Delete " + anna);
     EXPECT_TRUE(str::contains(both, "error=\"LDAP operation pending\"")) << both;
@@ -140,7 +140,7 @@ TEST(dect_pages, limit_administrators_to_their_rights) {
         for (const auto& [command, lowest] : cases) {
             const std::string answer = client.command(command);
             if (rights == dect_rights::cf_grp && command.starts_with("form"))
-                continue; // these administrators only see the settings
+                continue; // administrators with these rights only see the settings
             EXPECT_EQ(str::contains(answer, "\"Insufficient rights\""), rights > lowest)
                 << name << ": " << command << answer;
         }
@@ -161,7 +161,7 @@ TEST(dect_pages, share_their_password_with_the_pbx) {
         values.push_back({"pbx", std::move(value)});
     rig.put_entry("_ADMIN_", values);
 
-    // The key for the users' passwords comes with it, so Anna can log in.
+    // The directory entry also contains the key for the users' passwords, so Anna can log in.
     users_admin_client device(rig.users());
     EXPECT_TRUE(str::contains(device.command("xml-info"), "pwd=\"********\""));
     device.command("submit-user /save OK /pwd hers /pwd1 hers /guid " + guid_of(rig, "10"));
@@ -172,7 +172,8 @@ TEST(dect_pages, share_their_password_with_the_pbx) {
     EXPECT_TRUE(str::contains(wrong, "error=\"Password mismatch\"")) << wrong;
     run_for(1);
     EXPECT_EQ(rig.pbx().secrets().password(), "of the pbx");
-    EXPECT_EQ(rig.users().settings().ac, "4711"); // the other fields of the form are saved
+    // The other fields of the form are saved in spite of the mismatch.
+    EXPECT_EQ(rig.users().settings().ac, "4711");
     EXPECT_FALSE(str::contains(anna.command("form /ac 4712 /pwd new /pwd2 new"), "error="));
     run_for(1);
     EXPECT_EQ(rig.pbx().secrets().password(), "new");
@@ -248,7 +249,7 @@ TEST(dect_pages, let_a_handset_subscribe) {
     client.command("form /ac-mode USER");
     run_for(1);
     rig.master.news();
-    // A second click starts again.
+    // A second click starts the subscription again.
     for (int i = 0; i < 2; ++i) {
         EXPECT_TRUE(str::contains(client.command("show /subscribe 000010000001"),
                                   "subscribe-link=\"true\""));
@@ -323,7 +324,8 @@ TEST(dect_pages, report_the_wrong_lines_of_a_file) {
     };
     EXPECT_EQ(errors_of(2, "Ben;;20\n\nanna;;30"), one(3, "Long name already exists."));
     EXPECT_EQ(errors_of(2, "Carl;;10\n"), one(1, "User number already exists."));
-    EXPECT_EQ(errors_of(2, "BEN;;40"), one(1, "Long name already exists.")); // already waiting
+    // This name is already waiting to be imported.
+    EXPECT_EQ(errors_of(2, "BEN;;40"), one(1, "Long name already exists."));
     EXPECT_EQ(errors_of(2, "Carl;;40;;;;000010000001"), one(1, "IPEI already exists."));
     EXPECT_EQ(errors_of(2, "Carl"), one(1, "Number is missed."));
     EXPECT_EQ(errors_of(4, "000010000001"), one(1, "IPEI already exists."));

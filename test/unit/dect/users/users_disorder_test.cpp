@@ -48,7 +48,8 @@ private:
     void write_user() {
         const size_t user = below(6);
         const std::string handset = one_in(3) ? "" : lib_string("ipei=\"%s\" subs=\"01\"", ipei());
-        // No two entries may name the same handset, or the first one would get it.
+        // Skips the change if another entry names the same handset, because then the handset would
+        // belong to the first entry.
         for (size_t other = 0; other < 6 && !handset.empty(); ++other)
             if (str::contains(gw_of(lib_string("User %u", other)), handset.substr(0, 19)))
                 return;

@@ -17,7 +17,7 @@ constexpr char form_done[] = "<show state=\"ok\"/>";
 class admin_editors : public testing::Test, public web_admin_rig {
 protected:
     std::string submit(const std::string& line) { return pages.command(line); }
-    std::string error_of(const std::string& line) { // "" for none
+    std::string error_of(const std::string& line) { // "" if there is no error
         const std::string answer = submit(line);
         const xml_body_reader page(answer);
         const xml_body_element show = page.root("show");
@@ -172,19 +172,21 @@ TEST_F(admin_editors, an_object_posted_back_is_unchanged) {
     EXPECT_EQ(submit(form), form_done);
     EXPECT_EQ(exported("Anna \"A\""), before);
 
-    // After "Apply" the page shows the object as it is now.
+    // After "Apply" the page shows the object with the new values.
     const std::string page = submit(form + " /text new /tab-active a%26b /save Apply");
     EXPECT_TRUE(page.starts_with("<show state=\"up\"><tab active=\"a&amp;b\"/><user cn=")) << page;
     EXPECT_TRUE(str::contains(page, " text=\"new\"")) << page;
 
-    // Switches missing in the form are turned off; missing texts and all lists are kept.
+    // If a form lacks a switch, the switch is turned off. Missing texts and all lists stay
+    // unchanged.
     EXPECT_EQ(submit("submit-object" + id), form_done);
     const user_record& anna = user("Anna \"A\"").record();
     EXPECT_FALSE(anna.hide || anna.critical || anna.h323_email || *user(anna.cn).settings().dnd);
     EXPECT_EQ(anna.dn + anna.text + anna.e164, "Anna <A> & Bnew10");
     EXPECT_EQ(anna.devices.size() + anna.others.size() + anna.groups.size(), 5u);
 
-    // "default-dev" removes all devices, "no-devs" also those with the user's names.
+    // "default-dev" removes all devices that don't have the user's name, and "no-devs" removes
+    // those, too.
     EXPECT_EQ(submit("submit-object /default-dev on" + id), form_done);
     EXPECT_EQ(user("Anna \"A\"").record().all_devices().size(), 2u);
     EXPECT_EQ(submit("submit-object /no-devs on" + id), form_done);
@@ -211,7 +213,7 @@ TEST_F(admin_editors, create_objects) {
     EXPECT_EQ(submit("submit-object /cn twin /busy-out 0 /twin on"), form_done);
     EXPECT_EQ(user("twin").record().settings.busy_out, 0u);
 
-    // "?200" asks for a free number, and creates nothing.
+    // With the number "?200" the form only asks for a free number, and creates nothing.
     const std::string page = submit("submit-object /cn new /e164 ?200");
     EXPECT_TRUE(str::contains(page, "<user cn=\"new\" e164=\"?200\" new-e164=\"201\"/>")) << page;
     EXPECT_FALSE(pbx().users().find_user_by_cn("new"));
@@ -249,7 +251,7 @@ TEST_F(admin_editors, bad_forms_get_their_error_and_change_nothing) {
         EXPECT_EQ(all_exported(), before) << line;
     }
 
-    // Only one change at a time; the first one continues.
+    // While a change is pending, further changes are refused.
     const std::string answers =
         pages.commands_and_logout({"submit-object /text first" + anna,
                                    "submit-object /text second" + anna, "submit-groups" + anna});
@@ -257,7 +259,8 @@ TEST_F(admin_editors, bad_forms_get_their_error_and_change_nothing) {
     const size_t refused = answers.find("LDAP operation pending");
     EXPECT_NE(answers.find("LDAP operation pending", refused + 1), answers.npos) << answers;
     EXPECT_TRUE(answers.ends_with(form_done)) << answers;
-    EXPECT_TRUE(mem_client_count_is("pbx_admin_session", 1)); // for commands without a login
+    // The session for commands without a login.
+    EXPECT_TRUE(mem_client_count_is("pbx_admin_session", 1));
 }
 
 TEST_F(admin_editors, a_browser_that_leaves_blocks_no_other) {
@@ -291,7 +294,8 @@ TEST_F(admin_editors, obey_the_rights_of_their_user) {
     put_user("boss", "11", {"<user critical='true'/>"});
     const std::string anna = " /guid " + guid_of("anna"), boss = " /guid " + guid_of("boss");
 
-    // The levels of administrators from `full` to `view`: '+' if they may run the command.
+    // Each string says which levels of administrators, from `full` to `view`, may run the command
+    // ('+').
     const std::pair<std::string, const char*> cases[] = {
         {"submit-object /text a" + anna, "+++--"},
         {"submit-object /text a /critical on" + boss, "++---"},
@@ -420,7 +424,7 @@ TEST_F(admin_editors, passwords_and_trusted_realms_are_changed) {
     EXPECT_FALSE(pbx().secrets().has_kerberos_password());
 
     event_recorder<> kerberos;
-    EXPECT_EQ(error_of("delete-host /name h"), "LDAP error"); // no Kerberos service yet
+    EXPECT_EQ(error_of("delete-host /name h"), "LDAP error"); // there is no Kerberos service yet
     pbx().links().kerberos = &kerberos;
     const std::string unchanged =
         "submit-password /trust.realm A.B /trust.pwd ******** /trust.pwd2 "
@@ -433,7 +437,7 @@ TEST_F(admin_editors, passwords_and_trusted_realms_are_changed) {
     EXPECT_FALSE(update.password);
     EXPECT_EQ(update.values, (std::array<uint32_t, 4>{1, 2, 0, 0}));
     kerberos.forget();
-    // The command ends with the first change.
+    // One command changes only one realm, so the second is ignored.
     submit("submit-password /trust.realm A /trust.pwd /trust.end /trust.realm B /trust.end");
     submit("delete-host /name h");
     EXPECT_EQ(kerberos.received(), "KRB_DB_DELETE_REALM KRB_DB_DELETE_HOST");

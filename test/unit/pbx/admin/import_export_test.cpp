@@ -50,7 +50,7 @@ TEST_F(object_import_export, an_export_comes_in_pieces_and_its_import_restores_t
     fill(25);
     put_entry("North", {{"h323", "north"}, {"e164", "7"}, {"pbx", "<pseudo type='loc' esc='9'/>"}});
     const std::string pieces = admin.exported("download");
-    EXPECT_EQ(std::ranges::count(pieces, '|'), 3); // counting '|' in the data itself
+    EXPECT_EQ(std::ranges::count(pieces, '|'), 3); // includes the '|' in the data itself
     const std::string document = without_bars(pieces);
     EXPECT_TRUE(document.starts_with("<?xml version=\"1.0\" encoding=\"utf-8\"?><info><user ") &&
                 document.ends_with("</user>\r\n</info>"));
@@ -92,7 +92,7 @@ TEST_F(object_import_export, a_bad_document_reports_the_line_and_keeps_earlier_e
         delete_entry("anna");
         log().forget();
         admin.command("upload");
-        std::vector<size_t> cuts; // at every byte
+        std::vector<size_t> cuts; // splits the upload at every byte
         for (size_t at = 1; at < anna.size() + strlen(rest); ++at)
             cuts.push_back(at);
         EXPECT_EQ(admin.upload(anna + rest, cuts), lib_string("<info error=\"%s\"/>", result))
@@ -101,7 +101,8 @@ TEST_F(object_import_export, a_bad_document_reports_the_line_and_keeps_earlier_e
         EXPECT_TRUE(pbx().users().find_user_by_cn("anna")) << rest;
     }
     EXPECT_EQ(user("bob").record().phone, R"(<phone a="&gt;">&lt;/user&gt;</phone>)");
-    EXPECT_EQ(admin.upload("<info/>"), "<info error=\"Decode error\"/>"); // no upload was announced
+    // The upload must be announced first.
+    EXPECT_EQ(admin.upload("<info/>"), "<info error=\"Decode error\"/>");
 }
 
 TEST_F(object_import_export, the_first_owner_keeps_a_number_after_an_import_and_a_restart) {
@@ -110,7 +111,8 @@ TEST_F(object_import_export, the_first_owner_keeps_a_number_after_an_import_and_
     put_user("dora", "30");
     admin.command("upload");
     EXPECT_EQ(admin.upload("<info><user cn='bob' h323='bob' e164='10'/>"
-                           "<user cn='carl' h323='carl' e164='30'/>" // carl and dora swap numbers
+                           // Carl and Dora swap their numbers.
+                           "<user cn='carl' h323='carl' e164='30'/>"
                            "<user cn='dora' h323='dora' e164='20'/>"
                            "<user cn='otto' h323='otto' e164='50'/>"
                            "<user cn='abe' h323='abe' e164='50'/></info>"),
@@ -172,7 +174,7 @@ TEST_F(object_import_export, an_export_imported_again_changes_nothing) {
     fill(3);
     put_entry("basic", {{"pbx", "<user type='gw' cfnr='10' later='1'/>"},
                         {"pbx", R"(<pseudo type="config"/>)"}});
-    put_entry("&cn", {{"h323", "&pwd=x"}}); // these aren't names of columns
+    put_entry("&cn", {{"h323", "&pwd=x"}}); // these values look like column names, but aren't
     put_entry("north",
               {{"h323", "north"}, {"e164", "7"}, {"pbx", R"(<pseudo type="loc" esc="9"/>)"}});
     put_entry("\"a;b\" \xc3\xa4", {{"h323", "a;b"},
@@ -261,13 +263,14 @@ TEST_F(object_import_export, rows_of_a_table) {
     EXPECT_EQ(carl.others,
               std::vector<std::string>{R"(<gw name="gate" dsp="disp" ipei="0123" ac="77"/>)"});
 
-    EXPECT_EQ(import(admin, "bob;;;;;;;********"), complete); // means: keep the password
+    // Asterisks mean that the password stays unchanged.
+    EXPECT_EQ(import(admin, "bob;;;;;;;********"), complete);
     EXPECT_EQ(pbx().secrets().decipher(*user("bob").record().password), "pass word");
 
     EXPECT_EQ(import(admin, std::string(10000, 'a')), "<info error=\"Decode error\"/>");
     EXPECT_EQ(import(admin, std::string(9999, 'a')), complete);
 
-    // Rows that Ben imports are changes under his own rights.
+    // Changes by rows that Ben imports are limited by his own rights.
     put_user("ben", "",
              {"<user admin='all-objects' admin-node='north' pwd='" +
               hex_of_bytes(*pbx().secrets().encipher("secret")) + "'/>"});

@@ -1,5 +1,5 @@
-// Each value saved by a form must be the same when its page shows it, after a restart, and when the
-// page is posted back unchanged.
+// Each value saved by a form must stay the same in three cases: when its page shows it, after a
+// restart, and when the page is submitted again unchanged.
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/users/pbx_user.h"
 #include "test/unit/rig/web_admin_client.h"
@@ -10,12 +10,14 @@ namespace tarv_os {
 namespace {
 
 const std::string odd_text = "+49 a&b=\"c\" 'd' <e> %41%2B+;/\\ Müller 李雷 😀 z";
-const std::string odd_name = "+a&b \"c\" 'd' <e> %41 ü李😀"; // short enough for every name
-const std::string number = "+4930123"; // conferences write numbers in their own way
+const std::string odd_name = "+a&b \"c\" 'd' <e> %41 ü李😀"; // fits into every name field
+// Conferences store numbers in another format, so they need a plain one.
+const std::string number = "+4930123";
 
 struct stored_value {
-    const char* form;  // '$' stands for the value
-    const char* place; // in the page: "element/element@attribute", below the object
+    const char* form; // '$' stands for the value
+    // Where the page shows the value: "element/element@attribute", below the object.
+    const char* place;
     std::string value;
 };
 

@@ -42,7 +42,7 @@ TEST_F(web_administration, each_level_has_its_commands) {
     EXPECT_FALSE(web_admin_client(*this, "nobody", "secret").logged_in());
     EXPECT_FALSE(web_admin_client(*this, "full", "wrong").logged_in());
 
-    // '+': an answer, '-': an empty answer, 'x': an error message
+    // The answer to each administrator: '+': an answer, '-': an empty answer, 'x': an error message
     static constexpr std::pair<const char*, const char*> commands[] = {
         {"show /voip", "++++++++"},
         {"info /reg-parms", "++++++++"},
@@ -92,7 +92,7 @@ TEST_F(web_administration, only_full_administrators_see_stored_passwords) {
         EXPECT_FALSE(str::contains(seen, "pwdx") || str::contains(seen, " key=")) << command;
     }
 
-    // Passwords in phone settings are stored in the clear.
+    // Phone settings contain passwords in the clear, which other administrators must not see.
     const std::string phone = "<phone><ldap dn=\"pw=\" pw=\"s3\"/><f gk-pwd=\"s4\">a='</f></phone>";
     const std::string hidden =
         "<phone><ldap dn=\"pw=\" pw=\"********\"/><f gk-pwd=\"********\">a='</f></phone>";
@@ -102,7 +102,8 @@ TEST_F(web_administration, only_full_administrators_see_stored_passwords) {
     };
     EXPECT_TRUE(str::contains(seen_by("full"), phone));
     EXPECT_TRUE(str::contains(seen_by("all"), hidden));
-    admin.command("upload"); // an imported export removes no password
+    // Importing an export in which passwords are hidden must not remove the passwords.
+    admin.command("upload");
     admin.upload("<info><user cn='anna'>" + hidden + "</user></info>");
     EXPECT_EQ(user("anna").record().phone, phone);
 }
@@ -168,7 +169,7 @@ TEST_F(web_administration, no_text_of_a_command_can_forge_a_page) {
         const std::string answer = admin.command(line);
         EXPECT_TRUE(xml_body_reader(answer)) << answer;
     }
-    // Every page contains the administrator's own rights.
+    // Every page contains the administrator's own rights, which must be escaped.
     put_admin("north", "'view' admin-node='&quot;&lt;&amp;'");
     EXPECT_TRUE(xml_body_reader(web_admin_client(*this, "north", "secret").command("show")));
 }
@@ -186,7 +187,7 @@ TEST_F(web_administration, calls_are_placed_by_mobiles_and_cleared) {
               "</ocprotocol>");
     EXPECT_EQ(user("anna").forks().find_mobility("cell")->take_callthru(),
               party_number::from_text("20"));
-    EXPECT_EQ(page("makecall /cn bob /e164 10"), "1"); // bob has a phone
+    EXPECT_EQ(page("makecall /cn bob /e164 10"), "1"); // Bob has a phone
     EXPECT_EQ(page("makecall /cn anna /e164 20 /hw none"), "1");
     EXPECT_EQ(page("makecall /cn anna /e164 20 /hw cell /req other"), "1");
     EXPECT_EQ(page("control /cn anna /hw none /oc"),
@@ -242,7 +243,7 @@ TEST(dynamic_pbxs, start_with_their_parent_and_share_its_trace_setting) {
     EXPECT_TRUE(pbx.is_started() && pbx.settings().is_dyn_instance);
     EXPECT_FALSE(b->get_serial()->trace);
     parent.pbx().own_serial().trace = true;
-    start_web_admin(parent); // its start line is repeated at each change of the configuration
+    start_web_admin(parent); // the start line is repeated at each change of the configuration
     EXPECT_TRUE(a->get_serial()->trace && b->get_serial()->trace);
 }
 
@@ -262,7 +263,7 @@ TEST_F(web_administration, additional_pbxs_are_added_configured_and_deleted) {
               "url='/PBX0-1/ADMIN/pbx_config.xml?xsl=admin.xsl'/>" +
                   other + "</show>");
 
-    // The new PBX's own administration stores its form.
+    // The web administration of the new PBX stores the form.
     const std::unique_ptr<modular> added(dynamic_cast<modular*>(modman::find("PBX0-1")));
     ASSERT_TRUE(added);
     const pbx_api& pbx1 = *modular_to_api(added.get());
@@ -279,7 +280,7 @@ TEST_F(web_administration, additional_pbxs_are_added_configured_and_deleted) {
     EXPECT_EQ(page("submit-dyn /new-dyn-name other /new-dyn-id 1").substr(0, 43),
               "<show state='up' error='Id already in use'>");
     page("delete-dyn /dyn 1");
-    EXPECT_NE(vars.value("PBX0", "PBX0-1"), "(none)"); // it is still running
+    EXPECT_NE(vars.value("PBX0", "PBX0-1"), "(none)"); // the PBX is still running
 
     configure("/mode off");
     EXPECT_EQ(page("delete-dyn /dyn 1"), "<show state='up'>" + other + "</show>");

@@ -44,7 +44,7 @@ TEST(pbx_call, media_sent_before_ringing_are_used_after_the_answer) {
         const fake_call_ptr first = rig.bob.call();
         first->send(sig_event_call_proc{.media = app_media(channels_command::select, 5000)});
         first->alert();
-        EXPECT_EQ(made.caller->received(), ""); // the ringing tone continues
+        EXPECT_EQ(made.caller->received(), ""); // the caller still hears the ringing tone
         return std::tuple(made.caller, first, made.called);
     };
     {
@@ -69,7 +69,8 @@ TEST(pbx_call, media_sent_before_ringing_are_used_after_the_answer) {
         first->send(sig_event_channels{app_media(channels_command::select, 6000)});
         first->send(sig_event_conn{});
         EXPECT_EQ(first_port_of(out->last<sig_event_channels>().media), 6000);
-        EXPECT_FALSE(out->last<sig_event_conn>().media.channels); // the earlier ones are outdated
+        // The media in earlier messages are outdated.
+        EXPECT_FALSE(out->last<sig_event_conn>().media.channels);
         out->hang_up();
     }
     const auto [out, first, other] = ring_both();
@@ -102,12 +103,14 @@ TEST(pbx_call, a_phone_calls_as_its_user_and_a_gateway_may_name_others) {
     EXPECT_EQ(rig.phones().refusal.value(), cause_call_rejected);
 }
 
-// The facilities that reach Bob's phone when a caller sends them in its setup or during the call.
+// Tests which facilities reach Bob's phone, in the setup and during the call. A phone can only name
+// itself as the party in them, while a trunk line may name others.
 TEST(pbx_call, facilities_are_accepted_within_the_rights_of_the_sender) {
     const fty_party boss(party_number::from_text("1"), ucs2_text(u"boss"));
     const struct {
         event said;
-        const char *from_phone, *from_line; // the type, and the party in it
+        // Type and party that Bob receives if a phone or a trunk line sends the facility.
+        const char *from_phone, *from_line;
     } cases[] = {
         {fty_event_tarvelonics_remote_control{}, "", ""},
         {fty_event_cisco_remotecc_request{.kind = remotecc_facility::initiate_call}, "", ""},
@@ -164,7 +167,8 @@ TEST(pbx_call, facilities_are_accepted_within_the_rights_of_the_sender) {
     EXPECT_STREQ(talk.caller->last<fty_event_name_identification>().name.c_str(), "");
 }
 
-// An intercom call orders the phone to answer. Anna may pick up Bob's calls, but not Carol's.
+// An intercom call orders the phone to answer, so it needs the right to pick up the called user's
+// calls. Anna has that right for Bob, but not for Carol.
 TEST(pbx_call, announcements_are_passed_on_and_orders_to_answer_need_pickup_rights) {
     office rig;
     rig.put_user("anna", "10", {"<grp name='sales' mode='active'/>"});
@@ -229,7 +233,8 @@ TEST(pbx_call, refusals_have_their_causes) {
     EXPECT_FALSE(stranger.dial("20")->is_over());
 }
 
-// To a protocol stack, no hops means no limit, and a call could circle through PBXs for ever.
+// Protocol stacks read a hop count of 0 as "no limit". If the PBX counted down to 0, a call could
+// circle through PBXs forever.
 TEST(pbx_call, the_last_hop_is_not_counted_down) {
     office rig;
     sig_event_setup tired = pbx_phone::setup_to("20");
@@ -274,7 +279,7 @@ TEST(pbx_call, digits_follow_to_a_gateway_within_the_filter) {
         EXPECT_EQ(line.call()->received(), "SIG_SETUP(FTY_NAME_IDENTIFICATION) SIG_REL") << gateway;
     }
 
-    // Callers can't dial further digits after another user's diversion either.
+    // If another user's diversion leads to a trunk, callers can't dial further digits there either.
     rig.put_user("bob", "20", {"<user type='gw'/>", "<cd type='cfu'><ep e164='0'/></cd>"});
     dial_slowly(rig.anna, "20", "05");
     EXPECT_FALSE(str::contains(line.call()->received(), "SIG_INFO"));
@@ -316,7 +321,7 @@ TEST(pbx_call, deleting_a_user_ends_their_calls) {
     EXPECT_TRUE(talking.caller->closed() && ringing.caller->closed());
 }
 
-// A trunk uses this interface.
+// Trunk objects use this interface to reroute calls.
 TEST(pbx_call, intercept_reroutes_a_refused_call) {
     struct overflow final : pbx_connector_info {
         struct hook final : pbx_intercept {

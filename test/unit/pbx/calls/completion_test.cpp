@@ -1,4 +1,4 @@
-// A phone asks to be notified when a busy or absent user can be called again.
+// Call completion: a phone asks to be notified when a busy or absent user can be called again.
 #include "common/voip/fty_event.h"
 #include "test/unit/pbx/calls/office.h"
 
@@ -9,7 +9,7 @@ namespace {
 enum class keeps_call : bool { no, yes };
 
 struct completion_office : office {
-    // The phone's separate call for the request, which has no media.
+    // Returns the setup of the call in which a phone sends its request. That call has no media.
     static sig_event_setup setup_without_media(const char* target, event facility) {
         sig_event_setup setup = pbx_phone::setup_to(target, event_list(std::move(facility)));
         setup.media = {};
@@ -22,7 +22,8 @@ struct completion_office : office {
                                                              sig_party::from_text(target), id,
                                                              retain == keeps_call::yes}));
     }
-    static std::string received(const fake_call_ptr& request) { // one tick after the last change
+    // Returns the events received, including those caused by the last change.
+    static std::string received(const fake_call_ptr& request) {
         run_for(1);
         return request->received();
     }
@@ -58,7 +59,7 @@ TEST(pbx_completion, waits_until_a_busy_user_is_free_or_an_absent_one_has_called
         EXPECT_EQ(news.party_b.number.digits(), "20");
         EXPECT_EQ(news.call_id, rig.id);
 
-        // Now Anna herself is busy.
+        // Anna herself is busy now, so notifications must wait.
         request->send_facility(fty_event_cc_suspend{rig.id});
         rig.connect(rig.bob, "30", rig.carol).caller->hang_up();
         EXPECT_EQ(rig.received(request), "");
@@ -84,7 +85,8 @@ TEST(pbx_completion, ends_when_cancelled_or_when_the_user_is_deleted) {
 TEST(pbx_completion, calls_a_phone_that_has_closed_its_request_call) {
     completion_office rig;
     const conversation bobs_call = rig.connect(rig.bob, "30", rig.carol);
-    for (int again = 0; again < 2; ++again) // the phone has forgotten its first request
+    // Repeats the request, like a phone that has forgotten its first one.
+    for (int again = 0; again < 2; ++again)
         rig.ask("20", false, keeps_call::no)->hang_up();
     EXPECT_TRUE(mem_client_count_is("pbx_cc_monitor", 1));
     bobs_call.caller->hang_up();
@@ -128,7 +130,7 @@ TEST(pbx_completion, asks_the_network_of_a_mobile_and_numbers_outside_this_pbx) 
     EXPECT_EQ(asked->last<fty_event_cc_request>().party_a.number.digits(), "20");
     EXPECT_EQ(rig.received(request), std::string(rig.accepted) + " " + rig.possible);
 
-    // The mobile counts as busy from its answer on.
+    // Bob's mobile counts as busy after its network has accepted the request.
     asked->send(sig_event_conn{});
     request->send_facility(fty_event_cc_resume{.call_id = rig.id, .short_form = true});
     EXPECT_EQ(rig.received(request), "");

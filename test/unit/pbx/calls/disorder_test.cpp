@@ -1,6 +1,6 @@
 // Phones, applications and administrators act at random, networks fail, and observers end calls
-// that they are notified of. Connected parties must hear each other, and after all have hung up
-// nothing may be left.
+// about which they are notified. Connected parties must hear each other. After all have hung up, no
+// object may be left.
 #include "common/pbx/routing/pbx_transfering.h"
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/routing/transfer.h"
@@ -25,7 +25,8 @@ public:
         }
         rig_.put_user("mobility", "8", {"<pseudo type='mobility'/>"});
         constexpr context_t unknown = 1000000;
-        phones_.push_back({phones_[0].on, unknown}); // an unknown endpoint
+        // Calls from an endpoint that the PBX doesn't know.
+        phones_.push_back({phones_[0].on, unknown});
     }
 
     void step() {
@@ -59,7 +60,7 @@ public:
         rig_.phones().full = rig_.tones().full = false;
         for (const char* name : names)
             rig_.put_user(name, "", {});
-        rig_.wait(200); // wake-up calls and recalls
+        rig_.wait(200); // until wake-up calls and recalls are over
         for (const pbx_connector_api* leg : rig_.pbx().legs().all())
             EXPECT_FALSE(is_forgotten(*leg)) << leg->state().name() << " " << leg->id();
         for (int round = 0; round < 5; ++round) // the end of one call may begin another
@@ -70,13 +71,14 @@ public:
         for (const fake_call_ptr& each : rig_.tones().open_calls())
             each->hang_up();
         observers_.clear();
-        rig_.wait(3600); // the last request for completion
+        rig_.wait(3600); // until the last request for call completion has expired
     }
 
 private:
     static constexpr const char* names[] = {"anna", "bob", "carol", "line"};
 
-    // Observes legs in every possible way, and occasionally ends something.
+    // Observes legs with all interfaces that the PBX offers, and occasionally ends an observation
+    // or a call.
     struct meddler final : pbx_connector_info,
                            pbx_group_connector_info,
                            pbx_transfering_info,
@@ -99,7 +101,8 @@ private:
         };
 
         explicit meddler(pbx_disorder_players& players) : players(players) {}
-        ~meddler() { monitor.reset(); } // it may still be notified of a leg that ends with it
+        // Without its monitor, a leg may end, and this object must still be notified of that.
+        ~meddler() { monitor.reset(); }
         void told_of(pbx_connector_api& leg) {
             if (players.one_in(10))
                 pbx_connector_info::stop_observing();
@@ -132,7 +135,8 @@ private:
                !pbx_transfering::of(leg);
     }
 
-    // Expects the audio of the peer, or music if one of the two has the other on hold.
+    // Expects that a leg is connected to the audio of its peer, or to music if one of the two has
+    // the other on hold.
     static void expect_sound(pbx_connector_api& leg) {
         pbx_connector_api* peer = leg.links().peer();
         const auto talks = [](const pbx_connector_api* each) {
@@ -297,7 +301,7 @@ private:
         case 10:
             return call.send(sig_event_alert{.media = app_media(channels_command::select)});
         case 11:
-            return call.send(sig_event_conn{}); // rejects the media
+            return call.send(sig_event_conn{}); // an answer without media rejects the offer
         default:
             return call.answer();
         }

@@ -1,4 +1,4 @@
-// Diversions and forks.
+// Call diversions, and forks to further phones.
 #include "common/pbx/routing/forwarding.h"
 #include "common/pbx/routing/pbx_mobility_api.h"
 #include "common/pbx/routing/transfer.h"
@@ -16,8 +16,8 @@ std::string rule(const char* type, const char* number, const char* more = "",
 
 enum class bob_is { ringing, silent, refusing, declining, talking, unregistered };
 
-// The outcome of Anna's call to Bob: "carol 2" if it rings at Carol for that reason, else "bob" or
-// the cause.
+// Returns the outcome of Anna's call to Bob: "carol 2" if Carol's phone rings because of diversion
+// type 2, "bob" if Bob's phone rings, or else the cause of the release.
 std::string outcome_of_call(const std::vector<std::string>& bobs_values, bob_is behaviour,
                             std::vector<event> facilities = {}) {
     office rig;
@@ -71,14 +71,14 @@ TEST(pbx_diversion, rules_decide_the_destination_of_a_call) {
         {{cfnr}, refusing, "17"},
         {{cfnr}, unregistered, "carol 3"},
         {{cfb}, unregistered, "20"},
-        // Unreachable targets
+        // Diversions to unreachable targets
         {{rule("cfu", "99")}, ringing, "1"},
         {{rule("cfb", "99")}, refusing, "17"},
         {{rule("cfnr", "99")}, silent, "bob"},
         {{rule("cfu", "20")}, ringing, "25"},
         {{"<user cd-filter='local'/>", cfu}, ringing, "52"},
         {{"<user filter='local'/>", cfu}, ringing, "carol 1"},
-        // Conditions
+        // Diversions with conditions
         {{rule("cfu", "30", "bool='night'")}, ringing, "bob"},
         {{rule("cfu", "30", "bool='night' bool-not='true'")}, ringing, "carol 1"},
         {{rule("cfu", "30", "", "<src type='do'><ep e164='10'/></src>")}, ringing, "carol 1"},
@@ -172,7 +172,7 @@ TEST(pbx_fork, each_fork_rings_after_its_delay) {
     const struct {
         const char* fork;
         bool bob_has_phone;
-        int carol_rings_after; // seconds; -1: not at all
+        int carol_rings_after; // in seconds; -1: Carol's phone doesn't ring
     } cases[] = {
         {"<fork e164='30'/>", true, 0},
         {"<fork h323='carol' delay='3'/>", true, 3},
@@ -198,7 +198,8 @@ TEST(pbx_fork, the_first_answer_wins_and_only_the_last_refusal_counts) {
     office rig;
     const pbx_phone second = rig.register_phone("bob");
     rig.put_user("bob", "20", {"<fork e164='30'/>"});
-    rig.put_user("carol", "30", {"<fork e164='20'/>"}); // forks of a fork's target are ignored
+    // Bob's call rings at Carol, but isn't forked again from there.
+    rig.put_user("carol", "30", {"<fork e164='20'/>"});
 
     const fake_call_ptr out = rig.anna.dial("20");
     const fake_call_ptr desk = rig.bob.call(), other = second.call(), fork = rig.carol.call();

@@ -1,4 +1,4 @@
-// Requests that phones make for their users in calls without media, as feature codes do.
+// Requests that phones make for their users in calls without media, as they do for feature codes.
 #include "common/pbx/routing/forwarding.h"
 #include "test/unit/pbx/calls/office.h"
 
@@ -25,7 +25,8 @@ fty_party number(const char* digits) {
 TEST(pbx_feature_requests, divert_the_calls_of_their_own_user) {
     office rig;
     rig.put_user("bob", "20", {"<grp name='desk' dyn='out'/>", "<grp name='all'/>"});
-    const auto state = [&] { // the three kinds of diversion and the two groups
+    // Returns the targets of the three kinds of diversion, and the state of the two groups.
+    const auto state = [&] {
         std::string told;
         for (const auto& [procedure, served] : {std::pair<uint16_t, fty_party>{0, number("20")},
                                                 {1, {}},
@@ -63,9 +64,9 @@ TEST(pbx_feature_requests, divert_the_calls_of_their_own_user) {
     caller->hang_up();
 
     EXPECT_EQ(error_of(switched_on, on{1, {}, number("20")}), 3);           // no target
-    EXPECT_EQ(error_of(switched_on, on{3, number("10"), number("20")}), 3); // no such kind
-    EXPECT_EQ(error_of(switched_on, on{0, number("20"), number("10")}), 3); // Anna's calls
-    EXPECT_EQ(error_of(switched_off, off{0, group("all")}), 3); // a permanent membership
+    EXPECT_EQ(error_of(switched_on, on{3, number("10"), number("20")}), 3); // no such diversion
+    EXPECT_EQ(error_of(switched_on, on{0, number("20"), number("10")}), 3); // not Bob's calls
+    EXPECT_EQ(error_of(switched_off, off{0, group("all")}), 3); // the membership is permanent
     EXPECT_EQ(error_of(switched_off, off{0, number("20")}), 0);
     EXPECT_EQ(error_of(switched_off, off{0, group("desk")}), 0);
     EXPECT_EQ(state(), "- - 10 - 20 ");

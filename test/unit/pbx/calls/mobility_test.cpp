@@ -1,4 +1,4 @@
-// A mobile phone as a device of its user.
+// Mobility: a mobile phone that belongs to a user of the PBX.
 #include "common/os/log_events.h"
 #include "common/pbx/mobility/mobility.h"
 #include "common/pbx/record/record_xml.h"
@@ -11,7 +11,8 @@ using namespace tarv_os;
 
 namespace {
 
-// Bob's mobile is 0171, reached over the line. The mobility object has the number 8.
+// Bob's mobile has the number 0171, and is called over the trunk line. The mobility object has the
+// number 8.
 struct mobile_office : office {
     explicit mobile_office(const char* fork = "", const char* object = "", std::string more = {},
                            const std::string& options = {})
@@ -35,7 +36,7 @@ struct mobile_office : office {
         setup.cgpn = party_number::from_text(from);
         return line.dial(std::move(setup));
     }
-    // Answers the newest call to the source of tones, and returns the tone that it requests.
+    // Answers the newest call to the source of tones. Returns the tone that the call requests.
     std::string tone() {
         source = nullptr;
         while (const fake_call_ptr next = tones().take_call()) {
@@ -220,7 +221,7 @@ TEST(pbx_mobility, outcome_of_a_call_that_rings_only_at_the_mobile) {
     const struct {
         const char *fork, *rule;
         uint32_t ticks;
-        int then; // or hangs up with this cause
+        int then; // next action of the mobile, or the cause with which it hangs up
         const char* fate;
     } cases[] = {
         {"min='5' max='20'", "", 249, answers, "18"},
@@ -387,7 +388,7 @@ TEST(pbx_mobility, calls_in_and_dials_as_its_user) {
     fake_call_ptr mobile = through("8", "A077B0", 75);
     const fake_call_ptr outside = rig.line.call();
     EXPECT_EQ(outside->setup().cgpn.digits(), "77");
-    rig.press(mobile, "0"); // digits dialled later also pass the filter
+    rig.press(mobile, "0"); // the filter also checks digits that are dialled later
     EXPECT_EQ(mobile->cause(), 52);
     EXPECT_TRUE(outside->closed());
 
@@ -474,7 +475,7 @@ TEST(pbx_mobility, deleting_the_object_keeps_a_party_held_by_an_application) {
     EXPECT_TRUE(anna->reconnected_with(*mobile));
 }
 
-// The office checks that no object is left.
+// After each round, the class `office` checks that no object is left.
 TEST(pbx_mobility, leaves_no_objects_after_random_events) {
     for (unsigned seed = 0; seed < 150; ++seed) {
         SCOPED_TRACE(seed);

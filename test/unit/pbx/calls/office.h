@@ -1,4 +1,4 @@
-// Three users with one phone each, for tests of calls.
+// Three users with one phone each, for tests of calls at a PBX.
 #pragma once
 
 #include "common/pbx/legs/facility_list.h"
@@ -13,12 +13,12 @@
 
 namespace tarv_os {
 
-// Both ends of a call.
+// Both ends of a call through the PBX.
 struct conversation {
     fake_call_ptr caller, called;
 };
 
-// At its end all parties hang up, and no object may be left.
+// A PBX with three users. At the end of a test all parties hang up, and no object may be left.
 struct office : pbx_rig {
     explicit office(const std::string& options = {}) : pbx_rig(options) {}
     ~office() {
@@ -38,7 +38,7 @@ struct office : pbx_rig {
     pbx_phone add_gateway(const std::string& name = "line", const std::string& number = "0") {
         return add_phone(name, number, {"<user type='gw'/>"});
     }
-    // The filter "local" bars all numbers that begin with 00, and Carol.
+    // Defines the filter "local", which bars Carol's number and all numbers that begin with 00.
     void define_filter() {
         put_entry("_ADMIN_",
                   {{"pbx", "<filter name='local'><dest e164='00' next='nok'/>"

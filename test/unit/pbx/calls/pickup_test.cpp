@@ -101,7 +101,7 @@ TEST(pbx_pickup, a_caller_not_answered_by_the_picking_phone_follows_its_no_answe
     const fake_call_ptr diverted = voicemail.call();
     ASSERT_TRUE(carol->is_over() && diverted);
     diverted->hang_up(cause_user_busy);
-    EXPECT_EQ(anna->cause(), cause_user_busy); // it doesn't ring at bob again
+    EXPECT_EQ(anna->cause(), cause_user_busy); // the call doesn't return to Bob's phone
 }
 
 TEST(pbx_park, a_call_waits_with_music_at_its_position_until_retrieved) {

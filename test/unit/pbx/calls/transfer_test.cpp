@@ -47,7 +47,8 @@ TEST(pbx_hold, a_hold_by_an_application_plays_music_until_retrieved) {
     EXPECT_EQ(rig.leg_of("anna").state().call_flags(), 5);
     EXPECT_EQ(anna->received(), "SIG_FACILITY(FTY_HOLD_NOTIFY) SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
 
-    // A failed call for music doesn't end the held call, and no music outlives its listener.
+    // If no music source is available, the held call must continue. If the held party hangs up, its
+    // music must end.
     rig.leg_of("bob").hold_request();
     rig.tones().take_call()->hang_up();
     rig.leg_of("anna").hold_request();
@@ -82,7 +83,7 @@ TEST(pbx_hold, a_hold_by_an_application_ends_when_the_phone_retrieves) {
         rig.tones().take_call()->answer();
         anna->received(), bob->received();
         bob->send_facility(asks ? event(fty_event_remote_hold{}) : event(fty_event_hold_notify{}));
-        EXPECT_EQ(anna->received(), ""); // a second hold would end Anna's music
+        EXPECT_EQ(anna->received(), ""); // Bob's second hold must not end the music that Anna hears
         bob->send_facility(asks ? event(fty_event_remote_retrieve{})
                                 : event(fty_event_retrieve_notify{}));
         EXPECT_EQ(anna->received(), "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
@@ -151,7 +152,8 @@ TEST(pbx_transfer, a_failed_blind_transfer_leaves_the_old_call) {
         if (const fake_call_ptr in = dave.call())
             in->hang_up(cause_user_busy);
         EXPECT_EQ(bob->received(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT)") << number;
-        EXPECT_EQ(bob->last<fty_event_ct_initiate_result>().error, 1007); // phones expect 1006
+        // H.450.2 error 1006, plus 1 because 0 means success.
+        EXPECT_EQ(bob->last<fty_event_ct_initiate_result>().error, 1007);
         EXPECT_EQ(bob->last<fty_event_ct_initiate_result>().cause, cause);
     }
     EXPECT_EQ(rig.leg_of("anna").parties().remote.cn, "bob");
@@ -197,7 +199,8 @@ TEST(pbx_transfer, an_attended_transfer_connects_the_far_parties) {
     EXPECT_FALSE(rig.carol.call());
 }
 
-// While Carol's phone rings, the caller's PBX puts another party in the caller's place.
+// Bob's caller is behind another PBX, which replaces that caller by a new party while Carol's phone
+// rings.
 TEST(pbx_transfer, a_ringing_phone_is_notified_that_the_caller_has_changed) {
     office rig;
     const auto [line, bob] = rig.connect(rig.add_gateway(), "20", rig.bob);
@@ -389,7 +392,8 @@ TEST(pbx_transfer, redirection_leaves_the_old_party_only_when_the_new_one_rings)
     EXPECT_FALSE(bob->is_over());
     EXPECT_TRUE(redirect(rig.leg_of("anna"), rig.user("bob"), sig_party::from_text("30")));
 
-    // A party rejected by the target comes back.
+    // If the new target rejects a redirected party, the party returns to the phone that it came
+    // from.
     rig.carol.call()->hang_up(cause_user_busy);
     EXPECT_TRUE(bob->closed());
     const fake_call_ptr again = rig.bob.call();

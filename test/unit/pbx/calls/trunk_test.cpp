@@ -1,4 +1,4 @@
-// The object "trunk", with its gateways on the test's stack.
+// The PBX object "trunk", whose gateways are on the test's stack.
 #include "common/pbx/admin/user_element.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/trunk/pbx_trunk_user.h"
@@ -133,7 +133,7 @@ TEST(pbx_trunk, failing_calls_from_the_line_are_diverted) {
     const struct {
         const char *destination, *dialled;
         bool rings;
-        cause_ie cause; // of Bob's phone
+        cause_ie cause; // cause with which Bob's phone refuses the call
         const char* fate;
     } cases[] = {
         {"invalid", "77", false, {}, "carol 77"},
@@ -147,7 +147,7 @@ TEST(pbx_trunk, failing_calls_from_the_line_are_diverted) {
         {"rej", "20", true, cause_ie::of(21), "21"},
         {"no-resp", "20", false, cause_ie::of(18), "carol 20"},
         {"no-resp", "20", true, {}, "carol 20"},
-        {"no-resp", "40", false, {}, "carol 40"}, // dave has no phone
+        {"no-resp", "40", false, {}, "carol 40"}, // Dave has no phone
     };
     for (const auto& [destination, dialled, rings, cause, fate] : cases) {
         SCOPED_TRACE(lib_string("%s %s %i", destination, dialled, cause.value()));
@@ -244,7 +244,8 @@ TEST(pbx_trunk, determines_the_caller_presented_to_the_line) {
     }
 }
 
-// A phone that was told to call a new party reports the transfer, but not always by whom.
+// A phone that calls a new party because of a transfer or diversion doesn't always name the party
+// that asked for it.
 TEST(pbx_trunk, a_withheld_number_stays_withheld_if_no_other_party_is_named) {
     trunk_office rig("diverting='1'");
     const event claims[] = {fty_event_ct_setup{.id = 7}, fty_event_diverting_leg2{.counter = 1}};

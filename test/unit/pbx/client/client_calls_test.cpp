@@ -30,7 +30,7 @@ static sig_event_alert at_lunch() {
                 fty_event_presence_notify{.activity = presence::lunch, .note = "<soon>"}))};
 }
 
-// Anna's phone accepts the order, and the PBX then has it place the call.
+// The PBX asks Anna's phone to place the call, and the phone accepts.
 TEST_F(client_calls, one_client_places_a_call_and_another_answers_it) {
     EXPECT_EQ(of_anna.ask("call-initiate", {{"hw", "anna"}, {"number", "20"}, {"name", ""}}), "ok");
     const fake_call_ptr order = anna.call();
@@ -157,7 +157,7 @@ TEST_F(client_calls, keep_their_number_while_they_are_parked) {
     connect(anna, "20", bob);
     const std::string parked = "<update-call id='0' state='parked' number='10' name='anna'/>";
     play(of_bob,
-         {{"call-unpark", {{"id", "0"}, {"hw", "bob"}}, ""}, // it isn't parked
+         {{"call-unpark", {{"id", "0"}, {"hw", "bob"}}, ""}, // this call isn't parked
           {"call-park",
            {{"id", "0"}},
            "<update-call id='0' state='disconnecting' number='10' name='anna' cause='26'/>" +
@@ -230,11 +230,12 @@ TEST_F(client_calls, control_the_phone) {
     const fake_call_ptr in = bob.call();
     in->alert();
     EXPECT_TRUE(of_bob.updates().ends_with("<update-call id='0' state='alerting'/>"));
-    EXPECT_EQ(of_bob.ask("call-dtmf", {{"id", "0"}, {"digits", "1"}}), "ok"); // unsupported here
+    // This phone doesn't accept key presses from clients.
+    EXPECT_EQ(of_bob.ask("call-dtmf", {{"id", "0"}, {"digits", "1"}}), "ok");
     user("bob").calls().legs().front()->marks().accepts_key_presses = true;
     in->received();
     const pbx_client_app::argument_list call{{"id", "0"}}, phone{{"hw", "bob"}};
-    EXPECT_EQ(of_bob.ask("call-3pty", phone), "ok"); // not connected
+    EXPECT_EQ(of_bob.ask("call-3pty", phone), "ok"); // the phone is in no connected call
     EXPECT_EQ(in->received(), "");
     EXPECT_EQ(of_bob.ask("call-3pty", call), "ok");
     EXPECT_EQ(in->last<fty_event_tarvelonics_remote_control>().control, 10);
@@ -246,7 +247,7 @@ TEST_F(client_calls, control_the_phone) {
     EXPECT_EQ(stack().gatekeeper.last<ras_event_tarvelonics_data>().data.str(),
               std::string("<video active=\"true\"/>") + '\0');
     EXPECT_EQ(stack().gatekeeper.last<ras_event_tarvelonics_data>().reference, bob.reference);
-    EXPECT_EQ(of_bob.ask("call-clear", call), "ok"); // while it rings
+    EXPECT_EQ(of_bob.ask("call-clear", call), "ok"); // the call still rings
     EXPECT_EQ(in->cause(), 17);
 }
 

@@ -204,7 +204,7 @@ TEST_F(pbx_client_chatting, a_conference_gets_a_number) {
         return std::string(order->last<fty_event_ct_initiate>().rerouting.digits());
     };
     EXPECT_EQ(dialled("7"), "707");
-    EXPECT_EQ(dialled(""), ""); // only one conference at a time
+    EXPECT_EQ(dialled(""), ""); // a chat can have only one conference at a time
     phones().open_calls().front()->hang_up();
     anna.ask("im-audioconf", {{"id", "0"}, {"hw", "none"}, {"reserve", ""}});
     EXPECT_EQ(dialled("120"), "799");
@@ -244,7 +244,8 @@ TEST_F(pbx_client_chatting, messages_of_a_peer_cannot_forge_updates) {
                   *content ? head + ">" + content + "</update-im-call-participants>" : head + "/>");
     }
     chat->send(app, {.sender = "bob\1",
-                     .message = "a\v\xff\xc0\x80\xed\xa0\x80 \xc3\xa4"}); // partly invalid in XML
+                     // Some of these characters aren't allowed in XML.
+                     .message = "a\v\xff\xc0\x80\xed\xa0\x80 \xc3\xa4"});
     serial_queue_run();
     EXPECT_EQ(anna.updates(),
               "<recv-im id='0' sender='bob' text='a \xc3\xa4' direction='incoming'/>");
@@ -292,9 +293,10 @@ TEST(pbx_client_meeting, is_created_at_an_outside_service_and_deleted_with_its_c
         centre("<GetPostingURLReply url='http://192.0.2.1:81/p'/>")};
     const struct {
         const char* options;
-        // Pairs of a text that the request must contain, and the reply to it.
+        // Each pair is a text that a request to the provider must contain, and the reply to that
+        // request.
         std::vector<std::pair<const char*, std::string>> creation, deletion;
-        const char *presenter, *audience; // the ends of their URLs
+        const char *presenter, *audience; // how the URLs for the presenter and the audience end
     } cases[] = {
         {"/appshare-type livemeeting",
          {asks_where,
@@ -355,7 +357,7 @@ TEST(pbx_client_meeting, is_created_at_an_outside_service_and_deleted_with_its_c
         serve(deletion);
         EXPECT_TRUE(mem_client_count_is("pbx_client_im_meeting", 0));
 
-        anna.ask("im-add", {{"pseudo", ""}}); // it ends before its meeting exists
+        anna.ask("im-add", {{"pseudo", ""}}); // the chat ends before its meeting exists
         anna.ask("im-meeting", {{"id", "1"}});
         anna.ask("im-remove", {{"id", "1"}});
         serve(creation), serve(deletion);

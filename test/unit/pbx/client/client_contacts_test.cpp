@@ -1,4 +1,4 @@
-// Profiles, contacts, presence and grants, as clients see and change them.
+// Profiles, contacts, presence and access rights, as clients see and change them.
 #include "common/os/memory.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/protocol/ldap/ldap_api.h"
@@ -111,7 +111,7 @@ TEST(client_contacts, a_contact_shows_only_the_information_it_grants) {
                                " number='30' name='carol'/>"));
     EXPECT_EQ(anna.ask("contact-call-pickup", {{"contact", "1"}, {"id", "0"}}), "ok");
     EXPECT_TRUE(in->is_over());
-    EXPECT_EQ(rig.phones().open_calls().size(), 2u); // Carol's, and one to Anna
+    EXPECT_EQ(rig.phones().open_calls().size(), 2u); // Carol's call, and a new call to Anna
     EXPECT_TRUE(anna.updates().ends_with("<remove-contact-call contact='1' id='0'/>"));
     out->hang_up();
     anna.updates();
@@ -132,7 +132,7 @@ TEST(client_contacts, lists_of_grants_are_accepted_whole_or_not_at_all) {
     const struct {
         const char* message;
         const char* list;
-        const char* then; // the names, with '*' for a group, and the rights
+        const char* then; // the entries after the request: names, with '*' for a group, and rights
     } lists[] = {
         {"allow-update",
          "/allow /name Sales%20Team /grp true /online true /ids true /allow.end"

@@ -1,4 +1,4 @@
-// Tables of a client's requests and the updates that follow them.
+// Tables of requests from a client, and of the updates that follow them.
 #pragma once
 
 #include "test/unit/rig/client_rig.h"
@@ -9,7 +9,7 @@ namespace tarv_os {
 
 struct client_exchange {
     const char* message;
-    pbx_client_app::argument_list arguments; // all signed arguments
+    pbx_client_app::argument_list arguments; // all arguments that the client signs
     std::string updates;
 };
 

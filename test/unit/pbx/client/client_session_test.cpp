@@ -19,7 +19,7 @@ struct client_log_rig : client_rig {
         logged();
     }
 
-    std::string logged() { // the lines since the last call, without the session numbers
+    std::string logged() { // log lines since the last call, without the session numbers
         std::string lines;
         for (const event& e : log().events)
             if (const auto* line = e.as<log_event_packet>())
@@ -64,7 +64,7 @@ TEST_F(pbx_client_sessions, bad_requests_change_nothing) {
     } cases[] = {
         {"profile-add", {{"name", "a"}}, "profile-add:b"},
         {"profile-add", {{"name", "a"}}, "profile-add:a", 1},
-        {"profile-add", {{"name", "a"}}, "profile-add:a", -1}, // replayed
+        {"profile-add", {{"name", "a"}}, "profile-add:a", -1}, // a replayed request
         {"profile-add", {{"name", "a"}}, "profile-add:a:"},
         {"profile-add", {{"name", long_name + "b"}}, "profile-add:" + long_name + "a"},
         {"profile-add", {}, "profile-add"},
@@ -124,13 +124,14 @@ TEST_F(pbx_client_sessions, limit_the_number_of_pending_logins) {
 TEST_F(pbx_client_sessions, last_while_their_client_requests_updates) {
     pbx_client_app client(*this, "anna"), silent(*this);
     client.updates();
-    EXPECT_EQ(client.post("update-request", {{"seq", "8"}}), refused); // one is already waiting
+    EXPECT_EQ(client.post("update-request", {{"seq", "8"}}), refused); // another request is waiting
     run_for(749);
     EXPECT_EQ(client.updates(), "");
     logged();
     run_for(10);
     EXPECT_EQ(logged(), "(:WAIT:-) closed (timeout)\n");
-    for (int round = 0; round < 5; ++round) { // an empty update comes twice
+    // The PBX sends empty updates in time, so the session continues.
+    for (int round = 0; round < 5; ++round) {
         run_for(740);
         EXPECT_EQ(client.updates(), "");
     }
@@ -165,7 +166,7 @@ TEST_F(pbx_client_sessions, change_the_password) {
         const std::string key = client.keys.secret(client.keys.server_nonce, client.next_number());
         return client.ask("password-update", {{"encrypted", hex_of_bytes(rc4(text, key))}});
     };
-    EXPECT_EQ(change(std::string(24, 'x')), refused); // the end is missing
+    EXPECT_EQ(change(std::string(24, 'x')), refused); // the text has no terminating zero
     EXPECT_EQ(client.ask("password-update", {{"encrypted", "12"}}), refused);
     EXPECT_EQ(change(""), "ok");
     EXPECT_EQ(login_password(user("anna")), "secret-anna");
@@ -186,7 +187,7 @@ TEST_F(pbx_client_sessions, objects_that_outlive_them_end_in_the_order_of_creati
     std::array<std::unique_ptr<farewell>, 3> searches;
     for (auto& each : searches)
         each = std::make_unique<farewell>(said);
-    std::ranges::sort(searches); // regardless of their addresses in memory
+    std::ranges::sort(searches); // makes the order independent of memory addresses
     {
         const char* const words[] = {"pbx_client", "SECOND"};
         pbx_client second(pbx().module(), words);

@@ -1,4 +1,4 @@
-// Diversions, mobiles, devices and registrations, as clients see and change them.
+// Diversions, mobile phones, devices and registrations, as clients see and change them.
 #include "common/lib/crypto/cipher.h"
 #include "common/lib/crypto/digest.h"
 #include "common/lib/crypto/md5.h"
@@ -10,7 +10,7 @@ using namespace tarv_os;
 
 namespace {
 
-// Anna has some of every setting, and access to a reporting application.
+// Anna has at least one setting of each kind, and access to a reporting application.
 struct client_settings : testing::Test, client_rig {
     client_settings()
         : client_rig("/reporting-type 3 /reporting-host reports.example"
@@ -28,7 +28,7 @@ struct client_settings : testing::Test, client_rig {
     const std::string& stored_phone() const { return user("anna").record().phone; }
 };
 
-// An update with the active diversions and the stored targets.
+// Returns the update that lists the active diversions and the stored targets.
 std::string diversions(const std::string& active, const std::string& kept) {
     const auto list = [](const std::string& name, const std::string& targets) {
         return targets.empty() ? "<" + name + "/>" : "<" + name + ">" + targets + "</" + name + ">";
@@ -103,7 +103,7 @@ TEST_F(client_settings, targets_of_diversions_are_stored_with_the_user) {
 
     play(anna, {{"cfx-update", target("type", "cfu", ""), diversions(to_30, office)}});
     EXPECT_EQ(stored_phone(), "<phone><ring id='1' vol='0'/><ldap id='1' pw='key'/></phone>");
-    play(anna, {{"cfx-update-activate", // the number can't be called
+    play(anna, {{"cfx-update-activate", // this number can't be called
                  target("type", "cfb", "x"), diversions(to_30, "<cfb number='x'/>")}});
 }
 

@@ -98,7 +98,7 @@ TEST_F(pbx_client_search, merges_both_directories_and_omits_hidden_users) {
         EXPECT_EQ(search(anna, text), "<dirsearch-result/>") << text;
     EXPECT_EQ(search(anna, std::string(128, '*').c_str()), "<dirsearch-result/>");
 
-    // Numbers are shown as Carl must dial them from his node.
+    // Clients show numbers as their user must dial them. Carl is in another node.
     add_account("carl", "31");
     put_entry("carl", {{"node", "north"}});
     pbx_client_app carl(*this, "carl");
@@ -112,7 +112,7 @@ TEST_F(pbx_client_search, runs_one_search_and_then_only_the_last_waiting_one) {
     anna.updates();
     client_signature signature = anna.keys;
     signature.client_nonce = anna.keys.server_nonce;
-    uint32_t number = 42; // after the login
+    uint32_t number = 42; // number of the first request after the login
     for (const char* text : {"bobb", "nobody", "boc"}) {
         const std::string words = lib_string("dirsearch-request:%s:", text);
         anna.send(anna.partner,

@@ -1,4 +1,4 @@
-// Conferences under random events, through rewrites of their entry, and with real SIP.
+// Conferences under random events, during changes of their directory entry, and with real SIP.
 #include "common/pbx/conference/conference_config.h"
 #include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/record/record_xml.h"
@@ -49,7 +49,7 @@ public:
         serial_queue_run();
     }
 
-    // Deleting the object alone must end all its calls.
+    // Deletes the conference object, which must end all its calls.
     void wind_up() {
         rig_.phones().full = false;
         rig_.delete_entry("conf");
@@ -88,7 +88,7 @@ private:
             rig_.delete_entry("conf");
             return configure();
         case 1:
-            rig_.put_user("conf", "5"); // now a plain user
+            rig_.put_user("conf", "5"); // the conference becomes a plain user
             return configure();
         case 2:
             return rig_.stack().unregister(one_of(mcus_).reference);
@@ -120,7 +120,7 @@ private:
                 announcer_reports_keys(*voice, pick({"4711", "4711", "13", "20", "3#", "1", "#"}));
     }
 
-    // Sends the new offer of a caller whose media were reconnected.
+    // Sends a new offer for a caller whose media have been reconnected.
     void caller_offers() {
         for (const char* name : callers)
             if (const auto& legs = rig_.user(name).calls().legs(); !legs.empty()) {
@@ -156,7 +156,7 @@ private:
         rig_.phones().full = one_in(20);
         if (!is_phone && one_in(2))
             return call.hang_up();
-        std::vector<pbx_connector_api*> legs; // known to applications
+        std::vector<pbx_connector_api*> legs; // legs that applications can access
         for (const char* name : callers)
             std::ranges::copy(rig_.user(name).calls().legs(), std::back_inserter(legs));
         if (legs.empty())
@@ -250,7 +250,7 @@ protected:
     struct party {
         sip_peer dialog;
         unsigned port;
-        unsigned sends_to = 0; // from the last SDP that it received
+        unsigned sends_to = 0; // port in the last SDP that the party has received
         bool ended = false;
 
         sip_extra sdp() const {
@@ -259,7 +259,9 @@ protected:
     };
 
     pbx_conference_sip() {
-        kernel.unique_id = 1 << 30; // above the played channels' numbers: the higher one offers
+        // The side with the higher number sends the offer, so this must be above the numbers of the
+        // played channels.
+        kernel.unique_id = 1 << 30;
         box.pbx().interfaces().add(provider_in(*sip));
         pbx_admin_client(box).command("<add><admin pwd='master'/></add>");
         far.bind_datagrams(5060);
@@ -295,7 +297,7 @@ protected:
         messages += "> " + message;
         far.send_to({b.addr, 5060}, message);
     }
-    // Both accept every request.
+    // Lets time pass. The caller and the MCU accept every request.
     void follow() {
         for (int tick = 0; tick < 10; ++tick, run_for(1))
             for (const auto& datagram : far.take_datagrams())
@@ -333,8 +335,8 @@ TEST_F(pbx_conference_sip, a_caller_enters_the_pin_and_is_connected_to_the_mcu) 
     ASSERT_TRUE(voice) << messages;
     voice->answer();
     follow();
-    // The fake source doesn't complete the unpause, so the test does. All unique ids are the same
-    // here.
+    // The fake source of tones doesn't complete the media switch (unpause), so the test does that.
+    // All unique ids are the same in this test.
     const uint32_t ref = std::max<uint32_t>(kernel::box_unique_id(), 1);
     auto& channel = box.user("carl").calls().legs().back()->media().end();
     channel.channel_xmit(channel_event_unpause_start{ref});

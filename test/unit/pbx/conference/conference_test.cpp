@@ -21,7 +21,7 @@ struct conference_office : office {
                   "<static-room room-number='13' media='av'/></pseudo>"});
     }
 
-    // A caller, and the source of the announcements that they hear.
+    // A caller in a conference, and the source of the announcements that the caller hears.
     struct guest {
         fake_call_ptr call, voice;
 
@@ -46,7 +46,7 @@ struct conference_office : office {
         return made;
     }
 
-    // Sends the new offer of a caller whose media were reconnected.
+    // Sends a new offer for a caller whose media have been reconnected.
     void send_new_offer(const guest& who, const char* cn) {
         event done = channel_event_unpause_done{};
         leg_of(cn).media().pass_on(done);
@@ -96,7 +96,7 @@ TEST(pbx_conference, connects_two_callers_at_the_mcu) {
     EXPECT_FALSE(str::contains(rig.kernel.debug, "DTMF 7"));
 }
 
-// Another phone has taken the caller's place after a transfer at another PBX.
+// After a transfer at another PBX, another phone has taken the caller's place.
 TEST(pbx_conference, sends_a_reconnected_caller_the_address_of_the_mcu) {
     conference_office rig;
     const pbx_phone mcu = rig.register_phone("mcu");
@@ -128,7 +128,7 @@ TEST(pbx_conference, gets_no_music_on_hold_and_cannot_be_transferred_to_another_
     pbx_connector_api& first = rig.leg_of("anna");
     first.hold_request();
     EXPECT_FALSE(rig.tones().take_call());
-    EXPECT_EQ(anna.call->received(), ""); // without a request for media
+    EXPECT_EQ(anna.call->received(), ""); // while on hold, the caller gets no request for media
     EXPECT_TRUE(anna.call->paused());
     first.retrieve_request();
     serial_queue_run();
@@ -160,7 +160,7 @@ TEST(pbx_conference, restarts_the_dialogue_for_a_party_transferred_into_it) {
     EXPECT_TRUE(transfer(with_anna, rig.leg_of("bob")));
     EXPECT_TRUE(is_asked());
     rig.leg_of("anna").hold_request();
-    rig.wait(30); // the conference waits for her
+    rig.wait(30); // the conference waits while Anna is on hold
     EXPECT_TRUE(talk.caller->paused());
     rig.leg_of("anna").retrieve_request();
     EXPECT_TRUE(is_asked());
@@ -179,7 +179,7 @@ TEST(pbx_conference, becomes_the_party_of_a_transferred_caller) {
     EXPECT_EQ(rig.leg_of("anna").parties().remote.cn, "conf");
 }
 
-// Otherwise the caller could neither be heard there nor enter the PIN.
+// If the conference left the caller on hold, they could neither be heard nor enter the PIN.
 TEST(pbx_conference, a_held_caller_is_retrieved_when_transferred_there) {
     for (const bool asked : {false, true}) {
         conference_office rig;
@@ -337,7 +337,7 @@ TEST(pbx_conference, a_reservation_opens_its_room_for_the_reserved_time) {
     EXPECT_EQ(anna.prompt(), "welcome_room_20");
     anna.report("EOF");
     EXPECT_EQ(anna.prompt(), "input_pin");
-    kernel::set_date(end + 1); // callers already inside may stay
+    kernel::set_date(end + 1); // the room has closed, but callers already inside may stay
     EXPECT_FALSE(rig.call(rig.bob, "520").call->is_over());
 }
 
@@ -359,7 +359,7 @@ TEST(pbx_conference, an_operator_creates_a_room_that_ends_with_the_object) {
     anna.report("EOF");
     rig.send_new_offer(anna, "anna");
     EXPECT_TRUE(mcu.call());
-    EXPECT_EQ(rig.bob.dial("512")->cause(), 44); // only one channel is left
+    EXPECT_EQ(rig.bob.dial("512")->cause(), 44); // the MCU has only one channel left
     const auto carol = rig.call(rig.carol, "520");
     EXPECT_FALSE(carol.call->is_over());
 

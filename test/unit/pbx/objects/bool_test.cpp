@@ -1,4 +1,4 @@
-// Boolean objects: their time maps, their configuration, and calls to them.
+// Boolean objects of the PBX: their time maps, their configuration, and calls to them.
 #include "common/lib/date.h"
 #include "common/lib/document/record_io.h"
 #include "common/pbx/objects/time_map.h"
@@ -134,7 +134,8 @@ TEST_F(pbx_bool_object, is_set_by_the_digits_after_its_number) {
 TEST_F(pbx_bool_object, is_set_by_keys_during_the_announcement) {
     for (const auto& [keys, state] : {std::pair{"510", "10"}, {"11", "11"}, {"150", "01"}}) {
         put_night("bool-man='1'", "<ext-announce e164='20'/><time-map/>");
-        // Some announcements are already audible before the answer.
+        // The key 5 is also tested before the announcement is answered, because some announcements
+        // are audible then.
         const conversation call = (*keys == '5' ? ring : connect)(anna, "7", bob);
         for (const char key : std::string_view(keys))
             call.caller->press(key);

@@ -1,4 +1,4 @@
-// Notifications to the members of a group about each other's calls.
+// Group indications: the members of a group are notified of each other's calls.
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/settings/dyn_instances.h"
@@ -21,8 +21,8 @@ struct pbx_indications : testing::Test, office {
         put_user("carol", "30", {"<grp name='other'/>"});
     }
 
-    // Notifications since the last call: "on 1 30>20, off, disc", with the call's type, party and
-    // member.
+    // Returns the notifications since the last call: "on 1 30>20, off, disc", with the call's type,
+    // party and group member.
     std::string indications(fake_call& phone) {
         std::string all;
         const auto add = [&](const std::string& one) { all += (all.empty() ? "" : ", ") + one; };

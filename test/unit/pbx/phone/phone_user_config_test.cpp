@@ -177,7 +177,7 @@ TEST(phone_config, sets_a_value_by_its_path) {
     const std::string before = "<div id='0' e164='1'/>";
     const struct {
         const char *path, *value;
-        std::optional<std::string> after; // none: refused
+        std::optional<std::string> after; // none if the change is refused
     } cases[] = {
         {"PREF.callwait", "once", "<pref callwait='once'/>" + before},
         {"loc.col", "0", "<loc col='0' cor='0'/>" + before},

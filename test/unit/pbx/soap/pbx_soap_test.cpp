@@ -14,7 +14,7 @@ std::string tag(const std::string& name, const std::string& content) {
     return "<" + name + ">" + content + "</" + name + ">";
 }
 
-// The texts of all elements of that name, each followed by a blank.
+// Returns the texts of all elements with that name, each followed by a blank.
 std::string texts_of(const std::string& xml, const std::string& name) {
     const std::string open = "<" + name + ">";
     std::string all;
@@ -38,7 +38,7 @@ protected:
     std::string watch(const std::string& cn) {
         return tag("user", ask("UserInitialize", session + tag("user", cn)));
     }
-    std::string poll() { return app.call("Poll", session); } // fails unless something is waiting
+    std::string poll() { return app.call("Poll", session); } // fails unless an event is waiting
     std::string polled_call() {
         const std::string handles = texts_of(poll(), "call");
         return handles.substr(0, handles.find(' '));
@@ -73,7 +73,7 @@ TEST_F(pbx_soap, handles_work_only_for_the_account_that_created_them) {
     EXPECT_NE(watch("bob"), "<user>0</user>");
 }
 
-// For example, an attendant's console logs in with the account of a colleague.
+// An attendant's console, for example, may log in with the account of a colleague.
 TEST_F(pbx_soap, every_account_controls_all_calls_and_phones) {
     pbx().secrets().create("master");
     user("carol").rewrite(
@@ -123,7 +123,7 @@ TEST_F(pbx_soap, a_call_placed_by_the_phone_keeps_its_handle) {
     const auto asked = fty_packets_to_events(order->last<sig_event_facility>().facilities);
     const auto* transfer = find_facility<fty_event_ct_initiate>(asked);
     ASSERT_TRUE(transfer);
-    EXPECT_EQ(transfer->id, 0x39393939u); // "9999"
+    EXPECT_EQ(transfer->id, 0x39393939u); // the ASCII codes of "9999"
     EXPECT_EQ(transfer->rerouting.digits(), "20");
 
     const fake_call_ptr out =
@@ -157,7 +157,8 @@ TEST_F(pbx_soap, each_application_gets_the_call_that_it_ordered) {
     const fake_call_ptr first = anna.call(), second = anna.call();
     second->answer();
     anna.dial(
-        pbx_phone::setup_to("20", facility_list(fty_event_ct_setup{}))); // as a SIP phone does
+        // SIP phones send no transfer id.
+        pbx_phone::setup_to("20", facility_list(fty_event_ct_setup{})));
     EXPECT_HAS(texts_of(app.call("Poll", theirs), "call"), other + " ");
     EXPECT_FALSE(str::contains(texts_of(poll(), "call"), ours + " "));
     first->answer();

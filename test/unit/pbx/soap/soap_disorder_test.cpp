@@ -56,7 +56,7 @@ private:
     static std::string tag(std::string_view name, std::string_view content) {
         return lib_string("<%s>%s</%s>", name, content, name);
     }
-    // All texts of elements of that name.
+    // Returns the texts of all elements with that name.
     static std::vector<std::string> values(const std::string& xml, const std::string& name) {
         std::vector<std::string> all;
         const std::string open = "<" + name + ">";
@@ -68,7 +68,7 @@ private:
         return all;
     }
 
-    // Mia has only a mobile.
+    // Adds a user with a phone. Mia has only a mobile.
     void add(size_t user) {
         const char* const own_numbers[] = {"10", "20", "60"};
         const char* const group = "<grp name='all' mode='active'/>";
@@ -102,8 +102,8 @@ private:
                        "return")[0]);
     }
 
-    // S, U and C are replaced by the handle of a session, a user and a call, N by a name, # by a
-    // number.
+    // Sends a random request. In the table, S, U and C stand for the handle of a session, a user
+    // and a call, N for a name, and # for a number.
     void application_acts() {
         static constexpr std::pair<const char*, const char*> requests[] = {
             {"Poll", "<session>S</session>"},
@@ -129,7 +129,7 @@ private:
             {"UserUUI", "<call>C</call><uui>data</uui>"},
             {"UserDTMF", "<call>C</call><dtmf>1</dtmf>"},
             {"UserEnd", "<user>U</user>"},
-            {"End", "<session>S</session>"}, // rarely sent, see below
+            {"End", "<session>S</session>"}, // rarely sent, because it ends the session
         };
         const auto& [method, pattern] = requests[below(std::size(requests) - !one_in(5))];
         std::string parameters;

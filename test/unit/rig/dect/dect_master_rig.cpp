@@ -87,7 +87,7 @@ dect_master_rig::dect_master_rig(const std::string& options, stacks how, const s
         // too.
         box_ = std::make_unique<h323_device>(net, "MASTER_H323", master_address);
         words_ = "MASTER_H323 " + words + " LDAPDIR0 LDAPDIR0";
-        operation_ = words[0]; // one argument for all
+        operation_ = words[0]; // the start argument that all DECT modules share
     } else {
         radios_ = start_module<dect_stack>("test_dect_stack", "RADIOS");
         pbx_ = start_module<dect_stack>("test_dect_stack", "H323");

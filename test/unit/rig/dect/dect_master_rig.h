@@ -1,5 +1,5 @@
 // A DECT master in its user database, with the directory of a PBX, in running time. The test plays
-// the radios and the PBX, each on its own stack.
+// the radios and the PBX, each of them on its own protocol stack.
 //
 //     dect_master_rig rig("/mode ACTIVE");
 //     rig.add_handset("anna", "10", "000010000011");
@@ -28,21 +28,22 @@ class dect_stack : public fake_stack {
 public:
     using fake_stack::fake_stack;
 
-    // Also one that the master hasn't created yet. It has two under one name: "DECT+" is the
-    // second, for broadcast calls.
+    // Returns a gatekeeper, even one that the master hasn't created yet. The master has two
+    // gatekeepers under one name: "DECT+" selects the second, which is for broadcast calls.
     event_recorder<>& gatekeeper_of(const std::string& id);
-    fake_signaling& signaling_of(std::string_view name); // the newest; ends the program without one
-    size_t count(std::string_view name) const;           // of the signalings of that name
+    // Returns the newest signaling with that name. Ends the program if there is none.
+    fake_signaling& signaling_of(std::string_view name);
+    size_t count(std::string_view name) const; // number of signalings with that name
 
     serial* create_gatekeeper(const char* id, serial& user, context_t context,
                               const char* second_id) override;
-    octets protect_password(const char* password) override { // leaves it as it is
+    octets protect_password(const char* password) override { // returns the password unchanged
         return octets(byte_view(std::string_view(password)));
     }
     void set_password(signaling& of, const char* password) override {
         media_passwords[&of] = password;
     }
-    std::map<const signaling*, std::string> media_passwords; // that protect the keys of SRTP
+    std::map<const signaling*, std::string> media_passwords; // passwords that protect SRTP keys
 
 private:
     std::map<std::string, event_recorder<>> gatekeepers_;
@@ -54,37 +55,41 @@ struct dect_test_radio {
     dect_stack* stack = nullptr;
     std::string gatekeeper;
     context_t reference = 0; // 0 if the registration was refused
-    uint16_t reason = 0;     // of the refusal
+    uint16_t reason = 0;     // reason for the refusal
 
     void send(dect_message message) const;
     void send_text(std::string_view xml) const;
-    std::string received() const; // the messages to it since the last call, a line each
+    // Returns the messages to this endpoint since the last call, one per line.
+    std::string received() const;
     void leave() const;
 };
 
 class dect_master_rig {
 public:
-    // Real H.323 on both sides is for stories: the radios and the PBX are further h323_devices in
-    // the network, and register with dect_registration() and as gatekeepers.
-    // With `sip` the master also has the SIP module "SIP", for "/prot SIP".
+    // How the test plays the radios and the PBX. With `played` both are fake. With `h323` and
+    // `sip`, which are for longer stories, both use real H.323: the test adds further h323_devices
+    // to the network, which register with dect_registration() or serve as gatekeepers. With `sip`
+    // the master also has the SIP module "SIP", for "/prot SIP".
     enum class stacks : uint8_t { played, h323, sip };
 
-    // `words` precede the options in the start line, after the radios' stack: member, test calls,
-    // IP, air synchronisation. `remembered` are variables of the module "MASTER".
+    // `words` are the arguments between the radios' stack and the options in the start line:
+    // member, test calls, IP, air synchronisation. `remembered` are stored variables of the module
+    // "MASTER".
     explicit dect_master_rig(const std::string& options = "/mode ACTIVE",
                              stacks how = stacks::played,
                              const std::string& words = "0 TEST IP4 AIRSYNC",
                              const std::map<std::string, std::string>& remembered = {});
     ~dect_master_rig();
 
-    bool update(const std::string& options); // another command line; false: a restart is needed
-    // The device stops, and starts again with another command line.
+    // Sends another command line; returns false if it needs a restart.
+    bool update(const std::string& options);
+    // Stops the device, and starts it again with another command line.
     void stop();
     void start(const std::string& options);
     dectmaster_if& master() const;
     dectusers_if& users() const;
-    // The answer of the master, or of another object of the module. `stored` gets what it writes to
-    // the configuration store.
+    // Returns the answer of the master, or of another object of the module. `stored` receives the
+    // lines that a command writes to the configuration store.
     std::string command(const std::string& words, const std::string& object = "MASTER");
     std::vector<std::string> stored;
 
@@ -96,9 +101,12 @@ public:
                                 ras_event_registration request = {});
     dect_stack& radios() const { return *radios_; }
     dect_stack& pbx() const { return *pbx_; }
-    h323_device& box() const { return *box_; } // the master's, with real stacks
+    // Returns the master's device, which exists only if the protocol stacks are real.
+    h323_device& box() const { return *box_; }
     event_recorder<>& airsync() const { return *airsync_; }
-    std::string alarms(); // "+30204 source" and "-30204 source" since the last call
+    // Returns alarms since the last call: "+30204 source" when raised, "-30204 source" when
+    // cleared.
+    std::string alarms();
 
     // ---- The directory
 
@@ -122,7 +130,7 @@ private:
     std::unique_ptr<module_entity> sip_;
     std::unique_ptr<fake_signaling> test_calls_;
     std::string words_;
-    char operation_ = '0'; // of the user database
+    char operation_ = '0'; // start argument of the user database
     std::unique_ptr<modular> module_;
     event_recorder<> writer_;
     std::unique_ptr<module_command_client> client_;

@@ -1,5 +1,5 @@
-// A DECT radio in its own device, in running time. The test plays its masters and the air side,
-// with the handsets' calls.
+// A DECT radio in its own device, in running time. The test plays the radio's masters, and the air
+// side with the calls of handsets.
 //
 //     dect_radio_rig rig;
 //     rig.master().come_up();
@@ -26,37 +26,43 @@ struct dect_test_master {
     void come_up(ras_event_registration_up e = {.addr = ip_addr::v4(192, 0, 2, 1)}) const;
     void go_down(uint16_t reason = 1) const;
     void send(dect_message message) const;
-    std::string received() const; // the messages from the radio since the last call, a line each
+    std::string received() const; // returns the radio's messages since the last call, one per line
 };
 
 class dect_radio_rig {
 public:
     static constexpr const char* one_master = "/master 192.0.2.1";
 
-    // With a system argument other than 0 the radio is one of several. If `air` is empty, the start
-    // line names no air side.
+    // With a system argument other than "0", the radio is one of several in the system. If `air` is
+    // empty, the start line names no air side.
     explicit dect_radio_rig(const std::string& options = one_master,
                             const std::string& argument = "1", const std::string& air = "AIR");
     ~dect_radio_rig();
 
-    bool update(const std::string& options); // another command line; false: a restart is needed
+    // Sends another command line; returns false if it needs a restart.
+    bool update(const std::string& options);
     std::string command(const std::string& words, const std::string& object = "RADIO");
-    std::string logged();            // the lines since the last call
-    std::vector<std::string> stored; // written to the store by the answer to a form
+    std::string logged(); // returns the log lines since the last call
+    // Lines that the last form has written to the configuration store.
+    std::vector<std::string> stored;
 
-    // The newest one of that name: "DECTRADIO-SIG-MASTER", "DECTRADIO-DISCOVER" ...
+    // Returns the newest registration with that name: "DECTRADIO-SIG-MASTER", "DECTRADIO-DISCOVER"
+    // ...
     dect_test_master master(std::string_view name = "DECTRADIO-SIG-MASTER") const;
     fake_signaling& air() const { return *air_; }
-    std::string events_to_air(); // the traces of the events to it since the last call, a line each
+    // Returns the traces of events to the air side since the last call, one per line.
+    std::string events_to_air();
     void send_from_air(event e);
     dect_stack& stack() const { return *stack_; }
     command_service& commands() const { return *commands_; }
 
-    // The newest master announces a handset, which is subscribed unless `handset` says otherwise.
+    // Makes the newest master announce a handset. The handset is subscribed unless `handset` says
+    // otherwise.
     void add_handset(handset_entry handset);
     dectlocalendpoint& handset(std::string_view ipei) const; // ends the program if it is missing
 
-    // The radio as calls and legs see it.
+    // These functions give access to the radio's objects in the way in which its calls and legs use
+    // them.
     radio_context& radio() const { return radio_->context(); }
     dectlocalusers& users() const { return *users_; }
 

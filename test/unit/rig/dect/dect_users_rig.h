@@ -1,5 +1,5 @@
 // The user database of a DECT system, in a device with the real PBX and directory. The test plays
-// the part of the master that the database sees.
+// the master, as far as the database uses it.
 #pragma once
 
 #include "common/dect/dectusers_if.h"
@@ -14,7 +14,7 @@ namespace tarv_os {
 
 using handset_entries = std::map<std::string, handset_entry>; // by IPEI
 
-// One line per handset, so that a test can show differences.
+// Returns one line per handset, so that a failed test shows the differences.
 inline std::string described(const handset_entries& handsets) {
     std::string all;
     for (const auto& [ipei, handset] : handsets)
@@ -59,10 +59,11 @@ private:
 
 class dect_master_double final : public dectusers_monitor, public location_provider {
 public:
-    std::string notifications; // "loaded add(000010000001)"
+    // Notifications from the database, such as "loaded add(000010000001)".
+    std::string notifications;
     std::map<context_t, radio_copy> radios;
-    std::vector<context_t> located_at; // every handset
-    std::string feature_form;          // of every handset
+    std::vector<context_t> located_at; // radios where every handset is
+    std::string feature_form;          // feature settings of every handset
 
     std::string news() { return std::exchange(notifications, {}); }
 
@@ -106,7 +107,7 @@ private:
 
 class dect_users_rig : public pbx_rig {
 public:
-    // With `start`, the master starts immediately.
+    // If `start` is true, the master starts immediately.
     explicit dect_users_rig(const std::string& operation = "0", bool start = true) {
         vars.create_text("LDAPREP0", "STATUS", -1, "Disabled");
         module_ =
@@ -129,7 +130,7 @@ public:
     }
 
     dectusers& users() const { return *module_; }
-    dectuser* find_user(std::string_view number) const { // null for none
+    dectuser* find_user(std::string_view number) const { // returns null if there is none
         return users().context().users.find_number(number);
     }
     dectuser& user(std::string_view number) const {
@@ -147,7 +148,7 @@ public:
     }
     ldap_entry entry(const std::string& cn) { return reader_.entry(cn); }
 
-    // Adds a user. `gw` has the attributes of a handset, or of a place for one.
+    // Adds a user. `gw` has the attributes of the user's handset, or of a place for a handset.
     void put_dect_user(const std::string& name, const std::string& number, const std::string& gw) {
         put_user(name, number, {"<user/>", "<gw name=\"DECT\" " + gw + "/>"});
     }

@@ -1,4 +1,4 @@
-// The media forwarder, which the module manager provides as a driver outside of this program.
+// Replaces the media forwarder, a driver that isn't part of this program.
 #pragma once
 
 #include "common/os/module.h"
@@ -8,14 +8,15 @@
 
 namespace tarv_os {
 
-// Its channels record what they are sent, and end when they are disconnected. A master exchanges
-// media with the slave that became active last.
+// Creates forwarder channels, which record what they are sent, and end when they are disconnected.
+// A master channel exchanges media with the slave that became active last.
 class fake_forwarder final : public serial, public resource_driver {
 public:
     struct channel final : event_recorder<> {
         using event_recorder::event_recorder;
 
-        serial_ref peer; // exchanges media with this one; before a slave is active: its master
+        // Channel that exchanges media with this one; before a slave is active, its master.
+        serial_ref peer;
         bool active = false;
 
     private:
@@ -31,7 +32,7 @@ public:
             else if (active && other && other->peer.get() == this)
                 other->send_bound(std::move(e));
             else if (const auto* offer = e.as<channel_event_media_initialized>();
-                     offer && offer->object) // the offerer waits for an answer
+                     offer && offer->object) // the channel that sent the offer waits for an answer
                 send(*offer->object, channel_event_media_reject{});
         }
         void activate(channel& master) {
@@ -46,7 +47,7 @@ public:
 
     std::vector<std::unique_ptr<channel>> open;
     size_t capacity = 100;
-    // The name of the slave with which a master exchanges media; empty if there is none.
+    // Returns the name of the slave with which a master exchanges media, or "" if there is none.
     std::string active() const {
         for (const auto& each : open)
             if (each->active && std::string_view(each->name()).starts_with("FWD-SLAVE"))

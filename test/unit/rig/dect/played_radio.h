@@ -1,5 +1,5 @@
-// The services that parts of a DECT radio need from it, played by the test: for tests of a single
-// leg or call.
+// Plays the services of a DECT radio that its legs and calls need, for tests of a single leg or
+// call.
 #pragma once
 
 #include "common/dect/radio/radio.h"
@@ -38,7 +38,7 @@ private:
     call* const listener_;
 };
 
-// Deletes objects that end by sending SERIAL_CLOSE to the radio.
+// Plays the radio. Deletes objects that end by sending SERIAL_CLOSE to it.
 class played_radio : radio_system, radio_masters, stream_budget {
 public:
     virtual ~played_radio() = default;
@@ -56,7 +56,7 @@ public:
     radio_options options{&option_names};
     system_settings system;
     event_recorder<> log_lines{"LOG"};
-    played_registration registration; // the primary one
+    played_registration registration; // registration at the primary master
     uint32_t max_streams = 0;
 
     radio_context& context() { return context_; }

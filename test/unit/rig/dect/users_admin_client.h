@@ -1,5 +1,5 @@
-// An administrator on the web pages of the DECT users, whose device stores the options of the
-// module.
+// An administrator on the web pages of the DECT users. The device stores the options that the pages
+// change.
 #pragma once
 
 #include "test/unit/rig/session_client.h"
@@ -8,15 +8,15 @@ namespace tarv_os {
 
 class users_admin_client : public session_client {
 public:
-    // Without a user name it logs in as the administrator of the device.
+    // Without a user name, the client logs in as the administrator of the device.
     explicit users_admin_client(serial& module, const char* user = nullptr,
                                 const char* password = nullptr)
         : session_client(module,
                          {.user = user ? user : "device", .password = password, .admin = !user}) {}
 
-    std::vector<std::string> lines; // for the configuration store
+    std::vector<std::string> lines; // lines written to the configuration store
 
-    // Sends both before the module handles the first. Returns both answers.
+    // Sends two commands before the module handles the first. Returns both answers.
     std::string commands(std::string_view first, std::string_view second) {
         forget();
         send(partner, module_event_cmd{.data = packet(first), .context = session()});

@@ -9,12 +9,12 @@ namespace tarv_os {
 
 static module_of<memory_files> memory_files_kind("test_memory_files");
 
-// A file or a directory.
+// An open file or directory.
 class memory_files::handle final : public serial {
 public:
     handle(memory_files& drive, const char* name) : serial(name), drive_(drive) {}
 
-    std::optional<std::string> file; // the open file
+    std::optional<std::string> file; // path of the open file
 
 private:
     void serial_event(serial*, event& e) override {

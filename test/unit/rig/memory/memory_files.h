@@ -13,7 +13,8 @@
 
 namespace tarv_os {
 
-// Paths begin with "/" and are case-sensitive. An open file can't be deleted.
+// A file system in memory. Paths begin with "/" and are case-sensitive. An open file can't be
+// deleted.
 class memory_files final : public file_provider, public module_entity {
 public:
     static constexpr int64_t date = 1000000000; // all files and folders have this date
@@ -23,11 +24,11 @@ public:
     ~memory_files() override;
 
     std::map<std::string, std::string> files;
-    std::set<std::string> folders{""}; // without a final "/"
-    size_t largest_file = SIZE_MAX;    // a write beyond it fails for lack of space
-    uint32_t ticks_to_write = 0;       // how long writing one piece takes
-    std::vector<std::string> asked;    // every path that was passed to it
-    uint32_t order = 0;                // the order requested for the last folder; it isn't applied
+    std::set<std::string> folders{""}; // paths of all folders, without a final "/"
+    size_t largest_file = SIZE_MAX;    // a write beyond this size fails for lack of space
+    uint32_t ticks_to_write = 0;       // time needed to write one piece
+    std::vector<std::string> asked;    // every path that a module has passed to this drive
+    uint32_t order = 0;                // sort order requested for the last folder; it isn't applied
 
     size_t handle_count() const { return handles_.size(); }
     void eject(); // closes all open files and folders

@@ -31,8 +31,9 @@ void memory_host::drop(const serial* socket) {
     sockets_.erase(socket);
 }
 
-// A running user must not return a socket before its connection has ended, as the real TCP asserts.
-// A module that is deleted at the end of a test can't wait for that.
+// Returns whether the module that uses a socket is running. Such a module must not return a socket
+// before its connection has ended, as the real TCP asserts. A module that is deleted at the end of
+// a test can't wait for that.
 static bool has_running_user(const memory_socket& socket, const serial* sender) {
     return socket.module ? modman::find(socket.module.c_str()) != nullptr : serial_is_alive(sender);
 }
@@ -62,7 +63,7 @@ void memory_host::serial_event(serial* sender, event& e) {
 
 memory_network::memory_network() = default;
 memory_network::~memory_network() {
-    serial_queue_run(); // the last users may still have to close their sockets
+    serial_queue_run(); // modules that have just ended may still have to close their sockets
 }
 
 memory_host& memory_network::add_host(const char* instance_name, const ip_addr& addr) {
@@ -103,8 +104,8 @@ void memory_network::deliver(const memory_datagram& datagram) {
     }
 }
 
-// Breaks connections in the order of their ports. The sockets' addresses in memory would give each
-// run another order.
+// Breaks connections in the order of their ports, since an order by the sockets' addresses in
+// memory would differ from run to run.
 void memory_network::unplug(const ip_addr& host) {
     unplugged_.push_back(host);
     for (const auto& each : hosts_) {

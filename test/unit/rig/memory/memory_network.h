@@ -37,7 +37,8 @@ struct memory_datagram {
 
 enum class datagram_fate { arrives, lost, duplicated, reordered /* by the next that arrives */ };
 
-// A socket provider with one address. Two may have the same address, as TCP and TLS of a device do.
+// A socket provider with one address. Two providers may have the same address, like TCP and TLS on
+// one device.
 class memory_host final : public socket_provider, public module_entity {
 public:
     explicit memory_host(arguments args);
@@ -47,10 +48,10 @@ public:
     void drop(const serial* socket); // closes it in any state, as when a process ends
     size_t socket_count() const { return sockets_.size(); }
 
-    bool tls = false;      // whether it reports that it is a TLS provider; nothing is encrypted
-    text certificate_name; // shown to the peers of its connections
+    bool tls = false;      // true: reports that it is a TLS provider; nothing is encrypted
+    text certificate_name; // certificate name that the peers of its connections see
     bool certificate_trusted = true;
-    ip_addr mask; // of its local and private network; a /24 or /120
+    ip_addr mask; // mask of the network around the host: /24 or /120
 
     serial* get_serial() override { return this; }
     bool is_tls() const override { return tls; }
@@ -66,7 +67,7 @@ private:
     std::map<const serial*, std::unique_ptr<memory_socket>> sockets_;
 };
 
-// Owns its hosts, and must outlive the modules that use them.
+// A network in memory. Owns its hosts, and must outlive the modules that use them.
 class memory_network {
 public:
     memory_network();
@@ -74,13 +75,13 @@ public:
 
     memory_host& add_host(const char* instance_name, const ip_addr& addr);
 
-    // Decides on each datagram, and may change it. By default all arrive.
+    // Decides what happens to each datagram, and may change it. By default all datagrams arrive.
     std::function<datagram_fate(memory_datagram&)> fate;
     // Called with all data that is sent on connections.
     std::function<void(const memory_datagram&)> watch_streams;
-    // If set, senders on connections aren't told any more that their data has been sent.
+    // If true, connections no longer report that sent data has left, so senders must wait.
     bool is_jammed = false;
-    // Receivers that accept partial data get at most this many bytes at once.
+    // Limits the bytes that a receiver gets at once, if it accepts partial data.
     int largest_piece = INT32_MAX;
 
     // Delivers a datagram from any sender, bypassing `fate`.
@@ -103,7 +104,8 @@ private:
     uint16_t free_port(socket_type type, const ip_addr& host);
     memory_socket* listener_at(const memory_endpoint& at) const;
 
-    std::multimap<port_key, memory_socket*> bound_; // sockets add and remove themselves
+    // Sockets by their ports; they add and remove themselves.
+    std::multimap<port_key, memory_socket*> bound_;
     std::vector<memory_datagram> overtaken_;
     std::vector<ip_addr> unplugged_;
     std::map<std::pair<ip_addr, socket_type>, uint16_t> last_port_;
@@ -119,15 +121,17 @@ public:
 
     void bind_datagrams(uint16_t port);
     void send_to(const memory_endpoint& to, std::string_view data);
-    std::vector<memory_datagram> take_datagrams(); // since the last call
+    // Returns the datagrams received since the last call.
+    std::vector<memory_datagram> take_datagrams();
 
-    bool connect(const memory_endpoint& to); // false when it is refused
-    void listen(uint16_t port);              // accepts a connection whenever it has none
+    bool connect(const memory_endpoint& to); // returns false if the connection is refused
+    void listen(uint16_t port);              // accepts a connection whenever there is none
     void write(std::string_view bytes);
-    std::string read(); // everything received since the last call
-    void close();       // closes only the direction from here to the other side
+    std::string read(); // returns everything received since the last call
+    void close();       // ends sending; the other side may still send
     void reset();
-    bool connected() const { return connected_; } // until the other side closes or resets
+    // True until the other side closes or resets the connection.
+    bool connected() const { return connected_; }
 
 private:
     void serial_event(serial* sender, event& e) override;

@@ -72,7 +72,7 @@ void memory_peer::serial_event(serial* sender, event& e) {
             open(socket_, socket_type::stream);
         send(*listener_, socket_event_accept{.socket = connected_ ? nullptr : socket_.get()});
     } else if (sender != socket_.get()) {
-        return; // belongs to an earlier connection
+        return; // the event belongs to an earlier connection
     } else if (e.is<socket_event_connect_complete, socket_event_accept_complete>()) {
         connected_ = true;
         send(*socket_, whatever_comes);

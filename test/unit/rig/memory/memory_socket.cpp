@@ -4,7 +4,7 @@ namespace tarv_os {
 
 memory_socket::~memory_socket() {
     refuse_callers();
-    if (!closed_here_) // if closed here, the other end may still read what it has received
+    if (!closed_here_) // after a normal close, the other end may still read what it has received
         break_connection();
     leave_port();
 }
@@ -152,7 +152,8 @@ void memory_socket::refuse_callers() {
             caller->end();
 }
 
-// Even without a listener, a connection that was already offered can still be accepted.
+// A connection that was already offered can still be accepted after the socket has stopped
+// listening.
 void memory_socket::on_listen_cancel(socket_event_listen_cancel&) {
     decltype(callers_) offered;
     if (!callers_.empty()) {

@@ -14,13 +14,13 @@ public:
     ~memory_socket() override;
 
     bool listens() const { return listening_; }
-    // True while the real TCP would assert that its user doesn't return it.
+    // Returns true while the real TCP would assert if the user returned this socket.
     bool is_in_use() const { return !down_ && (connecting_ || other_end_); }
     bool takes(const memory_datagram& datagram) const;
     void receive(const memory_datagram& datagram);
     void lose_connection_with(const ip_addr& host);
 
-    text module; // the module that uses it; empty if the test itself does
+    text module; // module that uses this socket; empty if the test itself does
 
 private:
     void serial_event(serial* sender, event& e) override;
@@ -42,7 +42,7 @@ private:
     void take_port(const ip_addr& addr, uint16_t port);
     void leave_port();
     void offer_next_caller();
-    void report_connected(); // includes the server's certificate
+    void report_connected(); // the event includes the server's certificate
     void refuse_callers();
     void deliver_datagrams();
     void deliver_bytes();
@@ -55,11 +55,12 @@ private:
     std::optional<decltype(memory_network::bound_)::iterator> port_;
     bool down_ = false;
 
-    std::deque<memory_datagram> datagrams_; // wait until the user asks for more
+    std::deque<memory_datagram> datagrams_; // datagrams that wait until the user asks for more
     int credits_ = 0;
 
     bool listening_ = false;
-    std::deque<serial_ptr<memory_socket>> callers_; // the first has been offered
+    // Connections to be accepted; the user knows only the first.
+    std::deque<serial_ptr<memory_socket>> callers_;
 
     bool connecting_ = false;
     serial_ptr<memory_socket> other_end_;

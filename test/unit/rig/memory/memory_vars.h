@@ -1,4 +1,4 @@
-// A store of configuration variables in memory, in place of the one that scripts answer.
+// A store of configuration variables in memory. It replaces the one that scripts answer.
 #pragma once
 
 #include "common/os/vars.h"
@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// Replaces the_vars during its lifetime, and notifies subscribers of each change.
+// Replaces the_vars while this object exists, and notifies subscribers of each change.
 class memory_vars final : public vars_api, private serial {
 public:
     memory_vars() : serial("VARS"), before_(std::exchange(the_vars, this)) {}
@@ -40,7 +40,8 @@ private:
     void notify(const std::string& key, const std::optional<vars_record>& record);
 
     vars_api* const before_;
-    std::map<std::string, vars_record> records_; // by "MODULE/NAME", or "MODULE/NAME/00001"
+    // Variables by "MODULE/NAME", or by "MODULE/NAME/00001" if they have an index.
+    std::map<std::string, vars_record> records_;
     std::multimap<std::string, subscriber> subscribers_;
 };
 
