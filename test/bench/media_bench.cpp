@@ -19,13 +19,13 @@ static void rtp_packet_among_many_channels(benchmark::State& state) {
         while (all.size() < count) {
             media_party& made = all.emplace_back();
             made.open({.flags = channels::no_ice, .addr = addr});
-            made.bearer().media_config(made.config_to(made));
+            made.bearer().media_config(made.way_to(made));
         }
         all.resize(count);
     };
     const std::string frame(160, 'x');
     const auto out_and_in = [&] {
-        all.front().send_audio(frame);
+        all.front().say(frame);
         if (all.front().take_audio() != frame)
             limit_is_broken(state, "no sound");
     };

@@ -23,8 +23,8 @@ TEST(rtp_channel, sends_digits_one_by_one_in_place_of_audio) {
     two_channels rig;
     for (const char digit : {'1', 'e', 'a'})
         rig.anna->bearer().rtp_dtmf(digit); // digits wait until the media is configured
-    rig.bob->bearer().media_config(rig.bob->config_to(*rig.anna));
-    rig.anna->bearer().media_config(rig.anna->config_to(*rig.bob));
+    rig.bob->bearer().media_config(rig.bob->way_to(*rig.anna));
+    rig.anna->bearer().media_config(rig.anna->way_to(*rig.bob));
     const uint32_t start = the_kernel().ticks();
     std::string sent;
     for (size_t seen = 0; the_kernel().ticks() < start + 20; run_for(1)) {
@@ -78,9 +78,9 @@ TEST(rtp_channel, follows_a_source_that_keeps_sending) {
         rig.to_bob(rig.rtp(*payload, payload), 0, third_sender_addr);
     EXPECT_EQ(rig.bob->take_audio(), "145");
     for (int offers = 0; offers < 2; ++offers) { // the second offer changes nothing
-        rig.bob->send_audio("here");
+        rig.bob->say("here");
         EXPECT_EQ(rig.third_sender.take_datagrams().size(), 1u);
-        rig.bob->bearer().media_config(rig.bob->config_to(*rig.anna));
+        rig.bob->bearer().media_config(rig.bob->way_to(*rig.anna));
     }
 }
 
@@ -154,7 +154,7 @@ TEST(rtp_channel, follows_the_known_peer_as_long_as_it_sends) {
     for (const auto& one : cases) {
         SCOPED_TRACE(one.name);
         two_channels rig;
-        media_config to_anna = rig.bob->config_to(*rig.anna);
+        media_config to_anna = rig.bob->way_to(*rig.anna);
         to_anna.rtp_port = 5000;
         if (one.protects)
             to_anna.own_key = to_anna.peer_key = key_of('k');
@@ -182,7 +182,7 @@ TEST(rtp_channel, follows_the_known_peer_as_long_as_it_sends) {
             }
             EXPECT_EQ(rig.bob->take_audio(), s.received);
             rig.wire.clear();
-            rig.bob->send_audio("here");
+            rig.bob->say("here");
             EXPECT_EQ(lib_string("%a:%u", rig.wire.at(0).to.addr, rig.wire.at(0).to.port),
                       s.answered);
         }
@@ -201,16 +201,16 @@ TEST(rtp_channel, sends_to_the_latest_source_and_to_a_peer_that_only_listens) {
         }
         const auto received = static_cast<int>(rig.bob->take_audio().size());
         rig.wire.clear();
-        rig.bob->send_audio("here");
+        rig.bob->say("here");
         EXPECT_EQ(rig.wire.at(0).to.addr, from);
         return received;
     };
-    media_config music = rig.bob->config_to(*rig.anna);
+    media_config music = rig.bob->way_to(*rig.anna);
     music.addr = third_sender_addr;
     music.rtp_port = 7000;
     rig.bob->bearer().media_config(music);
     EXPECT_EQ(count_received(third_sender_addr, 10), 10);
-    rig.bob->bearer().media_config(rig.bob->config_to(*rig.anna));
+    rig.bob->bearer().media_config(rig.bob->way_to(*rig.anna));
     EXPECT_EQ(count_received(third_sender_addr, 20), 12); // packets that were still on the way
     EXPECT_EQ(count_received(outside_addr, 20), 18);
 
@@ -221,7 +221,7 @@ TEST(rtp_channel, sends_to_the_latest_source_and_to_a_peer_that_only_listens) {
         run_for(1);
     }
     rig.wire.clear();
-    rig.bob->send_audio("here");
+    rig.bob->say("here");
     EXPECT_EQ(rig.wire.at(0).to.addr, outside_addr);
 }
 
@@ -229,7 +229,7 @@ TEST(rtp_channel, sends_to_the_latest_source_and_to_a_peer_that_only_listens) {
 TEST(rtp_channel, agrees_on_keys_despite_packets_from_another_sender) {
     two_channels rig({.flags = channels::no_ice});
     media_party &anna = *rig.anna, &bob = *rig.bob;
-    media_config to_bob = anna.config_to(bob), to_anna = bob.config_to(anna);
+    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
     to_bob.peer_ice = bob.own.audio;
     to_anna.peer_ice = anna.own.audio;
     to_bob.ice_controlling = true;
@@ -241,7 +241,7 @@ TEST(rtp_channel, agrees_on_keys_despite_packets_from_another_sender) {
                                          bytes("15 feff 0000 000000000000 0002 02 28"));
     }
     run_for(5 * ticks_per_second);
-    anna.send_audio("Hello");
+    anna.say("Hello");
     EXPECT_EQ(bob.take_audio(), "Hello");
 }
 
@@ -264,7 +264,7 @@ TEST(rtp_channel, follows_a_source_at_its_fax_port_only_until_the_fax_runs) {
             rig.third_sender.send_to({bob_addr, rig.bob->own.t38_port}, bytes("0000 01 06 0000"));
         if (type == media_type::t38udp)
             rig.bob->bearer().ph_fax_send(0x83, packet::empty_packet());
-        rig.bob->send_audio("private");
+        rig.bob->say("private");
         EXPECT_EQ(rig.third_sender.take_datagrams().size(), diverted);
     }
 }
@@ -331,19 +331,19 @@ TEST(rtp_channel, carries_messages_in_sctp_through_dtls) {
                     .ends_with(bytes("0b000004")));
     peer.ask(tag, {sctp_chunk_type::data, 3, bytes("00000001 0000 0000 00000035") + "Hello"});
     EXPECT_EQ(rig.bob->take_audio(), "Hello");
-    rig.bob->send_audio("Hello you!!!");
+    rig.bob->say("Hello you!!!");
     EXPECT_TRUE(peer.listen().ends_with("Hello you!!!"));
     EXPECT_FALSE(str::contains(rig.sent_data(), "Hello"));
 }
 
 TEST(rtp_channel, accepts_copied_packets_only_from_the_port_of_the_peer) {
     two_channels rig;
-    media_config to_bob = rig.anna->config_to(*rig.bob), to_anna = rig.bob->config_to(*rig.anna);
+    media_config to_bob = rig.anna->way_to(*rig.bob), to_anna = rig.bob->way_to(*rig.anna);
     to_bob.own_key = to_anna.peer_key = to_anna.own_key = to_bob.peer_key = key_of('k');
     rig.anna->bearer().media_config(to_bob);
     rig.bob->bearer().media_config(to_anna);
     for (int i = 0; i < 100; ++i)
-        rig.anna->send_audio(".");
+        rig.anna->say(".");
     EXPECT_EQ(rig.bob->take_audio().size(), 100u);
     const auto sent = std::exchange(rig.wire, {});
     for (const memory_datagram& d : sent)
@@ -358,12 +358,12 @@ TEST(rtp_channel, accepts_copied_packets_only_from_the_port_of_the_peer) {
 TEST(rtp_channel, finds_an_encrypting_peer_behind_a_nat_by_copies_of_one_packet) {
     two_channels rig;
     rig.nat = true;
-    media_config to_bob = rig.anna->config_to(*rig.bob), to_anna = rig.bob->config_to(*rig.anna);
+    media_config to_bob = rig.anna->way_to(*rig.bob), to_anna = rig.bob->way_to(*rig.anna);
     to_bob.own_key = to_anna.peer_key = key_of('k');
     to_bob.peer_key = to_anna.own_key = key_of('k');
     rig.anna->bearer().media_config(to_bob);
     rig.bob->bearer().media_config(to_anna);
-    rig.anna->send_audio(".");
+    rig.anna->say(".");
     const memory_datagram sent = rig.wire.back();
     for (int i = 0; i < 5; ++i)
         rig.net.deliver(sent);
@@ -417,7 +417,7 @@ TEST(rtp_channel, raises_one_alarm) {
     for (const auto& one : cases) {
         two_channels rig;
         rig.connect();
-        media_config to_anna = rig.bob->config_to(*rig.anna);
+        media_config to_anna = rig.bob->way_to(*rig.anna);
         to_anna.own_key = to_anna.peer_key = one.keys ? key_of('k') : srtp_key{};
         rig.bob->bearer().media_config(to_anna);
         rig.bob->bearer().media_connected();
@@ -433,12 +433,12 @@ TEST(rtp_channel, captures_even_the_shortest_call) {
         two_channels rig(
             {.flags = no_ice_or_dtls, .capture_directory = "/calls", .capture_id = {0xab}});
         rig.files->folders.insert("/calls");
-        rig.bob->bearer().media_config(rig.bob->config_to(*rig.anna));
-        rig.anna->bearer().media_config(rig.anna->config_to(*rig.bob));
+        rig.bob->bearer().media_config(rig.bob->way_to(*rig.anna));
+        rig.anna->bearer().media_config(rig.anna->way_to(*rig.bob));
         for (int i = 0; i < packets; ++i) {
             rig.anna->media_recording(i != 7);
-            rig.anna->send_audio(std::string(160, 'a'));
-            rig.bob->send_audio(std::string(160, 'b'));
+            rig.anna->say(std::string(160, 'a'));
+            rig.bob->say(std::string(160, 'b'));
         }
         rig.anna->media_close();
         serial_queue_run();
@@ -478,7 +478,7 @@ TEST(rtp_channel, survives_truncated_random_and_foreign_datagrams) {
     std::mt19937 chance(1);
     for (const uint8_t type : {media_type::g711a, media_type::t38udp, media_type::data_channel}) {
         two_channels rig({.flags = 0, .t38 = true});
-        media_config config[] = {rig.anna->config_to(*rig.bob), rig.bob->config_to(*rig.anna)};
+        media_config config[] = {rig.anna->way_to(*rig.bob), rig.bob->way_to(*rig.anna)};
         const bool fax = type == media_type::t38udp;
         config[0].media_type = config[1].media_type = type;
         config[0].peer_ice = fax ? rig.bob->own.t38 : rig.bob->own.audio;
@@ -488,7 +488,7 @@ TEST(rtp_channel, survives_truncated_random_and_foreign_datagrams) {
         rig.anna->bearer().media_config(config[0]);
         rig.bob->bearer().media_config(config[1]);
         run_for(100);
-        rig.anna->send_audio("sound");
+        rig.anna->say("sound");
         rig.anna->bearer().rtp_dtmf('1');
         rig.anna->bearer().ph_fax_send(0x200, packet("frame"));
         run_for(500);

@@ -56,7 +56,7 @@ TEST(rtp_channel, two_channels_find_each_other_and_carry_audio_and_reports) {
         SCOPED_TRACE(one.name);
         two_channels rig({.flags = one.flags, .ice_trace = true});
         media_party &anna = *rig.anna, &bob = *rig.bob;
-        configs config{anna.config_to(bob), bob.config_to(anna)};
+        configs config{anna.way_to(bob), bob.way_to(anna)};
         config[0].peer_ice = bob.own.audio;
         config[1].peer_ice = anna.own.audio;
         config[0].ice_controlling = true;
@@ -65,8 +65,8 @@ TEST(rtp_channel, two_channels_find_each_other_and_carry_audio_and_reports) {
         bob.bearer().media_config(config[1]);
         run_for(100);
 
-        anna.send_audio("Hello Bob");
-        bob.send_audio("Hello Anna");
+        anna.say("Hello Bob");
+        bob.say("Hello Anna");
         EXPECT_EQ(bob.take_audio(), "Hello Bob") << rig.kernel.debug;
         EXPECT_EQ(anna.take_audio(), "Hello Anna");
         EXPECT_NE(str::contains(rig.sent_data(), "Hello"), one.secret);
@@ -91,7 +91,7 @@ TEST(rtp_channel, two_channels_find_each_other_and_carry_audio_and_reports) {
 // Normally the controlling ICE agent waits for the peer's handshake. But this peer waits, too.
 TEST(rtp_channel, starts_the_handshake_announced_to_an_ice_lite_peer) {
     two_channels rig({.flags = 0});
-    media_config to_bob = rig.anna->config_to(*rig.bob), to_anna = rig.bob->config_to(*rig.anna);
+    media_config to_bob = rig.anna->way_to(*rig.bob), to_anna = rig.bob->way_to(*rig.anna);
     to_bob.peer_ice = rig.bob->own.audio;
     to_bob.peer_ice->lite = true;
     to_bob.dtls_role = tls_role::client;
@@ -107,7 +107,7 @@ TEST(rtp_channel, starts_the_handshake_announced_to_an_ice_lite_peer) {
 
 TEST(rtp_channel, finds_a_path_to_a_peer_without_rtcp) {
     two_channels rig({.flags = channels::no_dtls});
-    media_config to_bob = rig.anna->config_to(*rig.bob), to_anna = rig.bob->config_to(*rig.anna);
+    media_config to_bob = rig.anna->way_to(*rig.bob), to_anna = rig.bob->way_to(*rig.anna);
     to_bob.ice_controlling = true;
     to_bob.peer_ice = rig.bob->own.audio;
     to_anna.peer_ice = rig.anna->own.audio;
@@ -117,7 +117,7 @@ TEST(rtp_channel, finds_a_path_to_a_peer_without_rtcp) {
     rig.anna->bearer().media_config(to_bob);
     rig.bob->bearer().media_config(to_anna);
     run_for(100);
-    rig.anna->send_audio("Hello");
+    rig.anna->say("Hello");
     EXPECT_EQ(rig.bob->take_audio(), "Hello");
 }
 
@@ -125,7 +125,7 @@ TEST(rtp_channel, finds_a_path_to_a_peer_without_rtcp) {
 TEST(rtp_channel, finds_a_new_path_to_a_peer_that_continues_its_session) {
     two_channels rig({.flags = channels::no_dtls});
     media_party &anna = *rig.anna, &bob = *rig.bob;
-    media_config to_bob = anna.config_to(bob), to_anna = bob.config_to(anna);
+    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
     to_bob.ice_controlling = true;
     to_bob.peer_ice = bob.own.audio;
     to_anna.peer_ice = anna.own.audio;
@@ -148,7 +148,7 @@ TEST(rtp_channel, finds_a_new_path_to_a_peer_that_continues_its_session) {
         to_anna.peer_ice->candidates.resize(anna.own.audio.candidates.size() + with_dead_end);
         from.bearer().media_config(to_anna);
         run_for(ticks);
-        from.send_audio("Hello");
+        from.say("Hello");
         EXPECT_EQ(anna.take_audio(), "Hello");
     }
 }
@@ -178,7 +178,7 @@ TEST(rtp_channel, encrypted_media_never_continue_in_the_clear) {
         two_channels rig({.flags = 0});
         media_party &anna = *rig.anna, &bob = *rig.bob;
         rig.connect(); // the timers of this connection still run
-        configs config{anna.config_to(bob), bob.config_to(anna)};
+        configs config{anna.way_to(bob), bob.way_to(anna)};
         config[0].peer_ice = bob.own.audio;
         config[1].peer_ice = anna.own.audio;
         config[0].ice_controlling = true;
@@ -187,7 +187,7 @@ TEST(rtp_channel, encrypted_media_never_continue_in_the_clear) {
         bob.bearer().media_config(config[1]);
         anna.bearer().rtp_dtmf('1');
         for (int second = 0; second < 20; ++second, run_for(50))
-            anna.send_audio("Hello");
+            anna.say("Hello");
         EXPECT_EQ(anna.last<channel_event_media_config_failed>().reason, uint8_t(one.why));
         for (const memory_datagram& d : rig.wire)
             EXPECT_FALSE(d.from.addr == anna_addr && d.data.str()[0] & 0x80) << hex(d.data);
@@ -197,7 +197,7 @@ TEST(rtp_channel, encrypted_media_never_continue_in_the_clear) {
 TEST(rtp_channel, a_former_peer_cannot_resume_in_place_of_a_new_one) {
     two_channels rig({.flags = channels::no_ice});
     media_party &anna = *rig.anna, &bob = *rig.bob;
-    media_config to_bob = anna.config_to(bob), to_anna = bob.config_to(anna);
+    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
     to_bob.peer_ice = bob.own.audio;
     to_anna.peer_ice = anna.own.audio;
     to_bob.ice_controlling = true;
@@ -206,7 +206,7 @@ TEST(rtp_channel, a_former_peer_cannot_resume_in_place_of_a_new_one) {
         anna.bearer().media_config(to_bob);
         bob.bearer().media_config(to_anna);
         run_for(50);
-        bob.send_audio("again");
+        bob.say("again");
         EXPECT_EQ(anna.take_audio(), received);
     }
 }
@@ -218,7 +218,7 @@ TEST(rtp_channel, with_ice_other_senders_cannot_end_a_handshake) {
         SCOPED_TRACE(empty_hello);
         two_channels rig({.flags = 0});
         media_party &anna = *rig.anna, &bob = *rig.bob;
-        media_config to_bob = anna.config_to(bob), to_anna = bob.config_to(anna);
+        media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
         to_bob.peer_ice = bob.own.audio;
         to_anna.peer_ice = anna.own.audio;
         (bob_listens ? to_anna : to_bob).ice_controlling = true;
@@ -234,7 +234,7 @@ TEST(rtp_channel, with_ice_other_senders_cannot_end_a_handshake) {
         anna.bearer().media_config(to_bob);
         bob.bearer().media_config(to_anna);
         run_for(ticks_per_second);
-        bob.send_audio("Hello");
+        bob.say("Hello");
         EXPECT_EQ(anna.take_audio(), "Hello");
     }
 }
@@ -256,7 +256,7 @@ TEST(rtp_channel, both_sides_may_start_the_handshake) {
             two_channels rig({.flags = channels::no_ice});
             rig.kernel.random_step = 0x01030507 * chance;
             media_party &anna = *rig.anna, &bob = *rig.bob;
-            media_config to_bob = anna.config_to(bob), to_anna = bob.config_to(anna);
+            media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
             to_bob.peer_ice = bob.own.audio;
             to_anna.peer_ice = anna.own.audio;
             to_bob.dtls_role = to_anna.dtls_role = tls_role::client;
@@ -271,8 +271,8 @@ TEST(rtp_channel, both_sides_may_start_the_handshake) {
                 run_for(ticks_between);
             bob.bearer().media_config(to_anna);
             run_for(2 * ticks_per_second);
-            anna.send_audio("Hello Bob");
-            bob.send_audio("Hello Anna");
+            anna.say("Hello Bob");
+            bob.say("Hello Anna");
             EXPECT_EQ(bob.take_audio(), "Hello Bob");
             EXPECT_EQ(anna.take_audio(), "Hello Anna");
         }
@@ -286,7 +286,7 @@ TEST(rtp_channel, a_handshake_continues_during_a_renegotiation) {
             SCOPED_TRACE(lib_string("%i%s", moment, bob_is_notified ? "" : ", Anna alone"));
             two_channels rig({.flags = channels::no_ice});
             media_party &anna = *rig.anna, &bob = *rig.bob;
-            media_config to_bob = anna.config_to(bob), to_anna = bob.config_to(anna);
+            media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
             to_bob.peer_ice = bob.own.audio;
             to_anna.peer_ice = anna.own.audio;
             to_bob.ice_controlling = true;
@@ -308,7 +308,7 @@ TEST(rtp_channel, a_handshake_continues_during_a_renegotiation) {
             run_for(ticks_per_second);
             anna.bearer().media_config(to_bob);
             run_for(10 * ticks_per_second);
-            bob.send_audio("Hello");
+            bob.say("Hello");
             EXPECT_EQ(anna.take_audio(), "Hello");
         }
 }
@@ -317,7 +317,7 @@ TEST(rtp_channel, a_handshake_continues_during_a_renegotiation) {
 TEST(rtp_channel, a_handshake_that_fails_during_a_renegotiation_ends_no_call) {
     two_channels rig({.flags = channels::no_ice});
     media_party &anna = *rig.anna, &bob = *rig.bob;
-    media_config to_bob = anna.config_to(bob), to_anna = bob.config_to(anna);
+    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
     to_bob.peer_ice = bob.own.audio;
     to_anna.peer_ice = anna.own.audio;
     to_anna.ice_controlling = true;
@@ -329,7 +329,7 @@ TEST(rtp_channel, a_handshake_that_fails_during_a_renegotiation_ends_no_call) {
     anna.bearer().media_config(to_bob);
     bob.bearer().media_config(to_anna);
     run_for(50);
-    bob.send_audio("Hello");
+    bob.say("Hello");
     EXPECT_EQ(anna.take_audio(), "Hello");
 }
 
@@ -338,7 +338,7 @@ TEST(rtp_channel, renegotiation_with_the_same_peer_needs_no_new_handshake) {
     constexpr char handshake = 22;
     two_channels rig({.flags = channels::no_ice});
     media_party &anna = *rig.anna, &bob = *rig.bob;
-    media_config to_bob = anna.config_to(bob), to_anna = bob.config_to(anna);
+    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
     to_bob.peer_ice = bob.own.audio;
     to_anna.peer_ice = anna.own.audio;
     to_anna.ice_controlling = true;
@@ -346,14 +346,14 @@ TEST(rtp_channel, renegotiation_with_the_same_peer_needs_no_new_handshake) {
     bob.bearer().media_config(to_anna);
     run_for(50);
     for (int packets = 0; packets < 0x10100; ++packets)
-        bob.send_audio(".");
+        bob.say(".");
     anna.take_audio();
 
     rig.wire.clear();
     anna.bearer().media_config({});
     anna.bearer().media_config(to_bob);
-    anna.send_audio("Hello Bob");
-    bob.send_audio("Hello Anna");
+    anna.say("Hello Bob");
+    bob.say("Hello Anna");
     EXPECT_EQ(bob.take_audio(), "Hello Bob");
     EXPECT_EQ(anna.take_audio(), "Hello Anna");
     for (const memory_datagram& d : rig.wire)
@@ -368,18 +368,18 @@ TEST(rtp_channel, renegotiation_with_the_same_peer_needs_no_new_handshake) {
 TEST(rtp_channel, a_peer_on_hold_keeps_its_packet_count) {
     two_channels rig;
     media_party &anna = *rig.anna, &bob = *rig.bob;
-    media_config to_bob = anna.config_to(bob), to_anna = bob.config_to(anna);
+    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
     to_bob.own_key = to_anna.peer_key = key_of('a');
     to_bob.peer_key = to_anna.own_key = key_of('b');
     anna.bearer().media_config(to_bob);
     bob.bearer().media_config(to_anna);
     for (int packets = 0; packets < 0x10100; ++packets)
-        bob.send_audio(".");
+        bob.say(".");
     anna.take_audio();
 
     anna.bearer().media_config({});
     anna.bearer().media_config(to_bob);
-    bob.send_audio("Hello Anna");
+    bob.say("Hello Anna");
     EXPECT_EQ(anna.take_audio(), "Hello Anna");
 }
 
@@ -402,13 +402,13 @@ TEST(rtp_channel, switches_to_the_address_family_of_the_peer_and_back) {
         {.media_type = 16, .peer_ice = dora.own.audio, .ice_controlling = true});
     dora.bearer().media_config({.media_type = 16, .peer_ice = carl.own.audio});
     run_for(50);
-    carl.send_audio("six");
+    carl.say("six");
     EXPECT_EQ(dora.take_audio(), "six");
 
     carl.bearer().local_config({}, {}, {});
-    carl.bearer().media_config(carl.config_to(*rig.bob));
-    rig.bob->bearer().media_config(rig.bob->config_to(carl));
-    carl.send_audio("four");
+    carl.bearer().media_config(carl.way_to(*rig.bob));
+    rig.bob->bearer().media_config(rig.bob->way_to(carl));
+    carl.say("four");
     EXPECT_EQ(rig.bob->take_audio(), "four");
 }
 

@@ -60,8 +60,8 @@ struct two_channels {
         return datagram_fate::arrives;
     }
     void connect() {
-        anna->bearer().media_config(anna->config_to(*bob));
-        bob->bearer().media_config(bob->config_to(*anna));
+        anna->bearer().media_config(anna->way_to(*bob));
+        bob->bearer().media_config(bob->way_to(*anna));
         serial_queue_run();
     }
     // Sends a packet to Bob that seems to come from Anna.

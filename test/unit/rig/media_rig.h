@@ -23,13 +23,13 @@ public:
         serial_queue_run();
     }
     // Returns a configuration for G.711 A-law that sends to the ports of the other party.
-    struct media_config config_to(const media_party& other) const {
+    struct media_config way_to(const media_party& other) const {
         return {.media_type = media_type::g711a,
                 .addr = other.own.addr,
                 .rtp_port = other.own.rtp_port,
                 .rtcp_port = other.own.rtcp_port};
     }
-    void send_audio(std::string_view audio) {
+    void say(std::string_view audio) {
         bearer().ph_send(packet(audio), timestamp_ += 160, 8);
         serial_queue_run();
     }

@@ -114,7 +114,7 @@ public:
 
     // ---- Test interface
 
-    void send_event(event e) { send(*channel, std::move(e)); }
+    void tell(event e) { send(*channel, std::move(e)); }
     void order(kind what, call_media media) { send(*this, order_event{what, std::move(media)}); }
     void receive_h245(packet message) {
         send(*this,
@@ -136,7 +136,7 @@ public:
     leg* peer = nullptr;
     // Plays the call layer, which receives all events for this leg.
     std::function<void(event&)> logic;
-    event_recorder<> inbox;
+    event_recorder<> heard;
     std::vector<h245_message> tunneled; // H.245 messages that this end has tunneled
     std::string alarms;
     bool ended = false;
@@ -184,8 +184,8 @@ private:
 
     void record(event& e) {
         if (e.is<channel_event_media_initialized>())
-            return send_event(channel_event_media_reject{});
-        inbox.events.push_back(e.clone());
+            return tell(channel_event_media_reject{});
+        heard.events.push_back(e.clone());
         if (logic)
             logic(e);
     }
@@ -219,11 +219,11 @@ private:
             peer_media_.offer =
                 faststart_to_channels(message.media, {h235_key_, shared_secret()}, false);
             peer_media_.update(message.media);
-            return deliver(message_event{setup, peer_media_.offer});
+            return deliver(heard_event{setup, peer_media_.offer});
         }
         call_media media = channel->message_received(std::move(message.media));
         if (message.what != facility)
-            deliver(message_event{message.what, std::move(media)});
+            deliver(heard_event{message.what, std::move(media)});
         else if (media.channels)
             deliver(sig_event_channels{std::move(media)});
     }
@@ -256,7 +256,7 @@ private:
     }
 
 public:
-    struct message_event {
+    struct heard_event {
         static constexpr event_type type{0x21f3, "MESSAGE"};
         kind what;
         call_media media;
@@ -270,7 +270,7 @@ public:
     ~channel_rig() {
         for (const auto& end : legs_) {
             end->logic = {};
-            end->inbox.forget();
+            end->heard.forget();
             end->channel->h245_end_session();
         }
         serial_queue_run();
@@ -278,7 +278,7 @@ public:
             EXPECT_TRUE(end->ended);
             end->channel->h245_close();
             serial_queue_run();
-            EXPECT_TRUE(str::contains(end->inbox.received(), "PH-DEACTIVATE"));
+            EXPECT_TRUE(str::contains(end->heard.received(), "PH-DEACTIVATE"));
             EXPECT_FALSE(end->rtp());
         }
         legs_.clear();
@@ -299,7 +299,7 @@ public:
         hosts_.push_back(
             &net_.add_host(lib_string("NET%u", number).c_str(), ip_addr::v4(192, 0, 2, number)));
         leg& made = *legs_.emplace_back(new leg(*hosts_.back(), h235_key));
-        made.send_event(channel_event_init{std::move(settings)});
+        made.tell(channel_event_init{std::move(settings)});
         serial_queue_run();
         return made;
     }
@@ -310,8 +310,7 @@ public:
     // Makes the phone ring without media, and then answer with `media`.
     static void answers_with(leg& phone, packet media) {
         phone.logic = [&phone, media](event& e) {
-            if (const auto* offer = e.as<leg::message_event>();
-                offer && offer->what == leg::setup) {
+            if (const auto* offer = e.as<leg::heard_event>(); offer && offer->what == leg::setup) {
                 phone.order(leg::alerting, {});
                 phone.order(leg::connect, {media, channels_command::select});
             }

@@ -45,14 +45,14 @@ TEST(h323_channel, connects_media_in_every_mode_and_sends_digits) {
         a.settings = b.settings = how.settings;
         rig.connect(a, b);
         expect_media(a, b, media_type::g711a);
-        EXPECT_STREQ(a.inbox.last<sig_event_media_info>().protocol, how.protocol);
-        EXPECT_EQ(b.inbox.last<channel_event_init>().config.frame, 20);
+        EXPECT_STREQ(a.heard.last<sig_event_media_info>().protocol, how.protocol);
+        EXPECT_EQ(b.heard.last<channel_event_init>().config.frame, 20);
 
-        b.inbox.forget();
-        a.send_event(ph_event_dtmf{.digit = '7'});
+        b.heard.forget();
+        a.tell(ph_event_dtmf{.digit = '7'});
         serial_queue_run();
         EXPECT_EQ(a.rtp()->digits, how.settings.fast_start ? "7" : "");
-        EXPECT_EQ(b.inbox.received(), how.settings.fast_start ? "" : "PH-DTMF-START PH-DTMF");
+        EXPECT_EQ(b.heard.received(), how.settings.fast_start ? "" : "PH-DTMF-START PH-DTMF");
     }
 }
 
@@ -71,7 +71,7 @@ TEST(h323_channel, connects_media_with_the_modes_common_to_both_sides) {
         b.settings = c.called;
         rig.connect(a, b);
         expect_media(a, b, media_type::g711a);
-        EXPECT_STREQ(a.inbox.last<sig_event_media_info>().protocol, c.protocol);
+        EXPECT_STREQ(a.heard.last<sig_event_media_info>().protocol, c.protocol);
     }
 }
 
@@ -103,15 +103,15 @@ TEST(h323_channel, encrypts_media_as_both_sides_allow) {
         rig.connect(a, b);
         for (const bool resumed : {false, true}) {
             if (resumed) { // encryption must survive a pause
-                a.send_event(channel_event_pause{});
+                a.tell(channel_event_pause{});
                 serial_queue_run();
-                a.send_event(channel_event_unpause_done{.channels = rig.own_media()});
+                a.tell(channel_event_unpause_done{.channels = rig.own_media()});
                 serial_queue_run();
             }
             expect_media(a, b, media_type::g711a);
             const media_config &at_a = a.rtp()->remote, &at_b = b.rtp()->remote;
-            EXPECT_STREQ(a.inbox.last<sig_event_media_info>().security, row.security);
-            EXPECT_STREQ(b.inbox.last<sig_event_media_info>().security, row.security);
+            EXPECT_STREQ(a.heard.last<sig_event_media_info>().security, row.security);
+            EXPECT_STREQ(b.heard.last<sig_event_media_info>().security, row.security);
             EXPECT_EQ(at_a.own_key.suite != 0, row.security == std::string("SDES"));
             EXPECT_EQ(at_a.own_key, at_b.peer_key);
             EXPECT_EQ(at_b.own_key, at_a.peer_key);
@@ -187,7 +187,7 @@ TEST(h323_channel, fast_start_follows_the_caller_and_h245_the_master) {
         a.settings.terminal_type = 50;
         rig.connect(a, b);
         expect_media(a, b, type);
-        EXPECT_EQ(b.inbox.last<channel_event_init>().config.frame, settings.fast_start ? 80 : 30);
+        EXPECT_EQ(b.heard.last<channel_event_init>().config.frame, settings.fast_start ? 80 : 30);
     }
 }
 
@@ -197,8 +197,8 @@ TEST(h323_channel, keeps_its_packet_time_if_the_elements_name_none) {
     leg& a = rig.add({.coder = coder::g726_32, .frame = 30});
     leg& b = rig.add({.coder = coder::g726_32, .frame = 30});
     rig.connect(a, b, rig.own_media(g726), rig.own_media(g726));
-    EXPECT_EQ(a.inbox.last<channel_event_init>().config.frame, 30);
-    EXPECT_EQ(b.inbox.last<channel_event_init>().config.frame, 30);
+    EXPECT_EQ(a.heard.last<channel_event_init>().config.frame, 30);
+    EXPECT_EQ(b.heard.last<channel_event_init>().config.frame, 30);
 }
 
 TEST(h323_channel, switches_from_audio_to_fax_and_back) {
@@ -208,14 +208,14 @@ TEST(h323_channel, switches_from_audio_to_fax_and_back) {
         leg &a = rig.add(), &b = rig.add();
         a.settings = b.settings = how.settings;
         rig.connect(a, b);
-        b.send_event(channel_event_init{{.coder = coder::t38udp}});
+        b.tell(channel_event_init{{.coder = coder::t38udp}});
         serial_queue_run();
-        EXPECT_EQ(a.inbox.last<channel_event_init>().config.coder, coder::t38udp);
+        EXPECT_EQ(a.heard.last<channel_event_init>().config.coder, coder::t38udp);
         EXPECT_EQ(a.rtp()->remote.media_type, media_type::t38udp);
         EXPECT_EQ(a.sends_to().port, b.rtp()->own.t38_port);
         EXPECT_EQ(b.sends_to().port, a.rtp()->own.t38_port);
 
-        b.send_event(channel_event_init{{.coder = coder::g711a}});
+        b.tell(channel_event_init{{.coder = coder::g711a}});
         serial_queue_run();
         expect_media(a, b, media_type::g711a);
     }
@@ -232,7 +232,7 @@ TEST(h323_channel, where_proposals_cross_the_answer_keeps_the_ice_credentials) {
     };
     rig.connect(phone, relay, rig.own_media(), media_of_sip_phone(4000));
     const int before = phone.rtp()->credentials_drawn;
-    phone.send_event(channel_event_init{{.coder = coder::t38udp}});
+    phone.tell(channel_event_init{{.coder = coder::t38udp}});
     relay.order(leg::channels_facility, {media_of_sip_phone(4002), channels_command::proposal});
     serial_queue_run();
     EXPECT_EQ(phone.sends_to().port, 4002);
@@ -255,7 +255,7 @@ TEST(h323_channel, where_proposals_cross_a_relay_answers_with_its_own_port) {
     relay.order(leg::channels_facility, {relayed, channels_command::proposal});
     serial_queue_run();
     relay.peer = &phone;
-    phone.send_event(channel_event_init{{.coder = coder::t38udp}});
+    phone.tell(channel_event_init{{.coder = coder::t38udp}});
     serial_queue_run();
     EXPECT_EQ(phone.sends_to().ip, relay.host().addr());
     EXPECT_EQ(phone.sends_to().port, relay.rtp()->own.t38_port);
@@ -280,9 +280,9 @@ TEST(h323_channel, an_answer_selects_video_and_collaboration_beside_the_audio) {
     rig.connect(a, b, media_at(4000, {coder::h264, coder::g729, coder::g711a, coder::jrfb}),
                 media_at(5000, {coder::jrfb, coder::g711a, coder::h264}));
     EXPECT_EQ(
-        selected(a.inbox.last<leg::message_event>().media),
+        selected(a.heard.last<leg::heard_event>().media),
         (decltype(selected({})){{coder::g711a, 5002}, {coder::h264, 5004}, {coder::jrfb, 5000}}));
-    EXPECT_EQ(b.inbox.last<sig_event_media_info>().remote_port, 4004);
+    EXPECT_EQ(b.heard.last<sig_event_media_info>().remote_port, 4004);
 }
 
 TEST(h323_channel, reports_the_loss_and_the_average_and_highest_jitter) {
@@ -290,9 +290,9 @@ TEST(h323_channel, reports_the_loss_and_the_average_and_highest_jitter) {
     leg &a = rig.add(), &b = rig.add();
     rig.connect(a, b);
     for (const std::array<uint32_t, 3> counters : {std::array{1u, 30u, 8u}, {4u, 10u, 0xffffffffu}})
-        a.send_event(channel_event_media_statistics{.counters = counters});
+        a.tell(channel_event_media_statistics{.counters = counters});
     serial_queue_run();
-    const auto& told = a.inbox.last<sig_event_media_info>();
+    const auto& told = a.heard.last<sig_event_media_info>();
     EXPECT_EQ((std::array{told.recv.packet_loss, told.recv.jitter, told.recv.max_jitter,
                           told.recv.round_trip, told.xmit.packet_loss}),
               (std::array{4u, 20u, 30u, 8u, 0u}));
@@ -402,7 +402,7 @@ TEST(h323_channel, limits_the_messages_that_wait_for_a_session) {
     serial_queue_run();
     const packet request = h245_encode(h245_delay_request{});
     for (int i = 0; i < sent; ++i) {
-        end.send_event(channel_event_msg{request});
+        end.tell(channel_event_msg{request});
         phone.receive_h245(request);
     }
     phone.order(leg::connect, {rig.own_media(), channels_command::select});
@@ -426,7 +426,7 @@ TEST(h323_channel, renumbers_the_capability_sets_of_the_other_legs_peers) {
         const h245_message set = h245_capability_set{number, {}, {}};
         packet encoded = h245_encode(set);
         h245_tag::of(set).put_on(encoded);
-        end.send_event(channel_event_msg{encoded});
+        end.tell(channel_event_msg{encoded});
         serial_queue_run();
         numbers.push_back(sent_by<h245_capability_set>(end).back().sequence);
     }
@@ -499,7 +499,7 @@ TEST_F(h245_session, the_master_rejects_other_codecs_and_both_sides_unknown_ones
 
     peer_sends(h245_open_ack{0, 1, {{ip_addr::v4(192, 0, 2, 7), 5000}}});
     const coder_entry selected =
-        channels::decode(end.inbox.last<sig_event_channels>().media.channels).coders.at(0);
+        channels::decode(end.heard.last<sig_event_channels>().media.channels).coders.at(0);
     EXPECT_EQ(std::tuple(selected.coder, selected.xmit, selected.port),
               std::tuple(coder::g711a, 20, 5000));
 }
@@ -536,7 +536,7 @@ TEST_F(h245_session, a_pause_with_music_opens_a_channel_after_all_others_have_cl
     peer_sends(h245_open_ack{0});
     peer_sends(opens(h245_media{coder::g711a, 20}));
     end.tunneled.clear();
-    end.send_event(channel_event_pause{coder::g729});
+    end.tell(channel_event_pause{coder::g729});
     serial_queue_run();
     EXPECT_TRUE(sent_by<h245_capability_set>(end).at(0).table.empty());
     EXPECT_EQ(sent_by<h245_close_channel>(end).size(), 1);
@@ -547,7 +547,7 @@ TEST_F(h245_session, a_pause_with_music_opens_a_channel_after_all_others_have_cl
 
 TEST_F(h245_session, answers_a_master_slave_determination_during_a_pause) {
     open_as(true);
-    end.send_event(channel_event_pause{});
+    end.tell(channel_event_pause{});
     serial_queue_run();
     EXPECT_FALSE(answer_to<h245_determination_ack>(h245_determination{60, 1}).receiver_is_master);
 }

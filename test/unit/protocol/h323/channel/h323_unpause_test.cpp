@@ -38,7 +38,7 @@ public:
 
     void move_media(move how) {
         for (leg* end : {&in, &out})
-            end->send_event(channel_event_pause{});
+            end->tell(channel_event_pause{});
         serial_queue_run();
         if (how == move::transit || how == move::relay) {
             join(how);
@@ -47,7 +47,7 @@ public:
             play(out, how, 4002);
         }
         for (leg* end : {&in, &out})
-            end->send_event(channel_event_unpause{});
+            end->tell(channel_event_unpause{});
         serial_queue_run();
     }
 
@@ -59,7 +59,7 @@ public:
         };
         for (const auto& [from, to] : {std::pair{&in, &out}, std::pair{&out, &in}})
             from->logic = [=, to = to](event& e) {
-                if (auto* message = e.as<leg::message_event>()) {
+                if (auto* message = e.as<leg::heard_event>()) {
                     retyped(message->media.channels);
                     to->order(message->what, message->media);
                 } else if (auto* command = e.as<sig_event_channels>()) {
@@ -67,10 +67,10 @@ public:
                     to->order(leg::channels_facility, command->media);
                 } else if (auto* done = e.as<channel_event_unpause_done>()) {
                     retyped(done->channels);
-                    to->send_event(std::move(e));
+                    to->tell(std::move(e));
                 } else if (e.is<channel_event_msg, channel_event_unpause_ack,
                                 channel_event_unpause_start>()) {
-                    to->send_event(std::move(e));
+                    to->tell(std::move(e));
                 }
             };
     }
@@ -86,9 +86,9 @@ public:
         }
         EXPECT_EQ(anna.sends_to(), (transport_address{far, 4000}));
         EXPECT_EQ(bert.sends_to(), (transport_address{far, 4002}));
-        EXPECT_EQ(first_port_of(in.inbox.last<sig_event_channels>().media),
+        EXPECT_EQ(first_port_of(in.heard.last<sig_event_channels>().media),
                   anna.receives_at().port);
-        EXPECT_EQ(first_port_of(out.inbox.last<sig_event_channels>().media),
+        EXPECT_EQ(first_port_of(out.heard.last<sig_event_channels>().media),
                   bert.receives_at().port);
     }
 
@@ -112,9 +112,9 @@ private:
                 : descriptor_of(channels_type::remote, {coder::g711a, coder::dtmf}, {far, port});
         end.logic = [&end, how, media](event& e) {
             if (const auto* ack = e.as<channel_event_unpause_ack>()) {
-                end.send_event(channel_event_unpause_ack{1});
-                end.send_event(channel_event_unpause_start{ack->ref});
-                end.send_event(channel_event_unpause_done{
+                end.tell(channel_event_unpause_ack{1});
+                end.tell(channel_event_unpause_start{ack->ref});
+                end.tell(channel_event_unpause_done{
                     ack->ref,
                     how == move::remote_late ? packet_from_type(channels_type::remote) : media});
             } else if (e.is<channel_event_unpause_done>() && how == move::remote_late) {
@@ -151,7 +151,7 @@ TEST(h323_unpause, media_redirected_while_the_phone_rings_are_reconnected) {
             SCOPED_TRACE(called.name);
             two_calls box(phone_kinds[0].settings, called.settings);
             box.in.logic = [&](event& e) {
-                if (const auto* offer = e.as<leg::message_event>()) {
+                if (const auto* offer = e.as<leg::heard_event>()) {
                     box.in.order(leg::connect, {box.rig.own_media(), channels_command::select});
                     box.out.order(leg::setup, offer->media);
                 }
@@ -236,12 +236,12 @@ TEST(h323_unpause, survives_random_messages) {
             const std::function<void()> actions[] = {
                 [&] { end.receive_h245(h245_encode(any(strays))); },
                 [&] { box.move_media(static_cast<move>(random() % 5)); },
-                [&] { end.send_event(channel_event_pause{static_cast<uint16_t>(random() % 2)}); },
-                [&] { end.send_event(channel_event_unpause{}); },
+                [&] { end.tell(channel_event_pause{static_cast<uint16_t>(random() % 2)}); },
+                [&] { end.tell(channel_event_unpause{}); },
                 [&] {
-                    end.send_event(channel_event_unpause_done{0, media});
+                    end.tell(channel_event_unpause_done{0, media});
                 },
-                [&] { end.send_event(channel_event_init{{.coder = coder::t38udp, .fax = true}}); },
+                [&] { end.tell(channel_event_init{{.coder = coder::t38udp, .fax = true}}); },
                 [&] {
                     end.order(leg::channels_facility,
                               {media, static_cast<channels_command>(random() % 5)});

@@ -54,7 +54,7 @@ protected:
     std::string talk() {
         endpoint.to_send = "abc";
         for (const char frame : std::string("xyz     ")) {
-            far->send_audio(std::string(160, frame));
+            far->say(std::string(160, frame));
             endpoint.tick();
             rig->pass(1);
         }
