@@ -114,9 +114,9 @@ TEST_F(tls_sockets, work_with_libssl) {
                         talk(own, peer);
                         ASSERT_TRUE(peer.connected()) << peer.error << kernel.debug;
                         EXPECT_EQ(SSL_session_reused(peer.ssl()), resumed);
-                        EXPECT_EQ(own.log, !own_is_server ? "connected:test+test.example:11 "
-                                           : mutual       ? "accepted:test+test.example:11 "
-                                                          : "accepted:+:00 ");
+                        EXPECT_EQ(own.heard, !own_is_server ? "connected:test+test.example:11 "
+                                             : mutual       ? "accepted:test+test.example:11 "
+                                                            : "accepted:+:00 ");
 
                         const std::string much(20000, 'x');
                         own.send_event(socket_event_send{packet(much)});
@@ -125,12 +125,12 @@ TEST_F(tls_sockets, work_with_libssl) {
                         talk(own, peer);
                         EXPECT_EQ(own.received, much);
                         EXPECT_EQ(peer.received, much);
-                        EXPECT_TRUE(own.log.ends_with("sent "));
+                        EXPECT_TRUE(own.heard.ends_with("sent "));
 
                         session = peer.session();
                         settings.session = session.get();
                         own.send_event(socket_event_shutdown{});
-                        EXPECT_TRUE(own.log.ends_with("down:0 "));
+                        EXPECT_TRUE(own.heard.ends_with("down:0 "));
                         talk(own, peer);
                         EXPECT_TRUE(peer.closed_by_other_side());
                     }
@@ -152,7 +152,7 @@ TEST_F(tls_sockets, renegotiate_with_libssl) {
                 own.begin(side == client ? tls_role::server : tls_role::client);
                 talk(own, peer);
                 EXPECT_EQ(SSL_session_reused(peer.ssl()), i);
-                const std::string log = own.log;
+                const std::string log = own.heard;
                 session = peer.session();
                 settings.session = session.get();
 
@@ -162,7 +162,7 @@ TEST_F(tls_sockets, renegotiate_with_libssl) {
                 talk(own, peer);
                 EXPECT_FALSE(SSL_renegotiate_pending(peer.ssl()));
                 EXPECT_TRUE(peer.connected()) << peer.error;
-                EXPECT_EQ(own.log, log); // only the first handshake is reported
+                EXPECT_EQ(own.heard, log); // only the first handshake is reported
                 own.send_event(socket_event_send{packet("from here")});
                 own.receive(peer.write("from there"));
                 talk(own, peer);
@@ -185,7 +185,7 @@ TEST_F(tls_sockets, a_server_keeps_its_key_during_a_connection) {
     SSL_do_handshake(peer.ssl());
     talk(own, peer);
     EXPECT_EQ(peer.error, "sslv3 alert bad certificate");
-    EXPECT_EQ(own.log, "connected:test+test.example:11 down:2 ");
+    EXPECT_EQ(own.heard, "connected:test+test.example:11 down:2 ");
 }
 
 // Each message costs a log entry, a decryption, or an answer that the peer may leave unread.
@@ -223,7 +223,7 @@ TEST_F(tls_sockets, a_peer_that_sends_only_warnings_and_handshakes_is_disconnect
         own.ask(100);
         for (int i = 0; i < 150 && own.tcp(); ++i)
             c.goes_on(client);
-        EXPECT_EQ(own.tcp() != nullptr, c.stays) << own.log;
+        EXPECT_EQ(own.tcp() != nullptr, c.stays) << own.heard;
     }
 }
 
@@ -246,7 +246,7 @@ TEST_F(tls_sockets, messages_may_be_split_into_records) {
             flight = all;
         });
         EXPECT_TRUE(peer.connected());
-        EXPECT_NE(own.log, "");
+        EXPECT_NE(own.heard, "");
     }
 }
 
@@ -261,7 +261,7 @@ TEST_F(tls_sockets, clients_may_support_only_triple_des) {
     client.finish();
     EXPECT_EQ(client.log, "2 11 14 20 ");
     EXPECT_EQ(client.context.server_hello.suite, tls_suite::rsa_3des);
-    EXPECT_EQ(own.log, "accepted:+:00 ");
+    EXPECT_EQ(own.heard, "accepted:+:00 ");
     own.ask(100);
     client.put(tls_content::application_data, packet("hello"));
     EXPECT_EQ(own.received, "hello");
@@ -281,7 +281,7 @@ TEST_F(tls_sockets, clients_must_prove_their_identity_in_each_handshake) {
                 client.verify();
                 client.finish();
                 EXPECT_EQ(std::exchange(client.log, {}), "2 11 13 14 20 ");
-                EXPECT_EQ(std::exchange(own.log, {}), "accepted:test+test.example:11 ");
+                EXPECT_EQ(std::exchange(own.heard, {}), "accepted:test+test.example:11 ");
                 own.ask(100);
             }
             client.greet();
@@ -289,7 +289,7 @@ TEST_F(tls_sockets, clients_must_prove_their_identity_in_each_handshake) {
             client.exchange_keys();
             client.finish();
             EXPECT_EQ(client.log, "2 11 13 14 alert:40 ");
-            EXPECT_EQ(own.log, "down:2 ");
+            EXPECT_EQ(own.heard, "down:2 ");
         }
 }
 
@@ -437,7 +437,7 @@ TEST_F(tls_sockets, alerts_state_the_error) {
         own.receive(c.received);
         const std::string sent = own.sent();
         EXPECT_EQ(hex(sent.substr(std::min<size_t>(sent.size(), 5))), c.sent);
-        EXPECT_EQ(own.log, c.log);
+        EXPECT_EQ(own.heard, c.log);
         EXPECT_EQ(store().logged.substr(0, strlen(c.logged)), c.logged);
         EXPECT_EQ(store().logged.empty(), *c.logged == 0);
     }
@@ -464,12 +464,12 @@ TEST_F(tls_sockets, changed_or_missing_bytes_end_the_connection) {
                 });
                 // The version in the first record's header is ignored.
                 const bool harmless = at >= passed || (!cut && (at == 1 || at == 2));
-                EXPECT_EQ(own.log.find("ed:") != std::string::npos, harmless)
-                    << lib_string("%u %u %u: %s", side, cut, at, own.log);
+                EXPECT_EQ(own.heard.find("ed:") != std::string::npos, harmless)
+                    << lib_string("%u %u %u: %s", side, cut, at, own.heard);
                 if (own.tcp())
                     own.tcp()->close();
                 serial_queue_run();
-                EXPECT_EQ(own.log.find("down:") != std::string::npos, !harmless);
+                EXPECT_EQ(own.heard.find("down:") != std::string::npos, !harmless);
             } while (at++ < passed);
             EXPECT_GT(passed, 250u);
         }
@@ -544,7 +544,7 @@ TEST_F(tls_sockets, certificates_are_checked_as_the_options_say) {
         tls_user own(c.options);
         own.begin(tls_role::client);
         talk(own, peer);
-        EXPECT_EQ(own.log, c.log);
+        EXPECT_EQ(own.heard, c.log);
         EXPECT_EQ(store().asked, c.asked);
         EXPECT_EQ(peer.error, c.error);
     }

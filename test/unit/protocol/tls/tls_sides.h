@@ -179,7 +179,7 @@ struct tls_user final : serial {
 
     socket* used = nullptr;
     text cert_name;
-    std::string log;
+    std::string heard;
     std::string received;
     bool reads_on = true;
 
@@ -188,21 +188,21 @@ private:
     std::shared_ptr<std::string> sent_;
     void serial_event(serial*, event& e) override {
         if (auto* up = e.as<socket_event_connect_complete>())
-            log += lib_string("connected:%s+%s:%u%u ", up->remote_cert_name.c_str(),
-                              up->dns_names.str(), up->trusted, up->secure);
+            heard += lib_string("connected:%s+%s:%u%u ", up->remote_cert_name.c_str(),
+                                up->dns_names.str(), up->trusted, up->secure);
         else if (auto* up = e.as<socket_event_accept_complete>())
-            log += lib_string("accepted:%s+%s:%u%u ", up->remote_cert_name.c_str(),
-                              up->dns_names.str(), up->trusted, up->secure);
+            heard += lib_string("accepted:%s+%s:%u%u ", up->remote_cert_name.c_str(),
+                                up->dns_names.str(), up->trusted, up->secure);
         else if (auto* down = e.as<socket_event_shutdown>())
-            log += lib_string("down:%u ", down->error);
+            heard += lib_string("down:%u ", down->error);
         else if (e.is<socket_event_send_result>())
-            log += "sent ";
+            heard += "sent ";
         else if (e.is<socket_event_listen_cancel_complete>())
-            log += "cancelled ";
+            heard += "cancelled ";
         else if (auto* data = e.as<socket_event_recv_result>()) {
             received += data->data.str();
             if (data->result == socket_event_recv_result::closed)
-                log += "closed ";
+                heard += "closed ";
             else if (reads_on)
                 send(*used, socket_event_recv{10000, socket_event_recv::partial});
         }

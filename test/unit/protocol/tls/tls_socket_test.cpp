@@ -90,10 +90,10 @@ TEST_F(tls_sockets, close_in_any_order) {
             own.begin(tls_role::server);
         if (c.when == phase::connected)
             talk(own, peer);
-        own.log.clear();
+        own.heard.clear();
         for (const step s : c.steps)
             s(own);
-        EXPECT_EQ(own.log, c.log);
+        EXPECT_EQ(own.heard, c.log);
     }
 }
 
@@ -103,7 +103,7 @@ TEST_F(tls_sockets, deliver_data_received_before_the_end) {
         tls_user own;
         own.begin(tls_role::server);
         talk(own, peer);
-        own.log.clear();
+        own.heard.clear();
         own.ask(100, 0);
         own.receive(peer.write(std::string(60, 'x')));
         EXPECT_EQ(own.received, "");
@@ -113,11 +113,11 @@ TEST_F(tls_sockets, deliver_data_received_before_the_end) {
             own.tcp()->close();
         serial_queue_run();
         EXPECT_EQ(own.received.size(), 60u);
-        EXPECT_EQ(own.log, "closed ");
+        EXPECT_EQ(own.heard, "closed ");
         peer.talk(own.sent());
         EXPECT_EQ(peer.closed_by_other_side(), says_goodbye);
         own.send_event(socket_event_shutdown{});
-        EXPECT_EQ(own.log, "closed down:0 ");
+        EXPECT_EQ(own.heard, "closed down:0 ");
     }
 }
 
@@ -131,12 +131,12 @@ TEST_F(tls_sockets, plain_connections_may_be_upgraded) {
     own.receive("200 please");
     EXPECT_EQ(own.received, "200 please");
     EXPECT_EQ(own.sent(), "CONNECT");
-    EXPECT_EQ(own.log, "connected:+:00 sent ");
+    EXPECT_EQ(own.heard, "connected:+:00 sent ");
 
     own.send_event(socket_event_tls_upgrade{});
     own.send_event(socket_event_send{packet("too early")});
     talk(own, peer);
-    EXPECT_EQ(own.log, "connected:+:00 sent connected:test+test.example:11 ");
+    EXPECT_EQ(own.heard, "connected:+:00 sent connected:test+test.example:11 ");
     own.send_event(socket_event_send{packet("hello")});
     talk(own, peer);
     EXPECT_EQ(peer.received, "hello");
@@ -145,7 +145,7 @@ TEST_F(tls_sockets, plain_connections_may_be_upgraded) {
     other.begin(tls_role::client);
     other.tcp()->reset();
     serial_queue_run();
-    EXPECT_EQ(other.log, "connected:+:00 down:0 ");
+    EXPECT_EQ(other.heard, "connected:+:00 down:0 ");
 }
 
 TEST_F(tls_sockets, servers_accept_connections_of_a_listener) {
@@ -162,10 +162,10 @@ TEST_F(tls_sockets, servers_accept_connections_of_a_listener) {
             listener.send_event(socket_event_accept{own.used, "example.org"});
         }
         talk(own, peer);
-        EXPECT_EQ(own.log, "accepted:+:00 ");
+        EXPECT_EQ(own.heard, "accepted:+:00 ");
         EXPECT_EQ(store().asked, "example.org");
         listener.send_event(socket_event_listen_cancel{});
-        EXPECT_EQ(listener.log, "cancelled ");
+        EXPECT_EQ(listener.heard, "cancelled ");
         EXPECT_EQ(listener.tcp(), nullptr);
     }
 }
@@ -178,7 +178,7 @@ TEST_F(tls_sockets, provider_keeps_them_until_they_are_closed) {
     own.send(provider, serial_event_close{.closing = own.used});
     own.send(provider, serial_event_close{.closing = &own});
     talk(own, peer);
-    EXPECT_EQ(own.log, "accepted:+:00 ");
+    EXPECT_EQ(own.heard, "accepted:+:00 ");
 
     packet dump;
     mem_client_dump("tls_socket", dump);
@@ -199,10 +199,10 @@ TEST_F(tls_sockets, limit_the_memory_for_incomplete_handshakes) {
         held.emplace_back().begin(tls_role::server);
         held.back().receive("\x16\3\1\xff\xff");
     }
-    EXPECT_EQ(held.front().log, "down:7 ");
-    EXPECT_EQ(std::ranges::count(held, "", &tls_user::log), 8'000'000 / 0xffff);
+    EXPECT_EQ(held.front().heard, "down:7 ");
+    EXPECT_EQ(std::ranges::count(held, "", &tls_user::heard), 8'000'000 / 0xffff);
     talk(own, peer);
-    EXPECT_EQ(own.log, "accepted:+:00 ");
+    EXPECT_EQ(own.heard, "accepted:+:00 ");
 }
 
 TEST_F(tls_sockets, close_automatically_when_their_user_has_gone) {
@@ -238,7 +238,7 @@ TEST_F(tls_sockets, renegotiate_only_when_allowed) {
     SSL_do_handshake(peer.ssl());
     talk(own, peer);
     EXPECT_EQ(peer.error, "no renegotiation");
-    EXPECT_EQ(own.log, "connected:test+test.example:11 down:7 "); // libssl closes the connection
+    EXPECT_EQ(own.heard, "connected:test+test.example:11 down:7 "); // libssl closes the connection
 }
 
 TEST(tls_session_cache, keeps_256_sessions_for_an_hour) {

@@ -58,6 +58,9 @@ struct dect_test_radio {
     uint16_t reason = 0;     // reason for the refusal
 
     void send(dect_message message) const;
+    void say(dect_message message) const {
+        send(std::move(message));
+    } // for tests outside this tree
     void send_text(std::string_view xml) const;
     // Returns the messages to this endpoint since the last call, one per line.
     std::string received() const;
