@@ -145,14 +145,16 @@ void tftp_get::on_ack(uint16_t number) {
     if (arrived < tftp_block_size) {
         awaited_ = awaited::nothing;
         status(true, 200, 0);
+    } else if (!unsent_.length()) {
+        timer_.start(tftp_repeat_ticks); // else the loss of this empty block would go unnoticed
     }
 }
 
 void tftp_get::send_block() {
     send_to_server(
         tftp_message{tftp_opcode::data, block_, unsent_.copy_head(tftp_block_size)}.write());
-    // No timer runs for the last block. If its acknowledgement is missing, the user has to close
-    // the request, as with HTTP.
+    // No timer runs for a short last block. If its acknowledgement is missing, the user has to
+    // close the request, as with HTTP.
     if (unsent_.length() >= tftp_block_size)
         timer_.start(tftp_repeat_ticks);
     else
