@@ -219,8 +219,8 @@ TEST_F(pbx_phone_managers, answer_challenges_without_knowing_the_password) {
               "<device hw='box' admin='true'/>", "<device hw='old'/>"});
     stack().admit("mufasa",
                   {.addr = ip_addr::v4(192, 0, 2, 9), .port = 5060, .authenticated = true});
-    websocket_client stranger(*this, "pbx_devices", {.user = "mufasa", .password = "?"});
-    EXPECT_EQ(stranger.result.context, 0u);
+    websocket_client unknown_client(*this, "pbx_devices", {.user = "mufasa", .password = "?"});
+    EXPECT_EQ(unknown_client.result.context, 0u);
     websocket_client manager(*this, "pbx_devices",
                              {.user = "mufasa", .password = "Circle Of Life"});
     EXPECT_EQ(

@@ -250,10 +250,11 @@ TEST(web_pages, need_a_login_even_if_websockets_do_not) {
     memory_host& pc = rig.net.add_host("PC3", ip_addr::v4(192, 0, 2, 66));
     const httpfile page("page.htm", httpfile_type::static_file, 0, "inside");
     const auto status = [&](const char* path) {
-        memory_peer stranger(pc);
-        stranger.connect({rig.host.addr(), 80});
-        stranger.write(lib_string("GET %s HTTP/1.1\r\nAuthorization: Basic eDp5\r\n\r\n", path));
-        return stranger.read().substr(9, 3);
+        memory_peer unknown_client(pc);
+        unknown_client.connect({rig.host.addr(), 80});
+        unknown_client.write(
+            lib_string("GET %s HTTP/1.1\r\nAuthorization: Basic eDp5\r\n\r\n", path));
+        return unknown_client.read().substr(9, 3);
     };
     EXPECT_EQ(status("/PBX0/page.htm"), "401");
     EXPECT_EQ(status("/PBX0/pbx_websocket/page.htm"), "401");
