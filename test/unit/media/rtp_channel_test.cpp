@@ -84,8 +84,8 @@ TEST(rtp_channel, follows_a_source_that_keeps_sending) {
     }
 }
 
-// Sends audio to Bob from each address in turn, and checks where his audio goes. Anna has signalled
-// port 5000.
+// Sends audio to Bob's channel from each address in turn, and checks to which address the channel
+// then sends. Anna's channel has signalled port 5000.
 TEST(rtp_channel, follows_the_known_peer_as_long_as_it_sends) {
     constexpr uint32_t soon = 26, later = 501; // ticks: half a second, ten seconds
     const ip_addr new_addr = ip_addr::v4(203, 0, 113, 8);

@@ -278,8 +278,8 @@ TEST(rtp_channel, both_sides_may_start_the_handshake) {
         }
 }
 
-// A new offer and answer stop Anna's media briefly, and may swap the DTLS roles. Bob is notified
-// later, or not at all if nothing changes for him.
+// A new offer and answer stop Anna's media briefly, and may swap the DTLS roles. Bob's channel
+// gets its new configuration later, or none if nothing in it changes.
 TEST(rtp_channel, a_handshake_continues_during_a_renegotiation) {
     for (const bool bob_is_notified : {true, false})
         for (int moment = 0; moment < 18; ++moment) {

@@ -131,7 +131,7 @@ TEST(two_pbxs, the_slave_copies_its_master_and_calls_connect_them) {
     }
 }
 
-// Anna transfers Ben to Cleo, and he transfers her to Dora.
+// Anna transfers Ben to Cleo. Then Ben transfers Cleo to Dora.
 TEST(two_pbxs, a_transfer_at_one_pbx_is_reported_to_the_other) {
     four_phones rig;
     const auto transfer = [](fake_call& call, const char* to) {
@@ -152,7 +152,7 @@ static void join(fake_call& held, fake_call& active) {
     run_for(ticks_per_second);
 }
 
-// Anna transfers Cleo to Ben while he rings, and he transfers her to Dora.
+// Anna transfers Cleo to Ben while Ben's phone rings. Then Ben transfers Cleo to Dora.
 TEST(two_pbxs, a_party_that_answers_later_is_notified_of_the_new_caller) {
     four_phones rig;
     rig.cleo.dial("10");

@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// Anna's phone calls Bob's, holds him, consults Carl, and connects the two. Each bit of `choice`
+// Anna calls Bob, puts Bob on hold, calls Carl, and connects Bob with Carl. Each bit of `choice`
 // selects H.323 instead of SIP for one phone.
 static void tell_story(two_devices& rig, int choice, uint32_t pause) {
     const auto stack = [&](int phone) { return phone_stack{(choice >> phone & 1) != 0}; };

@@ -157,7 +157,7 @@ void close_profile(list_form& form) {
     form.given.forget();
 }
 
-// ---- What others may see of the user
+// ---- Rights of others to see the user's presence and calls
 
 // The page always sends the name of a new entry. It counts only if the checkbox is on.
 void name_new_allow(list_form& form) {

@@ -52,7 +52,7 @@ TEST(dect_radio_broadcast, a_rejection_ends_only_a_call_to_a_single_handset) {
         const char* called;
         uint8_t own_cause;
         uint8_t radio_cause;
-        int after_own; // cause sent to the master when the own handset has refused; -1: none yet
+        int after_own; // cause sent to the master after the radio's handset refused; -1: none
         int after_both;
     } rows[] = {{"000010000011", cause_user_busy, 0, cause_user_busy, cause_user_busy},
                 {"000010000011", cause_no_circuit, cause_call_rejected, -1, cause_call_rejected},

@@ -270,7 +270,7 @@ TEST_F(object_import_export, rows_of_a_table) {
     EXPECT_EQ(import(admin, std::string(10000, 'a')), "<info error=\"Decode error\"/>");
     EXPECT_EQ(import(admin, std::string(9999, 'a')), complete);
 
-    // Changes by rows that Ben imports are limited by his own rights.
+    // An import changes only what the importing administrator, Ben, may change.
     put_user("ben", "",
              {"<user admin='all-objects' admin-node='north' pwd='" +
               hex_of_bytes(*pbx().secrets().encipher("secret")) + "'/>"});
