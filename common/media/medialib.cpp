@@ -35,7 +35,7 @@ medialib::~medialib() {
         current_->reports_to = nullptr;
     if (waiting_)
         waiting_->close();
-    // The object that has borrowed the channel then returns it, and the channel closes.
+    // Asks the object that has borrowed our channel to return it. The channel then closes.
     if (owned_ && !close_pending_ && serial_is_alive(&owner))
         peer_.send_to_peer(channel_event_media_unbind{});
 }

@@ -17,7 +17,8 @@ packet stun_classic_request(const stun_transaction& transaction, stun_change cha
 packet stun_classic_request(); // 20 bytes with a new transaction
 
 struct stun_address_attribute {
-    static constexpr uint16_t mapped_address = 1; // attribute types
+    // Types of attributes.
+    static constexpr uint16_t mapped_address = 1;
     static constexpr uint16_t changed_address = 5;
     static constexpr uint16_t ipv4 = 1; // address family
 

@@ -9,7 +9,7 @@ namespace tarv_os {
 struct cause_name {
     uint8_t value;
     const char* text;
-    // Text for SIP peers and call records; null: they get the number.
+    // Text for SIP peers and call records. If null, they get the cause's number.
     const char* external_text = text;
 };
 

@@ -198,7 +198,8 @@ struct media_config {
     uint8_t dtmf_recv_type = 0; // 0: the same as dtmf_xmit_type
     srtp_key peer_key;
     uint8_t ignored_type = 0;
-    uint8_t xmit_type = 0; // payload types
+    // Payload types for sending and receiving.
+    uint8_t xmit_type = 0;
     uint8_t recv_type = 0;
     uint8_t keep_alive = 0;
     ip_addr local_addr;

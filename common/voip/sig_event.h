@@ -74,12 +74,16 @@ struct sig_event_setup {
     element<15> bc; // bearer capability
     party_number cgpn;
     party_number cdpn;
-    party_number cgps; // subaddresses
+    // Subaddresses of the calling and the called party.
+    party_number cgps;
     party_number cdps;
     bool sending_complete = false;
-    ucs2_text source_email; // names or aliases of both sides
+    // Names or aliases of the calling and the called party.
+    ucs2_text source_email;
     ucs2_text dest_email;
-    ip_addr addr; // addresses of the signalling connection, the receiving side's first
+    // Ends of the signalling connection: `addr` and `port` belong to the receiving side, `addr2`
+    // and `port2` to the sending side.
+    ip_addr addr;
     ip_addr addr2;
     uint16_t port = 0;
     uint16_t port2 = 0;
@@ -297,14 +301,16 @@ struct sig_event_media_info {
     };
     direction recv;
     direction xmit;
-    const char* protocol = ""; // string constants
+    // These texts must be constants.
+    const char* protocol = "";
     const char* mode = "";
     const char* security = "";
     ip_addr local_addr;
     ip_addr remote_addr;
     uint16_t local_port = 0;
     uint16_t remote_port = 0;
-    bounded_octets<64> local_fingerprint; // of the DTLS certificates
+    // Fingerprints of the DTLS certificates.
+    bounded_octets<64> local_fingerprint;
     bounded_octets<64> remote_fingerprint;
     void trace(trace_text& out) const;
 };

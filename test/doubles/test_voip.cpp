@@ -1,4 +1,5 @@
-// Doubles for VoIP providers: one that the script plays, and the call layer above a real one.
+// Doubles for both sides of the VoIP interface: a provider that the script plays, and a call layer
+// that uses a real provider.
 
 #include "common/lib/str.h"
 #include "common/voip/ras_event.h"

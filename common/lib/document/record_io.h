@@ -75,8 +75,9 @@ public:
         return to_ ? write(name, values[value]) : read_word(read(name), values, value);
     }
 
-    // A value without a word (null) isn't written. If the attribute is missing, that value is read.
-    // An unknown word is read as `unknown`.
+    // For an enum whose default value has no word (null). The attribute is left out for the
+    // default, and a missing attribute is read as the default. An unknown word is read as
+    // `unknown`.
     template <class Enum>
     requires std::is_enum_v<Enum>
     bool word_unless_default(const char* name, words<Enum> values, Enum& value, Enum unknown = {}) {

@@ -21,8 +21,8 @@ protected:
     virtual void channel_init(const coder_config&) {}
     virtual void channel_connect() {}
     virtual void channel_disconnect() {}
-    virtual void channel_control(serial& /*sender*/, const packet& /*control*/) {
-    } // the endpoint acknowledges the control afterwards
+    // Afterwards, the endpoint acknowledges the CHANNEL_CONTROL.
+    virtual void channel_control(serial& /*sender*/, const packet& /*control*/) {}
     virtual void other_event(serial* /*sender*/, event&) {} // such as tones and caller ids
     virtual void jb_closed() {}
     virtual packet get_channels() { return {}; } // describes our media for a local channel
@@ -48,7 +48,8 @@ private:
     void join(const packet& peer_channels);
 
     state state_ = state::open;
-    serial_ref waiting_offer_; // sender of an offer that is answered after the current loan
+    // Sender of an offer that must wait until the borrowed channel is returned.
+    serial_ref waiting_offer_;
     serial_ref dtmf_receiver_;
     uint16_t coder_ = coder_unknown; // codec of the first CHANNEL_INIT
 

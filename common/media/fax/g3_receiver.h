@@ -14,7 +14,7 @@ public:
     explicit g3_receiver(fax_document& document) : writer_(document) {}
     ~g3_receiver() { end_document(); }
 
-    void expect_page(fax_resolution resolution); // also called before the rest of a page
+    void expect_page(fax_resolution resolution); // also called when a page continues after a gap
     bool receive_data(const packet& data);       // true if the page has ended with RTC
 
     // Ends the page, and returns whether its quality is sufficient. Further calls return the same,

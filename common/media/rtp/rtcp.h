@@ -19,8 +19,8 @@ public:
     void stop_timer() { timer_.stop(); }
     void receive(packet datagram, srtp_session& session);
 
-    // The peer sends no RTCP reports during a fax. So datagrams that we miss are also counted as
-    // lost by the peer.
+    // During a fax, the peer sends no RTCP reports, so its losses are estimated: each datagram that
+    // we miss counts as lost by the peer, too.
     void start_fax() { peer_statistics_ = {0, 0, 0}; }
     void count_fax_loss();
 

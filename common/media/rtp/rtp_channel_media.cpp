@@ -5,7 +5,7 @@ namespace tarv_os {
 
 void rtp_channel::sendrecv() {
     direction_ = {};
-    if (connected_since_) // no media was expected during hold
+    if (connected_since_) // the time on hold doesn't count, because no media was expected
         connected_since_ = kernel::get_timestamp();
 }
 
@@ -47,8 +47,8 @@ void rtp_channel::ph_fax_send(uint16_t control, packet data) {
         t38_.send({fax_control(control), std::move(data)});
 }
 
-// Drops reports and digits of the previous negotiation, which may still be due while the new keys
-// aren't known.
+// Drops the packet while the keys of a new negotiation aren't known. Reports and digits may still
+// be due from before.
 void rtp_channel::send_protected(media_flow flow, packet plain) {
     srtp_session& session = security_.sending();
     if (started_ &&

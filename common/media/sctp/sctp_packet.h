@@ -22,7 +22,7 @@ enum class sctp_chunk_type : uint8_t {
 
 // A chunk. Parameters and error causes have the same format.
 struct sctp_chunk {
-    static constexpr uint8_t first_fragment = 2; // flags of DATA
+    static constexpr uint8_t first_fragment = 2; // flag of a DATA chunk
     static constexpr uint8_t last_fragment = 1;
 
     sctp_chunk_type type = sctp_chunk_type::data;

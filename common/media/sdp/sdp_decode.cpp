@@ -112,7 +112,7 @@ uint16_t default_packet_time(uint16_t number) {
     return coder_bit(number) & of_30_ms ? 30 : coder_bit(number) & of_20_ms ? 20 : 0;
 }
 
-// Returns whether the parameter is the first one of any format in the section.
+// True if the "fmtp" line of any format in the section begins with this parameter.
 bool has_format_parameter(const part& section, std::string_view parameter) {
     return std::ranges::any_of(section.attributes, [&](const attribute& each) {
         tokenizer line(each.value);

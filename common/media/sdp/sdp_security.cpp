@@ -71,7 +71,7 @@ std::optional<std::string> write_fingerprint(const fingerprint& digest) {
 
 namespace {
 
-// The members of a candidate for one component, RTP or RTCP.
+// The members of `candidate` that belong to one component: RTP or RTCP.
 struct component {
     uint32_t number;
     uint16_t candidate::*port;

@@ -188,8 +188,8 @@ private:
     bool dis_seen_ = false;
     uint32_t tries_ = 0;
     uint32_t rejected_ = 0; // how often the current page or block was requested again
-    t30_event last_command_ = input::null;      // without its information
-    t30_event last_post_message_ = input::null; // without its information
+    t30_event last_command_ = input::null;      // its information field is empty
+    t30_event last_post_message_ = input::null; // its information field is empty
     input last_page_end_ = input::null;         // the command that was answered with MCF or RTN
 
     std::unique_ptr<g3_sender> pages_out_;

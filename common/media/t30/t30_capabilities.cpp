@@ -64,7 +64,7 @@ const fax_modem* fax_modem::starting_with(fax_indicator indicator) {
 
 // ---- Fields: from the third octet on, the last bit says whether another octet follows
 
-static size_t chained_length(byte_view octets) { // one more than the size if an octet is missing
+static size_t chained_length(byte_view octets) { // exceeds the size if an octet is missing
     size_t length = shortest_field;
     while (length <= octets.size() && octets[length - 1] & 1)
         ++length;

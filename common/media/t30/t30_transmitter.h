@@ -31,7 +31,7 @@ public:
     void queue_signal(fax_indicator indicator, uint32_t pause);
     void queue_end(fax_field sig_end, uint32_t pause);
     void queue_pause(uint32_t pause);
-    void queue_frame(packet frame, uint32_t pause = 0); // adds the end of the frame
+    void queue_frame(packet frame, uint32_t pause = 0); // also sends the frame's FCS
     void queue_page_data(packet data);
 
     void on_peer_signal_end();

@@ -45,7 +45,7 @@ private:
     void send_piece(fax_message piece);
     void repeat();
     void process(udptl_datagram datagram);
-    void deliver(fax_messages messages); // delivers those of the expected datagram
+    void deliver(fax_messages messages); // passes on the messages of the expected datagram
     void deliver_held();
     void skip_missing();
 

@@ -58,7 +58,7 @@ private:
     }
 
     void serial_event(serial* sender, event& e) override {
-        // The closing channel may belong to another driver. Then nothing is erased.
+        // The channel may belong to another module. Then there is nothing to erase.
         if (const auto* close = e.as<serial_event_close>())
             channels_.erase(close->closing);
         else

@@ -109,8 +109,9 @@ std::unique_ptr<soap_handle_session> dummysig::create_session(soap_message&) {
     return made;
 }
 
-// After its kind, the start line may name another instance. The new instance then becomes that
-// one's user. The option "/enable" is required with such a name, and refused without one.
+// The start line may name another instance after the kind, such as "music". The new instance then
+// receives the events of the other. The option "/enable" is required with such a name, and refused
+// without one.
 static class dummysig_start final : public module_modular {
 public:
     using module_modular::module_modular;

@@ -96,7 +96,8 @@ void dummysig_call_user::on_control_ack(channel_event_control_ack&) {
         call_->channel_answered();
 }
 
-// The module manager deletes a media channel, which may be a newer one than `channel_`.
+// The module manager deletes the media channel to be closed. That may be a newer channel than
+// `channel_`.
 void dummysig_call_user::on_close(serial_event_close& e) {
     send(modman::manager(), e);
     if (!channel() || e.closing != channel())

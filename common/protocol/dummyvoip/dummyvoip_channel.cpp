@@ -126,7 +126,7 @@ void dummyvoip_channel::on_unpause(channel_event_unpause&) {
     media_close();
     mode_ = mode::unpaused;
     if (dummyvoip_media_channel* call = media())
-        call->user_channels = {}; // this described media that have ended
+        call->user_channels = {}; // the media that it describes have ended
 }
 
 void dummyvoip_channel::on_unpause_ack(channel_event_unpause_ack& e) {

@@ -62,7 +62,7 @@ struct call_transfer {
         awaits_held_call, // the user has left; the other party waits for the user's held call
         anonymous_setup,
         joined_at_setup,
-        identified, // the user got an identity for this call, for use in a transfer
+        identified, // the call has an identity (H.450.2), by which a transfer can refer to it
     };
     step at = step::none;
     call_link<relay_entity> peer;

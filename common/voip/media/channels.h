@@ -29,7 +29,8 @@ struct coder_entry {
 
     uint16_t coder = 0;
     uint16_t number = 0;
-    uint16_t xmit = 0; // packet sizes
+    // Packet sizes for sending and receiving, in milliseconds.
+    uint16_t xmit = 0;
     uint16_t recv = 0;
     uint32_t rate = 0;
     ip_addr addr;
@@ -91,7 +92,8 @@ struct media_address {
 
 struct channels {
     static constexpr size_t max_coders = 32;
-    static constexpr uint32_t t38_pass_through = 1; // bits of `flags`
+    // Bits of `flags`.
+    static constexpr uint32_t t38_pass_through = 1;
     static constexpr uint32_t no_ice = 2;
     static constexpr uint32_t no_dtls = 4;
 

@@ -214,8 +214,9 @@ void radio_gatekeeper::remove_unconfigured(const std::string& name) {
     master_.radios.leave(*waiting);
 }
 
-// Unconfigured radios register without authentication. A host that uses many names loses one of
-// them to make room for other hosts.
+// Unconfigured radios register without authentication, so a single host can register any number of
+// them. Makes room by removing the oldest radio of the host that has the most. Returns false if no
+// host has more than one.
 bool radio_gatekeeper::make_room_for_unconfigured() {
     const dectmaster_reg* const surplus = master_.radios.surplus_unconfigured();
     if (surplus)

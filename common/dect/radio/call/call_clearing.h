@@ -18,8 +18,8 @@ public:
     bool disconnected(radio_master_leg& leg, sig_event_disc& disc);
     bool released(radio_master_leg& leg, sig_event_rel& rel); // also removes the leg
 
-    void shorten_busy_tone(); // call when another call is waiting
-    void reset();             // call before another call for the handset
+    void shorten_busy_tone(); // call this when another call is waiting
+    void reset();             // call this before the handset gets another call
     void stop();
     bool is_running() { return timer_.running(); } // scripts see each query of this timer
     // True while the timer runs. Scripts don't see this query.

@@ -16,8 +16,8 @@ public:
 
     void send_to_air(event e); // dropped without an air side
 
-    // Sends the settings. The first time, it also starts to listen for calls and sends the
-    // handsets.
+    // Sends the settings to the air side. The first call also starts to listen for handsets' calls,
+    // and sends a description of each handset.
     void configure();
 
     // ---- Handsets, which keep their registrations in use

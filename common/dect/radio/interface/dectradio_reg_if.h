@@ -50,7 +50,7 @@ private:
     friend class registration_use;
     friend class dectradio_master_bc_reg; // its calls use the ordinary registration
     virtual void inc_usage() = 0;
-    virtual void dec_usage() = 0; // an unused registration ends if it was learned
+    virtual void dec_usage() = 0; // an unused registration ends, unless its master is configured
 };
 
 // Keeps a registration for a call or a leg.

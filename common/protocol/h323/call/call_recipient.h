@@ -34,7 +34,8 @@ private:
 
     h323_call& call_;
     serial_ptr<h323_call_user> user_;
-    std::vector<const h323_call_user*> listeners_; // valid: a listener answers before its deletion
+    // All exist: a listener answers before it is deleted.
+    std::vector<const h323_call_user*> listeners_;
     std::vector<event> waiting_;
 };
 

@@ -58,8 +58,8 @@ void h323_call_user::on_listen(sig_event_listen&) {
     listening_ |= signaling_.users().listeners().put_tail(*this);
 }
 
-// After a reuse of the signaling, the call layer cancels the old listener before the new one
-// listens. This must not stop the signaling from listening.
+// When a signaling is used again, the call layer first cancels the old listener, and only then adds
+// the new one. The signaling must continue to listen in between.
 void h323_call_user::on_listen_cancel(sig_event_listen_cancel&) {
     if (std::exchange(listening_, false))
         remove();

@@ -1,4 +1,5 @@
-// Messages sent by a call. A message contains the values of its event that it has elements for.
+// Messages sent by a call. Each message contains those values of its event for which H.225.0 has an
+// element.
 #pragma once
 
 #include "common/protocol/h323/call/call_data.h"

@@ -245,7 +245,7 @@ packet_list fast_connect::answer_proposal(const call_media& user) {
 // ---- Joining with another channel
 
 // Without extended fast connect, a peer can be answered only in the first message with media. A
-// peer that hasn't been called yet is assumed to support it.
+// peer that hasn't been called yet is assumed to support extended fast connect.
 channel_event_unpause_done fast_connect::describe_peer(stage reached) {
     const bool fresh = adopt_setup_offer();
     const bool not_called = !setup_received_ && reached != stage::in_call;

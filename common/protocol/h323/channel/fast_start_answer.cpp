@@ -161,7 +161,8 @@ media_selection adopt_answer(const channels& answer, const channels& own) {
             continue;
         stream = stream_to(entry, proposed->pt);
         const bool is_audio = &stream == &selection.audio;
-        const bool names_time = entry.xmit || entry.recv; // vendor-specific elements have none
+        // Vendor-specific elements have no packet time.
+        const bool names_time = entry.xmit || entry.recv;
         adopt_packet_times(stream, is_audio && !names_time ? *proposed : entry);
         if (is_audio)
             selection.multicast = {entry.multicast_addr, entry.multicast_port};

@@ -58,8 +58,8 @@ void element_list::add_wrapped(const packet& item) {
     add({.data = h245_wrapped_item{item_tag(item), octets(item.str())}});
 }
 
-// Adds the call layer's item, except in a relay: there the item describes the media of the other
-// leg.
+// Adds the call layer's vendor-specific item. A relay leaves the item out, because there it
+// describes the media of the other leg.
 void element_list::add_first_item(const packet_list& of_user) {
     const auto item = std::ranges::find_if(of_user, item_tag);
     if (item != of_user.end() && !rules_.relay)

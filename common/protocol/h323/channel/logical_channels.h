@@ -65,7 +65,7 @@ public:
     void play_music(uint16_t coder);
     void close_own(); // closes our channel if it is in use
     void close_all();
-    void close_first(const channel_numbers& stale);   // as soon as the session is up
+    void close_first(const channel_numbers& stale);   // sent as soon as the session is up
     void yield_to_master();                           // changes our channel to the master's codec
     bool has_yielded() const { return has_yielded_; } // true until our channel is open again
     // True if the master had rejected our channel before we yielded. No later answer then makes us

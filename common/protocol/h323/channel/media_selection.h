@@ -14,11 +14,13 @@ constexpr uint64_t h323_coders = coder_bits(coder::g711a, coder::t38udp) | coder
 
 struct media_stream {
     uint16_t coder = 0;
-    uint16_t xmit = 0; // packet times in each direction
+    // Packet times for sending and receiving.
+    uint16_t xmit = 0;
     uint16_t recv = 0;
     transport_address remote;
     bool silence = false;
-    uint8_t xmit_type = 0; // payload types; 0 unless they are dynamic
+    // Payload types for sending and receiving; 0 unless they are dynamic.
+    uint8_t xmit_type = 0;
     uint8_t recv_type = 0;
 };
 
@@ -32,7 +34,8 @@ struct media_selection {
     uint8_t peer_dtmf_type = 0;
     srtp_key own_key;
     srtp_key peer_key;
-    bool applied = false; // the selection is in use; without audio, no codec is selected later
+    // The selection is in use. If it has no audio codec, none is selected later.
+    bool applied = false;
 
     media_stream& stream_for(uint16_t coder);
     bool has_keys() const { return own_key.suite && peer_key.suite; }

@@ -2,7 +2,7 @@
 // both channels and unpauses them. Then each channel sends to the other, through the call layer:
 //
 //     UNPAUSE_ACK     its own reference
-//     UNPAUSE_START   the other channel's reference, as soon as it has received it
+//     UNPAUSE_START   the other channel's reference, as soon as that has arrived
 //     UNPAUSE_DONE    the same reference when its old media have closed, with the proposal of its
 //                     peer if that is unanswered
 #include "common/protocol/h323/channel/h323_channel.h"

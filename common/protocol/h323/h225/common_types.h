@@ -21,7 +21,7 @@ struct address_and_port : asn1_sequence {
 };
 using IpAddress = address_and_port<4>;
 // The published type has an extension bit, which our devices in the field neither send nor expect.
-// Where this shifts the address by an octet, devices of other vendors can't read it.
+// Where this shifts the address by an octet, devices of other vendors can't read the address.
 using Ip6Address = address_and_port<16>;
 
 struct TransportAddress : asn1_choice {

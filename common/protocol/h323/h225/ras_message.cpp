@@ -64,7 +64,7 @@ ras::call_names get_call(asn1_context& c, const auto& m, const asn1_boolean& ans
 
 // ---- Each kind of message: its descriptor, and functions to write and read its values
 
-// Components of a list that are read without a loop belong to its first element.
+// Of a list that is read without a loop, only the first element is used.
 
 template <class Body>
 struct form;

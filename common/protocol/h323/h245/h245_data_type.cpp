@@ -31,7 +31,7 @@ struct framed_coder {
     uint16_t coder;
     asn1_int8 AudioCapability::*frames;
     uint16_t frame_time; // in milliseconds
-    int mode;            // alternative in a requested mode; 0: one that has contents
+    int mode;            // its alternative in AudioMode; 0 if that alternative has contents
 };
 
 constexpr framed_coder framed_coders[] = {

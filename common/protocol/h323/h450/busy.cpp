@@ -78,8 +78,8 @@ void map_completion_request(fields& f, fty_event_cc_request& e) {
     f(ccRequestArg.retain_sig_connection, e.retain_signalling);
 }
 
-// The answers to completion on busy and on no reply are the same event. It answers the request that
-// was received, whatever its `no_reply` is.
+// Completion on busy and completion on no reply are answered by the same event. It answers the
+// request that was received, even if its own `no_reply` differs.
 operation completion_request(int code, bool no_reply) {
     using request = fty_event_cc_request;
     using answer = fty_event_cc_request_result;

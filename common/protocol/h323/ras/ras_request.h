@@ -12,7 +12,8 @@ public:
     ras_request(ras_link& link, p_timer& timer, const ras_timing& timing)
         : link_(link), timer_(timer), timing_(timing) {}
 
-    // Delays the next request, or one that hasn't been sent yet.
+    // Delays the next request by this number of request periods. Also changes the delay of a
+    // request that hasn't been sent yet.
     void delay(uint16_t periods) { delay_ = periods; }
     void send(const ras_body& body);
     // Sends the request again after a timeout. With `spread`, the next interval is extended by a

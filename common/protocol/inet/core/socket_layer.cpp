@@ -70,7 +70,8 @@ void socket_layer::trace_packet(const socket_key& ends, bool outgoing, const pac
         debug::packet_trace({ends.remote_addr, ends.local_addr, protocol_, ends.remote_port,
                              ends.local_port, false},
                             bytes);
-    else if (ends.local_addr != ends.remote_addr) // otherwise it is traced when it arrives
+    // A packet to the device itself is traced when it arrives.
+    else if (ends.local_addr != ends.remote_addr)
         debug::packet_trace(
             {ends.local_addr, ends.remote_addr, protocol_, ends.local_port, ends.remote_port, true},
             bytes);

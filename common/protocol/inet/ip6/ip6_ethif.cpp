@@ -115,7 +115,7 @@ void ip6_ethif::on_frame(ph_event_recv_result& e) {
     if (disabled_)
         return;
     ethernet_header header;
-    take_header(e.data, header); // the stack counts a frame that is too short for it
+    take_header(e.data, header); // if the frame is too short, the stack counts it as an error
     IP6_TRACE("ip6:inp ethif if=%i (src=%m dst=%m)", index, header.src, header.dst);
     stack.packet_in(std::move(e.data), *this, mac_is_group(header.dst));
 }

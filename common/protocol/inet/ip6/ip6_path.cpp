@@ -65,7 +65,8 @@ std::optional<ip_route_info> ip6_path::rt_info(const ip_addr& dst, route_query w
         std::optional<ip_addr> source = by.select_source(dst);
         if (!source) {
             ip6_source_choice choice(dst);
-            for (const ip6_netif* other : interfaces_) // the loopback would return the destination
+            // Skips the loopback, which would return the destination itself.
+            for (const ip6_netif* other : interfaces_)
                 if (const auto offered =
                         other->index && other != &by ? other->select_source(dst) : std::nullopt)
                     choice.offer(*offered);

@@ -249,7 +249,8 @@ void sip_call_invites::confirm(sip_tac_invite& answered) {
     if (earlier_ == &answered) {
         std::swap(earlier_, sent_);
     } else if (sent_ && sent_ != &answered && sent_->reason == sip_reinvite_reason::call_setup) {
-        // The peer has answered the first of three INVITEs.
+        // In overlap dialling, several INVITEs may be open. The peer has answered one that is older
+        // than the last two.
         sent_->reason = sip_reinvite_reason::obsolete;
         sent_ = &answered;
     }

@@ -106,7 +106,8 @@ void sip_tac::on_message(std::unique_ptr<SIPMessage>& response) {
     if (!waiting())
         return;
     const unsigned code = response->response_code();
-    const uint32_t answered = cseq(); // the owner may restart the transaction with another one
+    // The owner may restart the transaction with another CSeq number.
+    const uint32_t answered = cseq();
     if (code < 200) {
         state_ = state_id::proceeding;
     } else if (!multicast() || code < 400) { // another server of the group may still accept

@@ -25,7 +25,8 @@ struct ethif_config : option_record {
     uint32_t mcast = 1;
     text rt;
 
-    // Host mode, when the line begins "HOST-DHCP NAMES VALUES": the DHCP clients to choose from.
+    // Settings of host mode (see host_mode.h). A line that begins "HOST-DHCP NAMES VALUES" lists
+    // the DHCP clients that the form offers.
     bool host_dhcp = false;
     text host_names, host_values;
     text host_if;

@@ -154,7 +154,7 @@ std::optional<mac_addr> arp::resolve_probe(ip4_addr address) {
     if (entry->resolved_at && kernel::get_timestamp() - *entry->resolved_at <= fresh_for_a_probe)
         return entry->mac;
     if (entry->now == arp_entry::state::changed_mac)
-        return mac_addr{}; // several hosts use it
+        return mac_addr{}; // several hosts use the address
     if (entry->now != arp_entry::state::pending) {
         refresh(*entry);
         return {};

@@ -102,7 +102,7 @@ private:
     // Each entry is in one of these lists, depending on whether datagrams wait for its MAC. The
     // least recently used one comes first, and is dropped first.
     list<arp_entry> idle_, awaited_;
-    ip4_addr probed_; // address that resolve_probe() asks for while the interface has none
+    ip4_addr probed_; // address that resolve_probe() asks for while the interface has no address
 };
 
 } // namespace tarv_os

@@ -56,7 +56,7 @@ public:
     void announce() { arp_.announce(ip.addr()); } // announces the interface's address on the link
     arp& neighbours() { return arp_; }
     const arp& neighbours() const { return arp_; }
-    // The host's address in host mode, for other interfaces to proxy.
+    // In host mode, the host's address, which the device also announces by ARP on other interfaces.
     ip4_addr offered_address() const;
 
     multicast_mode multicast() const { return multicast_; }

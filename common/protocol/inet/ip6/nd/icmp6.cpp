@@ -66,7 +66,8 @@ void icmp6::send_error(const icmp_header& error, const ip6_header& about, packet
 }
 
 void icmp6::send_redirect(const ip_addr& gateway, const ip6_header& about, packet data) {
-    constexpr int before_quote = 2 * ip6_header::size + 8; // the message is as long as a header
+    // IPv6 header, redirect message (as long as such a header), and option header.
+    constexpr int before_quote = 2 * ip6_header::size + 8;
     constexpr int longest_quote = 254 * 8;
     const int room = std::min((mtu() - before_quote) / 8 * 8, longest_quote);
     send_nd(about.src, {.type = icmp6_type::redirect,
