@@ -11,7 +11,7 @@ namespace tarv_os {
 
 using stun_transaction = std::array<uint8_t, 16>; // magic cookie and transaction id
 constexpr std::array<uint8_t, 4> stun_magic_cookie = {0x21, 0x12, 0xa4, 0x42};
-stun_transaction stun_transaction_init(); // for a new request
+stun_transaction stun_transaction_init(); // creates a transaction id for a new request
 
 // `microsoft` signs the padded message. A reader of that flavour also accepts the standard
 // signature.

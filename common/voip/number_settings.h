@@ -55,7 +55,8 @@ struct number_settings {
     friend bool operator==(const number_settings&, const number_settings&) = default;
 };
 
-std::string number_normalize(std::string_view number); // digits, '*', '#' and the first '+'
+// Keeps only digits, '*', '#' and the first '+'.
+std::string number_normalize(std::string_view number);
 
 // According to the ITU's list. 0 if the number has no country code, or nothing after it.
 size_t e164_country_code_length(std::string_view digits);

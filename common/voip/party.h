@@ -7,11 +7,11 @@ namespace tarv_os {
 
 // A party number: octet 3 with the type of number and the numbering plan, octet 3a with the
 // presentation when bit 7 of octet 3 is clear, then the digits as characters. A number without any
-// octet is none.
+// octets counts as missing.
 class party_number {
 public:
     static constexpr uint8_t unknown = 0x80;       // type and plan unknown, no octet 3a
-    static constexpr uint8_t international = 0x90; // plan unknown
+    static constexpr uint8_t international = 0x90; // international number, plan unknown
     static constexpr uint8_t international_e164 = 0x91;
 
     party_number() = default;

@@ -94,7 +94,7 @@ struct sig_event_setup {
     element<1> extra_ie; // understood only by devices of the same vendor
     packet_list facilities;
     packet extra_data;
-    packet progress; // pairs of octets
+    packet progress; // progress indicators as pairs of octets
     context_t reference = 0;
     std::optional<call_identifier> conf_id;
     std::optional<call_identifier> call_id;

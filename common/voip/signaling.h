@@ -175,7 +175,8 @@ packet event_to_packet(event facility); // the packet has the sort key facility_
 packet_list event_to_packet(std::vector<event> facilities);
 // A copy of the event; none if the packet holds no event.
 event fty_packet_get_event(const packet& p);
-std::vector<event> fty_packets_to_events(const packet_list& packets); // skips other packets
+// Skips packets that hold no event.
+std::vector<event> fty_packets_to_events(const packet_list& packets);
 // Converts facilities from one entity's encoding to the other's. Drops those that one of them
 // doesn't know.
 packet_list fty_list_convert(const packet_list& packets, facility_entity& from,

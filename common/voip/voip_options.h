@@ -34,7 +34,7 @@ enum : uint64_t {
 };
 }
 
-// The options of signaling::create_call.
+// Values for the parameter `options` of signaling::create_call.
 namespace call_option {
 enum : uint32_t {
     h245_tunneling = 0x2,
@@ -49,7 +49,7 @@ enum : uint32_t {
 };
 }
 
-// The kinds of call::create_channel.
+// Values for the parameter `kind` of call::create_channel.
 namespace channel_kind {
 enum : int { audio = 1, audio_fax = 19 };
 }

@@ -8,7 +8,7 @@ namespace tarv_os {
 
 struct header_line_values {
     const fax_identities& identities;
-    uint32_t page = 0;  // from 1
+    uint32_t page = 0;  // counted from 1
     uint32_t pages = 0; // 0 if unknown
     uint32_t width = 0; // in pixels
 };

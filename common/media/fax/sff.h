@@ -11,7 +11,7 @@ namespace tarv_os {
 namespace sff {
 constexpr std::string_view magic = "Sfff";
 constexpr size_t header_size = 20;
-constexpr uint8_t page_header_size = 16; // without its first two octets
+constexpr uint8_t page_header_size = 16; // length after the first two octets
 
 // Values of a record's first octet. From 1 to `longest_short_line` it is the length of a line's
 // code; higher values up to 253 stand for white lines.

@@ -12,7 +12,7 @@ namespace tarv_os {
 class t4_code {
 public:
     void put_bits(uint32_t bits, int count);
-    void put_run(uint32_t pixels); // alternately white and black
+    void put_run(uint32_t pixels); // the runs are alternately white and black
     const std::vector<uint8_t>& octets() const { return octets_; }
 
 private:

@@ -34,7 +34,8 @@ enum : uint32_t {
     other = 80,
 };
 }
-const char* ldap_result_name(uint32_t result); // "noSuchObject"; else "unknown"
+// Returns a name such as "noSuchObject", or "unknown".
+const char* ldap_result_name(uint32_t result);
 
 struct ldap_attribute {
     std::string name;
@@ -88,7 +89,8 @@ bool is_reserved_cn(std::string_view cn);    // "_ADMIN_", "_MOH_" and others th
 
 // Escapes '(', ')', '*' and '\' in the value of a filter.
 std::string ldap_filter_escape(std::string_view value);
-std::string ldap_filter_escape_keep_wildcards(std::string_view value); // except '*'
+// Escapes the same characters except '*'.
+std::string ldap_filter_escape_keep_wildcards(std::string_view value);
 
 // ---- Binding
 

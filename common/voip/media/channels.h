@@ -73,7 +73,7 @@ struct candidate_section {
     bool empty() const {
         return candidates.empty() && fingerprint.empty() && usr.empty() && pwd.empty();
     }
-    void new_credentials(); // random, only for sections with candidates
+    void new_credentials(); // draws random credentials if the section has candidates
     void trace(trace_text& out, const char* name) const; // without the password
 
     friend bool operator==(const candidate_section&, const candidate_section&) = default;
@@ -167,7 +167,7 @@ public:
 
     struct offer {
         bool skip_special = false; // leaves out fax, clear channels and the PCM switch
-        bool dtmf = false;         // adds these payloads
+        bool dtmf = false;         // adds DTMF
         bool red = false;
     };
     virtual packet make_channels(const offer& what);

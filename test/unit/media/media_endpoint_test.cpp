@@ -61,7 +61,7 @@ TEST_F(media_endpoints, play_frames_in_the_order_of_their_time_stamps) {
         {"0 a 2 c 1 b .......", "...abc."},
         {"0 a 2 c ..... 1 b ..", "...a.c."},    // b comes too late
         {"0 a 0 b 40 c .....", "...a."},        // b has the time stamp of a; c comes too early
-        {"0 a 1.5 hbcc 1 hx ......", "...abc"}, // halves of frames
+        {"0 a 1.5 hbcc 1 hx ......", "...abc"}, // packets with half frames
         {"0 ha .....", "....."}};
     for (const auto& [story, played] : cases) {
         one.configure_g711();

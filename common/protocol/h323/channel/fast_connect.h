@@ -48,8 +48,9 @@ public:
     bool update_efc_support(const h323_media_message& message);
     void efc_message(h323_media_message& message, bool feature_changed);
     void command(const call_media& user);
-    void restart(channels_command command, const packet_list& of_user = {}); // after a pause
-    void switch_coder(uint16_t wanted); // between audio and fax
+    // Negotiates again after a pause.
+    void restart(channels_command command, const packet_list& of_user = {});
+    void switch_coder(uint16_t wanted); // switches between audio and fax
     void leave();
     void close_media(); // closes the media here, and tells the peer to close them
 

@@ -213,7 +213,7 @@ h245_session::outcome h245_session::h245_dispatch(const h245_open_channel& chann
     }
 
     const bool has_key = media.accept(channel, *offered);
-    if (phase_ == phase::paused) // music on hold
+    if (phase_ == phase::paused) // the peer opens a channel for music on hold
         return outcome::selected;
     if (has_key && media.own() == logical_channels::own_state::open)
         return outcome::media_changed;

@@ -46,7 +46,7 @@ public:
     void set_efc(bool on_both_sides) { has_efc_ = on_both_sides; }
 
     const capability_exchange& capabilities() const { return capabilities_; }
-    void switch_coder(const coder_config& wanted); // between audio and fax
+    void switch_coder(const coder_config& wanted); // switches between audio and fax
     void send_new_coder(); // reports the new codec to the user of the media channel
 
     // ---- Messages

@@ -97,8 +97,7 @@ private:
 
     serial_ptr<socket_provider> provider_; // the sockets may outlive the call
     serial_ref listener_, connection_;
-    // True once the peer has received our port. A caller before that has found the port by
-    // scanning.
+    // True once the peer has received our port. A connection before that comes from a port scan.
     bool announced_ = false;
     bool listen_cancelled_ = false;
     bool accepted_ = false; // the peer opened the connection

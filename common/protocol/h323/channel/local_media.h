@@ -28,8 +28,9 @@ public:
 
     // ---- Mode
 
-    void set_mode_from(channels_type descriptor); // type from the call layer
-    void pause();                                 // also forgets our capabilities
+    // `descriptor` is the type of the call layer's descriptor.
+    void set_mode_from(channels_type descriptor);
+    void pause(); // also forgets our capabilities
     void resume() { mode_ = media_mode::start; }
 
     media_mode mode() const { return mode_; }
@@ -65,7 +66,7 @@ public:
 
     // ---- Our capabilities
 
-    const channels& own() const { return own_; } // type none: no capabilities
+    const channels& own() const { return own_; } // has the type `none` if there are no capabilities
     // Reads a descriptor of the call layer, without codecs that H.323 can't name.
     channels read(const packet& descriptor) const;
     void set_own(const packet& descriptor) { own_ = read(descriptor); }

@@ -39,7 +39,7 @@ struct h245_sdes_key {
 };
 
 struct h245_ice_data {
-    uint8_t section = 0; // audio, video, collaboration, T.38
+    uint8_t section = 0; // 0: audio, 1: video, 2: collaboration, 3: T.38
     octets description;
 };
 

@@ -160,7 +160,7 @@ constexpr auto map_level = [](fields& f, const with_level& arg, fty_event_ci_req
 constexpr auto map_nothing = [](fields& f, auto&) { f.result = fields::outcome::no_value; };
 
 void map_intrusion_result(fields& f, fty_event_ci_result&) {
-    f.write_only(ciRequestRes.ciStatusInformation, 0); // impending
+    f.write_only(ciRequestRes.ciStatusInformation, 0); // the intrusion is impending
 }
 
 void map_intrusion_notice(fields& f, fty_event_ci_notify& e) {

@@ -165,7 +165,8 @@ struct H450MixedExtension : asn1_choice {
     asn1_null extensionSeq{this, "extensionSeq"};
     asn1_shared own{this, tarvelonicsParameter};
 
-    void choose_own(asn1_context& context) const; // contains tarvelonicsH450Ext
+    // Chooses `own`, which contains tarvelonicsH450Ext.
+    void choose_own(asn1_context& context) const;
 };
 using SeqOfH450MixedExtension = asn1_list<H450MixedExtension>;
 

@@ -18,7 +18,8 @@ std::string h323_log_entry::line() const {
     if (!reason.empty())
         line += lib_string(",Reason=%s", reason);
     std::ranges::replace_if(
-        line, [](char c) { return c == '\r' || c == '\n'; }, ' '); // peers choose their names
+        // A peer chooses its name, which must not start a new line.
+        line, [](char c) { return c == '\r' || c == '\n'; }, ' ');
     return line;
 }
 

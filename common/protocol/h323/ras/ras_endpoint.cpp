@@ -227,8 +227,8 @@ static bool is_private(const ip_addr& address) {
                : (address.bytes[0] & 0xfe) == 0xfc;
 }
 
-// A host with several addresses calls from the one on the route to the callee, which may differ
-// from the one that we sent our request to.
+// A host with several addresses calls from the address on its route to the callee. We may have sent
+// our request to another of its addresses.
 static bool may_be_one_host(const ip_addr& a, const ip_addr& b) {
     constexpr ip_addr ip6_net{{255, 255, 255, 255, 255, 255, 255, 255}};
     return (is_private(a) && is_private(b)) ||

@@ -10,7 +10,7 @@ struct pppif_config;
 
 class ppp_link : public netif {
 public:
-    using netif::netif; // of any type but a LAN
+    using netif::netif; // the link may have any type but that of a LAN
 
     virtual void enable() {}
     virtual void disable() {}

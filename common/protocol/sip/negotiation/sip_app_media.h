@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Details of the call layer's last channels, in addition to their description.
+// Details of the last offer or answer of the call layer, in addition to its description.
 struct sip_app_channels {
     // LOCAL, REMOTE or RELAY; none before the first channels.
     channels_type type = channels_type::none;

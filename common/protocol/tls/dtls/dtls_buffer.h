@@ -43,7 +43,8 @@ public:
     void reset(uint32_t next); // drops everything and starts with that number
 
     uint32_t next() const { return next_; }
-    dtls_buffer& operator[](uint32_t slot) { return *buffers_[slot]; } // message next + slot
+    // The message with the number next() + slot.
+    dtls_buffer& operator[](uint32_t slot) { return *buffers_[slot]; }
 
 private:
     uint32_t next_ = 0;

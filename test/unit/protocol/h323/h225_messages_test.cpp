@@ -269,8 +269,8 @@ TEST(h225_messages, different_encodings_of_other_vendors_are_read_too) {
     const auto read = [](const char* digits) {
         return user_user_decode(packet(bytes(digits)), generic_layout::published).value();
     };
-    // This message has an empty body and a reason of one octet each, RAS as parameter 1, and a
-    // surplus octet.
+    // In this message, the empty body and the reason take one octet each, the RAS message is
+    // parameter 1, and there is a surplus octet.
     EXPECT_EQ(hex(read("28 10 01 00 10 01 0e 01 40 0011 0000 40 0001 00 03 1c0003").ras), "1c0003");
     EXPECT_EQ(read("2680060008914a00058601001f01801100ca0200000000000000000000000000000100"
                    "010010c1018009010701003c803456780901400006000000000300")
@@ -288,8 +288,8 @@ TEST(q931_message, has_the_complete_elements_in_order) {
     const std::pair<const char*, const char*> rows[] = {
         {"a1 04 01 aa 28 01 bb", "a1= 4=aa 28=bb"},
         {"28 01 aa 04 01 bb 08 01 cc", "8=cc 28=aa"}, // 04 is out of order, but 08 may follow it
-        {"9d 32 01 aa 34 01 bb", "34=bb 532=aa"},     // a shift of one element
-        {"95 32 01 aa 34 01 bb", "532=aa"},           // a shift of all further elements
+        {"9d 32 01 aa 34 01 bb", "34=bb 532=aa"},     // non-locking shift to codeset 5
+        {"95 32 01 aa 34 01 bb", "532=aa"},           // locking shift to codeset 5
         {"7e 0002 05 aa 9d 32 01 bb", "7e=05aa 532=bb"},
         {"04 01 aa 28 02 bb", "4=aa"},
         {"04 01 aa 7e 00", "4=aa"},

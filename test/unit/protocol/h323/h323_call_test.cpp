@@ -454,13 +454,13 @@ TEST_F(h323_trunk, an_unknown_peer_can_affect_only_its_own_calls) {
         const char* message;
         const char* answer = "";
     } cases[] = {
-        {"08 02 8001 5a"},                         // releases a call started by a
-        {"08 02 8001 07"},                         // answers a call started by a
-        {"08 02 0001 5a"},                         // releases a call offered to b
+        {"08 02 8001 5a"},                         // releases a call that device `a` has placed
+        {"08 02 8001 07"},                         // answers a call that device `a` has placed
+        {"08 02 0001 5a"},                         // releases a call offered to device `b`
         {"08"},                                    // ends before its call reference
         {"08 02 00"},                              // ends inside its call reference
-        {"08 01 01 05"},                           // a reference of one octet
-        {"08 00 05"},                              // no reference
+        {"08 01 01 05"},                           // a call reference of one octet
+        {"08 00 05"},                              // no call reference
         {"08 02 0001 07", "80d1"},                 // an unknown call
         {"08 02 0001 05", "84a2"},                 // a SETUP without its mandatory element
         {"08 02 0001 05 7e 0003 05 20b8", "84a2"}, // a SETUP with a malformed mandatory element

@@ -253,7 +253,8 @@ TEST(h323_media, an_h323_phone_follows_the_sip_phone_to_another_port) {
             box.settle(6300);
             box.expect_media(6300);
 
-            if (options != efc_call) { // EFC phones end calls without a common codec
+            // With extended fast connect, phones end calls without a common codec.
+            if (options != efc_call) {
                 offer(6500, "9");
                 run_for(3 * ticks_per_second);
                 box.settle(6300);
@@ -307,7 +308,7 @@ void expect_to_meet_after_a_hold(uint32_t options, bool sip_holds) {
 
 TEST(h323_media, a_sip_phone_changes_its_port_while_an_h323_phone_holds) {
     for (const uint32_t options : kinds_of_call)
-        if (options != efc_call) // EFC phones hold in another way
+        if (options != efc_call) // with extended fast connect, phones hold in another way
             for (const bool sip_holds : {false, true})
                 expect_to_meet_after_a_hold(options, sip_holds);
 }
