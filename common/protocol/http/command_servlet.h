@@ -24,8 +24,8 @@ protected:
     std::string xml_head_if_styled() const;
     void answer_error(std::string text); // answers 500 once the request body is complete
 
-    // True if the body is too long to be buffered. A chunked body doesn't announce its length.
     static constexpr uint32_t max_form_kb = 512;
+    // True if the body is too long to be buffered. A chunked body doesn't announce its length.
     bool exceeds(uint32_t kb, const packet& body) const {
         return std::max(context.head.content_length, body.length()) > int64_t{kb} * 1024;
     }

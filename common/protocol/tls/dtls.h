@@ -79,19 +79,19 @@ public:
     // Reports our fingerprint. `certificates` may be null, and must outlive the engine.
     void initialize(certificate_manager* certificates);
 
+    enum class start : uint8_t { at_once, paused };
     // Drops any existing association, and starts a new one. If a fingerprint is given, the peer's
     // certificate must have it. The length of the fingerprint determines the digest.
-    enum class start : uint8_t { at_once, paused };
     void connect(tls_role role, uint32_t options, byte_view peer_fingerprint,
                  start when = start::at_once);
     void unpause();
     void abort_connect(); // doesn't notify the owner
     void close();
 
+    enum class source : uint8_t { expected, other };
     // True if the datagram belonged to the DTLS association. If not, it may be for another
     // protocol. The handshake may begin from an address other than the expected one; an alert from
     // there is ignored until the peer's address is known.
-    enum class source : uint8_t { expected, other };
     bool recv(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port,
               source is = source::expected);
     // True if the datagram shows that both sides have the same DTLS role, and that this side must

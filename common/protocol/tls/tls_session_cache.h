@@ -40,9 +40,9 @@ public:
     // Does nothing if a session with the same id and ends is stored.
     void add(std::unique_ptr<tls_session_cache_item> item);
 
+    enum class peers : uint8_t { all, trusted };
     // The oldest matching session, or null. Without an id, any id matches. The client's port may
     // differ.
-    enum class peers : uint8_t { all, trusted };
     const tls_session_cache_item* find(const tls_endpoints& ends, byte_view id, peers which);
     void remove(const tls_endpoints& ends, byte_view id);
     void clear() { items_.clear(); }

@@ -147,9 +147,9 @@ bool channels_packet_media_addr(const packet& p, ip_addr& addr, uint16_t& port);
 packet channels_to_relay(const packet& p); // removes video
 // Keeps codecs of the same family, and DTMF.
 packet channels_packet_restrict(const packet& p, uint16_t coder);
+enum class usable : uint8_t { any, switch_only };
 // Whether the descriptor has one of these codecs, other than DTMF; true if it has no codecs at all.
 // The PCM switch counts only between channels of this device. With switch_only nothing else counts.
-enum class usable : uint8_t { any, switch_only };
 bool channels_packet_has_coder(const packet& p, uint64_t coders, usable which);
 // Appends the descriptor to a trace. What doesn't fit is left out, and so are all secrets.
 void channels_trace(trace_text& out, const packet& p);

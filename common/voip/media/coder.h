@@ -74,9 +74,9 @@ const char* coder_name(uint16_t number);  // null if there is none
 const char* coder_text(uint16_t number);  // its name; "-" if there is none
 uint16_t coder_from_name(str::view name); // exact match; 0 if there is none
 
+enum class coder_match : uint8_t { related, exclusive };
 // True if the two codecs are of one family: G.723, G.729, T.38 and, unless the match is exclusive,
 // G.711 and G.726. DTMF matches nothing.
-enum class coder_match : uint8_t { related, exclusive };
 bool coder_compatible(uint16_t a, uint16_t b, coder_match how);
 
 constexpr uint16_t no_payload_type = 0xffff;

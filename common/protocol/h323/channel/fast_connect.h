@@ -35,8 +35,8 @@ public:
     call_media proposal() const { return {peer_.encode(), channels_command::proposal}; }
     void forget_proposal() { peer_proposes_ = proposal_pending_ = false; }
 
-    // Describes the peer to another channel, which is about to be joined with this one.
     enum class stage : uint8_t { unused, before_setup, in_call };
+    // Describes the peer to another channel, which is about to be joined with this one.
     channel_event_unpause_done describe_peer(stage reached);
     // The peer's answer. A peer without H.245 can't change it later.
     const channels& answer() const { return peer_; }

@@ -80,9 +80,9 @@ static void propose_entry(element_list& out, const channels& own, const coder_en
                   {.reverse = true, .packet_time = entry.recv, .rtp = rtp, .channel = rtp});
 }
 
+enum class key_owner : uint8_t { here, other_leg };
 // Whether the peer is offered an SDES key. Our own key is offered only if the setting asks for
 // SDES. A key of the other leg's peer is offered unless the setting forbids SDES.
-enum class key_owner : uint8_t { here, other_leg };
 static bool proposes_key(const fast_start_rules& rules, key_owner whose) {
     return rules.keying <= srtp_keying::sdes &&
            (rules.keying != srtp_keying::none || whose == key_owner::other_leg);

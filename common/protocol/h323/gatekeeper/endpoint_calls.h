@@ -27,11 +27,11 @@ public:
     // Call before the SETUP arrives, so that caller() can identify its sender. `replayed`: the same
     // signed request has been received before.
     bool admit(const ras::call_names& call, const h323_ras_client& client, bool replayed);
+    using signature_check = std::function<std::string(byte_view key)>; // the signature, if valid
     // Identifies the endpoint that sent a SETUP. If the endpoint has a password, a SETUP from
     // another host must be signed. Endpoints of other vendors needn't sign, and may call from a
     // second address. If the admission request or the SETUP is a replay, the SETUP must come from
     // the endpoint's own host.
-    using signature_check = std::function<std::string(byte_view key)>; // the signature, if valid
     std::optional<gk_peer> caller(const h323_signaling& signaling, const guid& call_id,
                                   h323_socket& connection, const signature_check& setup);
 

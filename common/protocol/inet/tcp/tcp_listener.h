@@ -29,9 +29,9 @@ public:
 
     void queue(tcp_data request);
     bool has_offer() const { return offered_; }
+    enum class reply : uint8_t { now, later };
     // Moves the offered connection to `taker`, which answers the peer now, or later, when it gets
     // its own SOCKET_ACCEPT. If `taker` is null, refuses the connection.
-    enum class reply : uint8_t { now, later };
     void answer_offer(tcp_socket* taker, reply when);
 
 private:

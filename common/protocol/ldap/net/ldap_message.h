@@ -60,9 +60,9 @@ struct ldap_message {
 
     void write(packet& out) const; // appends the message to `out`
 
+    enum class outcome : uint8_t { complete, incomplete, malformed };
     // Removes the first message from the bytes of a connection. One that exceeds `longest` is
     // malformed.
-    enum class outcome : uint8_t { complete, incomplete, malformed };
     outcome read(packet& stream, int longest = max_length);
 };
 

@@ -25,9 +25,9 @@ constexpr size_t max_dialog_ids = 10000;
 call_identifier dialog_id_lookup(sip_dialog_name name);
 void dialog_id_remove(const call_identifier& id);
 
+enum class early_only : bool { no, yes };
 // Returns the value of a Replaces or Target-Dialog header. If no dialog has the id, returns the
 // digits of the id.
-enum class early_only : bool { no, yes };
 std::string dialog_id_reference(const call_identifier& id, early_only early);
 
 } // namespace tarv_os

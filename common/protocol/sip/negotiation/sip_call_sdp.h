@@ -12,10 +12,10 @@ public:
     sip_call_sdp(sip_call& call, sip_descriptions& descriptions)
         : call_(call), descriptions_(descriptions) {}
 
-    // Reads SDP from the peer. `came_in` is the kind of message that had it. Defined in
-    // sip_call_sdp_in.cpp.
     enum class carrier : uint8_t { request, provisional, success, ack };
     enum class result : uint8_t { rejected, handled, no_change, unusable };
+    // Reads SDP from the peer. `came_in` is the kind of message that had it. Defined in
+    // sip_call_sdp_in.cpp.
     result read(const char* description, carrier came_in, sip_reinvite_reason reason);
 
     // Returns the SDP for a message, or an empty text if there are no codecs. describe() has the

@@ -50,8 +50,8 @@ public:
     }
     void hang_up() { send_event(channel_event_disconnect{}); }
 
-    // Exchanges the packets of one tick. `tamper` may change each packet; an empty packet is lost.
     using tampering = std::function<void(std::string& ifp)>;
+    // Exchanges the packets of one tick. `tamper` may change each packet; an empty packet is lost.
     void exchange(far::fax& peer, const tampering& tamper) {
         run_for(1);
         for (const memory_datagram& d : far_port.take_datagrams()) {

@@ -129,9 +129,9 @@ int talk(phone& own, libssl_peer& peer, int lost = -1) {
     }
 }
 
+using deliverer = std::function<void(phone& to, const packet& datagram)>;
 // Connects two engines until neither has anything to send or to wait for. `deliver` may change the
 // datagrams.
-using deliverer = std::function<void(phone& to, const packet& datagram)>;
 void talk(phone& a, phone& b, const deliverer& deliver = &phone::recv) {
     for (;;) {
         while (!a.sent.empty() || !b.sent.empty()) {
