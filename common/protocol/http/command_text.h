@@ -1,5 +1,5 @@
 // Commands built from client input. Each name and value stays a single word, whatever the client
-// sends, and none passes for the options by which the server identifies the user.
+// sends, and can't be mistaken for the options by which the server identifies the user.
 #pragma once
 
 #include "common/protocol/http/servlet.h"

@@ -5,9 +5,9 @@
 
 namespace tarv_os {
 
-// The other party of a call knows the call identifier, too. While a slot awaits a SETUP, that party
-// could place a call in the client's name. So a slot for an answered call awaits no SETUP, and the
-// slot of a repeated request replaces the first one.
+// The other party of a call knows the call identifier, too. While an admission awaits its SETUP,
+// that party could place a call in the client's name. So an admission to answer a call awaits no
+// SETUP, and the admission for a repeated request replaces the first.
 bool admission_ring::add(const ras::call_names& call, context_t client, bool replayed) {
     constexpr size_t capacity = 32;
     constexpr uint32_t one_second = 8000;

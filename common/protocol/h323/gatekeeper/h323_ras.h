@@ -33,9 +33,10 @@ public:
     // on one of its requests.
     void release(h323_ras_client& client);
 
-    // Returns the user's place in the order of search. choose_user() returns the first user after a
-    // place that serves the identifier, or any user if the identifier is empty. When a user
-    // refuses, the search continues after its place.
+    // Gatekeeper users are asked in the order in which they were added. add_user() returns the
+    // user's place in this order. choose_user() returns the next user after a place that serves the
+    // identifier; every user serves an empty one. If a user refuses, the search continues after its
+    // place.
     uint64_t add_user(h323_gk_user& user);
     void remove_user(uint64_t place) { users_.erase(place); }
     h323_gk_user* choose_user(std::u16string_view wanted, uint64_t after = 0) const;

@@ -165,9 +165,10 @@ void h323_ras::register_again(h323_ras_client& known, const packet& aliases, con
     }
 }
 
-// Endpoints needn't know the time, so their tokens never expire. An eavesdropper could use one to
-// register from elsewhere, or to end the registration, so known proofs are remembered. None if the
-// proof is wrong. Without a password, each request counts as the first.
+// Endpoints needn't know the time, so their tokens never expire. An eavesdropper could use a token
+// again to register from elsewhere, or to end the registration. So the tokens received are
+// remembered. Returns none if the token is wrong. Without a password, each request counts as the
+// first.
 std::optional<replay_guard::shown> h323_ras::proof_of(const h323_ras_client& client,
                                                       const received& in) {
     const octets& password = client.login().password;

@@ -11,8 +11,8 @@ namespace tarv_os::h245 {
 
 // ---- Addresses
 
-// The published types have an extension bit. Leaving it out matters only if the address would start
-// at an octet boundary, which it does in none of our messages.
+// The published types have an extension bit. Without it, the encoding differs only if the address
+// starts at an octet boundary. It doesn't in any of our messages.
 template <uint16_t Octets>
 struct network_and_port : asn1_sequence {
     using asn1_sequence::asn1_sequence;

@@ -1,5 +1,5 @@
-// Arguments of operations known only to devices of the same vendor. Texts are UTF-8. Where a length
-// field is short, it limits a text more than the declared upper bound does.
+// Arguments of operations known only to devices of the same vendor. Texts are UTF-8. A short length
+// field may limit a text to less than its declared upper bound.
 #pragma once
 
 #include "common/protocol/h323/h450/h450_types.h"

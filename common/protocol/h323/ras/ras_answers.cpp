@@ -14,9 +14,9 @@ void ras_endpoint::receive(const packet& octets, const h323_socket& connection) 
     receive(octets, connection.is_kept() || connection.peer().ip == link_.gatekeeper().ip);
 }
 
-// The answer to a discovery isn't signed, but the next request will be signed for the gatekeeper
-// that it names. So an answer from another host may name only the gatekeeper that was asked, unless
-// the request was a multicast.
+// The answer to a discovery isn't signed, but it names the gatekeeper for which the next request is
+// signed. So an answer from another host may name only the gatekeeper that was asked, unless the
+// request was a multicast.
 bool ras_endpoint::is_authentic(const ras_message& message, bool from_gatekeeper) const {
     const byte_view key = owner_.key().view();
     const auto* gcf = std::get_if<ras::gatekeeper_confirm>(&message.body);

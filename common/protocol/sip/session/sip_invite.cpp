@@ -117,9 +117,9 @@ void received_invite::give_up_own_reinvite(sip_call& call) {
         call.exchange.accept(sip_exchange_event::peer_wins_glare);
 }
 
-// An earlier INVITE of the peer is still open. If it has a final response, the peer must have got
-// it and only the ACK was lost. The earlier INVITE then ends here, unless the ACK had to bring an
-// answer, and the peer's next attempt succeeds.
+// Refuses an INVITE because an earlier one is still open. If the earlier INVITE has a final
+// response, only its ACK was lost. It then ends here, so that the peer's next attempt succeeds. It
+// stays open if the ACK had to bring an SDP answer.
 void received_invite::refuse_for_now(sip_call& call) {
     reject(491);
     const sip_call_invites& open = call.invites;
