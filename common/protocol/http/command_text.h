@@ -13,7 +13,7 @@ public:
     // The requested file's own command, with the query as options. It is addressed to the module
     // that the path's directory names.
     static command_text of_file(const servlet_context& request);
-    // If false, the login selects the module.
+    // True if the directory in the path selects the module. Otherwise, the login selects it.
     static bool selects_module(const servlet_context& request);
 
     static std::string word(std::string_view from_client);

@@ -45,7 +45,8 @@ public:
 
     // ---- Media for the messages of a voice call
 
-    // Like the functions below, passes tunnelled H.245 for the message to h245_tunnel_send().
+    // Media for the SETUP. This function and the two below pass H.245 messages that the same
+    // message can tunnel to h245_tunnel_send().
     h323_media_message setup_faststart(call_media user);
     // Media for CALL PROCEEDING, ALERTING, PROGRESS, CONNECT, or a FACILITY that replaces one of
     // them.

@@ -21,7 +21,7 @@ struct client_identity {
 
     context_t number = 0; // never reused for another client
     ras_path path;
-    context_t attached = 0; // a connection that the endpoint has opened for calls
+    context_t attached = 0; // number of a connection that the endpoint has opened for calls
     ucs2_text identifier;
 
     // Set when a gatekeeper user has confirmed the registration.

@@ -35,8 +35,8 @@ public:
 
     // Gatekeeper users are asked in the order in which they were added. add_user() returns the
     // user's place in this order. choose_user() returns the next user after a place that serves the
-    // identifier; every user serves an empty one. If a user refuses, the search continues after its
-    // place.
+    // identifier, or the next user of all if the identifier is empty. If a user refuses, the search
+    // continues after its place.
     uint64_t add_user(h323_gk_user& user);
     void remove_user(uint64_t place) { users_.erase(place); }
     h323_gk_user* choose_user(std::u16string_view wanted, uint64_t after = 0) const;

@@ -48,7 +48,7 @@ public:
     const std::map<uint64_t, const ldap_entry*>& by_usn() const { return by_usn_; }
     const ldap_entry* find(std::string_view cn) const;
     const ldap_entry* find_by_guid(std::string_view guid) const;
-    // None: the name is of another context.
+    // Returns none if the name belongs to another context.
     std::optional<std::string> cn_of(std::string_view dn) const;
 
     uint32_t add(const std::string& cn, const ldap_mods& mods);

@@ -30,7 +30,7 @@ public:
     // Returns the indicated call with this id, or creates it.
     sip_gpi_ctx& indicate(const call_identifier& dialog_id);
     void stop_indicating(const call_identifier& dialog_id);
-    // Null if there is none.
+    // Null if no call with this id was indicated.
     const sip_gpi_ctx* find_indicated(const call_identifier& dialog_id) const;
     const sip_gpi_ctx* first_indicated() const; // null if there is none
 

@@ -32,7 +32,7 @@ public:
     // ---- Outgoing calls
 
     void add_complete(bool complete) { number_complete_ |= complete; }
-    // Also true if the peer needs no more digits.
+    // True if the number is complete, or if the peer needs no more digits.
     bool number_complete() const { return number_complete_; }
     // Each INVITE says whether the SIG_SETUP had the complete number.
     void announce_complete(bool complete) { announced_complete_ = complete; }

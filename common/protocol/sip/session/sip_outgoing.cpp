@@ -200,7 +200,7 @@ static void report_success(sip_call& call, sip_reinvite_reason reason, const SIP
         call.report_facility(fty_event_remote_hold_result{});
     } else if (reason == sip_reinvite_reason::retrieve) {
         call.report_facility(fty_event_remote_retrieve_result{});
-        // Otherwise the peer still holds the call.
+        // With "recvonly", the peer still holds the call.
         if (call.hold.clear_due_retrieve_notify() && call.hold.mode() != sdp::direction::recvonly)
             call.report_facility(fty_event_retrieve_notify{});
     }

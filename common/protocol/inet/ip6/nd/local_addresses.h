@@ -58,7 +58,7 @@ public:
     bool has_link_local() const; // true if there is a preferred link-local address
     const ip_addr& in_slot(int slot) const { return slots_.at(slot); }
     std::optional<ip_addr> select_source(const ip_addr& dst) const;
-    // Also chooses tentative addresses.
+    // Chooses the source address towards `dst`. May also choose a tentative address.
     std::optional<ip_addr> source_after_dad(const ip_addr& dst) const;
 
     std::string text(nd_clock& now) const;
