@@ -147,7 +147,7 @@ struct sig_event_dect_aux_master_down {
     void trace(trace_text& out) const;
 };
 
-// The display capabilities of a handset.
+// The display capabilities of a handset, reported with its location.
 struct sig_event_dect_location_update {
     static constexpr event_type type{0x539, "SIG_DECT_LOCATION_UPDATE"};
     context_t ref = 0;

@@ -58,7 +58,8 @@ struct number_settings {
 // Keeps only digits, '*', '#' and the first '+'.
 std::string number_normalize(std::string_view number);
 
-// According to the ITU's list. 0 if the number has no country code, or nothing after it.
+// Length of the country code at the start of the digits, according to the ITU's list. 0 if the
+// number has no country code, or nothing after it.
 size_t e164_country_code_length(std::string_view digits);
 
 } // namespace tarv_os

@@ -61,7 +61,7 @@ uint16_t coder_of_format(std::string_view format, std::string_view transport) {
     return number ? coder_from_static_payload_type(*number) : uint16_t{coder::undefined};
 }
 
-// "96 opus/48000/2"
+// Applies the value of an "rtpmap" attribute, such as "96 opus/48000/2".
 void apply_rtpmap(tokenizer line, media_type type, coder_entry& entry) {
     line.next();
     const std::string_view name = line.next('/');

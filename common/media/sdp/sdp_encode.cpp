@@ -23,7 +23,7 @@ const coder_entry* last_among(uint64_t coders, const coder_list& entries) {
     return found == entries.rend() ? nullptr : &*found;
 }
 
-// "IN IP4 192.0.2.1"
+// Returns a text such as "IN IP4 192.0.2.1".
 std::string network_address(const ip_addr& addr) {
     return ip_addr_is_any(addr) ? "IN IP4 0.0.0.0"
                                 : lib_string("IN %s %a", address_type(addr), addr);

@@ -8,7 +8,7 @@ namespace tarv_os {
 
 // An entry is valid only for one call of log(), since it refers to its caller's values.
 struct h323_log_entry {
-    // "REGISTER-IN(192.0.2.7:1719),GK-ID=gk,H323=anna,E164=12,Reason=..."
+    // Returns a text such as "REGISTER-IN(192.0.2.7:1719),GK-ID=gk,H323=anna,E164=12,Reason=...".
     std::string line() const;
 
     const char* source; // "EP" or "GK"

@@ -27,7 +27,7 @@ public:
 
     tcp_state state() const { return state_; }
     bool only_lingers() const { return released_; }
-    // True for a SYN from a client that reuses its port.
+    // True if the SYN comes from a client that reuses its port, so that the old connection may end.
     bool may_be_replaced_by(const tcp_header& syn) const;
     tcp_listener& listener() { return listener_; }
 

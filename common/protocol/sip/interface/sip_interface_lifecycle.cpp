@@ -160,7 +160,7 @@ void sip_interface_lifecycle::use_proxy_address() {
 void sip_interface_lifecycle::on_stop(const serial* sender) {
     // Ignore the event if the interface was started again meanwhile.
     if (sender != &sig_app_ || stop_postponed_)
-        // RAS_UNREGISTER must still be confirmed.
+        // If the stop began with RAS_UNREGISTER, that must still be confirmed.
         stop(stop_ == stop_kind::unregister ? stop_ : stop_kind::stop);
 }
 

@@ -30,7 +30,7 @@ public:
                                             str::view phone_context = {});
 
     std::string to_short_uri() const; // sip:user@host; empty without a host
-    // sip:user@host:port;user=phone;transport=tcp
+    // Returns a URI such as sip:user@host:port;user=phone;transport=tcp
     std::string to_uri(sip_user_param param = sip_user_param::keep) const;
     // Like to_uri(), but in angle brackets, with display name and phone context. If there is no
     // user, the display name is used instead, or "anonymous".

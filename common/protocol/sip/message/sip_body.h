@@ -11,7 +11,7 @@ struct sip_body_parameters {
     std::string version, charset, type, boundary, cmd;
 };
 
-// SIP_Body body(sip_content_type::pidf, {.charset = "UTF-8"}); body.append_text(document);
+// Usage: SIP_Body body(sip_content_type::pidf, {.charset = "UTF-8"}); body.append_text(document);
 class SIP_Body {
 public:
     // Any other value of this type means binary data.

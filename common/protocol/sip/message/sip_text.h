@@ -29,7 +29,7 @@ std::optional<std::string_view> sip_next_token(std::string_view& cursor,
 // Returns only the first token. Empty if there is none.
 std::string_view sip_first_token(str::view text, std::string_view separators);
 
-// for (std::string_view parameter : sip_tokens(value, ";"))
+// Usage: for (std::string_view parameter : sip_tokens(value, ";"))
 class sip_tokens {
 public:
     sip_tokens(str::view text, std::string_view separators) : rest_(text), separators_(separators) {

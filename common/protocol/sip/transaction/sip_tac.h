@@ -20,7 +20,7 @@ public:
     // Sends the request again with a new CSeq number. Returns false unless the transaction has a
     // final response and still exists.
     bool restart(uint32_t cseq);
-    // Also adds credentials, to answer a challenge.
+    // Sends the request again with credentials, to answer a challenge.
     bool restart(sip_auth_data& auth, uint32_t cseq);
     unsigned restart_count() const { return restart_count_; }
     bool was_sent_three_times() const; // over TCP, true if the request was sent at least once

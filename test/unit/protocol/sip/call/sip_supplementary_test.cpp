@@ -140,7 +140,7 @@ TEST(sip_transfer, the_identity_of_a_call_never_equals_that_of_a_record) {
     talking_rig rig;
     for (int i = 0; i < 10000; ++i) {
         rig.app.send_facility(fty_event_ct_identify{});
-        // Records have identities such as "200x".
+        // The records of blind transfers have the identities "2000" to "2009".
         ASSERT_NE(rig.app.last<fty_event_ct_identify_result>().id & 0xffffff, 0x303032u);
     }
 }
