@@ -9,7 +9,8 @@ namespace tarv_os {
 
 constexpr context_t rtp_engine = 3;
 constexpr context_t rtcp_engine = 4;
-constexpr size_t most_peers = 8; // whose keys are kept, because a call may return to a former peer
+// Keeps the keys of this many peers: a call may return to a former one.
+constexpr size_t most_peers = 8;
 
 rtp_security::engine::engine(serial& channel, dtls_user& user, context_t id, const char* name,
                              bool trace)

@@ -19,7 +19,7 @@ public:
     void confirmed();             // call this on SIG_ACF
     void send_drq();              // the answer arrives as SIG_DCF; immediately if not admitted
     void disengage_if_admitted(); // for a call that ends without waiting for SIG_DCF
-    bool repeat_ras_request();    // false: the limit of repetitions is reached
+    bool repeat_ras_request();    // false: the limit of retransmissions is reached
     void drop_ras_request();
 
 private:

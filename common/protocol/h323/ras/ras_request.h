@@ -17,7 +17,7 @@ public:
     void delay(uint16_t periods) { delay_ = periods; }
     void send(const ras_body& body);
     // Sends the request again after a timeout. With `spread`, the next interval is extended by a
-    // random time. Returns false when the limit of repetitions is reached.
+    // random time. Returns false when the limit of retransmissions is reached.
     bool repeat(bool spread);
     void drop() { message_ = {}; }
     void answered(); // also stops the timer

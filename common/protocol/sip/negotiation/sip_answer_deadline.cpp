@@ -10,8 +10,8 @@ namespace tarv_os {
 
 // Devices of this vendor give up a re-INVITE that has no final response after 3 s.
 constexpr uint32_t reinvite_ticks = 3 * ticks_per_second;
-// Time for our final response to a re-INVITE: a second less than such a device waits. Without an
-// answer of the call layer, the re-INVITE is then refused.
+// Time for our final response to a re-INVITE: a second less than devices of this vendor wait.
+// Without an answer of the call layer, the re-INVITE is then refused.
 constexpr uint32_t response_ticks = reinvite_ticks - ticks_per_second;
 // An ACK may wait for the answer of another peer, which has just got a re-INVITE itself. If the ACK
 // didn't wait long enough, that answer would start the same exchange again, without end.

@@ -169,7 +169,7 @@ static void offer_audio_alone(sip_call& call) {
                 client.level());
     channels audio = call.media.app().record;
     audio.remove_coder(0);
-    call.media.forget_app(); // otherwise the new offer could look like a repetition
+    call.media.forget_app(); // otherwise the new offer could look like the old one
     call.send_to_call_user(sig_event_channels{
         .media = {.channels = audio.encode(), .command = channels_command::proposal}});
     call.media.abandon_exchange();
