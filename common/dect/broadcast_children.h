@@ -36,8 +36,8 @@ public:
     auto begin() const { return children_.begin(); }
     auto end() const { return children_.end(); }
 
-    // The child to which a new radio is redirected: one with the fewest below it. Null if there are
-    // no children.
+    // The child to which a new radio is redirected: one with the fewest radios below it. Null if
+    // there are no children.
     enum class loopback : uint8_t { counts, left_out };
     broadcast_child* first_least_loaded(loopback addresses); // first child with the lowest load
     // The last child with the lowest load. A child at a loopback address is chosen only if it has a

@@ -21,8 +21,8 @@ struct call_report {
             from.send(log, log_event_packet_printf(source.c_str(), number, format, values...));
     }
 
-    // Wraps the fault's details in an element that identifies the call: "master" or "radio", to
-    // which `describe` adds what that side knows.
+    // Puts the fault's details into an element "master" or "radio" (`side`), which identifies the
+    // call. `describe` adds what that side knows about the call.
     void fault(log_event_error fault, const char* side,
                const std::function<void(xml_body_node)>& describe) const;
 };

@@ -15,7 +15,8 @@ enum : uint16_t {
     broadcast = 1722,        // master: registrations for broadcast calls
     broadcast_radios = 1724, // radio: broadcast registrations of the radios below it
     broadcast_master = 1726, // radio: its own broadcast registration
-    learned_masters = 1728,  // radio: learned masters, on every second port from here on
+    // Radio: at masters to which another master has referred it: 1728, 1730 ...
+    learned_masters = 1728,
 };
 }
 
@@ -24,7 +25,7 @@ enum : uint16_t {
 namespace dect_role {
 constexpr char radio[] = "RADIO:";
 constexpr char standby[] = "MASTER-STANDBY:";
-constexpr char master[] = "MASTER:"; // master at its mobility master; answering mirror
+constexpr char master[] = "MASTER:"; // used at the mobility master, and in a mirror's confirmations
 constexpr char mirror[] = "MASTER-MIRROR:";
 constexpr char broadcast[] = "RADIO-BC:";
 } // namespace dect_role

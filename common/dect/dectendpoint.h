@@ -15,7 +15,7 @@ class dectendpoint final : public dectendpoint_if {
 public:
     MEM_CLASS(dectendpoint, "dectendpoint")
 
-    // Handset data from the directory, the store or an import. Long values are cut.
+    // Handset data from the directory, the device's own store or an import. Long values are cut.
     struct source {
         std::string_view ipei;
         std::string_view display_name;

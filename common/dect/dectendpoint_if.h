@@ -7,7 +7,8 @@
 
 namespace tarv_os {
 
-// The database adds the bits for changes of the handset's user.
+// Changes of a handset as bits. Only the user database sets the bits for changes of the handset's
+// user.
 namespace handset_change {
 enum : uint16_t {
     subscription_added = 0x0001,

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// `count` shows how far the check has read, and so what is wrong.
+// `count` shows which check has failed. Its values are listed at each function.
 struct dect_check {
     bool ok = false;
     unsigned count = 0;

@@ -30,7 +30,7 @@ void dtmffty_call::end() {
     else if (asking && state_ == purpose::being_parked)
         asking->disconnect_user(cause_ie::of(cause_normal), feature_signal::confirm, display_);
     else if (asking && asking->state_ == purpose::interception)
-        asking->end(); // the asking call only waited to report a result to this call
+        asking->end(); // its only purpose was to report a result to this call
 
     list_element::remove();
     if (dtmffty_ep* const owner = std::exchange(endpoint_, nullptr))

@@ -135,7 +135,7 @@ private:
     p_timer guard_{*this, guard_timer};
 };
 
-// A request to the network, which gets a call of its own.
+// A request to the network for a supplementary service. It is sent in a separate call.
 struct feature_request {
     using answer_handler = std::function<void(dtmffty_call& request, const event& answer)>;
 

@@ -55,8 +55,9 @@ static uint32_t hotline_ticks(const text& delay) {
     return std::max(seconds * ticks_per_second, 1u);
 }
 
-// The setup is sent to the network even if the digits may be a code and are held back, so that the
-// user hears the dial tone. Returns true if a call to a service has replaced this one.
+// Sends the setup to the network at once, so that the user hears the dial tone. If the digits may
+// be the beginning of a code, the setup is sent without them. Returns true if a call to a service
+// has replaced this one.
 bool dtmffty_call::user_dials(sig_event_setup& setup) {
     dtmffty_ep& features = *endpoint_;
     const feature_settings& settings = features.user().settings;

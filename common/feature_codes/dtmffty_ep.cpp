@@ -13,8 +13,8 @@ dtmffty_ep::dtmffty_ep(dtmffty_cfg& cfg, forwards where, facility_encoding how)
 dtmffty_ep::~dtmffty_ep() {
     const auto left = user_.present_calls();
     user_.calls.clear();
-    // The user's list of calls is already empty, because the end of a call affects the other calls
-    // in the list.
+    // Clear the user's list of calls first: a call that ends also affects the calls that are in the
+    // list.
     for (dtmffty_call* call : left)
         call->endpoint_gone();
     for (dtmffty_call* call : left) {

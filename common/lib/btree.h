@@ -108,7 +108,7 @@ class btree : public btree_base {
 public:
     using iterator = link_iterator<btree, T>;
 
-    // Adds an object. A duplicate key, or an object that is already in a tree, ends the run.
+    // Adds an object. A duplicate key, or an object that is already in a tree, is a fatal error.
     void put(T& object) {
         bool precedes;
         put_parent(object, precedes);

@@ -415,7 +415,8 @@ void format_writer::print(const directive& d) {
     auto format_text = [&]<class... Values>(format_for<Values...> format, Values... values) {
         return std::string_view(area, lib_snprintf(area, sizeof area, format, values...));
     };
-    const size_t count = d.precision >= 0 ? d.precision : 1024; // input limit of the converters
+    // Without a precision, limits the input.
+    const size_t count = d.precision >= 0 ? d.precision : 1024;
 
     switch (d.conversion) {
     case 'i':

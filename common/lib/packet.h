@@ -15,7 +15,7 @@ namespace tarv_os {
 // not when bytes are taken.
 class packet_cursor {
     friend class packet;
-    const void* buffer = nullptr; // null before the first byte, and at the end (with `started`)
+    const void* buffer = nullptr; // null at the start; also at the end, if `started` is set
     int offset = 0;
     bool started = false;
 };
@@ -59,14 +59,15 @@ public:
     // Functions that take bytes. If the destination is null, the bytes are discarded. If the packet
     // is shorter than n, all of it is taken. Returns the number of bytes.
     int get_head(void* bytes, int n);
-    int get_tail(void* bytes, int n); // the last byte taken goes to bytes[n - 1]
-    packet take_head(int n);          // returns the first n bytes without copying them
+    // If there are fewer than n bytes, the start of `bytes` stays unchanged.
+    int get_tail(void* bytes, int n);
+    packet take_head(int n); // returns the first n bytes without copying them
     void drop_head(int n);
     void drop_tail(int n);
 
     // Functions that copy bytes and leave the packet unchanged.
     int look_head(void* bytes, int n) const;
-    // Copies the last bytes; the very last goes to bytes[n - 1].
+    // Copies the last n bytes. If there are fewer, the start of `bytes` stays unchanged.
     int look_tail(void* bytes, int n) const;
     packet copy_head(int n) const; // a packet that shares the first n bytes
     std::string str() const;       // copies all bytes to a text
@@ -100,7 +101,7 @@ public:
 
     event* held_event() const; // null if the packet holds no event
 
-    // The chain: further packets that belong to this one.
+    // The chain: further packets attached to this packet.
     packet& chain_append(packet other); // appends it and returns it in its new place
     packet* next() const;
     packet take_next(); // detaches and returns the rest of the chain

@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// Stores the command line of a sub-object, which further instances of its PBX will use. False if
-// the owner is no PBX.
+// Stores the command line of a sub-object, so that further PBXs can get the same sub-object. False
+// if the owner isn't a PBX.
 bool store_front_end(modular& owner, arguments args);
 
 // Example: static front_end_handler<pbx_client> client_handler("pbx_client");

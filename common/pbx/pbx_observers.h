@@ -50,7 +50,7 @@ protected:
 // Observes the configuration of a user. Added by pbx_user::add_config_info.
 class pbx_user_config_info : public observer {
 public:
-    virtual void config_changed() = 0; // the user's record, or that of a template, has changed
+    virtual void config_changed() = 0; // the record of the user or of a template has changed
     // Called when the list of users who try to watch this user without any rights has changed.
     virtual void unallowed_changed() {}
 
@@ -98,12 +98,12 @@ protected:
 
 // ---- Calls
 
-// How a leg begins. An observer may change setup and facilities; both are null for a leg that was
-// there before the observer.
+// How a leg begins. An observer may change setup and facilities; both are null if the leg began
+// before the observer was added.
 struct leg_start {
     sig_event_setup* setup = nullptr;
     std::vector<event>* facilities = nullptr;
-    bool to_endpoint = false; // a call from the PBX; else the endpoint's own call
+    bool to_endpoint = false; // true: the PBX calls the endpoint; false: the endpoint calls
 };
 
 // Observes the legs of one user. Added by user_calls::add_connector_info.

@@ -172,7 +172,7 @@ uint32_t kernel::get_enterprise_number() {
     return 0;
 }
 
-// Returns a placeholder, as do the functions below. It names the text that a real device returns.
+// This function and those below return placeholders, which name the texts of a real device.
 const char* kernel::get_version_long() {
     return "VERSION-LONG";
 }

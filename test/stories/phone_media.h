@@ -11,7 +11,7 @@ namespace tarv_os {
 // accepts either of them.
 struct phone_abilities {
     std::vector<sdp_stream> streams;
-    bool always_new_key = false; // a new SRTP key in each SDP; else one key per call
+    bool always_new_key = false; // a new SRTP key in each SDP, not one key per call
 
     bool has_audio(bool secure) const {
         return std::ranges::any_of(streams, [&](const sdp_stream& each) {
@@ -37,7 +37,7 @@ public:
         : phone_(phone), addr_(std::move(addr)), number_(number), port_(port),
           streams_(phone.streams) {}
 
-    media_direction wants = {}; // less than both directions means that the phone holds the call
+    media_direction wants = {}; // the phone holds the call unless this has both directions
 
     void move_to(unsigned port) { port_ = port; }
 

@@ -149,7 +149,7 @@ private:
             wrong("a call has ended", names);
         const std::string dialled = dialled_.contains(at.call) ? dialled_.at(at.call)->number : "";
         const phone_display shown = display_of(*at.call, dialled);
-        // The name isn't that of the line.
+        // False if the display still shows the dialled number of an outside line.
         const bool is_named = other.who->is_user() || shown.number != dialled;
         if (at.who->is_user() && is_named && shown.number != number_seen_at(of, at))
             wrong("sees a wrong number",

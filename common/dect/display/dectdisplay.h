@@ -1,4 +1,4 @@
-// The sub-object "dectdisplay" of a module, whose argument names the user database.
+// The sub-object "dectdisplay" of a module. Its argument names the user database.
 #pragma once
 
 #include "common/dect/display/dectdisplay_if.h"

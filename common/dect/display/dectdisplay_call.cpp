@@ -98,7 +98,7 @@ octets dectdisplay_call::handset_event(unsigned call, const event& e, const even
     return {};
 }
 
-// The first line of a recomposed text.
+// The first line that the slot shows, in UTF-8, for use in another text.
 std::string dectdisplay_call::first_line(const slot& of) const {
     if (of.shown.empty())
         return {};

@@ -67,7 +67,7 @@ private:
     shown_slot compose(unsigned slot, const call_info& info, const char* style = "");
     void add_party(std::string& lines, std::string_view name, const party_number& number,
                    const char* style) const;
-    // Formats the text like an idle display.
+    // Shows a text in the format of idle texts.
     shown_slot put_text(unsigned slot, std::string_view text);
     shown_slot put_text(unsigned slot, uint8_t text_id) {
         return put_text(slot, localised_text(text_id));

@@ -25,8 +25,8 @@ public:
     virtual ~dectdisplay_call_if() = default;
 
     // Handle a call event from the network or from the handset. network_event() gets decoded
-    // facilities, and changes texts in the event that this display shows itself or needs in another
-    // form.
+    // facilities. It also changes the event's own display text, where the handset needs another
+    // one.
     virtual octets network_event(unsigned call, event& e, std::vector<event>& facilities) = 0;
     virtual octets handset_event(unsigned call, const event& e, const event& facility) = 0;
 

@@ -9,7 +9,8 @@ constexpr std::string_view line_end = "\n\r";
 
 // ---- Wrapping
 
-// Splits a text into characters. Skips a malformed one and all bytes from 0x80 up that follow it.
+// Splits a text into characters. Skips a malformed character, and all bytes from 0x80 up that
+// follow it.
 static std::vector<std::string_view> characters_of(std::string_view text, display_characters set) {
     std::vector<std::string_view> characters;
     char32_t character;

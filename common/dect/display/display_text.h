@@ -24,7 +24,7 @@ struct handset_display {
 
 enum class display_characters : uint8_t { bytes, utf8 };
 
-// Breaks lines at a blank or hyphen while the display has lines to spare.
+// Breaks long lines at a blank or hyphen, as long as the display has free lines.
 std::string dect_display_wrap(std::string_view text, unsigned lines, unsigned columns,
                               display_characters characters);
 

@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-using upper_half = std::array<uint8_t, 128>; // for bytes from 0x80 up; lower ones stay
+using upper_half = std::array<uint8_t, 128>; // for bytes from 0x80 up; lower bytes stay the same
 
 static constexpr upper_half from_latin1 = {
     0x3f, 0x3f, 0x3f, 0x3f, 0x3f, 0x3f, 0x3f, 0x3f, 0x3f, 0x3f, 0x3f, 0x3f, 0x3f, 0x3f, 0x3f, 0x3f,

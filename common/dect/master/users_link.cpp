@@ -23,7 +23,8 @@ void users_link::admin_password_changed() {
     master_.mirror.renew_access();
 }
 
-// The first call means that the system has a name, so that others can register.
+// Called for the first time when the system has got its name. Only then can radios and other
+// masters register.
 void users_link::system_arguments_changed() {
     if (master_.gatekeeper.update_name()) {
         master_.primary.start();

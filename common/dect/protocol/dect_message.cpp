@@ -85,7 +85,7 @@ static bool layout(record_io& io, radio_status& m) {
 }
 
 static bool layout(record_io& io, handset_location& m) {
-    // Messages leave out the default coding, like an unknown coding.
+    // A message contains neither the default coding nor an unknown one.
     if (!io.reading() && !m.char_coding)
         m.char_coding = dect_unknown;
     return io.element_of({"lu", "lr", "lp"}, m.step) && io.needed("ipei", m.ipei) &&
@@ -270,7 +270,8 @@ static bool layout(record_io& io, mobility_identity& m) {
            io.child("master", !!command, subject);
 }
 
-// A request is identified by its content.
+// All requests have the same element and command. Only the child element and its attributes tell
+// them apart.
 template <class Inside>
 static bool request(record_io& io, const char* subject, Inside inside) {
     bool found = false;

@@ -51,7 +51,8 @@ struct location_answer {
     text error; // "unknown_endpoint" or "one_pending"
 };
 
-// Another master at which the radio must register, for one handset or for all that dial its id.
+// Another master at which the radio must register, for one handset, or for all handsets that dial
+// that master's id.
 struct handset_referral {
     text radio; // radio that has asked; only set by the mobility master
     text ipei;

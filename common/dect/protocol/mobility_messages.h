@@ -57,8 +57,8 @@ struct mobility_identity {
     std::string name; // the gatekeeper identifier
     octets key;
     ip_addr alternate;
-    text delete_registrations_of; // the standby or mirror that registered here, or none
-    ip_addr check_standby;        // without such a name: a standby address that may be out of date
+    text delete_registrations_of; // name of the standby or mirror that registered here, or none
+    ip_addr check_standby;        // if that is none: a standby's address, maybe out of date
 };
 
 // "request": a radio's request that the master can't answer itself.

@@ -83,7 +83,8 @@ struct mwi_shown {
     uint32_t ack = 0;
 };
 
-// "airsync", in either direction: the whole message, which only the air side understands.
+// "airsync", in either direction: the whole message is passed on, because only the air side
+// understands it.
 struct airsync_message {
     packet whole;
 };
@@ -100,7 +101,8 @@ struct cki_cancel {
     std::string cki;
 };
 
-// "radio-bc": the number of broadcast registrations below a radio, at all levels.
+// "radio-bc": the number of broadcast registrations at a radio, at the radios that have registered
+// there, and so on.
 struct broadcast_count {
     uint32_t registrations = 0;
 };

@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// A radio reports that a handset has subscribed there, or is now served there.
+// A radio reports that a handset has subscribed at that radio, or is now served by it.
 struct users_subscription {
     std::string ipei;
     bool login = false;

@@ -92,7 +92,8 @@ void call_dispatch::offer_from_air(sig_event_setup setup) {
             .air_setup(std::move(setup), std::move(entity));
 }
 
-// True if the handset has moved here in the middle of a call.
+// Begins a handover if the handset has moved to this radio in the middle of a call. Otherwise
+// returns false.
 bool call_dispatch::begin_handover(dectradio_reg_if& registration, std::string_view ipei,
                                    std::unique_ptr<facility_entity>& entity,
                                    sig_event_setup& setup) {

@@ -1,5 +1,5 @@
-// The system's password, which is that of the PBX, and the random key that encrypts the passwords
-// of its users.
+// The system's password, which is also the PBX's password, and the random key that encrypts the
+// passwords of its users.
 //
 // The directory holds the password encrypted with the key, and the key encrypted with the password.
 // The device keeps both in the PBX's variables "PWD" and "KEY", which the PBX also changes.
@@ -33,8 +33,9 @@ public:
     // Reads the directory entry "_ADMIN_", and forgets secrets that don't match this entry.
     void follow(const ldap_entry& admin);
 
-    // Stores the password, of which 15 characters count, in the directory, or decrypts the secrets
-    // there with it. False until the entry has been read, since it may already hold secrets.
+    // Sets the password, of which only 15 characters count. If the directory already has secrets,
+    // they are decrypted with the password; if not, the password is stored there. Returns false
+    // until the directory entry has been read.
     bool set_password(std::string_view password);
 
     void on_variable(const vars_notify& e);

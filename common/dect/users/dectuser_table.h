@@ -46,8 +46,8 @@ public:
     const by_guid& all() const { return users_; }
     bool has_numbers() const { return !numbers_.empty(); }
 
-    // `fill` sets names and number while no index contains the user. A number or H.323 name of
-    // another user is then refused; the long name must be free.
+    // `fill` sets the user's names and number; the indexes are updated afterwards. A number or
+    // H.323 name that another user has is refused. The long name must be free.
     dectuser& add(std::unique_ptr<dectuser> user);
     template <class Fill>
     void change(dectuser& user, Fill fill) {
@@ -57,9 +57,9 @@ public:
     }
     std::unique_ptr<dectuser> remove(dectuser& user);
 
-    // Long names of users that were refused a number or H.323 name that is free now. Their entries
-    // must be read again in this order, since the PBX also gives the number or name to the first
-    // user. Returns each once.
+    // Returns the long names of users that were refused a number or H.323 name that is free now,
+    // each only once. Their directory entries must be read again in this order: the PBX, too, gives
+    // the number or name to the first of them.
     std::set<std::string> take_refused();
 
     // Remembers a directory entry that isn't a user of this system. An empty name means that the

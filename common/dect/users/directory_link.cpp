@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// Contexts of the searches; those of requests follow.
+// Contexts of the searches. Requests get higher contexts.
 enum directory_search : context_t {
     all_entries,
     changes,

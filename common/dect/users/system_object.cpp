@@ -190,7 +190,7 @@ void system_object::write() {
     if (database_.device.roles.standby || !database_.directory.connected())
         return;
     system_settings stored = settings_;
-    // These settings come from the master's options.
+    // Not stored, because they come from the master's options.
     stored.inband_dtmf = stored.short_busy_tone = false;
     xml_io document;
     stored.write_xml({document, xml_io::none});

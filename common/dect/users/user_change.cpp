@@ -30,8 +30,9 @@ struct kept_values {
     static kept_values of(const ldap_entry& entry, std::string_view system);
 };
 
-// The value that keeps the user in this system. A new handset has no stored value yet. Without a
-// handset, since it has just left or another entry names it, the value is an empty place for one.
+// The element "gw" by which a user belongs to this system. A new handset has no stored element yet,
+// so a new one is made. If the user has no handset at present, the element contains only the
+// system's name.
 std::string handset_value_of(const dectuser& user, std::string_view system) {
     if (!user.handset)
         return gw_value{.name = system}.write(gw_value::in_release);
@@ -99,7 +100,7 @@ ldap_mods entry_change::in(kept_values kept) const {
     const auto put = [&](const char* name, std::string_view value) {
         mods.push_back({ldap_mod_op::replace, name, std::string(value)});
     };
-    // An empty value removes the old one, and isn't needed if there was none.
+    // An empty value removes the stored value. If nothing is stored, there is nothing to remove.
     const auto put_field = [&](const char* name, const std::optional<std::string>& given,
                                const std::string& before) {
         const std::string& value = given ? *given : before;
@@ -159,8 +160,8 @@ void entry_change::drop_unchanged_fields(const kept_values& before) {
         settings.reset();
 }
 
-// Adapts the change to the entry when it is written: the PBX, or an earlier change of ours, may
-// have changed it since it was read.
+// Called when the change is written. Adapts it to the entry's present values: the PBX, or an
+// earlier change of ours, may have changed the entry since it was read.
 ldap_renewal renewal_of(entry_change change, const dectuser* user, std::string system) {
     if (!user)
         return {.renew = [](const ldap_entry* now, ldap_mods&) -> uint32_t {

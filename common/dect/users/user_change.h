@@ -27,8 +27,8 @@ struct submitted_user {
 
 std::string number_in_directory(const party_number& number); // "+49711555"
 
-// The request to change `user`, or to add one if it is null; `cn` is the new long name. Keeps what
-// others have written to the entry since it was read.
+// The request to change `user`, or to add one if it is null; `cn` is the new long name. Keeps
+// values that others have written to the entry since it was read.
 ldap_event_tarv_add_replace change_of_entry(const users_context& database,
                                             const submitted_user& wanted, const dectuser* user,
                                             std::string_view cn);

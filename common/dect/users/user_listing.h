@@ -8,8 +8,8 @@ namespace tarv_os {
 struct users_context;
 class packet;
 
-// Appends the element "user" and a line end. `sort_key` names one of its attributes or, after
-// "gw/", one of the handset's, whose value is repeated for sorting. Null: none.
+// Appends the element "user" and a line end. For sorting, the value of one attribute is repeated.
+// `sort_key` names it: an attribute of the user or, after "gw/", of the handset. Null: none.
 void write_user_xml(const users_context& database, const dectuser& user, const char* sort_key,
                     packet& into);
 
@@ -20,7 +20,7 @@ void write_export_line(const dectuser& user, packet& into);
 void write_export(const users_context& database, std::string_view search, dect_rights reader,
                   packet& into);
 
-// The result of reading a line of an import. The first values are those of ipei_field.
+// The result of reading a line of an import. The first values equal those of ipei_field.
 enum class import_result : uint8_t {
     ok,
     ipei_too_long,

@@ -26,7 +26,7 @@ struct users_start_line {
     text directory;         // module that offers the directory
     text pbx;               // "PBX0": the PBX whose part of the directory is used
     text log;               // module that receives alarms
-    uint32_t operation = 0; // how the device is operated: 0, 1 or 2
+    uint32_t operation = 0; // 0: each radio knows all handsets; 1 or 2: only its own
     text login_page;        // for the administration pages
 };
 

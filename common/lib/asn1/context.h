@@ -12,9 +12,9 @@ namespace tarv_os {
 // Holds the values of one message in slots, which the descriptors of its type fill and read. Each
 // message and direction needs a new context.
 //
-// A slot's key has the index of its element in bits 0-15 and, above them, the numbers of the
-// enclosing SEQUENCE OF elements, outermost lowest. The level mask covers the index and the levels
-// outside the one that set_seq() addresses.
+// The key of a slot has the index of its element in bits 0-15. The bits above contain the element's
+// position in each enclosing SEQUENCE OF, beginning with the outermost. The level mask covers the
+// index and the levels outside the one that set_seq() addresses.
 class asn1_context {
 public:
     // If this isn't 0, a SEQUENCE OF with two element types uses the second one.

@@ -301,7 +301,8 @@ public:
             extend();
     }
 
-    // Chooses an alternative and returns it to be filled. A SEQUENCE or NULL is put already.
+    // Chooses an alternative and returns it to be filled. A SEQUENCE or NULL needs no put() of its
+    // own afterwards.
     template <class Alternative>
     const Alternative& choose(asn1_context& context, const Alternative& alternative) const {
         put_choice(context, alternative);
@@ -402,7 +403,7 @@ protected:
     ~asn1_any() = default;
 };
 
-// A component that another descriptor reads and writes.
+// A component whose value is read and written by another descriptor.
 struct asn1_shared : asn1 {
     asn1_shared(asn1_place place, const asn1& target)
         : asn1(place, "", asn1_type::shared), target(target) {}

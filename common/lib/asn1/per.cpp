@@ -25,7 +25,7 @@ void asn1_context_per::write_contents(const asn1& type, int least, packet_asn1_o
     per_put_length(out, begin, out.length() - begin);
 }
 
-// An open type has a slot only to mark an OPTIONAL component as present.
+// An open type has no value of its own. Its slot only marks an OPTIONAL component as present.
 void asn1_context_per::read_any(const asn1_any& type, packet_asn1_in& in) {
     const int length = per_get_length(in);
     const asn1* known = type.get_type(*this);

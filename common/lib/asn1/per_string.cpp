@@ -34,7 +34,8 @@ static bool is_aligned(const asn1_ia5_string& type) {
     return type.has_fixed_size() ? most > 16 : most >= 16;
 }
 
-// A character missing from the alphabet is encoded as the index after the last one, and read as 0.
+// A character that isn't in the alphabet is encoded as the first unused index. Such an index is
+// read as a zero character.
 void asn1_context_per::read_characters(const asn1_ia5_string& type, packet_asn1_in& in) {
     const int length = per_get_length(type, in);
     slot* text = accept(type, add_string(type.index(), length, length), in);

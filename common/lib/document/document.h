@@ -43,7 +43,7 @@ public:
             return none;
         if (size_ == room_)
             grow();
-        // Subtrees that don't contain the new node end here.
+        // The new node ends all subtrees that don't contain it.
         for (index i = size_ - 1; size_ && i != parent; i = nodes_[i].parent)
             nodes_[i].end = size_;
         node.parent = size_ ? parent : none;

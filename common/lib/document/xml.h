@@ -83,8 +83,8 @@ public:
 
     // ---- Navigation
 
-    // Names are case-sensitive. An element that refers to another has the attributes and children
-    // of that one.
+    // Names are case-sensitive. An element that refers to another element appears to have the
+    // other's attributes and children.
     index parent(index node) const { return nodes_[node].parent; } // none for the top element
     node_type type(index node) const { return nodes_[node].type; }
     const char* text(index node) const { return nodes_[node].text; } // null for a packet
@@ -126,8 +126,8 @@ public:
 
     // ---- Reading
     // Continues where the last call stopped: after text_ended, append to the text and call again.
-    // Use `end_run` only for texts that don't come from outside, because more than max_nodes then
-    // end the run.
+    // Use `end_run` only for texts that don't come from outside, because more than max_nodes are
+    // then a fatal error.
     enum class when_full : uint8_t { syntax_error, end_run };
     result read(when_full full = when_full::syntax_error);
     // Reads a complete text in one pass. Returns false unless it is a single well-formed element.

@@ -59,7 +59,8 @@ private:
     xml_io::index node_ = xml_io::none;
 };
 
-// Reads a copy of the first `limit` bytes of a body. No text can end the run.
+// Reads a copy of the first `limit` bytes of a body. A malformed or very long text is never a fatal
+// error.
 class xml_body_reader {
 public:
     explicit xml_body_reader(str::view body, size_t limit = str::no_limit);

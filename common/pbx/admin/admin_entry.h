@@ -15,8 +15,8 @@ struct admin_update {
     std::optional<access_lists> access;
 };
 
-// Returns null or an error text, like object_modify(). If the PBX hasn't opened its stored key yet,
-// the password must open it. If nothing else changes, the requester is notified before this
+// Returns null or an error text, like object_modify(). If the PBX hasn't decrypted its stored key
+// yet, the password must decrypt it. If nothing else changes, the requester is notified before this
 // returns.
 const char* set_passwords(pbx_api& pbx, object_update_pending* requester,
                           const admin_update& update);

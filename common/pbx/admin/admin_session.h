@@ -73,7 +73,8 @@ public:
 
     pbx_admin& admin() const { return admin_; }
     pbx_api& pbx() const;
-    const text& login_cn() const { return login_cn_; } // the user's cn, or else the login name
+    // The user's cn; without a user, the login name.
+    const text& login_cn() const { return login_cn_; }
     with_secrets sees_secrets() const;
     admin_import_export& import_export() { return import_export_; }
 

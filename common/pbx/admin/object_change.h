@@ -50,7 +50,7 @@ const char* object_modify(pbx_api& pbx, object_update_pending* requester,
 const char* object_delete(pbx_api& pbx, object_update_pending* requester, const guid& object);
 
 // Creates the object of a <user> element from an export, or replaces the one with the same guid or
-// name. The element may also be that of "_ADMIN_".
+// name. The element may also describe the PBX's own entry "_ADMIN_".
 const char* import_object(pbx_api& pbx, xml_body_element element);
 
 } // namespace tarv_os

@@ -1,8 +1,8 @@
 // The PBX's password (PWD), and the random KEY that encrypts its users' passwords.
 //
-// The directory holds each encrypted under the other: the password opens the key, and a new
-// password leaves the users' passwords valid. The device keeps both in its variables, where a DECT
-// system may have stored them first.
+// The directory holds the key encrypted with the password, and the password encrypted with the key.
+// So a new password leaves the users' stored passwords valid. The device keeps both in its
+// variables, where a DECT system may have stored them first.
 #pragma once
 
 #include "common/os/event.h"
@@ -45,8 +45,8 @@ public:
     void mark_synchronised() const;
 
     // Returns the secrets to store instead of `stored`, with the new passwords that are given. An
-    // empty Kerberos password removes the present one. They take effect when the entry is read
-    // back.
+    // empty Kerberos password removes the present one. The new passwords take effect when the entry
+    // is read back.
     stored_secrets seal(stored_secrets stored, std::optional<std::string_view> password = {},
                         std::optional<std::string_view> kerberos_password = {}) const;
 

@@ -13,9 +13,10 @@ const char* call_state_name(call_state state);
 // False if the caller's number is withheld from the user.
 bool shows_remote_party(const pbx_connector_api& leg);
 
-// The name to show for an address: the display name, else the cn, else the H.323 name, if any.
+// The name to show for an address: the first that exists of display name, cn and H.323 name.
 std::string display_name_of(const endpoint_addr& address);
-// The name to show for the party of a call: the cn, else the display name, else the H.323 name.
+// The name to show for the party of a call: the first that exists of cn, display name and H.323
+// name.
 std::string party_name_of(const endpoint_addr& address);
 
 } // namespace tarv_os

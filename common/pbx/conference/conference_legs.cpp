@@ -116,7 +116,7 @@ std::string_view pbx_conference_webmedia_call::report_in(const event& e) {
         return {};
     const std::string_view report =
         byte_view(info->user_user.data(), info->user_user.size()).characters().substr(1);
-    // Keys are reported with any protocol discriminator.
+    // Reports of dialled keys can have any protocol discriminator.
     return info->user_user.data()[0] == announcement_discriminator || report.starts_with("DTMF ")
                ? report
                : std::string_view();

@@ -52,7 +52,8 @@ public:
     // isn't connected.
     bool play_to(pbx_connector_api& listener);
 
-    // The source's report, such as "EOF", "NEX" or "DTMF 5"; else empty.
+    // The report that the event contains, such as "EOF", "NEX" or "DTMF 5"; empty if it contains
+    // none.
     static std::string_view report_in(const event& e);
 
 private:

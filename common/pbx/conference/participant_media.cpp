@@ -167,7 +167,8 @@ void participant_media::lose_mcu_leg(size_t slot, const cause_ie& cause) {
         offer_to_caller();
 }
 
-// Sends the caller an offer once all devices have sent theirs. Requests the missing ones.
+// Sends the caller an offer once all devices have sent theirs. Until then, requests the offers that
+// are missing.
 void participant_media::offer_to_caller() {
     channels merged{.type = channels_type::remote};
     bool complete = true;

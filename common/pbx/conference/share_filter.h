@@ -1,4 +1,4 @@
-// Selects those of a caller's media that are for one MCU device.
+// Selects the part of a caller's media that one MCU device mixes.
 #pragma once
 
 #include "common/pbx/conference/conference_config.h"

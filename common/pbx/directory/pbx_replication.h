@@ -1,4 +1,4 @@
-// Offers this PBX's directory to other PBXs, and copies that of its master or active PBX.
+// Offers this PBX's directory to other PBXs, and copies the directory of its master or active PBX.
 #pragma once
 
 #include "common/os/serial_ptr.h"

@@ -312,7 +312,7 @@ void user_store::read_entry(std::string_view cn, context_t context) {
 }
 
 // Applies what changed while the entry had writes under way. Another client may have renamed the
-// entry, and given its name to another one.
+// entry, and given its name to another entry.
 void user_store::catch_up(const busy_entry& ended, const std::string& cn,
                           std::span<const ldap_entry> read) {
     const auto has = [&](const char* name, std::string_view value) {

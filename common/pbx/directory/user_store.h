@@ -62,7 +62,7 @@ private:
         unsigned writes = 0;
         std::optional<user_record> user;
         std::optional<admin_record> admin;
-        bool stale = false;    // the PBX's object may differ from the entry even if the writes fail
+        bool stale = false;    // the PBX's object may be out of date, even if the writes fail
         bool deleting = false; // the last of the writes deletes the entry
         std::optional<ldap_entry> last_notification; // used if the entry was renamed
         bool name_taken = false;                     // another entry has got the name meanwhile

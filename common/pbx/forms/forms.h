@@ -100,8 +100,8 @@ public:
     forms_button& create_button_with_symbol(uint32_t options, std::string_view title,
                                             uint32_t symbol, forms_user& user);
 
-    // Creates a button with a symbol. If `entries` is given, only adds an entry to it, from which
-    // the button can be created later, and returns null.
+    // Creates a button with a symbol. If `entries` is given, creates no button and returns null,
+    // but adds an entry from which the button can be created later.
     struct button_entry {
         uint32_t symbol;
         std::string title;

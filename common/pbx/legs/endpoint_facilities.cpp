@@ -31,8 +31,8 @@ bool is_signed_by_address(const fty_event_im_message& message, const endpoint_ad
            (!str::utf8_casecmp(name, sender.h323.utf8()) || name == sender.number.digits());
 }
 
-// Whether a chat message names another sender than its phone. Phones may relay messages of others,
-// but then the phone's user is named, too.
+// Whether a chat message names a sender who isn't the phone's user. A phone may relay the messages
+// of others, but must then also name its own user.
 static bool names_another(const fty_event_im_message& message, const pbx_connector_api& phone) {
     const endpoint_addr& own = phone.user()->address();
     const std::string_view name = message.sender.view();

@@ -27,7 +27,7 @@ public:
     void set_pair(pbx_connector_api* other); // both leave their former pairs
 
     pbx_connector_api* partner() const { return peer_ ? peer_ : calling_leg_; }
-    pbx_connector_api* far_leg() const; // partner(), else the first called leg
+    pbx_connector_api* far_leg() const; // partner() or, without a partner, the first called leg
 
     void leave_all();
 

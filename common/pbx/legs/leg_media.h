@@ -10,7 +10,8 @@ namespace tarv_os {
 class event;
 class pbx_connector_api;
 
-// All operations act on the leg's media end: the leg itself or, if it has no media, its pair.
+// All operations act on the leg's media end: the leg itself or, if it has no media, the leg that is
+// paired with it.
 class leg_media {
 public:
     explicit leg_media(pbx_connector_api& leg) : leg_(leg) {}

@@ -7,7 +7,8 @@
 
 namespace tarv_os {
 
-// Ends when its stack sends SIG_REL, which the stack also does in reply to one from the PBX.
+// Ends when its stack sends SIG_REL. The stack also answers a SIG_REL from the PBX with one of its
+// own.
 class pbx_connector final : public pbx_connector_api, private pbx_receiver {
 public:
     MEM_CLASS(pbx_connector, "pbx_connector")

@@ -148,7 +148,7 @@ std::optional<bool> pbx_mobility_user::setup(pbx_user& caller, pbx_connector_api
                                              sig_event_setup& setup, std::vector<event>&,
                                              cause_ie& cause) {
     const endpoint_addr& from = leg.parties().own;
-    // A leg that already has a party is being transferred here, or only listens to tones.
+    // A leg that already has a party is being transferred to this object, or only listens to tones.
     const bool own_call = !leg.state().was_connected() && !leg.marks().plays_tone;
     pbx_fork* fork = own_call ? record_->find_fork(from.number, from.h323) : nullptr;
     party_number preset = fork ? fork->take_callthru() : party_number();

@@ -35,7 +35,7 @@ public:
     void feature(char digit);
     void end_scrambling() { decoding_ = false; }
 
-    // The number that the mobile has given by "A0...B", else empty.
+    // The number that the mobile has given by "A0...B"; empty if it has given none.
     const party_number& calling_number() const { return collected_; }
     void forget_calling_number() { collected_ = {}; }
 

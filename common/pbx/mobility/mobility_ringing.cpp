@@ -105,7 +105,7 @@ route_result pbx_mobility_call::call_mobile() {
 
 void pbx_mobility_call::on_mobile_event(event& e) {
     if (const auto* release = e.as<sig_event_rel>()) {
-        if (phone_.leg()) // the mobile is still there: another party has taken it over
+        if (phone_.leg()) // the mobile's call goes on with another party
             phone_.follow(nullptr);
         mobile_fails(release->cause);
     } else if (e.is<sig_event_call_proc>()) {

@@ -12,7 +12,8 @@
 
 namespace tarv_os {
 
-// Parsing never fails: invalid numbers are read as 0, and numbers too large as the maximum.
+// Parsing never fails: invalid numbers are read as 0, and numbers that are too large as the highest
+// possible number.
 void phone_value_parse(phone_switch& value, std::string_view text);
 void phone_value_parse(uint8_t& value, std::string_view text);
 void phone_value_parse(uint16_t& value, std::string_view text);

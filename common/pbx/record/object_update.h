@@ -31,7 +31,8 @@ struct pbx_object_update {
     template <class Part>
     using list = std::optional<std::vector<Part>>;
 
-    // The object to change: `guid`, or else `object`. Without both, the change creates an object.
+    // The object to change is given by `guid` or, if that isn't set, by `object`. If neither is
+    // set, the change creates an object.
     std::optional<tarv_os::guid> object;
     // 32 hexadecimal digits; "*" for the object named `cn`; or "?" for that object, which is
     // created if it doesn't exist.

@@ -26,8 +26,8 @@ bool filter_table::allows(std::string_view filter, const party_number& number) c
     return number.length() <= 1 || evaluate(filter, number.digits(), seen) != verdict::barred;
 }
 
-// Skips a filter that was already tried at the same digit: it has matched nothing there, or leads
-// back to itself.
+// Skips a filter that was already tried at the same digit of the number: either it didn't match, or
+// the filters refer to each other in a circle.
 filter_table::verdict filter_table::evaluate(std::string_view name, std::string_view digits,
                                              visits& seen) const {
     const pbx_filter* filter = filters_.find(name);
@@ -85,8 +85,8 @@ void filter_table::add_destinations(filter_record& to, const filter_record& from
         add_destination(to.destinations, added);
 }
 
-// Ignores whether conditions hold at present: the order must stay right when they change, and a
-// destination must not be dropped because of one that may be off.
+// Treats each condition as one that may or may not hold: the order must stay right when a boolean
+// object changes, and a destination must stay if the one that hides it can be switched off.
 void filter_table::add_destination(std::vector<destination>& to, const destination& added) {
     const size_t length = added.pattern.size();
     const auto covers = [&](const destination& each) {

@@ -7,8 +7,8 @@
 
 namespace tarv_os {
 
-// Merges a change from `before` to `written` with what others have written meanwhile: only values
-// that the change sets are overwritten. `before` is null for a new object.
+// Merges a change from `before` to `written` with values that others have written in the meantime:
+// only values that the change sets are overwritten. `before` is null for a new object.
 ldap_renewal merge_of(const user_record* before, const user_record& written);
 ldap_renewal merge_of(const admin_record& before, const admin_record& written);
 

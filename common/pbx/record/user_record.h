@@ -88,7 +88,7 @@ struct user_record {
 
     // ---- As an entry of the directory
 
-    static const std::vector<std::string>& attribute_names(); // what searches request
+    static const std::vector<std::string>& attribute_names(); // attributes that searches request
     static user_record read(const ldap_entry& entry);
     static constexpr char element_name[] = "user";
     bool layout(record_io& io); // the attributes of <user>, the first value of `pbx`

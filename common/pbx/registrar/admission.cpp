@@ -62,8 +62,8 @@ bool accepts_registrations(pbx_api& pbx, const pbx_user& user) {
     return !type || !type->common().no_registrations;
 }
 
-// Reserved objects and administrators' devices have no password of their own. Without the PBX's
-// password, any endpoint could register there.
+// Reserved objects and administrators' devices have no password of their own. If the PBX's password
+// weren't needed, any endpoint could register as one of these.
 bool needs_pbx_password(pbx_api& pbx, const admission& found) {
     if (found.user == pbx.users().find(built_in::unknown))
         return pbx.settings().reg_unknown_admin;

@@ -12,7 +12,7 @@ class pbx_user;
 struct admission {
     pbx_user* user = nullptr; // null: refused; `_UNKNOWN_` for an unknown endpoint
     ip_addr elsewhere;        // another PBX at which to register instead
-    std::string name;         // the alias that identified the endpoint, else its first one
+    std::string name;         // the alias that identified the endpoint, or its first alias
     std::string hw;           // hardware id of the user's device; empty if none
     std::string password;     // in clear text; empty if the endpoint needs none
 

@@ -29,7 +29,7 @@ struct registered_endpoint {
 enum class registration_origin : uint8_t {
     endpoint, // the endpoint has registered at an interface of the PBX
     line,     // a device without a protocol: registrar::register_sig
-    outgoing, // the PBX has registered there, or has its own signaling for it
+    outgoing, // the PBX has registered at another system; also for `_CONF_`
 };
 
 // Owned by the registrar. It may end with any event, so keep its reference, not a pointer.
@@ -42,7 +42,7 @@ public:
     context_t reference() const { return reference_; }
     registration_origin origin() const { return origin_; }
     pbx_user& user() const { return *user_; }
-    voip_interface* interface() const { return interface_; } // null for `_CONF_`
+    voip_interface* interface() const { return interface_; } // null for the built-in user `_CONF_`
     const registered_endpoint& endpoint() const { return endpoint_; }
 
     // The signaling for calls to the endpoint, and the reference that names it in their setup.

@@ -71,7 +71,8 @@ pbx_address peer_systems::location_address(std::string_view name) const {
     return location && location->object() ? serving_address(*location->object()) : pbx_address();
 }
 
-// Users who were served here in the place of that PBX are watched there again.
+// While that PBX was absent, this one served its users. Now monitors must watch them at their own
+// PBX again.
 void peer_systems::pbx_registered(const pbx_user& object) const {
     if (!is_pbx(object))
         return;
@@ -120,7 +121,7 @@ void peer_systems::register_as_slave() {
     if (settings.mode == pbx_mode::slave)
         start_slave();
     else
-        slave_->send(ras_event_stop{}); // only the active PBX registers there
+        slave_->send(ras_event_stop{}); // only the active PBX registers at the master
     slave_->set_user(pbx_.users().add(built_in::master));
     slave_->listen("PBX-SLAVE");
 }

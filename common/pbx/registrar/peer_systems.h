@@ -25,22 +25,23 @@ public:
     peer_systems(pbx_api& pbx, std::function<void()> state_changed);
     ~peer_systems();
 
-    // The registered object through which a user of another location is reached: that of the
-    // location, else `_MASTER_`. Null if the user is served here, which includes standing in for an
-    // absent PBX.
+    // The registered object through which a user of another location is reached: the object of the
+    // location or, if that isn't registered, `_MASTER_`. Null if this PBX serves the user itself,
+    // which it also does in place of an absent PBX.
     pbx_user* resolve_object(const pbx_user& user) const;
-    // `_MASTER_` while this PBX is registered there, else null. The master may know users and
-    // numbers that are unknown here.
+    // The object `_MASTER_`, or null if this PBX isn't registered at a master. The master may know
+    // users and numbers that this PBX doesn't know.
     pbx_user* registered_master() const;
     // Whether the object is another PBX, whose information about callers is trusted.
     bool is_pbx(const pbx_user& object) const;
     // Address of the PBX for which the object stands.
     pbx_address serving_address(const pbx_user& object) const;
     pbx_address location_address(std::string_view location) const;
-    // Called when that PBX has registered here, or this PBX there.
+    // Called when that PBX has registered at this one, or this one at that PBX.
     void pbx_registered(const pbx_user& object) const;
 
-    // A standby PBX leaves phones and clients to the active one while it is registered there.
+    // True if this is a standby PBX that has registered at the active one. It then leaves phones
+    // and clients to the active PBX.
     bool master_registered() const;
     bool standby_active() const; // this PBX stands in for the active one
     ip_addr master_address() const;

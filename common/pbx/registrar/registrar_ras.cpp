@@ -43,9 +43,9 @@ void registrar::on_discovery(ras_event_discovery& e, voip_interface& interface) 
                                     .id = found.user->record().guid});
 }
 
-// A stack remembers that its endpoint has proved a password, but not which one. A new password ends
-// the proof, but not for reserved objects: a standby PBX gets the PBX's new password with its copy
-// of the directory.
+// A protocol stack remembers that an endpoint has authenticated, but not with which password. So
+// after a change of the password the endpoint must authenticate again. Reserved objects are an
+// exception: a standby PBX gets the PBX's new password with its copy of the directory.
 static bool proof_still_holds(const pbx_registration& known, const admission& found) {
     const std::optional<std::string>& proved = known.proved_password();
     return &known.user() == found.user &&

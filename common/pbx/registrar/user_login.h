@@ -20,7 +20,7 @@ public:
     // The PBX to which the client must go, with address and path; port 0 means the default port.
     // Null if the user is served here.
     const pbx_address* elsewhere() const { return elsewhere_ ? &*elsewhere_ : nullptr; }
-    // True if the user was served here in the place of another PBX, which is back.
+    // True if this PBX served the user in place of another one, which is available again.
     bool is_over(const pbx_user& user) const;
 
 private:

@@ -296,7 +296,8 @@ bool call_attempt::called_leg_failed(const pbx_connector_api& called_leg, cause_
     // The user who picked the call up doesn't answer: call the original user again.
     if (pbx_user* before = std::exchange(picked_from_, {}); before && call(*before))
         return true;
-    if (found_busy_ && !cause.is(cause_user_busy)) // a "user busy" from a phone keeps its location
+    // Keep the cause location of a phone's "user busy".
+    if (found_busy_ && !cause.is(cause_user_busy))
         cause = cause_ie::of(cause_user_busy);
     const bool unanswered = cause.is(cause_no_user_responding) || cause.is(cause_no_answer) ||
                             cause.is(cause_subscriber_absent);

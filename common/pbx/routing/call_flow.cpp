@@ -30,8 +30,8 @@ void pass_onward(pbx_connector_api& leg, event& e) {
 
 // ---- Before the answer
 
-// A caller's media offer takes only one answer: that of the first leg with early media. For other
-// legs, removes the event's media and returns false.
+// A caller's media offer can have only one answer: the first called leg with early media gives it.
+// For other legs, removes the event's media and returns false.
 bool admit_early_media(pbx_connector_api& leg, pbx_connector_api& caller, call_media& media) {
     if (!media.channels)
         return true;
@@ -98,7 +98,7 @@ void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig
         endpoint_addr& own = leg.parties().own;
         if (conn.cn && user && leg.pbx().peers().is_pbx(*user) &&
             conn.cn.digits() != own.number.digits())
-            own.cn = own.dn = {}; // another party has answered there
+            own.cn = own.dn = {}; // another user of the other PBX has answered
         if (conn.cn)
             own.set_number(conn.cn);
     } else {

@@ -9,8 +9,8 @@ class pbx_connector_api;
 
 // Called after the intercepts have passed the event, and the call state is updated.
 void pass_received(pbx_connector_api& leg, event& e);
-// Releases the leg's peer and its called legs. Its calling leg is released if nothing else rings
-// for it.
+// Releases the leg's peer and its called legs. Also releases its calling leg, unless another called
+// leg still rings.
 void release_peers(pbx_connector_api& leg, const sig_event_rel& release);
 
 bool still_rings(const pbx_connector_api& caller); // true: a called leg may still answer

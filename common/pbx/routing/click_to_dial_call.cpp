@@ -14,8 +14,8 @@ bool click_to_dial_call::is_for(const leg_start& start) const {
         start.facilities ? find_facility<fty_event_ct_setup>(*start.facilities) : nullptr;
     const requester other =
         requester_ == requester::client ? requester::application : requester::client;
-    // SIP phones don't send the transfer identity, so only another requester's identity excludes
-    // this order.
+    // A SIP phone sends no transfer identity. So a call can only be excluded if it has the identity
+    // of the other requester.
     const bool is_others = transfer && transfer->id == static_cast<uint32_t>(other);
     return given_ && !fulfilled_by_ && !is_others &&
            start.setup->cdpn.digits().starts_with(target_.number.digits());

@@ -116,8 +116,8 @@ void pbx_connector_api::retrieve_request() {
     retrieve(*this);
 }
 
-// Calls the source of music: an endpoint registered as `_MOH_`, else the one in the options, else
-// the device's own.
+// Calls the source of music: the first that exists of an endpoint registered as `_MOH_`, the source
+// in the options, and the device's own source.
 static route_result call_music(pbx_connector_api& caller) {
     pbx_api& pbx = caller.pbx();
     sig_event_setup setup = routed_setup::of_party_at(caller).setup;

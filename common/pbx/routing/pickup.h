@@ -12,7 +12,7 @@ constexpr int32_t any_position = -1;
 
 // Parks the leg's peer at that user: connects it with a new leg, which is returned, and releases
 // the old one. Null if the leg has no peer or only an announcement, or if the position is taken.
-// any_position means the lowest free one.
+// any_position selects the lowest free position.
 pbx_connector_api* park(pbx_connector_api& leg, pbx_user& at, int32_t position = any_position);
 std::optional<int32_t> find_park_position(const pbx_connector_api& leg, const pbx_user& at,
                                           int32_t wanted); // the position that park() would use

@@ -32,7 +32,8 @@ public:
     pbx_soap_call& add_call();
     void remove_call(const pbx_soap_call& call);
     pbx_soap_call* call_of(const pbx_connector_api& leg) const;
-    void mark(pbx_connector_api& leg) const; // sets on the leg what the application has asked for
+    // Marks the leg if the application wants its disconnects.
+    void mark(pbx_connector_api& leg) const;
     void drop_infos();
 
     std::list<pbx_soap_makecall*>& makecalls() { return makecalls_; } // owned by their legs

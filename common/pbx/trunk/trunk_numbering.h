@@ -11,7 +11,7 @@ struct trunk_numbering {
     std::string subscriber;
     std::string ntl;           // the prefix of national calls
     std::string intl;          // the prefix of international calls
-    std::string public_prefix; // what the line expects before a public number
+    std::string public_prefix; // prefix that the line expects before a public number
 
     std::string national_number() const { return ntl + area + subscriber; }
     std::string international_number() const { return intl + country + area + subscriber; }

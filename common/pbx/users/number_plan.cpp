@@ -162,7 +162,8 @@ party_number number_plan::without_escape(party_number dialled, const pbx_locatio
 }
 
 // Escape digits lead up to a node that has the number's node below it. If a node on the way has no
-// escape digits, returns the number as dialled from the root: find() searches the root, too.
+// escape digits, returns the number as dialled from the root, because find() also searches the
+// root.
 party_number number_plan::as_dialled(party_number number, const pbx_location& of,
                                      const pbx_location& from) const {
     if (!number.digit_count())

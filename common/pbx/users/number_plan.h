@@ -1,6 +1,7 @@
 // The number plan: finds the object for a dialled number or name, and the number for an object.
 //
-// Numbers belong to nodes. A number in the node above leads to a node, and so on up to the root.
+// Each number belongs to a node, a part of the number plan. Nodes form a tree: a node is reached by
+// dialling its own number in the node above.
 #pragma once
 
 #include "common/pbx/users/pbx_location.h"

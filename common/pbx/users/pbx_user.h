@@ -63,7 +63,7 @@ public:
     // The user's number and names, except those that another user had first.
     const endpoint_addr& address() const;
     party_number calling_number() const; // the number that called parties see
-    std::string mail_text() const; // H.323 name if it is an email address, else the first address
+    std::string mail_text() const; // H.323 name if it is an email address, or the first address
     pbx_location& location() const;
     pbx_location& node() const;
     pbx_pseudo_user* pseudo() const; // null for a plain user

@@ -10,7 +10,7 @@
 namespace tarv_os {
 
 class pbx_mobility;
-class pbx_mobility_api; // what a mobility object offers: routing/pbx_mobility_api.h
+class pbx_mobility_api; // interface of a mobility object: routing/pbx_mobility_api.h
 class pbx_user;
 
 // Lives as long as the user's record has a fork with its hardware id or, without one, with its

@@ -78,8 +78,8 @@ void user_identity::enter_h323() {
 void user_identity::enter_devices() {
     devices_.clear();
     for (device_record& device : user_.record().all_devices()) {
-        // The name may belong to another user. As a device here, it would capture that user's
-        // phone.
+        // The H.323 name is also the id of a device. If another user has the name, drop the device:
+        // otherwise that user's phone would register as a phone of this user.
         const bool lost = h323_.empty() && device.hw == user_.record().h323;
         if (!lost && enter(index::device, device.hw))
             devices_.push_back(std::move(device));

@@ -16,8 +16,8 @@ auto* with_id(Items& items, uint16_t id) {
     return found == items.end() ? nullptr : &*found;
 }
 
-// The id after the highest one, so that a client doesn't mistake a new item for an old one. Without
-// such an id, the lowest that is free; 0 if all are taken.
+// The id after the highest one, so that a client doesn't mistake a new item for an old one. If the
+// highest possible id is in use, returns the lowest free id, or 0 if there is none.
 template <class Item>
 uint16_t free_id(const std::vector<Item>& in_force, const std::vector<Item>& written) {
     std::set<uint16_t> taken{0};

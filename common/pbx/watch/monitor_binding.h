@@ -21,8 +21,8 @@ struct monitor_request {
     std::optional<watcher_identity> on_behalf_of; // a user of another PBX
 };
 
-// Watches a user or a group here, or subscribes by a call to the system that serves the target.
-// Ends with its handle, or with the user who has asked for it.
+// Watches a user or a group of this PBX, or subscribes by a call to the system that serves the
+// target. Ends with its handle, or with the user who has asked for it.
 class pbx_monitor : public retirable, pbx_watcher, pbx_own_monitor, pbx_group_info {
 public:
     void connect();

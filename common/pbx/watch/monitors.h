@@ -25,8 +25,8 @@ using monitor_handle = std::unique_ptr<pbx_monitor, monitor_closer>;
 // Whether to try again every 20 seconds while the target is unavailable.
 enum class monitor_retry : bool { no, yes };
 
-// The target is named as the user would dial it. A name that begins with '.' is a group. If the
-// target is served here, the observer is notified of the present state before these functions
+// The target is named as the user would dial it. A name that begins with '.' is a group. If this
+// PBX serves the target, the observer is notified of the present state before these functions
 // return, and must exist until then.
 monitor_handle monitor_presence(pbx_user& user, pbx_presence_info& info, sig_party target,
                                 monitor_retry retry = monitor_retry::yes);

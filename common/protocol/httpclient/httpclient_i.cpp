@@ -169,7 +169,7 @@ url_get* httpclient_i::find(url_context context) const {
     return nullptr;
 }
 
-// The request may have ended while the user's call was on its way.
+// Finds the request for an operation of its owner. Returns null if it has ended in the meantime.
 url_get* httpclient_i::find_for(url_context context, const char* operation) const {
     url_get* found = find(context);
     if (!found)

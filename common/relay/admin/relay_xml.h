@@ -33,8 +33,8 @@ void add_route_sources(xml_io& xml, xml_io::index parent, const gk_interface_tab
 
 packet call_xml(const relay_entity& call);
 std::string status_text(const gk_interface_table& interfaces, const gk_registrar& registrar);
-// Returns the registration that uses the alias, or else the interface's own registration. Null if
-// there is neither.
+// Returns the registration that uses the alias or, if there is none, the interface's own
+// registration. Null if it has no registration either.
 const gk_registration* registration_of(const gk_alias& alias, const gk_interface& of,
                                        const gk_registrar& registrar);
 

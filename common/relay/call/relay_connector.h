@@ -42,7 +42,8 @@ struct leg_properties {
     // True if the relay has called this party. A transfer may have moved the leg since.
     bool is_called = false;
     bool held = false, remote_hold = false;
-    bool hold_notified = false; // the party was notified of a hold; the peer may not report its end
+    // The party was notified of a hold; the peer may not signal the hold's end.
+    bool hold_notified = false;
     bool sending_complete = false, no_cdpn = false;
     bool paused = false; // the channel waits for CHANNEL_UNPAUSE
     bool in_band_info = false;

@@ -191,7 +191,8 @@ void gk_interface_table::registration_up(ras_event_registration_up& e, serial* s
         return;
     if (interface->features_)
         interface->features_->registered(e);
-    // Not for SIP, whose stack would send an INVITE without a destination.
+    // Identify the port to its gatekeeper. Not over SIP, where the stack would send an INVITE
+    // without a destination.
     else if (!is_sip(interface->protocol()))
         user_.dummy_call(*interface);
     interface->static_reg_.reset(new gk_registration{

@@ -126,8 +126,8 @@ bool gk_interface_table::open_signaling(gk_interface& interface, const char* nam
         interface.sig_ = shared_signaling(gk_, *provider, *made);
         return true;
     }
-    // The stack has kept the signaling. It will report an existing registration again, but not a
-    // missing one. So keep the alarm and the registration.
+    // The stack has kept the signaling. It will report again that it is registered, but not that it
+    // isn't. So keep the alarm and the registration.
     old->owns_sig_ = false;
     interface.sig_ = old->sig_;
     interface.alarm_ = std::exchange(old->alarm_, 0);

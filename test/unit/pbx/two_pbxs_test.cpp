@@ -266,8 +266,8 @@ TEST(two_pbxs, a_slave_asks_its_master_about_unknown_users) {
         in->hang_up();
     }
 
-    // One number is unknown to the master, too. The other belongs to a user whom the master expects
-    // at this location.
+    // Neither PBX can reach these numbers: the first belongs to nobody, and the second to a user
+    // whom the master expects at the slave's location.
     const fake_call_ptr nobody = ben.dial("77"), lost = ben.dial("30");
     run_for(ticks_per_second);
     EXPECT_EQ(nobody->cause(), cause_unallocated_number);

@@ -1,4 +1,5 @@
-// The known answers of the encryption types are in the script of "test_kerberos_encryption".
+// The script of "test_kerberos_encryption" compares the encryption types with published test
+// vectors.
 #include "common/protocol/kerberos/kerberos.h"
 #include "common/protocol/kerberos/kerberos_event.h"
 #include "test/unit/hex.h"

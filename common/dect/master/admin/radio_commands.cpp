@@ -43,7 +43,7 @@ packet master_commands::show_add_popup(arguments words) {
     return xml.encode();
 }
 
-// The radio's own id, else the lowest free one.
+// The radio's own id. If it has none, the lowest id that no radio uses.
 std::string master_commands::proposed_id(const char* radio) const {
     const std::string& own = master_.radios.find(radio)->id();
     if (str::to_unsigned(own.c_str()))

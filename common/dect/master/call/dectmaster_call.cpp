@@ -78,7 +78,7 @@ packet_list dectmaster_call::fty_encode(const std::vector<event>& facilities) {
 void dectmaster_call::to_pbx(event e) {
     if (pbx_.get_call())
         return pbx_.send(std::move(e));
-    // The stack has gone or had no call to offer, so no release will come.
+    // Without a call in the stack, no SIG_REL follows: the stack has ended, or has created no call.
     if (!ended_)
         end({.cause = cause_ie::of(cause_temporary_failure)});
 }

@@ -187,7 +187,7 @@ void dectmaster_call::on_rel(sig_event_rel& rel, leg& from) {
         to_pbx(std::move(rel));
 }
 
-// False if the handset has moved to another radio: the call is offered again.
+// Returns false if the call goes on: the handset has moved, and its new radio is offered the call.
 bool dectmaster_call::leg_clears(cause_ie& cause, leg& from, const char* step) {
     record_.line("%s > %s %u", ipei(), step, cause.value());
     dectmaster_ep* const endpoint = get_ep();

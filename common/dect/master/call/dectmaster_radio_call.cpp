@@ -101,7 +101,7 @@ void dectmaster_radio_call::send(event e) {
         start_.stop();
     if (radio_.get_call())
         radio_.send(std::move(e));
-    else if (clears && !ended_) // the call has gone with its stack and won't be released
+    else if (clears && !ended_) // the call has ended with its stack: no SIG_REL follows
         released({});
 }
 

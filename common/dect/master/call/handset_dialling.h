@@ -42,7 +42,8 @@ private:
     void dialled_while_held(std::string_view digits);
     void keypad(std::string_view keys, master_call_phase phase);
     void trunk_keypad(std::string_view keys, master_call_phase phase);
-    enum class flash_keys : uint8_t { control_only, with_letter }; // "R" is a recall key, too
+    // Recall keys: only 0x15, or also the letter R.
+    enum class flash_keys : uint8_t { control_only, with_letter };
     void send_keys(std::string_view keys, flash_keys which);
     void send_keypad(std::string_view keys);
     void send_held();

@@ -63,8 +63,8 @@ static bool goes_to_running_call(const leg_offer& offer) {
            });
 }
 
-// A call that concerns a running one goes to the radio that has it, even if the handset has moved
-// since.
+// A setup that belongs to a running call of the handset, such as a transfer, is offered to the
+// radio that has that call, even if the handset has moved since.
 void paging::page_at_locations(dectmaster_call_if& call, const dectmaster_ep& endpoint) {
     if (goes_to_running_call(call.legs))
         for (const dectmaster_radio_call_if* leg : master_.calls.running_legs(endpoint))

@@ -21,7 +21,8 @@ public:
     master_state state(const ip_addr& standby) const;
 
     // True if handsets roam between several masters. Each master then registers only the handsets
-    // at its own radios, and pages them there. A later command line may still set `member`.
+    // that are at its own radios, and pages them only at those radios. A later command line may
+    // still set `member`.
     bool member() const { return member_; }
     bool started_as_member() const { return started_as_member_; }
     bool may_join_mobility_master() const { return may_join_; }

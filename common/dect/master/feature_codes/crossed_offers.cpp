@@ -4,8 +4,8 @@
 
 namespace tarv_os {
 
-// Turns a codec that one side has offered into its answer to the other side. RFC 4568: the key has
-// the tag of the key that it answers.
+// The answer to one side: a codec that the other side has offered, and the other side's key. RFC
+// 4568: the key in an answer has the tag of the offered key.
 static call_media chosen(const coder_entry& coder, srtp_key key, const srtp_key& answered) {
     channels choice{.type = channels_type::remote, .coders = {coder}};
     if (key.suite == answered.suite) { // otherwise neither side encrypts

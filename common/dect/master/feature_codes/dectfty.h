@@ -21,7 +21,7 @@ class dectfty_ep;
 struct fty_event_interception_activate;
 struct fty_event_interception_deactivate;
 
-struct fty_module_call : list_element {}; // position in the module's list of calls
+struct fty_module_call : list_element {}; // links the call into the module's list
 
 class dectfty final : public modular_entity,
                       public serial,

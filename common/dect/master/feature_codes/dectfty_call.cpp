@@ -63,7 +63,7 @@ void dectfty_call::radio_event(leg* from, event e) {
     user_event(std::move(e));
     if (!released || retired() || !is_alone(from))
         return;
-    if (from) // the PBX's side has ended meanwhile
+    if (from) // the PBX's side has already ended
         legs.remove(*from);
     end();
 }

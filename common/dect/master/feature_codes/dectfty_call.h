@@ -1,5 +1,5 @@
-// A call of a handset with feature codes, placed between the radios and the PBX. The legs to the
-// radios see it as their master call; the master call to the PBX sees it as the selected leg.
+// A call of a handset with feature codes, between the legs to the radios and the master call to the
+// PBX. To the legs it looks like a master call, and to the master call like the selected leg.
 #pragma once
 
 #include "common/dect/master/feature_codes/crossed_offers.h"

@@ -101,7 +101,7 @@ void dectmaster_ep::registration_update(const ras_event_registration_update& upd
 void dectmaster_ep::close() {
     enter(ep_state::closing);
     if (pbx_.owns_stack())
-        unregister(); // a trunk stays up, and so do its calls
+        unregister(); // a handset that uses a trunk leaves the trunk registered
     handset_ = nullptr;
     pbx_.close();
 }

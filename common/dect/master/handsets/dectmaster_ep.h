@@ -22,8 +22,8 @@ struct master_context;
 
 class dectmaster_ep_monitor : public observer {
 public:
-    // The handset has a new endpoint. If it is null, the handset has no endpoint any more, and
-    // this observer is no longer in the list.
+    // `replacement` is the handset's new endpoint. If it is null, the handset has no endpoint any
+    // more, and the observer has been removed from the list.
     virtual void endpoint_changed(dectmaster_ep* replacement) = 0;
     virtual void location_changed() {}
 

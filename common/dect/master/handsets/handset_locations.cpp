@@ -20,7 +20,7 @@ public:
     dectmaster_location_upd(serial& master, context_t radio, std::function<void()> expired)
         : radio(radio), guard_(master, std::move(expired), update_guard) {}
 
-    const context_t radio; // the new one
+    const context_t radio; // the new radio
 
 private:
     callback_timer guard_;
@@ -256,8 +256,8 @@ void handset_locations::move_calls(dectmaster_ep& endpoint, context_t radio) {
             master_.calls.offer(offer.call(), radio, leg_offer::leg_kind::paged);
 }
 
-// The old radio may have lost its network or power, which the master notices much later. So the
-// handset is also looked for at the new one.
+// The old radio may have lost its network or power, which the master notices much later. So calls
+// are also offered at the handset's new radio.
 void handset_locations::old_radio_timed_out(const std::string& ipei) {
     const context_t there = pending_.extract(ipei).mapped()->radio;
     const std::vector<context_t>& known = radios_of(ipei);

@@ -1,4 +1,4 @@
-// The radios at which handsets are located, and the features that handsets report there.
+// The radios at which handsets are located, and the features that they report.
 #pragma once
 
 #include "common/dect/master/handsets/dectmaster_ep.h"
@@ -58,7 +58,8 @@ private:
     void register_over_trunk(dectmaster_ep& endpoint, repeated again);
     void store_features(dectmaster_ep& endpoint, const handset_location& where);
     void move_calls(dectmaster_ep& endpoint, context_t radio);
-    // True if the handset was at the radio or moving there, and isn't moving elsewhere.
+    // Removes the handset from the radio. True if it was located there or was moving there, and
+    // isn't moving to another radio.
     bool leave(dectmaster_ep& endpoint, context_t radio);
     void old_radio_confirmed(dectmaster_ep& endpoint);
     void old_radio_timed_out(const std::string& ipei);

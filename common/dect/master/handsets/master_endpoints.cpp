@@ -157,7 +157,7 @@ void master_endpoints::handset_changed(const dectendpoint& handset, uint16_t mas
         master_.displays.set(*endpoint, key_name, handset.display_name);
 }
 
-// Deletes the endpoint in any mode, since the handset's record ends.
+// The handset's record is being deleted, so its endpoint must go, whatever the role of this master.
 void master_endpoints::handset_removed(const dectendpoint& handset) {
     const bool keeps = master_.role.keeps_endpoints();
     if (keeps) {
@@ -207,7 +207,8 @@ void master_endpoints::add_all() {
     }
 }
 
-// Standbys and the mirror aren't notified: the mirror acts now, and they keep their handsets.
+// The mirror takes over now. It and the standby masters keep their data of the handsets, so don't
+// notify them.
 void master_endpoints::remove_all() {
     for (auto& [ipei, endpoint] : std::exchange(endpoints_, {}))
         forget(std::move(endpoint));

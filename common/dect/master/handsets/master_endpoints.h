@@ -1,5 +1,5 @@
-// The endpoints of all handsets, by IPEI and by context, and that of the emergency number. Keeps
-// them in step with the user database.
+// The endpoints of all handsets, by IPEI and by context, and the endpoint of the emergency number.
+// Keeps them in step with the user database.
 #pragma once
 
 #include "common/dect/master/handsets/dectmaster_ep.h"

@@ -12,7 +12,7 @@
 
 namespace tarv_os {
 
-constexpr uint32_t ticks_to_return = 3000; // a minute for a mirror that has left on purpose
+constexpr uint32_t ticks_to_return = 3000; // a mirror that has signed off has a minute to return
 constexpr uint32_t ticks_between_batches_to_mirror = 5;
 constexpr uint32_t ticks_until_users_loaded = 10;
 

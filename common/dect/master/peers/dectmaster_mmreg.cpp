@@ -84,7 +84,7 @@ void dectmaster_mmreg::on_down(ras_event_registration_down& e) {
         state_ = state::idle;
 }
 
-// The master may have started acting again in the meantime.
+// Registers again if the master has become active again before the confirmation.
 void dectmaster_mmreg::on_unregistered(ras_event_unregister_confirm&) {
     registration_.close();
     registered_at_ = {};
@@ -167,7 +167,8 @@ void dectmaster_mmreg::handle(const mobmaster_response& answer) {
                                               .error = index.error});
 }
 
-// A handset unknown to all masters may subscribe here if the system has one code for all.
+// A handset that no master knows may subscribe in this system if one authentication code is valid
+// for all handsets.
 void dectmaster_mmreg::handle(const handset_referral& handset) {
     if (!handset.unknown)
         return send_to_radio(handset.radio, referral_message{.handsets = {for_radio(handset)}});

@@ -1,4 +1,4 @@
-// This master's registration at another one: at its primary, its mirror or a mobility master.
+// This master's registration at another master: its primary, its mirror or a mobility master.
 #pragma once
 
 #include "common/dect/dect_registration.h"

@@ -29,7 +29,7 @@ public:
 
     void send(const dect_message& message); // sends the message to the other mirror
     ip_addr peer() const;                   // unspecified while there is no connection
-    text peer_name() const;                 // name of the mirror registered here, or none
+    text peer_name() const;                 // name of the mirror registered at this master
     void write_xml(xml_io& xml, xml_io::index info) const;
     std::string standbys_document() const;
     void closed(serial* object); // call when the object has sent SERIAL_CLOSE

@@ -21,7 +21,7 @@ void mobility_link::load_password() {
 }
 
 void mobility_link::set_password(std::string_view password) {
-    constexpr size_t field_length = 16; // a longer password is stored whole
+    constexpr size_t field_length = 16; // shorter passwords are padded with zeros
     password_ = password;
     std::string field = password_;
     field.resize(std::max(field.size(), field_length));

@@ -1,4 +1,4 @@
-// The standby masters registered here, and the data that this master sends them.
+// The standby masters registered at this master, and the data that it sends them.
 #pragma once
 
 #include "common/dect/master/radios/dectmaster_reg.h"

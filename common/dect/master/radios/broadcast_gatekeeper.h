@@ -1,5 +1,6 @@
 // Calls to all handsets go to a tree of radios, which register at a gatekeeper of their own. The
-// master serves ten of them itself, and redirects others to the one with the fewest below it.
+// master serves ten of them itself, and redirects any other radio to the one that has the fewest
+// radios below it.
 #pragma once
 
 #include "common/dect/master/radios/dectmaster_reg.h"
@@ -22,7 +23,7 @@ public:
     void activate(); // call when the master has taken over
     void deactivate();
 
-    // Radios registered here, oldest registration first.
+    // Radios registered at this gatekeeper, oldest registration first.
     std::vector<dectmaster_reg_if*> radios() const;
     dectmaster_reg_if* find(context_t handle) const; // null if not found
     // Registration of the radio with that name.

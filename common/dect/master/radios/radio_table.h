@@ -24,8 +24,8 @@ public:
     // Lookups return null if no radio matches.
     dectmaster_reg* find(std::string_view name) const;
     // Finds a radio by its serial number: the part after the first "-", which stays when the radio
-    // is renamed. If several radios match, returns the registered one, or else the first. Ignores
-    // radios without a configuration.
+    // is renamed. If several radios match, returns the registered one. If none is registered,
+    // returns the first. Ignores radios without a configuration.
     dectmaster_reg* find_device(std::string_view name) const;
     // A handle belongs to a live registration. Only find_unconfigured() finds radios without a
     // configuration.

@@ -132,7 +132,7 @@ void dectmaster_sys_call::login_failed() {
     master_.users.handsets().unassign_handset(ipei_);
 }
 
-// Only hot-desk users can log in here.
+// A handset without a user can only log in a hot-desk user.
 bool dectmaster_sys_call::offer_registration_up(const ras_event_registration_up& up) {
     if (!up.hot_desk)
         login_failed();

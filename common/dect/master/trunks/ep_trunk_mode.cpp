@@ -1,5 +1,5 @@
-// In trunk mode an endpoint has no registration of its own: it uses that of a trunk, over which it
-// reports the handset's location to the PBX.
+// In trunk mode an endpoint has no registration of its own: it uses the registration of a trunk.
+// Over that trunk it reports the handset's location to the PBX.
 #include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/idle_displays.h"
 #include "common/dect/master/handsets/master_endpoints.h"
@@ -66,7 +66,8 @@ void master_endpoints::trunk_event(dectmaster_ep& trunk, event& e) {
         facility_received(trunk, *facility);
 }
 
-// The facility is for the handset whose number is called, else for the trunk itself.
+// The facility is for the handset whose number is called. If no handset has that number, it is for
+// the trunk itself.
 void master_endpoints::facility_received(dectmaster_ep& trunk, const sig_event_facility& e) {
     dectmaster_ep* const to = e.cdpn.digit_count() ? find_number(e.cdpn.digits()) : &trunk;
     if (!to)

@@ -24,7 +24,7 @@ private:
 
     master_context& master_;
     running_trunk& trunk_;
-    // Number of missing answers; below 0, since two more may be missing at the start.
+    // Number of missing answers. Starts below 0, so that two more may be missing at first.
     int missed_ = -2;
     callback_timer inquiry_;
     callback_timer answer_;

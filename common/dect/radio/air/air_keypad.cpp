@@ -16,7 +16,7 @@ void normalise_keypad(sig_event_info& info) {
             return;
     }
     constexpr char pause = 0x05;
-    // The R key has two codes beside its letter's.
+    // 0x14 and 0x15 are codes for special keys: 0x15 is the R key.
     constexpr std::string_view keys = "0123456789\x14\x15!#*+,\xc0";
     std::string pressed(byte_view(info.keypad).characters());
     std::ranges::replace(pressed, pause, ',');

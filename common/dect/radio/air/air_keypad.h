@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// Turns a dialled number into a keypad, and drops a keypad with invalid characters.
+// Moves the called number into the keypad field, and drops a keypad with invalid characters.
 void normalise_keypad(sig_event_info& info);
 
 // The tone for the first key of a keypad; none if there is no key.

@@ -7,9 +7,9 @@
 
 namespace tarv_os {
 
-// The air call's channel leads to a slave channel of the media forwarder, and that to the
-// forwarder's master channel, which exchanges media with the legs to the masters. Radios to which
-// the handset moves get slaves of their own.
+// The channel of the air call exchanges media with a slave channel of the media forwarder. The
+// slave's master channel exchanges them with the legs to the masters. Each radio to which the
+// handset moves gets a slave of its own.
 class air_media {
 public:
     air_media(serial& leg, call_handle& air) : leg_(leg), air_(air), master_(leg), slave_(leg) {}

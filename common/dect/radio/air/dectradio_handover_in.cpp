@@ -58,8 +58,8 @@ void dectradio_handover_in::on_channel_event(event e) {
     }
 }
 
-// Media to the other radio continue while the handset switches between its calls. An unpause gets
-// the same answers as from the handset's own channel.
+// Media to the other radio continue while the handset switches between its calls. If the master
+// resumes the media meanwhile, this leg answers as the handset's channel would.
 bool dectradio_handover_in::answers_unpause(const event& e) {
     constexpr uint32_t own_ref = 1;
     if (e.is<channel_event_unpause>())

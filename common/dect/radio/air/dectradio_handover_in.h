@@ -67,8 +67,8 @@ private:
     bool completed_ = false;
 };
 
-// Refuses another radio's request for the call of a handset that has none here. The radio owns the
-// leg until it sends SERIAL_CLOSE.
+// Refuses another radio's request for the call of a handset that has no call at this radio. The
+// radio owns the leg until it sends SERIAL_CLOSE.
 std::unique_ptr<dectradio_handover_in>
 refuse_handover(radio_context& radio, dectradio_reg_if& registration, std::string_view ipei,
                 std::unique_ptr<facility_entity> entity, sig_event_setup setup);

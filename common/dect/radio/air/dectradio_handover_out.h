@@ -9,14 +9,14 @@ namespace tarv_os {
 
 class dectradio_call;
 
-// Connects the handset's new call through the master with the radio that has the old one. The radio
-// owns it until it sends SERIAL_CLOSE.
+// Connects the handset's new call with its old call, which is at another radio. The master forwards
+// between the two radios. The radio owns it until it sends SERIAL_CLOSE.
 class dectradio_handover_out final : public serial {
 public:
     MEM_CLASS_DESCRIBED(dectradio_handover_out, "dectradio_ho_out", describe)
 
-    // `entity` has decoded the handset's setup and found `handover` there. Null if the call was
-    // refused because there are no media channels.
+    // `entity` has decoded the handset's setup, which contained the facility `handover`. Null if
+    // the call was refused because there are no media channels.
     static std::unique_ptr<dectradio_handover_out>
     create(radio_context& radio, dectradio_reg_if& registration, std::string_view ipei,
            std::unique_ptr<facility_entity> entity, sig_event_setup setup, event handover);
@@ -53,7 +53,7 @@ private:
     call_handle master_;
     uint32_t progress_ = 0x100; // one bit for each event of either side, for debug dumps
     uint16_t coder_ = 0;
-    bool connected_ = false; // the handset has answered here, and the old radio knows it
+    bool connected_ = false; // the handset has answered, and the old radio was notified
     bool accepted_ = false;  // the handset has sent a facility about the handover
 };
 

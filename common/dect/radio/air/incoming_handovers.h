@@ -8,7 +8,7 @@
 namespace tarv_os {
 
 // When a new radio asks for the call, the handset must confirm that it moves. It is asked over its
-// air call here and at all radios to which it has moved; the first answer decides.
+// air call at this radio, and at all radios to which it has moved. The first answer decides.
 class incoming_handovers {
 public:
     struct handover_context {

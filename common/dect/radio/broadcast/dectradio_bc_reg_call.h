@@ -1,4 +1,4 @@
-// The copy of a broadcast call for a radio that is registered at this one.
+// The copy of a broadcast call for another radio, which is registered at this radio.
 #pragma once
 
 #include "common/dect/broadcast_children.h"

@@ -105,8 +105,8 @@ void dectradio_master_bc_reg::on_leg_ended(serial_event_close& e, serial*) {
 
 // ---- The radios below
 
-// Radios below reach the master through this one. So it accepts none while it isn't registered
-// itself, or if its master is in its own device.
+// The radios below reach the master through this radio. So it accepts no radios while it isn't
+// registered itself, or if its master is in the same device.
 bool dectradio_master_bc_reg::takes_radios() const {
     return above_.registered() && (!ip_addr_is_loopback(above_.address()) || is_test());
 }

@@ -10,7 +10,7 @@
 
 namespace tarv_os {
 
-// A radio below this one.
+// A radio that has registered at this radio.
 struct dectradio_bc_reg final : broadcast_child {
     MEM_CLASS(dectradio_bc_reg, "dectradio_bc_reg")
     using broadcast_child::broadcast_child;

@@ -57,7 +57,7 @@ void dectradio_call::air_setup(sig_event_setup setup, std::unique_ptr<facility_e
     parts_->handset.leg()->handle_setup(std::move(setup));
 }
 
-// The place in which a master's call begins, depending on the handset's state.
+// Where a master's call begins among the handset's legs. Depends on the handset's state.
 static leg_place place_beside(air_state handset) {
     switch (handset) {
     case air_state::setup_received:

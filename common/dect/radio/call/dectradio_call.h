@@ -33,24 +33,24 @@ public:
     // Handles the setup of a call that the handset makes.
     void air_setup(sig_event_setup setup, std::unique_ptr<facility_entity> entity);
 
-    // Handles a master's call to the handset. A postponed call waits until the handset has answered
-    // or has moved here from another radio.
+    // Handles a master's call to the handset. A postponed call waits until the handset has
+    // answered, or until its move to this radio is complete.
     enum class turn : uint8_t { now, postponed };
     void offer(dectradio_reg_if& registration, sig_event_setup setup,
                std::unique_ptr<facility_entity> entity, turn when);
 
-    // A master's call replaces the leg with this transfer identity. False if no leg has it: the
-    // arguments are then untouched.
+    // Replaces the leg that has this transfer identity by the master's call. If there is no such
+    // leg, returns false and leaves the arguments unchanged.
     bool replace(dectradio_reg_if& registration, sig_event_setup& setup,
                  std::unique_ptr<facility_entity>& entity, std::string_view identity);
     bool has_identity(std::string_view identity) const;
 
-    // Another radio takes over the handset. False if there is no call that can move: the arguments
-    // are then untouched.
+    // Handles the request of another radio to which the handset has moved. If no call can move,
+    // returns false and leaves the arguments unchanged.
     bool handover_request(dectradio_reg_if& registration, sig_event_setup& setup,
                           std::unique_ptr<facility_entity>& entity, const event& handover);
 
-    // The handover with which the handset has moved here; at most one. When it ends, postponed
+    // The handover by which the handset moves to this radio; at most one. When it ends, postponed
     // calls reach the handset.
     bool attach_handover_out(serial& leg); // false if another handover is attached
     void detach_handover_out(const serial& leg);

@@ -32,7 +32,7 @@ void handset_conference::connected(radio_master_leg& unit, sig_event_conn& conn)
 }
 
 radio_master_leg* handset_conference::last_member() const {
-    // Only set until the conference unit has answered.
+    // Until the conference unit has answered, the handset still has an active leg.
     radio_master_leg* const active = parts_.legs.active();
     return active ? active : parts_.legs.newest(leg_place::held);
 }

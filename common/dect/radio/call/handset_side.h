@@ -49,7 +49,7 @@ public:
     void show_notice(const radio_master_leg& leg);
     void mark(const radio_master_leg& leg, bool selected);
     enum class member : uint32_t { left, joined, failed };
-    // Result for a member of a conference.
+    // Shows that the party of this leg has joined or left the conference, or couldn't join.
     void show_member(const radio_master_leg& leg, member result);
     void show_conference(const radio_master_leg& unit);
 

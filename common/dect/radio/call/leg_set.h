@@ -1,4 +1,5 @@
-// A handset's legs to the masters. Each leg is in one place, where the legs are ordered by age.
+// A handset's legs to the masters. Each leg is in one leg_place. The legs in a place are ordered by
+// age.
 #pragma once
 
 #include "common/dect/radio/interface/master_leg.h"

@@ -110,7 +110,7 @@ void leg_switch::resume() {
 
 // ---- Postponed calls
 
-// A caller who has given up needs no handset any more: only the release is still to come.
+// False if the caller has given up: such a call needs no handset, and only waits for its release.
 static bool still_calls(const radio_master_leg* leg) {
     return leg->state() < master_leg_state::disc_out;
 }

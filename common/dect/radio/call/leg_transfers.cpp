@@ -117,7 +117,7 @@ bool leg_transfers::hang_up(const sig_event_disc& disc) {
 
 // ---- By a master
 
-// Creates the call that replaces the leg's. Null if the leg can't be transferred now.
+// Creates a call that replaces the call of this leg. Null if the leg can't be transferred now.
 radio_master_leg* leg_transfers::place_for(radio_master_leg& leg, const sig_party& called,
                                            event why) {
     const leg_place place = parts_.legs.place_of(leg);

@@ -72,8 +72,7 @@ struct radio_context {
     dectdisplay_if* display = nullptr;  // null: handsets get no texts
     call* air_listener = nullptr; // receives the handsets' calls; null until the air side is set up
 
-    // True if the system argument of the command line is 0, as for the radio of a single-cell
-    // device.
+    // True if ARGUMENT is 0 on the command line, as for the radio of a single-cell device.
     bool zero_argument = false;
     bool has_a = false;
 

@@ -166,7 +166,7 @@ dectradio_reg_if* air_relay::registration_of(const dectlocalendpoint& handset) c
 
 void air_relay::leave_registration(context_t registration) const {
     dectradio_reg* const left = parts_.masters.find(registration);
-    if (left && parts_.radio.zero_argument) // handsets don't keep registrations in use there
+    if (left && parts_.radio.zero_argument) // in this case, no handset keeps a registration in use
         left->end_unused();
 }
 

@@ -27,8 +27,8 @@ public:
     // Returns false if the handset is unknown.
     bool cancel_location(std::string_view ipei, bool with_error);
 
-    // The registration for the handset's calls: at the master where it is located here, else the
-    // primary one. Null if there is none.
+    // The registration for the handset's calls: at the master that has located the handset at this
+    // radio, or at the primary master. Null if there is no such registration.
     dectradio_reg_if* registration_of(const dectlocalendpoint& handset) const;
 
     // Handles a request for the access rights of a handset, or for the handset with a CKI. If this
@@ -62,7 +62,7 @@ private:
 
     radio_parts& parts_;
     // Registrations in use, by the IPEIs of the handsets that their masters have located here.
-    // Stays empty with the system argument 0: that radio owns all its handsets.
+    // Stays empty if ARGUMENT is 0 on the command line: that radio owns all its handsets.
     std::map<std::string, registration_use> located_;
 };
 

@@ -77,7 +77,8 @@ void dectlocalusers::handle(const users_sys_config& received, context_t) {
 
 // ---- Requests from the air side
 
-// Byte 24 is a counter of the handset and the radio, and no reason to report a change.
+// Makes byte 24 of both subscriptions equal. It is a counter kept by the handset and the radio, and
+// its changes needn't be reported.
 static void copy_counter(octets& agreed, const octets& known) {
     constexpr size_t identity = 20, counter = 23;
     if (agreed.size() == known.size() && agreed.size() > counter &&

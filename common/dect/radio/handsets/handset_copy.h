@@ -26,7 +26,7 @@ public:
     enum class removal : uint8_t { announced, quiet };
     virtual bool handset_removed(dectlocalendpoint&, removal) { return false; }
 
-    // Sends the message to the master of that registration, or else to the primary master.
+    // Send the message to the master of that registration, or to the primary master.
     virtual void send_to_master(context_t /*registration*/, const users_message&) {}
     virtual void send_to_primary_master(const users_message&) {}
 
@@ -71,7 +71,7 @@ private:
     observer_list<local_users_monitor>& monitors_;
     const trace_switch& trace_;
     std::map<std::string, std::unique_ptr<dectlocalendpoint>, std::less<>> handsets_;
-    // If several handsets have the same CKI, only the first one.
+    // If several handsets have the same CKI, contains only the first.
     std::map<std::string, dectlocalendpoint*, std::less<>> by_cki_;
     std::map<context_t, dectlocalendpoint*> by_reference_;
     context_t last_reference_ = 0;

@@ -39,8 +39,8 @@ public:
     virtual bool has_air_call() const = 0; // the handset is at this radio
     virtual bool has_media() const = 0;    // master legs can exchange media with the handset
 
-    // Functions for events to the handset. An event that doesn't fit the state is dropped.
-    // Exception: also handles a setup from the handset.
+    // These functions send events to the handset, and drop an event that doesn't fit the state.
+    // handle_setup() also takes a setup that comes from the handset.
     virtual void handle_setup(sig_event_setup setup) = 0;
     virtual void to_air(event e, std::vector<event> facilities = {}) = 0;
     virtual void show(std::string_view display) = 0; // does nothing for an empty text

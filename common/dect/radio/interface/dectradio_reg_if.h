@@ -82,8 +82,8 @@ public:
     // registration is unknown.
     virtual void send(context_t registration, dect_message message) = 0;
 
-    // The master whose id a handset has dialled. `ask_again`: the handset is moving there from
-    // another master, or the primary master has been asked for the id.
+    // The master whose id a handset has dialled. `ask_again`: try again later, because the handset
+    // is still moving to that master, or because the primary master has been asked for the id.
     struct choice {
         enum class outcome : uint8_t { use, ask_again, unusable, unknown } result;
         dectradio_reg_if* registration = nullptr; // only set for outcome::use

@@ -13,7 +13,7 @@ enum class master_leg_state : uint8_t {
     proceeding,
     alerting,
     paging,
-    proceeding_here, // the administration shows this state as "Paging", too
+    proceeding_here, // shown as "Paging" in the administration, like `paging`
     ringing,
     waiting,
     connected,
@@ -64,7 +64,7 @@ protected:
 // The media between a leg's party and the handset.
 class master_leg_media {
 public:
-    virtual bool takes_dtmf() const = 0; // true if digits are sent as DTMF events, else as keypad
+    virtual bool takes_dtmf() const = 0; // true: digits are sent as DTMF events; false: as keypad
     virtual bool is_held() const = 0;    // true if the remote party holds the call
     virtual packet channels() const = 0; // last media description from the master, or none
 

@@ -40,7 +40,7 @@ protected:
     // Sends the event to the master, or drops the event if the call has ended.
     void forward_to_master(event e, std::vector<event> facilities = {});
     bool has_call() const;
-    bool has_ended() const { return call_.has_ended(); } // here and at the radios below
+    bool has_ended() const { return call_.has_ended(); } // at this radio and at those below it
 
     // All events of the channel except its end.
     virtual void on_channel_event(event) {}

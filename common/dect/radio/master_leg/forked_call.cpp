@@ -135,7 +135,8 @@ bool forked_call::passes(const dectradio_bc_reg_call* side, const event& e) {
     return e.is<sig_event_setup_ack, sig_event_call_proc, sig_event_progress, sig_event_facility>();
 }
 
-// True if no side is left, or if the user refuses the call, wherever the handset is.
+// True if the master must be notified that a side has cleared: no other side is left, or the cause
+// comes from the user, so that no other radio needs to ring.
 bool forked_call::clearing_passes(const cause_ie& cause) const {
     if (leg_state_ != leg_state::open && children_.empty())
         return true;

@@ -12,8 +12,9 @@ namespace tarv_os {
 
 class quickdb;
 
-// A connection to one server, which binds when it is first needed. Owned by its quickdb; when that
-// is gone, the connection unbinds and then goes to the close receiver.
+// A connection to one server, which binds when it is first needed. Owned by its quickdb. When the
+// quickdb is deleted, the connection unbinds first, and then sends SERIAL_CLOSE to the close
+// receiver, which deletes it.
 class quickdb_ldap final : public serial {
 public:
     MEM_CLASS(quickdb_ldap, "quickdb_ldap")

@@ -53,9 +53,9 @@ static std::vector<std::string> attribute_names(std::string_view list) {
     return names;
 }
 
-// The number as search value: a pattern for directories that write separators or, if it doesn't
-// follow the dialling conventions, the digits as they are. Escaped, since callers can send
-// anything.
+// The search value for a number: a pattern that also finds numbers written with separators. If the
+// number doesn't follow the dialling conventions, its plain digits. These are escaped, since
+// callers can send any characters.
 static std::string number_value(const party_number& number, const number_settings& dialling) {
     constexpr size_t max_digits = 62;
     const std::string_view digits = number.digits().substr(0, max_digits);

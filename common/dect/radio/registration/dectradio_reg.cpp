@@ -175,7 +175,7 @@ void dectradio_reg::dec_request() {
 }
 
 void dectradio_reg::end_unused() {
-    // With the system argument 0, handsets aren't counted as uses.
+    // If ARGUMENT is 0 on the command line, usages_ doesn't count the handsets.
     const bool has_handsets = parts_.radio.zero_argument && parts_.users.next_of(number_, "");
     if (usages_ || requests_ || has_handsets || !learned() || std::exchange(ending_, true))
         return;

@@ -13,7 +13,7 @@ class master_link {
 public:
     enum class state : uint8_t { down, up, standby };
 
-    // Without a provider, or if that creates no signaling, nothing ever happens.
+    // The link stays down if there is no provider, or if the provider creates no signaling.
     master_link(serial& user, voip_provider* provider, const signaling_config& config);
     master_link(const master_link&) = delete;
     ~master_link(); // closes the signaling, if close() hasn't

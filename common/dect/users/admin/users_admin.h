@@ -10,7 +10,7 @@ namespace tarv_os {
 
 class users_admin {
 public:
-    // `options` belong to the module, but are also in this form.
+    // `options` are the module's own options, which the settings page shows, too.
     users_admin(users_context& database, config_context& options)
         : database(database), settings(database, options), import(database, pending) {}
 

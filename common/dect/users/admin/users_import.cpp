@@ -164,8 +164,8 @@ void users_import::count(bool ok) {
     ++(ok ? added_ : failed_);
 }
 
-// Skips users whose name, number or handset has been taken in the meantime. Without the directory,
-// the others stay.
+// Skips users whose name, number or handset has been taken in the meantime. While the directory
+// isn't connected, the remaining users stay in the list.
 bool users_import::commit_next_user() {
     while (!users_.empty() && database_.directory.connected()) {
         const auto next = users_.extract(users_.begin());

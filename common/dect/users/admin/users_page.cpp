@@ -52,7 +52,8 @@ bool is_subscribing_offered(const users_context& database, const users_page_requ
            database.replication.allows_subscribing();
 }
 
-// Send the request first: it ends an older one, which also ends the handset's subscribing state.
+// Send the request before marking the handset as subscribing: the request ends an older one, and
+// that removes the mark.
 void subscribe_as_asked(users_context& database, const users_page_request& request) {
     const std::string ipei = request.value("/subscribe").value_or("");
     if (!request.may_edit() || !database.handsets.find(ipei))

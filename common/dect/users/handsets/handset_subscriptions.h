@@ -21,8 +21,8 @@ struct dectusers_subscription_request {
     callback_timer ends;
 };
 
-// A radio has reported an anonymous handset that has a user here. The report takes effect if the
-// user gives up the handset soon.
+// A radio has reported a handset without a user, but in this database it has one. Tries again for a
+// while: the user may be about to lose the handset.
 struct dectusers_delayed_anon_creator {
     MEM_CLASS(dectusers_delayed_anon_creator, "dectusers_delayed_anon_creator")
     using attempt = std::function<void(dectusers_delayed_anon_creator&)>;

@@ -135,7 +135,7 @@ void handset_table::unassign(dectendpoint& handset, std::string_view code) {
 // Until the directory has stored the release, the user's entry is out of date.
 directory_link::ended handset_table::remember_release(const dectendpoint& handset) {
     if (!database_.directory.connected())
-        return {}; // the directory will never store this release
+        return {}; // without a connection, the directory won't store it
     const auto released = *released_.emplace(handset.ipei, handset.get_user()->guid).first;
     return [this, released](bool) { released_.erase(released); };
 }

@@ -203,7 +203,8 @@ void close_presence(list_form& form) {
     const std::string_view contact = given["contact"];
     const auto write = [&](xml_body_node presence) {
         presence.attribute("c", contact);
-        if (contact != "tel:" && contact != "im:") // their status follows the phones and chats
+        // These two get their status from the user's phones and chats.
+        if (contact != "tel:" && contact != "im:")
             presence.text_if_any("s", given["status"]);
         if (given["activity"] != "none")
             presence.text_if_any("a", given["activity"]);
@@ -256,7 +257,8 @@ constexpr std::string_view common_options[] = {"save", "cn", "guid", "loc"};
 
 struct list_editor {
     form_action begin; // creates an empty list
-    // Actions to run when an option is read. They use the options before it.
+    // Actions to run when an option is read. Most actions store the list entry that the options
+    // before this one describe.
     std::vector<std::pair<std::string_view, form_action>> actions;
     choices_listing when_applied = list_conditions;
     choices_listing when_refused = list_nothing;

@@ -88,7 +88,7 @@ std::optional<std::string> password_form::new_password(std::string_view name,
     return std::string(password);
 }
 
-// Handles a realm whose users may log in here. An empty password removes the realm.
+// Handles a Kerberos realm whose users may log in at this PBX. An empty password removes the realm.
 std::optional<packet> password_form::close_trust() {
     const std::string realm(given_["trust.realm"]);
     const std::string password(given_["trust.pwd"]);

@@ -64,8 +64,8 @@ void run(chat* in, chat_operation operation, request message) {
         (in->*operation)(message);
 }
 
-// A request names the chat by "id". If it is about a party in the chat, "id" is that of the party,
-// and "im" names the chat.
+// In a request about a chat, "id" is the chat's id. In a request about one party of the chat, "id"
+// is the party's id, and "im" is the chat's id.
 template <chat_operation Operation>
 void in_chat(pbx_client_session& session, request message) {
     run(session.chats().find(message.number("id")), Operation, message);

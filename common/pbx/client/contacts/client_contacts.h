@@ -10,7 +10,7 @@ public:
     explicit pbx_client_contacts(pbx_client_session& session);
     ~pbx_client_contacts();
 
-    void report(uint32_t profile); // selects that profile, or else the user's first one
+    void report(uint32_t profile); // if there is no such profile, selects the first one
     void observe();
 
     uint16_t profile() const { return profile_; } // 0 if no profile is selected

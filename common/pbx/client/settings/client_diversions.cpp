@@ -13,7 +13,7 @@ namespace tarv_os {
 
 namespace {
 
-// The order is that of phone_user_config::div, which has the stored targets.
+// In the order of phone_user_config::div, which contains the stored targets.
 constexpr std::pair<const char*, diversion_kind> diversion_kinds[] = {
     {"cfu", diversion_kind::cfu},
     {"cfb", diversion_kind::cfb},

@@ -39,7 +39,7 @@ private:
     pbx_client_session& session_;
     std::string forwarding_; // last update sent
     std::string mobility_;   // last update sent
-    std::string unallowed_;  // name of the watcher without rights that was reported last
+    std::string unallowed_;  // name of the watcher that was last reported as having no rights
 };
 
 } // namespace tarv_os

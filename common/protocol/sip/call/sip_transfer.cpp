@@ -10,8 +10,8 @@ namespace tarv_os {
 
 namespace {
 
-// An identity is a number of four digits (H.450.2). Ten numbers name the records of blind
-// transfers, all others the calls of attended ones.
+// An identity is a number of four digits (H.450.2). Ten of these numbers are reserved for blind
+// transfers. All others identify calls for attended transfer.
 constexpr unsigned first_record_number = 2000;
 constexpr unsigned record_count = 10;
 constexpr unsigned last_transfer_number = 9998; // 9999 means "no call" to applications

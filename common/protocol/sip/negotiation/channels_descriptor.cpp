@@ -22,7 +22,8 @@ class stream_numbering {
 public:
     explicit stream_numbering(const channels& record) : record_(record) {}
 
-    // Numbers the stream of an entry. Returns false if its codec belongs to none of these kinds.
+    // Gives the entry the number of its stream. Returns false if its codec belongs to none of these
+    // kinds.
     bool assign(coder_entry& entry, std::initializer_list<uint64_t> kinds) {
         const auto kind =
             std::ranges::find_if(kinds, [&](uint64_t k) { return coder_among(k, entry.coder); });

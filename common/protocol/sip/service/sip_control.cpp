@@ -106,7 +106,8 @@ private:
         return true;
     }
 
-    // These facilities are for existing calls, because a new call has no subscriber.
+    // Rejected in a new call: these facilities are notifications for a subscriber, and a new call
+    // has none.
     bool on(const fty_event_cp_group_indication_on&) { return false; }
     bool on(const fty_event_cp_group_indication_off&) { return false; }
     bool on(const fty_event_cp_pick_req&) { return false; }

@@ -39,7 +39,7 @@ public:
         confirm_deletions();
         for (const dect_test_master& each : masters())
             each.go_down();
-        // With the system argument 0 the radio keeps waiting for lost masters.
+        // If ARGUMENT is 0 on the command line, the radio keeps waiting for lost masters.
         EXPECT_TRUE(masters().size() == 1 || rig_.radio().zero_argument) << masters().size();
         EXPECT_EQ(rig_.users().next_handset(""), nullptr);
     }

@@ -279,7 +279,7 @@ TEST(pbx_call, digits_follow_to_a_gateway_within_the_filter) {
         EXPECT_EQ(line.call()->received(), "SIG_SETUP(FTY_NAME_IDENTIFICATION) SIG_REL") << gateway;
     }
 
-    // If another user's diversion leads to a trunk, callers can't dial further digits there either.
+    // Digits that are dialled later don't reach a trunk if another user's diversion leads to it.
     rig.put_user("bob", "20", {"<user type='gw'/>", "<cd type='cfu'><ep e164='0'/></cd>"});
     dial_slowly(rig.anna, "20", "05");
     EXPECT_FALSE(str::contains(line.call()->received(), "SIG_INFO"));

@@ -132,7 +132,8 @@ public:
         pass(ticks_per_second);
         return made;
     }
-    signaling& add_gateway(sip_option option = {}) { // a gateway whose other side is the peer
+    // An interface that sends its calls to the peer, without registering.
+    signaling& add_gateway(sip_option option = {}) {
         return add_started({.addr = peer.addr.addr, .options = option_bits(option)});
     }
     // Registers at the peer for one hour, and returns the Contact.

@@ -33,8 +33,8 @@ class dect_radio_rig {
 public:
     static constexpr const char* one_master = "/master 192.0.2.1";
 
-    // With a system argument other than "0", the radio is one of several in the system. If `air` is
-    // empty, the start line names no air side.
+    // `argument` is ARGUMENT on the command line. Unless it is "0", the radio is one of several in
+    // the system. If `air` is empty, the start line names no air side.
     explicit dect_radio_rig(const std::string& options = one_master,
                             const std::string& argument = "1", const std::string& air = "AIR");
     ~dect_radio_rig();

@@ -15,7 +15,8 @@ public:
     struct channel final : event_recorder<> {
         using event_recorder::event_recorder;
 
-        // Channel that exchanges media with this one; before a slave is active, its master.
+        // The channel that exchanges media with this channel. In a slave that isn't active yet, its
+        // master.
         serial_ref peer;
         bool active = false;
 
