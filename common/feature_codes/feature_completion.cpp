@@ -49,7 +49,8 @@ static bool target_is_free(const std::vector<event>& facilities, bool still_ring
         return seen && seen->activity == presence::on_the_phone;
     };
     if (std::ranges::any_of(facilities, talks)) {
-        // While the target still rings, its activity is only the user's own call.
+        // A target that still rings may be active only because of the user's own call. Then keep
+        // waiting.
         awaits_activity &= still_rings;
         return false;
     }

@@ -75,7 +75,8 @@ struct entry_change {
     std::optional<attribute_edits> handset;
 
     ldap_mods in(kept_values kept) const;
-    // Drops unchanged fields: a form sends all of them, and others may be changing them.
+    // Drops the fields that the form hasn't changed: a form sends all fields, and other programs
+    // may be changing them at the same time.
     void drop_unchanged_fields(const kept_values& before);
 };
 

@@ -20,8 +20,8 @@ struct submitted_user {
     std::optional<std::string> critical;
     std::optional<std::string> password;
     std::optional<std::vector<std::string>> handsets; // the elements "gw"
-    // The handset's attributes that change; all others keep their stored values. Without this list,
-    // another handset replaces the stored one.
+    // The handset's attributes that change; all others keep their stored values. If this isn't set,
+    // the submitted handset replaces the stored one.
     std::optional<std::vector<const char*>> handset_attributes;
 };
 

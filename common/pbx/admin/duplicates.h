@@ -1,4 +1,5 @@
-// Keeps numbers and names unique. An object owns one from the moment a change assigns it.
+// Keeps numbers and names unique. An object owns its number and names from the moment that a change
+// assigns them.
 #pragma once
 
 #include "common/pbx/record/object_update.h"

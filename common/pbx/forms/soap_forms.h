@@ -1,5 +1,5 @@
-// A remote application that uses displays here. Its messages become calls to the displays, and
-// their events become messages to it.
+// A remote application that uses displays of this device. Messages from the application become
+// calls to the displays. Events of the displays become messages to the application.
 #pragma once
 
 #include "common/lib/btree.h"

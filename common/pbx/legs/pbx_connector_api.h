@@ -67,7 +67,8 @@ struct leg_setup {
     // The endpoint's setup, while it is held back from routing. The next SIG_INFO starts the
     // routing, to the remote address.
     std::unique_ptr<sig_event_setup> held;
-    // Media that its phone offered before it rang, and may not repeat. Kept until they can be used.
+    // Media that the leg's phone offered before it rang, and may not offer again. Kept until they
+    // can be used.
     call_media early_media;
     std::vector<event> early_media_events; // events about those media, kept together with them
 };

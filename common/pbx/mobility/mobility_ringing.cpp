@@ -62,7 +62,8 @@ void pbx_mobility_call::skip_delay() {
         timers_.delay.start(1);
 }
 
-// Offers no media: they are negotiated after an answer that counts, not one from a mailbox.
+// The setup has no media offer. Media are negotiated when the user answers, but not when a mailbox
+// does.
 route_result pbx_mobility_call::call_mobile() {
     pbx_mobility_local* line = lines_.active();
     if (closed_ || !line || !(line->links().partner() || stored_setup_))

@@ -75,7 +75,7 @@ private:
     std::deque<event> pending_; // sent after the phone's answer, or by the next call
 };
 
-// Sending may end legs, registrations and this object, so it iterates over copies.
+// Sending may end legs, registrations and this object, so loops run over copies.
 class pbx_group_indication final : public retirable,
                                    pbx_group_connector_info,
                                    pbx_registration_info {

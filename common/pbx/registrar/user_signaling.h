@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// All calls that it is offered belong to that registration. It must end before its user.
+// All calls offered on this signaling belong to that registration. It must end before its user.
 class user_signaling final : public listening_signaling {
 public:
     user_signaling(pbx_api& pbx, voip_interface& interface, device_record device = {});

@@ -230,8 +230,8 @@ bool call_attempt::add_digits(sig_event_info& info) {
 }
 
 void call_attempt::on_incomplete() {
-    // Here these digits are only the beginning of a number, but at the master PBX they may be a
-    // complete one.
+    // At this PBX the digits are only the beginning of a number, but at the master PBX they may be
+    // a complete number.
     if (pbx_.peers().registered_master() && !std::exchange(routed_.setup.sending_complete, true))
         return collect_digits();
     digits_ = digits::complete;

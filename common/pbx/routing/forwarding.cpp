@@ -29,7 +29,7 @@ std::optional<sig_party> get_forward(const pbx_user& user, diversion_kind kind) 
     return rule == rules.end() ? std::nullopt : std::optional(rule->target.party());
 }
 
-// Appends the rule: before rules with conditions, it would hide them.
+// Adds the rule as the last one: it has no conditions, and would hide all rules after it.
 void set_forward(pbx_user& user, diversion_kind kind, const sig_party& target) {
     user.rewrite([&](user_record& record) {
         std::erase_if(record.diversions, is_plain_rule(kind));

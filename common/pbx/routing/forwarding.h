@@ -24,7 +24,8 @@ void clear_forward(pbx_user& user, diversion_kind kind);
 std::optional<sig_party> find_diversion(const pbx_user& user, diversion_kind kind,
                                         const pbx_connector_api& caller,
                                         const sig_party& last_diverter);
-// Diverts a call that rings at the user, if there is such a rule. False: it keeps ringing.
+// Diverts a call that rings at the user, if the user has a rule of that kind for it. Otherwise
+// returns false, and the call keeps ringing.
 bool divert(pbx_user& user, pbx_connector_api& caller, diversion_kind kind);
 
 } // namespace tarv_os

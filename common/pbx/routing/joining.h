@@ -23,7 +23,7 @@ void connect_transferred(pbx_connector_api& transferred, pbx_connector_api& targ
 // Called when a leg has found its party. Stops all other ringing for the leg, and completes its
 // transfer.
 void party_found(pbx_connector_api& leg);
-// Releases only this leg, not the ones linked with it.
+// Releases only this leg, not the legs linked with it.
 void unlink_and_release(pbx_connector_api& leg, const cause_ie& cause = {});
 
 // Whether a leg may be joined with a leg of that user. Joining two outside lines can be forbidden;

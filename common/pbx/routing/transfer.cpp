@@ -59,7 +59,8 @@ void leave_call(pbx_connector_api& transferring) {
     transferring.xmit(sig_event_rel{.transfer = true});
 }
 
-// The party's ringing legs may have failed while it still had its old peer.
+// Releases a party without any other leg: the phones that rang for it may have refused while it
+// still had its old peer.
 void release_if_alone(pbx_connector_api& party) {
     if (!party.links().far_leg() && !pbx_transfering::of(party))
         party.release();

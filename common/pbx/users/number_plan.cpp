@@ -50,7 +50,8 @@ pbx_destination search_node(const pbx_location& node, std::string_view digits,
     return best;
 }
 
-// The digits that lead from the upper node down to the lower one. None if it isn't below.
+// The digits that lead from the upper node down to the lower one. None if the lower node isn't
+// below the upper one.
 std::optional<std::string> way_down(const pbx_location& upper, const pbx_location& lower,
                                     std::string_view separator = {}) {
     std::string digits;

@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// Defines the location that has its H.323 name. A slave PBX registers at this object.
+// Defines a location, whose name is the object's H.323 name. A slave PBX registers at this object.
 class pbx_location_user final : public pbx_pseudo_user,
                                 pbx_user_config_info,
                                 pbx_registration_info {

@@ -218,7 +218,7 @@ TEST(two_pbxs, a_party_parked_at_one_pbx_cannot_park_at_the_other) {
     out->send_facility(fty_event_cp_park{});
     run_for(ticks_per_second);
     EXPECT_NE(bens_error(), 0);
-    // Within one PBX, this notification isn't sent either.
+    // The phone gets no notification of the park, as if both users were at one PBX.
     EXPECT_FALSE(str::contains(in->received(), "FTY_CP_PARK_NOTIFY"));
     ASSERT_TRUE(pick_up(rig.master.user("Anna"), {}));
     rig.anna.call()->answer();

@@ -1,5 +1,5 @@
-// The legs of a call towards handsets. There may be many while it is offered; the first one that
-// alerts or answers is selected.
+// The legs of a call towards handsets. A call can have many legs while it is offered. The first leg
+// that alerts or answers is selected.
 #pragma once
 
 #include "common/lib/list.h"
@@ -34,7 +34,7 @@ public:
     void remove(dectmaster_radio_call_if& leg);
     dectmaster_radio_call_if* release_selected(); // leaves the call without a selected leg
 
-    // Removes all legs, the selected one last, and sends each a copy.
+    // Removes all legs, the selected one last, and sends each of them a copy of `rel`.
     void release_all(const event& rel);
 
     // A leg that wasn't selected has been released. Causes from the handset itself, such as "busy",

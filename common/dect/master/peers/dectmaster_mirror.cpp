@@ -81,7 +81,7 @@ void dectmaster_mirror::set_name(const std::string& name) {
     renew_access();
 }
 
-// A new copy begins when the old one has ended.
+// A new copy of the directory can begin only when the old copy has ended.
 void dectmaster_mirror::renew_access() {
     if (state_ == mirror_state::active)
         directory_.offer(directory_access());
@@ -289,7 +289,7 @@ void dectmaster_mirror::activate() {
     try_to_activate();
 }
 
-// Activates a mirror that was active before or has a complete copy of one that was.
+// Activates this mirror if it was active before, or if it has a complete copy of a mirror that was.
 void dectmaster_mirror::try_to_activate() {
     active_since_ = stored_activation();
     if (!active_since_ && is_stored(complete_copy)) {

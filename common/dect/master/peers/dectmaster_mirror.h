@@ -1,5 +1,6 @@
 // One of two masters with the same handsets. Each registers at the other's own small gatekeeper.
-// Messages between them decide which one is active, and keep the inactive one's copy complete.
+// Messages between them decide which one is active, and keep the inactive one's copy of the data
+// complete.
 #pragma once
 
 #include "common/dect/master/peers/anonymous_transfer.h"

@@ -1,4 +1,5 @@
-// The directory of a mirror: the active one offers it to the other, whose replicator copies it.
+// The directory of a mirror: the active mirror offers it, and the replicator of the other mirror
+// copies it.
 #pragma once
 
 #include "common/os/serial_ptr.h"

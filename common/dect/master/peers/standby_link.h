@@ -1,4 +1,5 @@
-// A standby master's registration at its primary. When it is lost, the standby takes over.
+// A standby master's registration at its primary. When the registration is lost, the standby takes
+// over.
 #pragma once
 
 #include "common/dect/master/peers/master_registration.h"

@@ -17,7 +17,8 @@ static std::string cut_id(std::string_view id) {
     return str::copy_utf8(id, longest);
 }
 
-// "-1234" for "lobby-1234"; the whole name if it has no such end.
+// The part of a radio's name that identifies the device: "-1234" for "lobby-1234". The whole name
+// if it has no such part.
 static std::string device_in(std::string_view name) {
     const size_t dash = name.find('-');
     return str::to_lower(dash < name.size() - 1 ? name.substr(dash) : name);

@@ -24,7 +24,8 @@ dectmaster_status_monitor::dectmaster_status_monitor(master_context& master, run
     poll();
 }
 
-// Polls over a call if there is one, which also shows that the call still exists.
+// Sends the status inquiry in a call if the trunk has one. The answer then also shows that the call
+// still exists.
 void dectmaster_status_monitor::poll() {
     signaling* const trunk = trunk_.stack();
     if (trunk && !master_.calls.on_trunk(*trunk, sig_event_status_inq{}))

@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// The radio owns it, until it sends SERIAL_CLOSE.
+// The radio owns this call until the call sends SERIAL_CLOSE.
 class dectradio_fty_call final : public dectradio_reg_call {
 public:
     MEM_CLASS_DESCRIBED(dectradio_fty_call, "dectradio_fty_call", describe)

@@ -9,7 +9,7 @@ namespace tarv_os {
 class air_media;
 class dectradio_handover_in;
 
-// The leg towards the handset, which owns those to other radios.
+// The leg towards the handset, which owns the legs to other radios.
 class handover_in_owner {
 public:
     // SIG_REL is the last event. The leg may still have to close its channel then.

@@ -30,8 +30,8 @@ public:
         // Called for each call from above, with this registration.
         std::function<void(dectradio_reg_if&, sig_event_setup)> on_call;
     };
-    // `ordinary` is the ordinary registration at the same master. It must outlive this one, which
-    // uses its reference, settings and use count.
+    // `ordinary` is the ordinary registration at the same master. It must outlive this
+    // registration, which uses its reference, settings and use count.
     dectradio_master_bc_reg(radio_context& radio, dectradio_reg_if& ordinary, config given);
     ~dectradio_master_bc_reg() override;
 

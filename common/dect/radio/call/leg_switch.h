@@ -35,7 +35,7 @@ public:
     void call_handset();
     void deliver_postponed(); // signals the postponed calls to the handset
 
-    // After transferring a call, the handset returns to one that it holds.
+    // After transferring a call, the handset returns to one of its held calls.
     void resume_soon();
     bool resumes() { return resume_.running(); }
 

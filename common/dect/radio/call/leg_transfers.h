@@ -17,7 +17,7 @@ public:
     void join(radio_master_leg& leg, radio_master_leg& with);
     bool deflect(radio_master_leg& leg, const sig_party& to);
     bool hang_up(const sig_event_disc& disc); // true if calls continue without the handset
-    // Shows the handset a confirmation, then releases it.
+    // Shows a confirmation on the handset, then releases the handset's call.
     void confirm_alerting(const radio_master_leg& leg);
     bool is_ringing_after_transfer(const radio_master_leg& leg) const;
 

@@ -23,7 +23,7 @@ void dectradio_confcall::pass_to_owner(event e, std::vector<event>) {
              &dectradio_confcall::on_disc, &dectradio_confcall::on_rel>(*this, e);
 }
 
-// The channel of the party's own leg negotiates the media.
+// Rejects the media of this leg's own channel: the channel of the party's leg negotiates them.
 void dectradio_confcall::on_channel_event(event e) {
     if (e.is<channel_event_media_initialized>())
         send_to_channel(channel_event_media_reject{});

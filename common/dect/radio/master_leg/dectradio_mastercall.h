@@ -9,8 +9,8 @@
 
 namespace tarv_os {
 
-// Tracks the state of the call, and relays the events between master and radio call that neither it
-// nor its parts handle.
+// Tracks the state of the call. Relays events between master and radio call, except those that this
+// leg or its parts handle.
 class dectradio_mastercall : public dectradio_reg_call, public radio_master_leg {
 public:
     MEM_CLASS_DESCRIBED(dectradio_mastercall, "dectradio_mastercall", describe)

@@ -20,7 +20,7 @@ namespace tarv_os {
 // broadcast call is also offered to the radios below, which compete with the leg for it.
 class dectradio_reg_call : public serial {
 public:
-    // Accepts the master's setup for this leg, which then gets it like any other event.
+    // Accepts the master's setup, and passes it to on_master_signal() like any other event.
     void handle_setup(sig_event_setup setup);
 
 protected:

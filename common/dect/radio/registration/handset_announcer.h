@@ -1,4 +1,5 @@
-// Notifies the air side that the master of its handsets is up, for one handset after the other.
+// When a master is up, notifies the air side of this for each handset of that master, one after the
+// other.
 #pragma once
 
 #include "common/os/callback_timer.h"

@@ -60,7 +60,8 @@ settings_page::password_fields settings_page::read_password(const users_page_req
     return {.wanted = wanted};
 }
 
-// Without the key, only a password that decrypts the directory's secrets is accepted.
+// While this device doesn't know the key of the users' passwords, only a password that decrypts the
+// directory's secrets is accepted.
 const char* settings_page::set_password(const std::string& wanted) {
     credentials& secrets = database_.secrets;
     if (!secrets.set_password(wanted))

@@ -46,8 +46,8 @@ public:
 
     // ---- Requests
 
-    // Requests only count while handsets subscribe with their own codes. A new request lets
-    // handsets subscribe. It ends automatically, and then its handset is no longer subscribing.
+    // Has no effect unless each handset subscribes with its own code. A request lets handsets
+    // subscribe for a while. When it ends, its handset is no longer marked as subscribing.
     void subscription_request(std::string_view ipei) override;
     void expect_key(std::string_view ipei);
     void end_request(std::string_view ipei) override;

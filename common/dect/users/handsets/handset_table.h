@@ -41,7 +41,7 @@ public:
     bool add_anonymous(std::string_view ipei);
     bool unassign_handset(std::string_view ipei) override;
     void delete_handset(std::string_view ipei) override;
-    // A handset without user replaces the handset of a user.
+    // Gives the user of the first handset the second one instead. The first is then without a user.
     void exchange(dectendpoint& of_user, dectendpoint& anonymous);
 
     // ---- Changes by subscriptions

@@ -10,7 +10,7 @@ namespace tarv_os {
 class chat_meetings;
 class pbx_client_session;
 
-// An audio conference of a chat, which owns it. Observes the call until it is connected.
+// Owned by its chat. Observes the call until it is connected.
 class client_audioconf final : private pbx_connector_info, private leg_observer {
 public:
     client_audioconf(pbx_client_session& session, chat_meetings& meetings)

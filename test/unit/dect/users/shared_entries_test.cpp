@@ -221,7 +221,7 @@ TEST(dectusers_changes_under_way, keep_numbers_and_names_unique) {
 }
 
 // A new subscription applies only after it has been read back from the directory, so changes made
-// before that still contain the old one.
+// before that still contain the old subscription.
 TEST(dectusers_changes_under_way, keep_each_others_part_of_a_handset) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" ac=\"12\"");

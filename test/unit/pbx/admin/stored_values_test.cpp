@@ -11,7 +11,7 @@ namespace {
 
 const std::string odd_text = "+49 a&b=\"c\" 'd' <e> %41%2B+;/\\ Müller 李雷 😀 z";
 const std::string odd_name = "+a&b \"c\" 'd' <e> %41 ü李😀"; // fits into every name field
-// Conferences store numbers in another format, so they need a plain one.
+// Conferences store numbers in another format, so this number must be a plain one.
 const std::string number = "+4930123";
 
 struct stored_value {

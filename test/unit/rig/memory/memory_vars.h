@@ -1,4 +1,4 @@
-// A store of configuration variables in memory. It replaces the one that scripts answer.
+// A store of configuration variables in memory. It replaces the store that scripts play.
 #pragma once
 
 #include "common/os/vars.h"
