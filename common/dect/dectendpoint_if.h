@@ -1,5 +1,5 @@
-// One DECT handset as known to the user database and to a radio's copy of it, and the bits that
-// report changes.
+// One DECT handset, as the user database and the radios know it, and the bits that report its
+// changes.
 #pragma once
 
 #include "common/dect/protocol/radio_messages.h"

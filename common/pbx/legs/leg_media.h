@@ -28,7 +28,8 @@ public:
     void pause();   // disconnects the leg's media, and stops its endpoint from sending
     void unpause(); // renegotiates with its partner, if both have media
 
-    // Passes an event from its channel on to the partner's. False if no partner can take it.
+    // Passes an event from the leg's channel on to its partner's channel. False if no partner can
+    // take it.
     bool pass_on(event& e) const;
 
     // True if the leg has had media before. Its media must then be renegotiated by unpause() after

@@ -83,7 +83,7 @@ void pbx_mobility_call::party_alerts(pbx_mobility_local& line, bool in_band) {
         phone_.play(pbx_tone::ringback);
 }
 
-// A mobile that has called in stays with its source of tones until the answer.
+// A mobile that has called in keeps hearing its source of tones until the other party answers.
 bool pbx_mobility_call::connect_early_media(pbx_mobility_local& line) {
     const std::vector<pbx_connector_api*> called = line.links().called_legs();
     if (&line != lines_.active() || called_in_ || !phone_.leg() || called.size() != 1 ||

@@ -1,5 +1,5 @@
-// Handover of a call to another radio: the master connects the new radio with the one that has the
-// call until both have finished.
+// Handover of a call to another radio: the master connects the new radio with the radio that has
+// the call, until both have finished.
 #pragma once
 
 #include "common/dect/master/context/master_report.h"
