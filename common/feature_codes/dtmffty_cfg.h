@@ -35,7 +35,7 @@ struct feature_match {
 
 // In a code, "$" stands for a parameter that ends before the next character of the code, and "$(2)"
 // for a parameter of two characters. A feature with the code "." is disabled until it is configured
-// again, and one whose code begins with "!" permanently.
+// again, and a feature whose code begins with "!" is disabled permanently.
 class dtmffty_cfg {
 public:
     dtmffty_cfg();

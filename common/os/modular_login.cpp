@@ -8,8 +8,8 @@ namespace tarv_os {
 
 constexpr size_t max_user_name = 64;
 
-// Clients may have encoded the password in Latin-1. Returns a password that Latin-1 can't represent
-// unchanged.
+// Clients may have encoded the password in Latin-1. A password that Latin-1 can't represent is
+// returned unchanged.
 static std::string latin1_form(std::string_view password) {
     std::string latin1;
     for (std::string_view rest = password; !rest.empty();) {

@@ -19,7 +19,7 @@ protected:
     }
 
     // Traces a value after it was read into its slot. If there was no space for a slot, `made` is
-    // null, and the input fails.
+    // null, and the message counts as malformed.
     slot* accept(const asn1& type, slot* made, packet_asn1_in& in);
     void accept_number(const asn1& type, int32_t value, packet_asn1_in& in);
     void accept_octets(const asn1& type, int size, packet_asn1_in& in);

@@ -37,8 +37,8 @@ public:
     void define(const std::vector<filter_record>& filters); // replaces all definitions
 
     std::vector<filter_record> records() const; // sorted by name
-    // Inserts each destination before those that would match its numbers first. Drops destinations
-    // that could never match.
+    // Adds destinations to a filter, which uses the first that matches. So inserts each one before
+    // any more general destination, and drops those that could never be used.
     static void add_destinations(filter_record& to, const filter_record& from);
 
 private:

@@ -16,8 +16,8 @@ void make_peers(pbx_connector_api& a, pbx_connector_api& b);
 void connect_legs(pbx_connector_api& a, pbx_connector_api& b);
 // Like connect_legs(), but doesn't release the former peers. False if the two may not be joined.
 bool replace_peer(pbx_connector_api& leg, pbx_connector_api& new_peer);
-// Like connect_legs(), and notifies each endpoint of its new party. An endpoint whose call isn't
-// answered yet gets the answer.
+// Like connect_legs(), and notifies each endpoint of its new party. If the call of an endpoint
+// isn't answered yet, it is answered now.
 void connect_transferred(pbx_connector_api& transferred, pbx_connector_api& target);
 
 // Called when a leg has found its party. Stops all other ringing for the leg, and completes its

@@ -200,7 +200,7 @@ void pbx_monitor::on_connected(const sig_event_conn& conn) {
 // ---- Changes
 
 void pbx_monitor::target_changed() {
-    // Users who watch themselves by name still do so under a new name.
+    // A user who watches themselves by name goes on doing so when their name has changed.
     const bool watches_owner = bound_.user && bound_.user == owner_ && !request_.target.number &&
                                !pbx_.peers().resolve_object(*owner_);
     if (!watches_owner && look_up() != bound_) { // the name has a new owner, or is elsewhere
