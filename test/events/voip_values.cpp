@@ -92,13 +92,22 @@ std::string script_child(const char* name, const fty_party& value) {
 
 // ---- Facility lists
 
-void read_facilities(script_fields& f, packet_list& field, as how) {
-    if (!field.empty() && !(how & as::not_compared)) {
-        std::string sent;
-        for (const event& facility : fty_packets_to_events(field))
-            sent += source_of(facility);
-        f.write_child("<fty>" + sent + "</fty>");
+static std::string source_of(const std::vector<event>& facilities) {
+    std::string list;
+    for (const event& facility : facilities) {
+        const std::string element = source_of(facility);
+        const char* trace_name = facility.type()->name;
+        if (element.empty())
+            return lib_string("<!-- leave out <fty>: no script can name %s -->",
+                              trace_name ? trace_name : "one of the events");
+        list += element;
     }
+    return "<fty>" + list + "</fty>";
+}
+
+void read_facilities(script_fields& f, packet_list& field, as how) {
+    if (!field.empty() && !(how & as::not_compared))
+        f.write_child(source_of(fty_packets_to_events(field)));
     const script_element list = f.element().child("fty");
     if (!list)
         return;

@@ -313,6 +313,10 @@ TEST(script_form, shows_a_sent_event_as_the_element_that_matches_it) {
         {sig_event_channels{
              .media = {.channels = {channels{.coders = {{.coder = coder::g723_63}}}.encode()}}},
          "<sig_channels><!-- leave out <channels>: no script can name G723-63 --></sig_channels>"},
+        {sig_event_facility{.facilities = {{event_to_packet(fty_event_forked{}),
+                                            event_to_packet(fty_event_mwi_interrogate{})}}},
+         "<sig_facility><!-- leave out <fty>: no script can name FTY_MWI_INTERROGATE -->"
+         "</sig_facility>"},
         {module_event_leak_check{}, ""}, // scripts have no name for this event
     };
     for (const auto& c : cases) {
