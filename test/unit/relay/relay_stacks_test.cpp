@@ -263,6 +263,40 @@ TEST(relay_stacks, a_transferred_sip_caller_hears_an_h323_conference) {
     EXPECT_EQ(first_port_of(caller.last<sig_event_channels>().media), 5000);
 }
 
+// A DECT system requests an offer when it joins two calls, even if it hasn't answered one of them.
+TEST(relay_stacks, an_h323_callee_gets_the_offer_it_requests_before_the_answer) {
+    constexpr void (*requests[])(app_call&, const call_media&) = {
+        [](app_call& callee, const call_media& media) { callee.send(sig_event_call_proc{media}); },
+        [](app_call& callee, const call_media& media) {
+            callee.send(sig_event_alert{.media = media});
+        },
+        [](app_call& callee, const call_media& media) {
+            callee.send(sig_event_alert{});
+            callee.send(sig_event_channels{media});
+        }};
+    for (const bool from_sip : {true, false})
+        for (const auto& request : requests) {
+            SCOPED_TRACE(lib_string("%u %i", from_sip, &request - requests));
+            gateway_rig rig;
+            rig.start({from_sip ? "gateway GW1 - /prot SIP /addr 192.0.2.4 /port 5060"
+                                : "gateway GW1 - /prot H323 /addr 192.0.2.1",
+                       "gateway GW2 - /prot H323 /addr 192.0.2.1",
+                       "route RT0 /from GW1 /to GW2 0->"});
+            h323_line& to = rig.a.add_line({.addr = gateway_addr, .port = 1720});
+            h323_line& from =
+                from_sip ? rig.first.add_line({.addr = gateway_addr, .port = 5060}) : to;
+            agreeing_party caller{from.dial(offer_to("012")), 4000}, callee{to.accept(), 5000};
+            request(callee.call,
+                    {packet_from_type(channels_type::remote), channels_command::request, -1});
+            caller.follow();
+            callee.follow();
+            callee.call.send(sig_event_conn{.media = {.channel = -1}});
+            caller.follow();
+            EXPECT_EQ(callee.sends_to, 4000);
+            EXPECT_EQ(caller.sends_to, 5000);
+        }
+}
+
 // ---- Phones with their own media
 
 call_media phone_media(app_call& phone, channels_command command) {

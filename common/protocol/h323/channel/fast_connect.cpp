@@ -201,10 +201,9 @@ h323_media_message fast_connect::answer_setup(const call_media& user) {
 }
 
 h323_media_message fast_connect::answer_or_propose(const call_media& user) {
-    if (!user.channels)
-        return {.efc_command = user.command == channels_command::request && session_.has_efc()
-                                   ? efc::request
-                                   : efc::selection};
+    const bool requests = user.command == channels_command::request && session_.has_efc();
+    if (requests || !user.channels)
+        return {.efc_command = requests ? efc::request : efc::selection};
     local_.set_own(user.channels);
     if (peer_proposes_)
         return {.fast_start = answer_proposal(user)};
