@@ -66,6 +66,8 @@ static const script_form channel_media_bind_complete([](channel_event_media_bind
 static void reference(script_fields& f, uint32_t& field) {
     const uint32_t sent = field;
     context_t value = field;
+    if (field)
+        f.write("ref", lib_string("0x%x", field));
     // The script's "-1" is read as 64 bits, but a reference has fewer.
     f("ref", value, as::compared_apart);
     field = static_cast<uint32_t>(value);

@@ -2,6 +2,7 @@
 
 #include "common/os/file_events.h"
 #include "common/os/module.h"
+#include "common/voip/channel_event.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/media/channels.h"
 #include "common/voip/ph_event.h"
@@ -293,6 +294,8 @@ TEST(script_form, shows_a_sent_event_as_the_element_that_matches_it) {
          R"(<file_seek_result result="not_found"/>)"},
         {ph_event_fax_send{.data = packet("fax")},
          R"(<ph_fax_send><data type="text">fax</data></ph_fax_send>)"},
+        {channel_event_unpause_ack{.ref = 0xc0000007},
+         R"(<channel_unpause_ack ref="0xc0000007"/>)"},
         {sig_event_rel{.cause = cause_ie::of(cause_normal),
                        .user_user = octets("\x04hi", 3),
                        .facilities = {{event_to_packet(fty_event_monitor_group{.group = "g"})}}},
