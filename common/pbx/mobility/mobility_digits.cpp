@@ -56,7 +56,7 @@ void mobility_digits::letter(char key) {
     if (key != 'C')
         return;
     decoding_ = true;
-    if (!key_)
+    if (!key_ && !previous_) // the mobile may have chosen the key 0
         to_.on_wrong_key();
 }
 

@@ -90,6 +90,7 @@ TEST(pbx_mobility, keys_are_read) {
         {"**", false, 2, "C3", "<wrong>"},
         {"**", false, 2, "C210#**7", "99#<R>7"},
         {"**", false, 2, "C1363", "239"},
+        {"**", false, 2, "C012**C3", "11<R>2"},
     };
     for (const auto& each : cases) {
         key_log heard;
