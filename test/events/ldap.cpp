@@ -16,9 +16,8 @@ static const plain_forms<ldap_event_bind, ldap_event_bind_complete, ldap_event_u
 
 // Returns the value in an <attrib> or a <mod>.
 static std::string ldap_value_of(const script_element& element) {
-    constexpr size_t longest = 1000;
     const bool binary = text(element.attribute("type")) == "bin";
-    return (binary ? test_read_hex_data(element) : test_read_text_data(element)).substr(0, longest);
+    return binary ? test_read_hex_data(element) : test_read_text_data(element);
 }
 
 // ---- Searching

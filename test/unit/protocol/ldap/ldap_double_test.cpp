@@ -33,11 +33,13 @@ TEST(ldap_double, checks_searches_and_writes) {
     const auto search = [&](const std::string& attributes) {
         return connected + "<chk obj='c'><ev><ldap_search " + attributes + "/></ev></chk>";
     };
-    const auto write = [&](const std::string& dn, const std::string& second) {
+    const auto write = [&](const std::string& dn, const std::string& second,
+                           const std::string& e164 = "12") {
         return search("context='$>s'") +
                "<exe obj='c'><ev><ldap_search_result context='$s'><objs><obj dn='cn=a'>"
-               "<attrib name='dn'>A</attrib><attrib>lost</attrib><attrib name='e164'>12</attrib>"
-               "</obj></objs></ldap_search_result></ev></exe>"
+               "<attrib name='dn'>A</attrib><attrib>lost</attrib><attrib name='e164'>" +
+               e164 +
+               "</attrib></obj></objs></ldap_search_result></ev></exe>"
                "<chk obj='c'><ev><ldap_tarv_add_replace " +
                dn +
                "><mods>"
@@ -45,6 +47,7 @@ TEST(ldap_double, checks_searches_and_writes) {
                second + "</mods></ldap_tarv_add_replace></ev></chk>";
     };
     const char* failed = "event compare failed";
+    const std::string long_value(1000, '1');
     expect_runs({
         {started, "chk failed", "create_conn"},
         {search("base='x' scope='2'"), "", ""},
@@ -57,6 +60,8 @@ TEST(ldap_double, checks_searches_and_writes) {
         {write("", "<mod op='0' name='e164'>12</mod>"), failed, "mod op dismatch: 0"},
         {write("", "<mod op='2' name='h323'>12</mod>"), failed, "mod type dismatch: h323"},
         {write("", ""), failed, "mods length dismatch"},
+        {write("", "<mod op='2' name='e164'>" + long_value + "3</mod>", long_value + "2"), failed,
+         "event 2 mods:"},
     });
 }
 
