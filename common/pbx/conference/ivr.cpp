@@ -13,7 +13,7 @@ void conference_ivr::on_input(input kind, std::string_view digits) {
     case input::played:
         return after_prompt();
     case input::timeout:
-        if (play())
+        if (asked_.plays && play())
             return digits_.clear();
         return next_step();
     case input::last_digits:
