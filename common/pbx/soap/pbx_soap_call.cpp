@@ -72,11 +72,11 @@ void pbx_soap_call::queue_item(const char* message, bool active) {
         return;
     if (leg_ && !conf_reported_)
         if (std::optional<pbx_soap_info> conference = soap_conference_info(*leg_)) {
-            infos_.push_back(std::move(*conference));
+            add_info(std::move(*conference));
             conf_reported_ = true;
         }
     if (active && leg_ && !leg_->state().cause().empty())
-        infos_.push_back({"cause", leg_->state().cause().value()});
+        add_info({"cause", leg_->state().cause().value()});
     session.queue_call_item(pbx_soap_call_item(
         session.version(), {leg_, owner_.handle(), handle(), active, message,
                             std::exchange(infos_, {}), std::exchange(parties_, {})}));
