@@ -1,3 +1,4 @@
+#include "common/lib/document/xml_body.h"
 #include "common/os/debug.h"
 #include "common/protocol/ldap/ldap_event.h"
 #include "test/script_form.h"
@@ -21,6 +22,13 @@ static std::string ldap_value_of(const script_element& element) {
 }
 
 // ---- Searching
+
+// The firmware silently ignores a stored element that it can't read.
+static void remark_on_malformed_xml(const std::string& value) {
+    constexpr size_t shown = 60;
+    if (value.starts_with('<') && !xml_body_reader(xml_io::unlimited_nodes(), value))
+        remark(lib_string("this is no XML: %s", value.substr(0, shown)));
+}
 
 static const script_form ldap_search_form([](ldap_event_search& e, script_fields& f) {
     const text sent = e.filter;
@@ -51,8 +59,10 @@ static const script_form ldap_search_result_form([](ldap_event_search_result& e,
     for (script_element obj = objs.child("obj"); obj; obj = obj.next_sibling("obj")) {
         ldap_entry entry{std::string(str::view(obj.attribute("dn")))};
         for (script_element each = obj.child("attrib"); each; each = each.next_sibling("attrib"))
-            if (const char* name = each.attribute("name"))
+            if (const char* name = each.attribute("name")) {
                 entry.attributes.push_back({name, ldap_value_of(each)});
+                remark_on_malformed_xml(entry.attributes.back().value);
+            }
         e.entries.push_back(std::move(entry));
     }
 });
