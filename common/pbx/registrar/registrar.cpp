@@ -121,10 +121,12 @@ void registrar::release(pbx_user& user) {
 
 void registrar::verify(const pbx_registration& registration, bool unregister) const {
     const registered_endpoint& endpoint = registration.endpoint();
-    // To a stack, no address means all addresses.
-    if (registration.origin() == registration_origin::endpoint && !ip_addr_is_any(endpoint.addr))
+    // To a stack, no address means all addresses, so this must not unregister all endpoints.
+    if (registration.origin() == registration_origin::endpoint)
         registration.send(ras_event_registration_verify{
-            .addr = endpoint.addr, .port = endpoint.port, .unregister = unregister});
+            .addr = endpoint.addr,
+            .port = endpoint.port,
+            .unregister = unregister && !ip_addr_is_any(endpoint.addr)});
 }
 
 void registrar::verify(const pbx_user& user) {

@@ -194,11 +194,14 @@ TEST(pbx_registrar, ends_the_registrations_of_a_deleted_device_or_user) {
     EXPECT_TRUE(rig.user("anna").registrations().empty());
     EXPECT_FALSE(unregisters());
 
-    rig.gatekeeper().received();
+    rig.gatekeeper().forget();
     rig.delete_entry("bob");
-    // No message for the empty address, which would mean all addresses.
-    EXPECT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY");
-    EXPECT_TRUE(unregisters());
+    ASSERT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY RAS_REGISTRATION_VERIFY");
+    // The empty address means all addresses, so it only makes the endpoints ask again.
+    for (const event& e : rig.gatekeeper().events) {
+        const auto& verify = *e.as<ras_event_registration_verify>();
+        EXPECT_EQ(verify.unregister, !ip_addr_is_any(verify.addr));
+    }
     EXPECT_EQ(rig.pbx().registrations().count(), 0u);
 }
 
