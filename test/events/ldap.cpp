@@ -4,6 +4,7 @@
 #include "test/script_form.h"
 
 #include <cstring>
+#include <set>
 
 namespace tarv_os {
 
@@ -21,6 +22,14 @@ static std::string ldap_value_of(const script_element& element) {
     return binary ? test_read_hex_data(element) : test_read_text_data(element);
 }
 
+// Contexts of all checked requests. Modules silently drop a result with any other context.
+static std::set<context_t> requested_contexts;
+
+static void remark_on_unknown_context(const script_fields& f, context_t context) {
+    if (!f.checking() && !requested_contexts.contains(context))
+        remark("this answers no request: none had this context");
+}
+
 // ---- Searching
 
 // The firmware silently ignores a stored element that it can't read.
@@ -31,6 +40,8 @@ static void remark_on_malformed_xml(const std::string& value) {
 }
 
 static const script_form ldap_search_form([](ldap_event_search& e, script_fields& f) {
+    if (f.checking())
+        requested_contexts.insert(e.context);
     const text sent = e.filter;
     text attrs;
     f("base", e.base, as::not_compared);
@@ -52,6 +63,7 @@ static const script_form ldap_search_form([](ldap_event_search& e, script_fields
 
 static const script_form ldap_search_result_form([](ldap_event_search_result& e, script_fields& f) {
     f("context", e.context);
+    remark_on_unknown_context(f, e.context);
     f("result", e.result);
     const script_element objs = f.element().child("objs");
     if (!objs)
@@ -131,6 +143,8 @@ static void print_ldap_mods(const char* title, const ldap_mods& mods) {
 
 static const script_form ldap_add_replace_form([](ldap_event_tarv_add_replace& e,
                                                   script_fields& f) {
+    if (f.checking())
+        requested_contexts.insert(e.context);
     const ldap_event_tarv_add_replace sent = e;
     f("context", e.context, as::not_compared);
     f("dn", e.dn, as::compared_apart);
@@ -159,6 +173,7 @@ static const script_form ldap_add_replace_result_form([](ldap_event_tarv_add_rep
                                                          script_fields& f) {
     f("result", e.result);
     f("context", e.context);
+    remark_on_unknown_context(f, e.context);
 });
 
 } // namespace tarv_os

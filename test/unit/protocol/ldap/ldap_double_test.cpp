@@ -52,6 +52,9 @@ TEST(ldap_double, checks_searches_and_writes) {
         {started, "chk failed", "create_conn"},
         {search("base='x' scope='2'"), "", ""},
         {search("filter='(cn=b)'"), failed, "filter missmatch"},
+        {search("") + "<exe obj='c'><ev><ldap_search_result context='17'><objs><obj/></objs>"
+                      "</ldap_search_result></ev></exe><chk obj='c'/>",
+         "exe expected", "this answers no request"},
         {write("dn='cn=b'", "<mod op='2' name='e164' type='bin'>3132</mod>"), "", ""},
         // Other types than "bin" are ignored.
         {write("", "<mod op='2' name='e164' type='hex'>12</mod>"), "", ""},
