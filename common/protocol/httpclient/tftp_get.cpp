@@ -132,30 +132,31 @@ void tftp_get::on_ack(uint16_t number) {
         return;
     if (number != block_)
         return begun_ ? send_block() : void();
-    // A short block ends the file. If the last block was full, an empty one follows.
-    const int arrived = begun_ ? unsent_.length() : tftp_block_size;
+    const bool complete = begun_ && unsent_.length() < tftp_block_size;
     if (std::exchange(begun_, true))
         unsent_.drop_head(tftp_block_size);
     ++block_;
+    if (complete) {
+        awaited_ = awaited::nothing;
+        send_to_server(tftp_message{tftp_opcode::data, block_}.write());
+        timer_.stop();
+        return status(true, 200, 0);
+    }
     if (!end_given_ && unsent_.length() < tftp_block_size) {
         waits_for_user_ = true;
         return sent();
     }
-    send_block(); // after the last block, this is an empty one
-    if (arrived < tftp_block_size) {
-        awaited_ = awaited::nothing;
-        status(true, 200, 0);
-    } else if (!unsent_.length()) {
-        timer_.start(tftp_repeat_ticks); // else the loss of this empty block would go unnoticed
-    }
+    send_block();
 }
 
+// A block of less than 512 bytes ends the file. If the last data fills a block, an empty one
+// follows.
 void tftp_get::send_block() {
-    send_to_server(
-        tftp_message{tftp_opcode::data, block_, unsent_.copy_head(tftp_block_size)}.write());
+    const int length = std::min(unsent_.length(), tftp_block_size);
+    send_to_server(tftp_message{tftp_opcode::data, block_, unsent_.copy_head(length)}.write());
     // No timer runs for a short last block. If its acknowledgement is missing, the user has to
     // close the request, as with HTTP.
-    if (unsent_.length() >= tftp_block_size)
+    if (length == 0 || length == tftp_block_size)
         timer_.start(tftp_repeat_ticks);
     else
         timer_.stop();

@@ -380,6 +380,28 @@ TEST_F(http_client, ends_a_tftp_upload_when_its_last_block_has_arrived) {
     }
 }
 
+TEST_F(http_client, reports_the_loss_of_the_empty_block_that_ends_a_tftp_upload) {
+    using namespace std::string_literals;
+    memory_peer tftp_server(box);
+    tftp_server.bind_datagrams(70);
+    for (const bool end_comes_late : {false, true}) {
+        fetcher user;
+        user.ask(httpclient_event_request{.method = httpclient_method::put,
+                                          .url = "tftp://192.0.2.1:70/f",
+                                          .body = packet(std::string(512, 'x'))});
+        const memory_endpoint client = tftp_server.take_datagrams().at(0).from;
+        tftp_server.send_to(client, "\0\4\0\0"s);
+        if (!end_comes_late)
+            user.ask(httpclient_event_send{});
+        tftp_server.send_to(client, "\0\4\0\1"s);
+        if (end_comes_late)
+            user.ask(httpclient_event_send{});
+        EXPECT_EQ(tftp_server.take_datagrams().back().data.str(), "\0\3\0\2"s);
+        run_for(1500);
+        EXPECT_EQ(user.received(), "501:.");
+    }
+}
+
 TEST_F(http_client, a_slow_user_does_not_end_a_tftp_download) {
     using namespace std::string_literals;
     memory_peer tftp_server(box);
