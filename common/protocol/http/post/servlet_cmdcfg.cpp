@@ -26,8 +26,8 @@ private:
         if (file_.empty())
             return finish("No file");
         if (!context.get_query("raw") && !context.get_query("xml")) {
+            own_lines_ = file_.ends_with('\n') ? 3 : 2;
             file_ += "\n\rconfig write\n\r";
-            own_lines_ = 3;
         }
         rest_ = file_;
         run_next_line();
