@@ -11,7 +11,7 @@ constexpr size_t max_multipart_fields = 49;
 
 multipart_reader::multipart_reader(const servlet_context& request)
     : trace_(request.http_trace()), delimiter_("--" + request.head.boundary),
-      length_(request.head.content_length),
+      end_of_file_("\r\n" + delimiter_), length_(request.head.content_length),
       file_length_(int64_t{length_} - std::ssize("\r\n" + delimiter_ + "--\r\n")),
       state_(request.head.boundary.empty() ? state::no_file : state::skipping) {}
 
@@ -28,13 +28,33 @@ packet multipart_reader::exec_post(packet& body, bool body_complete) {
         body = {};
         return {};
     }
+    const int before_boundary = find_boundary(body);
+    if (!last_bytes_ && body.length() - before_boundary >= std::ssize(end_of_file_)) {
+        last_bytes_ = body.take_head(before_boundary);
+        file_length_ = file_taken_ + before_boundary;
+    }
+    if (last_bytes_) {
+        body = {};
+        file_complete_ = body_complete;
+        return body_complete ? std::move(last_bytes_) : packet();
+    }
     if (body.length() >= missing && !body_complete)
         return {};
     packet bytes = packet::empty_packet();
-    bytes.join(body.take_head(static_cast<int>(missing)));
+    bytes.join(body.take_head(body_complete ? static_cast<int>(missing) : before_boundary));
     file_taken_ += bytes.length();
     file_complete_ = file_taken_ == file_length_;
     return bytes;
+}
+
+// Returns the position of the boundary after the file, or the length of the body. At the end of the
+// body, the boundary may be incomplete.
+int multipart_reader::find_boundary(const packet& body) const {
+    const std::string text = body.str();
+    size_t at = text.find('\r');
+    while (at != text.npos && !end_of_file_.starts_with(text.substr(at, end_of_file_.size())))
+        at = text.find('\r', at + 1);
+    return static_cast<int>(std::min(at, text.size()));
 }
 
 // Only the beginning of an overlong line is read.

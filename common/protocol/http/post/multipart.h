@@ -1,5 +1,5 @@
-// Reads the body of a form with a file (RFC 2388). The file must be the last part: its length is
-// that of the body without the preceding parts and the closing boundary.
+// Reads the body of a form with a file (RFC 2388). Parts after the file are ignored. Browsers send
+// one for a submit button with a name.
 #pragma once
 
 #include "common/protocol/http/servlet.h"
@@ -21,6 +21,7 @@ public:
 
     bool has_file() const { return state_ == state::file; }
     bool file_complete() const { return file_complete_; }
+    // Until the file is complete, this assumes that no part follows it.
     uint32_t file_length() const { return static_cast<uint32_t>(file_length_); }
     const field& file() const { return part_; }
     const std::vector<field>& fields() const { return fields_; } // fields before the file
@@ -31,15 +32,16 @@ private:
     bool read_line(packet& body);
     void read_line(std::string_view line);
     void read_part_header(std::string_view line);
+    int find_boundary(const packet& body) const;
 
     const trace_switch& trace_;
     const std::string delimiter_;
-    const int32_t length_; // length of the whole body
-    int32_t taken_ = 0;    // length of the parts before the file
-    // Length of the file. While the parts before the file are read, this is the length of
-    // everything that follows, without the last boundary.
-    int64_t file_length_;
+    const std::string end_of_file_; // the delimiter with the line end before it
+    const int32_t length_;          // length of the whole body
+    int32_t taken_ = 0;             // length of the parts before the file
+    int64_t file_length_; // length of the file; until the file begins, its length if it began now
     int64_t file_taken_ = 0;
+    packet last_bytes_; // end of the file, kept until the body is complete
     bool file_complete_ = false;
     state state_;
     bool in_long_line_ = false;

@@ -21,6 +21,12 @@ std::string form_file(const std::string& content) {
            content + "\r\n--XY--\r\n";
 }
 
+// The same with another end of the body: a further part, or without the last line end.
+std::string form_file(const std::string& content, const std::string& end) {
+    const std::string form = form_file(content);
+    return form.substr(0, form.rfind("--XY--")) + end;
+}
+
 struct servlets : testing::Test, web_rig {
     // The output of commands comes in pieces, the first of which is empty.
     servlets() {
@@ -115,11 +121,16 @@ TEST_F(servlets, accept_forms_split_at_any_byte) {
          "stored command"},
         {cfgform, "", form_field("a", "no") + end, "", "stored command"},
         {bmc, "", form_file(boot), "upload mod SIF2|", "stored command", boot},
+        {bmc, "", form_file(boot, form_field("go", "Send") + end), "upload mod SIF2|",
+         "stored command", boot},
+        {bmc, "", form_file(boot, "--XY--"), "upload mod SIF2|", "stored command", boot},
         {bmc, "", form_file("14125500"), "", "<HTML><HEAD><TITLE>Upload failed"},
         {bmc, "", form_field("a", "1") + end, "", "<HTML><HEAD><TITLE>Upload failed"},
         {cmdcfg, "?raw", form_file("\xef\xbb\xbfok 1\r\n\r\nok 2"), "ok 1|ok 2|", "stored command"},
         {cmdcfg, "", form_file("ok\nnew\n"), "ok|new|config write|",
          report + "<BR>Skipped 2 of 2 lines:<BR>2,4<P>Config upload completed"},
+        {cmdcfg, "", form_file("ok\nnew"), "ok|new|config write|",
+         report + "<BR>Skipped 2 of 2 lines:<BR>2,3<P>Config upload completed"},
         {cmdcfg, "", form_file("ok\n" + std::string(32, 'x') + " y\nok"), "ok|",
          report + "<BR>Error: Missing space (line 2)<P>Config upload terminated"},
         {cmdcfg, "", form_file("wrong\nok"), "wrong|", "<HTML>\n<BODY style"},
@@ -128,6 +139,9 @@ TEST_F(servlets, accept_forms_split_at_any_byte) {
         {soap, "", form_file(long_text), "stored command " + long_text + "|", "[stored]"},
         {post_file, "?dest=d", form_field("a", "1") + form_file(numbered_bytes(3000)),
          "upload mod SITE/sub d /dest d|stored command /dest d /filename /f a+b.bin|", "[stored]",
+         numbered_bytes(3000)},
+        {post_file, "", form_file(numbered_bytes(3000), form_field("go", long_text) + end),
+         "upload mod SITE/sub|stored command /filename /f a+b.bin|", "[stored]",
          numbered_bytes(3000)},
         {post_file, "", form_field("a", "1") + end, "upload mod SITE/sub|",
          "<info status='error' name='File' cause='No file'/>", "", 500},
