@@ -11,7 +11,8 @@ constexpr size_t max_multipart_fields = 49;
 
 multipart_reader::multipart_reader(const servlet_context& request)
     : trace_(request.http_trace()), delimiter_("--" + request.head.boundary),
-      end_of_file_("\r\n" + delimiter_), length_(request.head.content_length),
+      end_of_file_("\r\n" + delimiter_), chunked_(request.head.chunked),
+      length_(chunked_ ? INT32_MAX : request.head.content_length),
       file_length_(int64_t{length_} - std::ssize("\r\n" + delimiter_ + "--\r\n")),
       state_(request.head.boundary.empty() ? state::no_file : state::skipping) {}
 

@@ -21,8 +21,11 @@ public:
 
     bool has_file() const { return state_ == state::file; }
     bool file_complete() const { return file_complete_; }
-    // Until the file is complete, this assumes that no part follows it.
-    uint32_t file_length() const { return static_cast<uint32_t>(file_length_); }
+    // Until the file is complete, this assumes that no part follows it. 0: a chunked body doesn't
+    // tell its length in advance.
+    uint32_t file_length() const {
+        return chunked_ && !file_complete_ ? 0 : static_cast<uint32_t>(file_length_);
+    }
     const field& file() const { return part_; }
     const std::vector<field>& fields() const { return fields_; } // fields before the file
 
@@ -37,9 +40,10 @@ private:
     const trace_switch& trace_;
     const std::string delimiter_;
     const std::string end_of_file_; // the delimiter with the line end before it
-    const int32_t length_;          // length of the whole body
-    int32_t taken_ = 0;             // length of the parts before the file
-    int64_t file_length_; // length of the file; until the file begins, its length if it began now
+    const bool chunked_;
+    const int32_t length_; // length of the whole body, or the largest number if it is chunked
+    int32_t taken_ = 0;    // length of the parts before the file
+    int64_t file_length_;  // length of the file; until the file begins, its length if it began now
     int64_t file_taken_ = 0;
     packet last_bytes_; // end of the file, kept until the body is complete
     bool file_complete_ = false;

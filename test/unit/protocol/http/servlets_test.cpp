@@ -146,17 +146,22 @@ TEST_F(servlets, accept_forms_split_at_any_byte) {
         {post_file, "", form_field("a", "1") + end, "upload mod SITE/sub|",
          "<info status='error' name='File' cause='No file'/>", "", 500},
     };
-    for (const int piece : {1, 7, 1460}) {
+    for (const auto& [piece, chunked] :
+         {std::pair(1, false), {7, false}, {1460, false}, {7, true}}) {
         net.largest_piece = piece;
         for (const auto& c : cases) {
             const httpfile file("p.htm", c.type, 0, "stored command");
+            const std::string line = "POST /SITE/sub/p.htm" + c.query;
             const std::string answer =
-                ask(request("POST /SITE/sub/p.htm" + c.query, is_form, c.body));
+                ask(chunked ? request(line, is_form + "Transfer-Encoding: chunked\r\n") +
+                                  lib_string("%x\r\n%s\r\n0\r\n\r\n", c.body.size(), c.body)
+                            : request(line, is_form, c.body));
             EXPECT_EQ(status_of(answer), c.status) << c.body;
             EXPECT_EQ(body_of(answer).substr(0, c.page.size()), c.page) << c.body;
             EXPECT_EQ(commands_run(), c.commands) << c.body;
             EXPECT_EQ(std::exchange(commands->uploaded, ""), c.uploaded);
-            EXPECT_TRUE(peer->connected());
+            // The answer may come before the end of a chunked body, which then ends the connection.
+            EXPECT_TRUE(chunked || peer->connected());
         }
     }
 }
