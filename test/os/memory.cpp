@@ -102,7 +102,7 @@ void mem_clients_dump() {
 void mem_client_dump(const char* name, packet& into) {
     const mem_client* client = mem_client::find(name);
     if (!client)
-        return;
+        return remark(lib_string("no memory class %s", name));
     unsigned index = 0;
     for (mem_client::block* at = client->oldest_; at; at = at->newer) {
         into.put_tail(lib_string("%4.1u(%x): ", index++, at->object()));
