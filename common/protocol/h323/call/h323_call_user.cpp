@@ -35,7 +35,7 @@ void h323_call_user::describe(const void* object, packet& into) {
     into.put_tail(lib_string("call=%x, h323_call=%x, h323_channel=%x, rx_rel=%x", it.level(),
                              it.call_ ? it.call_->level() : 0,
                              it.channel_ ? mem_stamp(it.channel_) : 0,
-                             it.held_release_.has_value()));
+                             it.postponed_release_.has_value()));
 }
 
 void h323_call_user::serial_event(serial*, event& e) {
@@ -114,7 +114,7 @@ void h323_call_user::place_call(event setup) {
     call_->recipient().set_user(*this);
     call_->data().call_id = call_id;
     call_->data().conference_id = conf_id;
-    held_release_.reset();
+    postponed_release_.reset();
     if (channel_)
         channel_->cancel_close();
     call_->handle(std::move(setup));
@@ -127,8 +127,8 @@ void h323_call_user::release_without_call(cause_ie cause) {
 
 void h323_call_user::release(sig_event_rel how) {
     if (channel_) {
-        if (!held_release_)
-            held_release_ = std::move(how);
+        if (!postponed_release_)
+            postponed_release_ = std::move(how);
         return;
     }
     send_bound(std::move(how));
@@ -181,8 +181,8 @@ void h323_call_user::on_close(serial_event_close& e) {
     std::erase_if(channels_, [&](const auto& channel) { return channel.get() == e.closing; });
     if (!current)
         return;
-    if (held_release_)
-        send_bound(*std::exchange(held_release_, {}));
+    if (postponed_release_)
+        send_bound(*std::exchange(postponed_release_, {}));
     else if (call_)
         call_->channel().stop_waiting();
 }

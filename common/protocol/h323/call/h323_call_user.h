@@ -70,7 +70,7 @@ private:
     std::deque<serial_ptr<h323_call>> offers_; // each needs a SIG_ACCEPT, even if the call is gone
 
     serial_ptr<h323_call> call_;
-    std::optional<sig_event_rel> held_release_;
+    std::optional<sig_event_rel> postponed_release_;
     h323_channel* channel_ = nullptr; // newest channel
     std::vector<std::unique_ptr<h323_channel>> channels_;
 };

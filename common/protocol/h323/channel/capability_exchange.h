@@ -15,13 +15,13 @@ public:
 
     void send_tcs(const channels& own, bool h235_media);
     void send_empty_tcs() { transport_.send(count({})); }
-    void send_empty_tcs_first() { transport_.send_first(count({})); }
+    void send_empty_tcs_ahead_of_queue() { transport_.send_ahead_of_queue(count({})); }
     packet pass_on(packet set); // adapts a capability set of the other leg's peer for our peer
     void acknowledged(int sets = 1) { tcs_ack_ = std::max(tcs_ack_ - sets, 0); }
     int unacknowledged() const { return tcs_ack_; }
 
     bool own_sent() const { return own_sent_; }
-    bool forget_own() { return std::exchange(own_sent_, false); }
+    void forget_own() { own_sent_ = false; }
 
     // ---- The peer's sets
 

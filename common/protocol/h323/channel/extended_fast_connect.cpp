@@ -2,24 +2,24 @@
 
 namespace tarv_os {
 
-void fast_connect::send(uint8_t command, packet_list elements, bool replaces_features) {
+void fast_connect::send(uint8_t command, packet_list elements, features sent) {
     call_.efc_send({.fast_start = std::move(elements),
                     .efc_command = command,
                     .efc_features = efc::feature,
-                    .replaces_features = replaces_features});
+                    .replaces_features = sent == features::replacement});
 }
 
-void fast_connect::propose(const packet_list& of_user, bool replaces_features) {
-    packet_list elements = own_proposal(of_user);
+void fast_connect::propose(const packet_list& from_call_layer, features sent) {
+    packet_list elements = own_proposal(from_call_layer);
     own_proposal_pending_ = !elements.empty();
     if (own_proposal_pending_)
-        send(efc::proposal, std::move(elements), replaces_features);
+        send(efc::proposal, std::move(elements), sent);
 }
 
-void fast_connect::restart(channels_command command, const packet_list& of_user) {
+void fast_connect::restart(channels_command command, const packet_list& from_call_layer) {
     own_proposal_pending_ = false;
     if (command == channels_command::proposal)
-        propose(of_user);
+        propose(from_call_layer);
     else if (command == channels_command::request)
         send(efc::request);
 }
@@ -178,7 +178,7 @@ void fast_connect::command(const call_media& user) {
     case channels_command::proposal:
         local_.set_own(user.channels);
         session_.media.complete_capabilities();
-        return propose(user.faststart, true);
+        return propose(user.faststart, features::replacement);
     case channels_command::none:
     case channels_command::select:
         if (!user.channels ||
@@ -186,13 +186,13 @@ void fast_connect::command(const call_media& user) {
             return;
         local_.set_own(user.channels);
         if (packet_list answer = answer_proposal(user); !answer.empty())
-            send(efc::selection, std::move(answer), true);
+            send(efc::selection, std::move(answer), features::replacement);
         return;
     case channels_command::request:
-        return send(efc::request, {}, true);
+        return send(efc::request, {}, features::replacement);
     case channels_command::close:
         forget_media();
-        return send(efc::close, {}, true);
+        return send(efc::close, {}, features::replacement);
     }
 }
 
@@ -207,7 +207,7 @@ void fast_connect::command_in_transit(const call_media& user) {
     if (!session_.uses_efc())
         return;
     h323_media_message message = transit_message(user);
-    send(message.efc_command, std::move(message.fast_start), true);
+    send(message.efc_command, std::move(message.fast_start), features::replacement);
 }
 
 // Proposes the wanted codec first, since the peer selects the first codec of a proposal.

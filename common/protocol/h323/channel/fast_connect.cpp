@@ -30,8 +30,8 @@ bool fast_connect::check_keys() {
     return true;
 }
 
-packet_list fast_connect::own_proposal(const packet_list& of_user) {
-    packet_list elements = make_proposal(local_.own(), of_user, rules());
+packet_list fast_connect::own_proposal(const packet_list& from_call_layer) {
+    packet_list elements = make_proposal(local_.own(), from_call_layer, rules());
     if (!elements.empty())
         forget_proposal();
     return elements;

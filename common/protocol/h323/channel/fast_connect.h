@@ -49,7 +49,7 @@ public:
     void efc_message(h323_media_message& message, bool feature_changed);
     void command(const call_media& user);
     // Negotiates again after a pause.
-    void restart(channels_command command, const packet_list& of_user = {});
+    void restart(channels_command command, const packet_list& from_call_layer = {});
     void switch_coder(uint16_t wanted); // switches between audio and fax
     void leave();
     void close_media(); // closes the media here, and tells the peer to close them
@@ -61,15 +61,17 @@ private:
     bool efc_allowed() const;
     bool check_keys();
 
-    packet_list own_proposal(const packet_list& of_user);
+    packet_list own_proposal(const packet_list& from_call_layer);
     bool adopt_setup_offer();
     h323_media_message answer_or_propose(const call_media& user);
     packet_list answer_proposal(const call_media& user);
     call_media on_answer(packet_list elements);
     call_media on_transit_answer(packet_list elements);
 
-    void send(uint8_t command, packet_list elements = {}, bool replaces_features = false);
-    void propose(const packet_list& of_user, bool replaces_features = false);
+    // How the features of a message relate to those that the peer knows.
+    enum class features : uint8_t { additional, replacement };
+    void send(uint8_t command, packet_list elements = {}, features sent = features::additional);
+    void propose(const packet_list& from_call_layer, features sent = features::additional);
     void forget_media();
     void efc_answer(h323_media_message& message);
     void on_proposal(packet_list elements);

@@ -48,7 +48,7 @@ public:
     void add_ice(const channels& own, uint64_t coders);
     void add_ice(uint8_t number, const candidate_section& section);
     void add_wrapped(const packet& item);
-    void add_first_item(const packet_list& of_user);
+    void add_vendor_item(const packet_list& from_call_layer);
     void add_encoded(packet element) { elements_.add(std::move(element)); }
 
     bool empty() const { return elements_.empty(); }
@@ -66,7 +66,7 @@ inline constexpr candidate_section channels::*ice_sections[] = {&channels::audio
                                                                 &channels::collab, &channels::t38};
 
 // Creates the elements of a proposal. None if the descriptor has no port to receive media.
-packet_list make_proposal(const channels& own, const packet_list& of_user,
+packet_list make_proposal(const channels& own, const packet_list& from_call_layer,
                           const fast_start_rules& rules);
 
 // Convert elements received from the other leg for this leg's peer. An answer also returns the
@@ -96,7 +96,8 @@ struct fast_start_answer {
 
 // Selects codecs and creates the answer. None if there is no common codec for audio or fax.
 std::optional<fast_start_answer> select_answer(const channels& peer, const channels& own,
-                                               answer_policy policy, const packet_list& of_user,
+                                               answer_policy policy,
+                                               const packet_list& from_call_layer,
                                                const fast_start_rules& rules);
 media_selection adopt_answer(const channels& answer, const channels& own);
 

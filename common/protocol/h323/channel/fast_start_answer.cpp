@@ -104,7 +104,8 @@ bool answer_pair(element_list& out, const channels& own, entry_pair pair,
 } // namespace
 
 std::optional<fast_start_answer> select_answer(const channels& peer, const channels& own,
-                                               answer_policy policy, const packet_list& of_user,
+                                               answer_policy policy,
+                                               const packet_list& from_call_layer,
                                                const fast_start_rules& rules) {
     const chosen_pairs chosen = choose_pairs(peer, own, policy.peers_preference);
     if (!chosen.audio.own)
@@ -144,7 +145,7 @@ std::optional<fast_start_answer> select_answer(const channels& peer, const chann
                       {.reverse = true, .rtp = selection.audio.remote});
     }
     out.add_sdes_key(selection.own_key);
-    out.add_first_item(of_user);
+    out.add_vendor_item(from_call_layer);
     out.add_ice(own, coders);
     answer.elements = out.take();
     return answer;

@@ -58,11 +58,11 @@ void element_list::add_wrapped(const packet& item) {
     add({.data = h245_wrapped_item{item_tag(item), octets(item.str())}});
 }
 
-// Adds the call layer's vendor-specific item. A relay leaves the item out, because there it
-// describes the media of the other leg.
-void element_list::add_first_item(const packet_list& of_user) {
-    const auto item = std::ranges::find_if(of_user, item_tag);
-    if (item != of_user.end() && !rules_.relay)
+// Adds the first item that the call layer has given, if any. A relay leaves it out, because there
+// it describes the media of the other leg.
+void element_list::add_vendor_item(const packet_list& from_call_layer) {
+    const auto item = std::ranges::find_if(from_call_layer, item_tag);
+    if (item != from_call_layer.end() && !rules_.relay)
         add_wrapped(*item);
 }
 
@@ -88,7 +88,7 @@ static bool proposes_key(const fast_start_rules& rules, key_owner whose) {
            (rules.keying != srtp_keying::none || whose == key_owner::other_leg);
 }
 
-packet_list make_proposal(const channels& descriptor, const packet_list& of_user,
+packet_list make_proposal(const channels& descriptor, const packet_list& from_call_layer,
                           const fast_start_rules& rules) {
     channels own = descriptor;
     if (own.coders.empty() || !(own.coders.front().port || own.coders.front().multicast_port))
@@ -105,7 +105,7 @@ packet_list make_proposal(const channels& descriptor, const packet_list& of_user
     if (proposes_key(rules,
                      own.type == channels_type::remote ? key_owner::other_leg : key_owner::here))
         out.add_sdes_key(own.key);
-    out.add_first_item(of_user);
+    out.add_vendor_item(from_call_layer);
     if (rules.no_dtls)
         own.audio.fingerprint = own.t38.fingerprint = {};
     out.add_ice(own, coders);

@@ -171,7 +171,7 @@ h245_session::outcome h245_session::h245_dispatch(const h245_open_ack& ack) {
 
 void h245_session::h245_dispatch(const h245_open_reject& reject) {
     if (media.recv_olc_reject(reject.number) && phase_ == phase::opened) {
-        media.forget_own();
+        media.forget_own_channel();
         open_channel();
     }
 }
@@ -220,7 +220,7 @@ h245_session::outcome h245_session::h245_dispatch(const h245_open_channel& chann
     if (phase_ == phase::changing_coder && media.own() == logical_channels::own_state::none) {
         enter(phase::opened);
     } else if (phase_ == phase::opened && media.was_rejected_early()) {
-        media.forget_own();
+        media.forget_own_channel();
         open_channel();
     }
     return outcome::nothing;

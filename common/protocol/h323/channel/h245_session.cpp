@@ -32,8 +32,8 @@ bool h245_session::go_up() {
 }
 
 void h245_session::close_late(const channel_numbers& opened) {
-    capabilities_.send_empty_tcs_first();
-    media.close_first(opened);
+    capabilities_.send_empty_tcs_ahead_of_queue();
+    media.close_all_ahead_of_queue(opened);
 }
 
 // The other leg may not have known its codecs when H.245 began.
@@ -119,7 +119,8 @@ void h245_session::begin_coder_change() {
 
 bool h245_session::pause(uint16_t music_coder) {
     const bool had_coder = media.selected().audio.coder;
-    const bool set_was_sent = capabilities_.forget_own();
+    const bool set_was_sent = capabilities_.own_sent();
+    capabilities_.forget_own();
     media.forget_selection();
     coder_changes_ = false;
     media.forget_states();

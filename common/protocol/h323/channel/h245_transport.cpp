@@ -212,8 +212,8 @@ void h245_transport::send(packet encoded) {
     waiting_.add(std::move(encoded));
 }
 
-void h245_transport::send_first(const h245_message& message) {
-    first_.add(encode(message));
+void h245_transport::send_ahead_of_queue(const h245_message& message) {
+    ahead_of_queue_.add(encode(message));
 }
 
 void h245_transport::transmit(packet_list messages) {
@@ -228,7 +228,7 @@ void h245_transport::transmit(packet_list messages) {
 }
 
 int h245_transport::go_up() {
-    packet_list messages = std::exchange(first_, {});
+    packet_list messages = std::exchange(ahead_of_queue_, {});
     for (packet& message : waiting_.take())
         messages.add(std::move(message));
     up_ = true;

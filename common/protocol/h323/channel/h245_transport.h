@@ -57,7 +57,7 @@ public:
     bool send(const h245_message& message); // false: the message can't be encoded
     void send(packet encoded);
     // When the session goes up, this message is sent before the waiting ones.
-    void send_first(const h245_message& message);
+    void send_ahead_of_queue(const h245_message& message);
     std::optional<h245_message> decode(const packet& encoded) const;
 
     struct outcome {
@@ -107,7 +107,7 @@ private:
     bool up_ = false;
     bool closing_ = false;
     bool end_sent_ = false;
-    packet_list first_;
+    packet_list ahead_of_queue_;
     unread_answers unread_;
     h245_backlog waiting_; // starts with the last capability set
     int waiting_sets_ = 0; // capability sets given to send() before the session is up

@@ -85,7 +85,7 @@ void h323_channel::select_mode(const packet& descriptor) {
     if (type != channels_type::none &&
         (local_.mode() == media_mode::none || local_.mode() == media_mode::pause))
         local_.set_mode_from(type);
-    local_.send_first(sends_setup_);
+    local_.set_sends_first(sends_setup_);
     if (local_.is_local())
         create_media(channels::decode(descriptor));
     else if (local_.mode() != media_mode::none)

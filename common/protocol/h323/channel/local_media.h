@@ -44,7 +44,8 @@ public:
     bool other_leg_chooses() const { // the other leg chooses the codecs
         return mode_ == media_mode::remote || (is_relay() && !general_.exclusive);
     }
-    void send_first(bool first) { sends_first_ = first; } // true for only one of two joined relays
+    // True for only one of two joined relays.
+    void set_sends_first(bool first) { sends_first_ = first; }
 
     // ---- Settings
 

@@ -174,11 +174,11 @@ void logical_channels::close_all() {
             send_clc(number);
 }
 
-void logical_channels::close_first(const channel_numbers& stale) {
+void logical_channels::close_all_ahead_of_queue(const channel_numbers& stale) {
     add(stale);
     for (auto& [number, closing] : sent_channels_)
         if (!std::exchange(closing, true))
-            transport_.send_first(h245_close_channel{number});
+            transport_.send_ahead_of_queue(h245_close_channel{number});
 }
 
 void logical_channels::yield_to_master() {

@@ -55,7 +55,7 @@ public:
     void relayed_out(h245_tag message);
     void relayed_in(h245_tag message);
     void end_relaying(); // answers close requests that the other leg won't answer any more
-    void forget_own() { own_ = own_state::none; }
+    void forget_own_channel() { own_ = own_state::none; }
     void forget_states();
     void clear();
 
@@ -65,7 +65,8 @@ public:
     void play_music(uint16_t coder);
     void close_own(); // closes our channel if it is in use
     void close_all();
-    void close_first(const channel_numbers& stale);   // sent as soon as the session is up
+    // Closes our channels and these, ahead of the messages that wait for the session.
+    void close_all_ahead_of_queue(const channel_numbers& stale);
     void yield_to_master();                           // changes our channel to the master's codec
     bool has_yielded() const { return has_yielded_; } // true until our channel is open again
     // True if the master had rejected our channel before we yielded. No later answer then makes us

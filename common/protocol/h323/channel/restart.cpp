@@ -53,7 +53,7 @@ void h323_channel::agree(phase next) {
 
 void h323_channel::local_restart() {
     local_.set_signaling_addr(local_.signaling_addr());
-    local_.send_first(unpause_.has_lower_ref());
+    local_.set_sends_first(unpause_.has_lower_ref());
     if (local_.is_exclusive_relay())
         local_.use_exclusive_coder();
     other_items_ = {};

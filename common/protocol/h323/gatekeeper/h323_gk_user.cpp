@@ -68,7 +68,7 @@ std::optional<user_questions::question> h323_gk_user::take_question(kind of, con
 }
 
 // A released client exists until the last gatekeeper user has decided on its requests.
-bool h323_gk_user::is_gone(h323_ras_client& client) {
+bool h323_gk_user::drop_if_released(h323_ras_client& client) {
     if (client.current_state() != client_state::released)
         return false;
     gatekeeper().release(client);
@@ -94,7 +94,7 @@ void h323_gk_user::offer_discovery(h323_ras_client& client, uint16_t number,
 
 void h323_gk_user::on_discovery_confirm(ras_event_discovery_confirm& e) {
     auto asked = take_question(kind::discovery, e.context);
-    if (!asked || is_gone(*asked->about))
+    if (!asked || drop_if_released(*asked->about))
         return;
     h323_ras_client& client = *asked->about;
     client.log("DISCOVER-OK");
@@ -114,7 +114,7 @@ void h323_gk_user::on_discovery_confirm(ras_event_discovery_confirm& e) {
 
 void h323_gk_user::on_discovery_reject(ras_event_discovery_reject& e) {
     auto asked = take_question(kind::discovery, e.context);
-    if (!asked || is_gone(*asked->about))
+    if (!asked || drop_if_released(*asked->about))
         return;
     h323_ras_client& client = *asked->about;
     client_refusal& refusal = asked->refusal;
@@ -185,7 +185,7 @@ void h323_gk_user::on_registration_confirm(ras_event_registration_confirm& e) {
     h323_ras_client& client = *asked->about;
     if (client.current_state() == client_state::released && client.identity.owner != this)
         report_unregistration(client, e.reference); // otherwise the call layer keeps it forever
-    if (is_gone(client))
+    if (drop_if_released(client))
         return;
     adopt_client(client, e);
 
@@ -208,7 +208,7 @@ void h323_gk_user::on_registration_confirm(ras_event_registration_confirm& e) {
 
 void h323_gk_user::on_registration_reject(ras_event_registration_reject& e) {
     auto asked = take_question(kind::registration, e.context);
-    if (!asked || is_gone(*asked->about))
+    if (!asked || drop_if_released(*asked->about))
         return;
     h323_ras_client& client = *asked->about;
     if (e.verify) {

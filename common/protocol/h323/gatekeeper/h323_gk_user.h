@@ -30,7 +30,7 @@ private:
     using question = user_questions::question;
     using kind = user_questions::kind;
     std::optional<question> take_question(kind of, context_t handle);
-    bool is_gone(h323_ras_client& client);
+    bool drop_if_released(h323_ras_client& client);
     void serial_event(serial* sender, event& e) override;
     void on_start(ras_event_start&);
     void on_stop(ras_event_stop&);

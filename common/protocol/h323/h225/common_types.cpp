@@ -113,7 +113,8 @@ static void put_prefixes(asn1_context& context, const GatewayInfo& gateway,
     if (prefixes.empty())
         return;
     gateway.protocol.put(context, 1);
-    gateway.protocol.get_all(context, [&](const SupportedProtocols& protocol) {
+    gateway.protocol.for_each(context, [&](int) {
+        const SupportedProtocols& protocol = gateway.protocol.item;
         protocol.choose(context, protocol.voice)
             .supportedPrefixes.put_all(context, prefixes, [&](auto& supported, auto& digits) {
                 supported.put(context);

@@ -6,6 +6,7 @@ namespace tarv_os::h225 {
 
 constexpr int feature_efc = 6, feature_ras = 17;
 
+// The context's user is 1 for generic_layout::published, and 0 for the layout of older firmware.
 static const GenericData& layout_in(const SeqOfGenericData& list, const asn1_context& context) {
     return context.user ? list.seqx : list.seq;
 }

@@ -97,7 +97,7 @@ private:
     void send_grq();
     void send_rrq();
     void send_urq();
-    bool can_be_reached();
+    bool require_own_address();
 
     // Defined in ras_answers.cpp.
     void receive(const packet& octets, bool from_gatekeeper);

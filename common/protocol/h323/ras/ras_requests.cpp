@@ -6,7 +6,7 @@
 namespace tarv_os {
 
 // False if the device has no address yet. The endpoint then soon tries again.
-bool ras_endpoint::can_be_reached() {
+bool ras_endpoint::require_own_address() {
     if (!ip_addr_is_any(link_.own_address()))
         return true;
     request_.drop();
@@ -29,7 +29,7 @@ static void describe_self(const h323_settings& settings, endpoint_description& e
 }
 
 void ras_endpoint::send_grq() {
-    if (!can_be_reached())
+    if (!require_own_address())
         return;
     ras::gatekeeper_request grq{.version = h323::h225_version(),
                                 .ras_address = link_.ras_address(),
@@ -42,7 +42,7 @@ void ras_endpoint::send_grq() {
 
 // A keep-alive has all the contents of the first request, except vendor data.
 void ras_endpoint::send_rrq() {
-    if (!can_be_reached())
+    if (!require_own_address())
         return;
     const h323_settings& settings = owner_.settings();
     ras::registration_request rrq{.version = h323::h225_version(),
