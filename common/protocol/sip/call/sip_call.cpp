@@ -76,10 +76,10 @@ void sip_call::try_delete() {
     send(provider, private_event_delete{call_number});
 }
 
-void sip_call::lose_call_user(event held_release) {
+void sip_call::lose_call_user(event postponed_release) {
     call_user_ = nullptr;
-    if (held_release)
-        process_net_event(std::move(held_release));
+    if (postponed_release)
+        process_net_event(std::move(postponed_release));
     else if (!released_)
         process_app_event(sig_event_rel{});
     try_delete();

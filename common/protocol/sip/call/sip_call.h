@@ -206,7 +206,7 @@ private:
     static void describe(const void* call, packet& into);
 
     // Defined in call/sip_call.cpp.
-    void lose_call_user(event held_release);
+    void lose_call_user(event postponed_release);
     void file_by_id();
 
     // Defined in call/sip_call_state.cpp, except recv_facility(), which is in

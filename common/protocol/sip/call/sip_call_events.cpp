@@ -125,7 +125,7 @@ void sip_call::report_facility(event facility) {
 
 // Passes only the first SIG_REL, and only once the channel has closed.
 void sip_call::report_release(event release) {
-    if (released_ || (call_user_ && call_user_->hold_release(release)))
+    if (released_ || (call_user_ && call_user_->postpone_release(release)))
         return;
     invites.answer_cancel();
     released_ = true;

@@ -200,7 +200,7 @@ bool sip_call_route::await_redirect(const sip_target_uri& target) {
     return true;
 }
 
-bool sip_call_route::has_redirect_to(str::view host) {
+bool sip_call_route::drop_redirect_to(str::view host) {
     return redirected_to_ == host && drop_redirect();
 }
 

@@ -48,8 +48,9 @@ public:
     // Looks up the host of a redirect before the next INVITE. Returns false if no lookup is
     // possible.
     bool await_redirect(const sip_target_uri& target);
-    bool has_redirect_to(str::view host); // forgets the redirect if it returns true
-    bool drop_redirect();                 // returns false if there was no redirect
+    // Both return false if there was no such redirect.
+    bool drop_redirect_to(str::view host);
+    bool drop_redirect();
 
     // ---- Requests within the dialog
 

@@ -22,7 +22,7 @@ sip_call_user::sip_call_user(sip_signaling& sig_app, uint32_t call_flags, const 
 sip_call_user::~sip_call_user() {
     stop_listening();
     if (call_)
-        std::exchange(call_, nullptr)->lose_call_user(std::move(held_release_));
+        std::exchange(call_, nullptr)->lose_call_user(std::move(postponed_release_));
     channel_ = nullptr;
     channels_.clear();
     note("sip_call_user::~sip_call_user(%s.%u) Done.", name(), level());
@@ -127,18 +127,18 @@ serial* sip_call_user::create_channel(int, serial& user, context_t context, cons
     return channel_;
 }
 
-bool sip_call_user::hold_release(event& release) {
-    if (held_release_)
+bool sip_call_user::postpone_release(event& release) {
+    if (postponed_release_)
         return true;
     if (!channel_ || channel_->state() == sip_channel::state_id::closed)
         return false;
-    held_release_ = std::move(release);
+    postponed_release_ = std::move(release);
     channel_->request_close();
     return true;
 }
 
 void sip_call_user::release_without_call() {
-    if (event release = sig_event_rel{}; !hold_release(release))
+    if (event release = sig_event_rel{}; !postpone_release(release))
         send_bound(std::move(release));
 }
 
@@ -146,11 +146,11 @@ void sip_call_user::on_close(serial_event_close& close) {
     if (channel_ == close.closing)
         channel_ = nullptr;
     std::erase_if(channels_, [&](const auto& channel) { return channel.get() == close.closing; });
-    if (channel_ || !held_release_)
+    if (channel_ || !postponed_release_)
         return;
 
     note("sip_call_user::serial_event(SERIAL_CLOSE) Giving postponed SIG_REL to sig_app ...");
-    event release = std::move(held_release_);
+    event release = std::move(postponed_release_);
     if (call_)
         call_->process_net_event(std::move(release));
     else

@@ -37,7 +37,7 @@ public:
     // The channel that was created last; null if there is none.
     sip_channel* channel() const { return channel_; }
     // True while SIG_REL waits for the channel to close.
-    bool release_postponed() const { return static_cast<bool>(held_release_); }
+    bool release_postponed() const { return static_cast<bool>(postponed_release_); }
 
     void report_error(uint32_t code, const char* message, packet details = {});
     void coder_selection_failed();
@@ -67,14 +67,14 @@ private:
     void stop_listening();
 
     // Functions of a call object that has a call
-    bool hold_release(event& release); // false if no channel has to close first
+    bool postpone_release(event& release); // false if no channel has to close first
     void release_without_call();
     void on_close(serial_event_close& close);
 
     sip_call* call_ = nullptr;
     sip_channel* channel_ = nullptr;
     std::vector<std::unique_ptr<sip_channel>> channels_;
-    event held_release_;
+    event postponed_release_;
     // Calls offered to this listener; a SIG_ACCEPT answers the first offer.
     std::deque<offer> offers_;
 };

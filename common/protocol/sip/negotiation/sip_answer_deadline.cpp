@@ -17,6 +17,8 @@ constexpr uint32_t response_ticks = reinvite_ticks - ticks_per_second;
 // didn't wait long enough, that answer would start the same exchange again, without end.
 constexpr uint32_t ack_ticks = 2 * reinvite_ticks;
 
+constexpr unsigned server_timeout = 504;
+
 sip_answer_deadline::sip_answer_deadline(sip_call& call, context_t timer)
     : call_(call), timer_(call, timer) {}
 
@@ -42,8 +44,18 @@ void sip_answer_deadline::answer_now() {
     call_.exchange.accept(sip_exchange_event::answer_sent);
 }
 
+// Refuses the peer's re-INVITE or UPDATE. The media stay as they were before it.
+static void refuse_change(sip_call& call) {
+    if (sip_is_unanswered(call.invites.modifying()))
+        call.invites.take_modifying()->xmit_reject(server_timeout);
+    if (sip_tas* update = call.invites.take_update())
+        update->xmit_reject(server_timeout);
+    if (!call.exchange.is_idle())
+        call.agreement.revert();
+    call.exchange.accept(sip_exchange_event::exchange_ends);
+}
+
 void sip_answer_deadline::on_timer() {
-    constexpr unsigned server_timeout = 504;
     constexpr uint32_t error_media_negotiation = 0x70007;
     if (call_.requests.has(sip_purpose::bye))
         return; // the call has ended
@@ -65,13 +77,7 @@ void sip_answer_deadline::on_timer() {
         (call_.exchange.is(sip_exchange::app_must_answer) || sip_awaits_ack(*open.sent()))) {
         call_.media.answer_with_peers_coder(); // an ACK or PRACK can't refuse
     } else {
-        if (sip_is_unanswered(open.modifying()))
-            open.take_modifying()->xmit_reject(server_timeout);
-        if (sip_tas* update = open.take_update())
-            update->xmit_reject(server_timeout);
-        if (!call_.exchange.is_idle())
-            call_.agreement.revert();
-        call_.exchange.accept(sip_exchange_event::exchange_ends);
+        refuse_change(call_);
         if (!open.any_open() && call_.hold.clear_due_retrieval()) {
             // Retrieves the peer with the media from before the hold.
             call_.media.renew_offer_direction();

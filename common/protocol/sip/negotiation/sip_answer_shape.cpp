@@ -102,7 +102,7 @@ channels answer_shape::as_one_stream() {
         entry.number = 1;
         if (answer_.key.suite)
             entry.flags |= coder_entry::srtp;
-        if (fax_alone && !shaped_.coders.empty()) {
+        if (fax_alone && !shaped_.coders.empty()) { // a codec after T.38: refuse it
             entry.addr = {};
             entry.port = 0;
         }

@@ -107,6 +107,7 @@ private:
     bool is_silence() const {
         return !channels_first_coder(new_.record) && new_.record.type == channels_type::remote;
     }
+    channels_command command_for_answer() const;
     void adopt_source();
     void write_offer(channels_descriptor& into) const {
         into.set_offer(new_.record, new_.sdp, call_.provider.settings.separate_encryption);
@@ -131,10 +132,22 @@ private:
 //
 //     {COMMANDS, STATES, CONDITION, ACTION, THEN}
 //
-// In each table, the first row that fits the command, the state (sip_offer_answer.h) and the
-// condition is applied, and no other. After its action the channels are either "handled", or "go
-// on" to the next table. They also go on if no row fits. For example, if the call layer sends an
-// answer although no offer is open, the peer is asked for an offer:
+// The states of the exchange, where "app" is the call layer:
+//
+//     idle              no exchange is open
+//     peer_must_offer   the peer is asked for an offer
+//     peer_offered      the peer's offer will be given to the call layer
+//     app_must_answer   the call layer has it, and must answer
+//     app_answered      the answer will be sent to the peer
+//     app_must_offer    the call layer must make an offer
+//     app_offered       the offer will be sent to the peer
+//     peer_must_answer  the peer has it, and must answer
+//     peer_answered     the answer will be given to the call layer
+//
+// In each table, the first row that fits the command, the state and the condition is applied, and
+// no other. After its action the channels are either "handled", or "go on" to the next table. They
+// also go on if no row fits. For example, if the call layer sends an answer although no offer is
+// open, the peer is asked for an offer:
 //
 //     {{select}, {idle}, always, &self::turn_into_request, go_on},
 //
@@ -435,6 +448,13 @@ void received_channels::adopt_source() {
         call_.hold.change_mode(sdp::direction::sendrecv);
 }
 
+// After a SELECT the call layer has chosen the codecs, so it doesn't get the peer's answer.
+channels_command received_channels::command_for_answer() const {
+    if (new_.command == select)
+        return none;
+    return new_.command == request ? proposal : select;
+}
+
 void received_channels::begin_exchange() {
     write_offer(app_);
     peer_.clear();
@@ -445,9 +465,7 @@ void received_channels::begin_exchange() {
     }
     exchange_.accept(app_offers);
     app_.next_version();
-    last_.wanted_answer = new_.command == request  ? proposal
-                          : new_.command == select ? none
-                                                   : select;
+    last_.wanted_answer = command_for_answer();
 }
 
 void received_channels::make_awaited_offer() {

@@ -259,11 +259,11 @@ received_sdp::result received_sdp::handle_request() {
 
 // During an exchange, the peer may only replace an offer that the call layer has not answered yet.
 received_sdp::result received_sdp::replace_offer() {
-    const bool news = has_moved() || !same_candidates(record_.audio, peer_.record.audio);
+    const bool has_changed = has_moved() || !same_candidates(record_.audio, peer_.record.audio);
     if (!exchange_.accept(peer_offers))
         return result::rejected;
     store_offer();
-    if (news)
+    if (has_changed)
         call_.app_media.report_channels();
     return result::handled;
 }

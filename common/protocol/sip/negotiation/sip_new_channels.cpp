@@ -80,13 +80,14 @@ void sip_new_channels::apply_preferences() {
 
 void sip_new_channels::choose_local_key() {
     const uint16_t suite = preferences_.srtp ? preferences_.srtp : record.key.suite;
-    const bool plain_offer =
+    const bool peer_offers_no_key =
         call_.exchange.is(sip_exchange::app_must_answer) && !of_peer_.key.suite;
-    const bool unwanted = record.type == channels_type::relay
-                              ? !record.key.suite
-                              : preferences_.keying == srtp_keying::dtls ||
-                                    preferences_.keying == srtp_keying::no_srtp;
-    record.key = !suite || plain_offer || unwanted ? srtp_key{} : channel_.media.make_key(suite);
+    const bool relay = record.type == channels_type::relay;
+    const bool other_leg_has_no_key = relay && !record.key.suite;
+    const bool forbidden = !relay && (preferences_.keying == srtp_keying::dtls ||
+                                      preferences_.keying == srtp_keying::no_srtp);
+    const bool plain = !suite || peer_offers_no_key || other_leg_has_no_key || forbidden;
+    record.key = plain ? srtp_key{} : channel_.media.make_key(suite);
 }
 
 void sip_new_channels::remove_unwanted_coders() {

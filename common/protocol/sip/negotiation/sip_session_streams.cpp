@@ -95,9 +95,9 @@ static sdp::direction allowed_by(sdp::direction offered, sdp::direction wanted) 
     };
     const bool sends = allows(sdp::direction::sendonly, sdp::direction::recvonly);
     const bool receives = allows(sdp::direction::recvonly, sdp::direction::sendonly);
-    return sends      ? receives ? sdp::direction::sendrecv : sdp::direction::sendonly
-           : receives ? sdp::direction::recvonly
-                      : sdp::direction::inactive;
+    if (sends)
+        return receives ? sdp::direction::sendrecv : sdp::direction::sendonly;
+    return receives ? sdp::direction::recvonly : sdp::direction::inactive;
 }
 
 bool sip_session_streams::fit(sip_sdp_text& description, source from, role as) const {
