@@ -353,6 +353,7 @@ bool stun_is_message(const packet& datagram) {
         return false;
     if (length < static_cast<int>(header_size + fingerprint_size))
         return true;
+    // If the last attribute is a FINGERPRINT, it must have the length of a CRC-32.
     std::array<uint8_t, fingerprint_size> last{};
     datagram.look_tail(last.data(), last.size());
     const type_and_length attribute(last);

@@ -159,6 +159,7 @@ void ice_agent::abort_connect() {
     state_ = state::initialized;
 }
 
+// If no pair works, reports an empty path.
 void ice_agent::complete() {
     const ice_check* selected = checks_.list.selected(parameters_.controlling);
     const ice_check pair = selected ? *selected : ice_check{};

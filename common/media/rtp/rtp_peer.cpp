@@ -56,8 +56,10 @@ bool rtp_peer::admits(const source_id& source, verdict judged, proof shown) {
             count_ = 2;
             return true;
         }
-        const uint8_t needed = former_ == source_id{source.at, ssrc} ? 10 : 4;
-        if (++count_ <= needed)
+        // Late packets of the source before the last negotiation must not make it the peer again.
+        const bool is_former = former_ == source_id{source.at, ssrc};
+        const uint8_t not_enough = is_former ? 10 : 4;
+        if (++count_ <= not_enough)
             return false;
     }
     follow(source, shown);

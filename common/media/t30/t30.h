@@ -187,10 +187,10 @@ private:
     bool x_bit_ = false;   // X bit in the frames that we send
     bool dis_seen_ = false;
     uint32_t tries_ = 0;
-    uint32_t rejected_ = 0; // how often the current page or block was requested again
-    t30_event last_command_ = input::null;      // its information field is empty
-    t30_event last_post_message_ = input::null; // its information field is empty
-    input last_page_end_ = input::null;         // the command that was answered with MCF or RTN
+    uint32_t rejected_ = 0;            // how often the current page or block was requested again
+    input last_command_ = input::null; // the last command received, except RR
+    input last_post_message_ = input::null; // the last command that ended a page or block
+    input last_page_end_ = input::null;     // the command that was answered with MCF or RTN
 
     std::unique_ptr<g3_sender> pages_out_;
     std::unique_ptr<ecm_sender> blocks_out_;

@@ -194,9 +194,8 @@ bool t30::on_command(const t30_event& frame) {
         return skip_frame(frame);
     g1_.stop();
     tries_ = 0;
-    if (!frame.is(input::rr))
+    if (!frame.is(input::rr)) // it only asks for the response to the last command again
         last_command_ = frame.kind;
-    // RR asks for the response to this command again.
     if (frame.within(input::eom, input::eor_pri_eop))
         last_post_message_ = frame.kind;
     return go_back(frame);
@@ -217,8 +216,10 @@ bool t30::on_response_rec(const t30_event& e) {
         g1_.stop();
         return stay(g2_, silence_ticks);
     }
+    if (e.is(input::g1) && g2_.running())
+        return true; // the peer's signal has ended
     if (e.is(input::g1))
-        return g2_.running() || abort(fax_cause::timeout, "no response, busy line");
+        return abort(fax_cause::timeout, "no response, busy line");
     if (e.is(input::g2, input::t4)) {
         g1_.stop();
         t4_.stop();
@@ -242,7 +243,7 @@ bool t30::on_response(const t30_event& frame) {
 // DCN ends the call. That is normal after a complete document, even if the sender had announced
 // another.
 bool t30::on_dcn() {
-    if (report_.status == fax_status::receiving && last_post_message_.ends_message() &&
+    if (report_.status == fax_status::receiving && t30_event(last_post_message_).ends_message() &&
         page_receiver().page_complete())
         end_received_document();
     return report_.status < fax_status::completed

@@ -67,7 +67,7 @@ bool t30::on_no_command() {
     // The document is complete, and only the DCN was lost.
     if (report_.status >= fax_status::completed)
         return go(node_b);
-    if (last_command_.ends_message()) {
+    if (t30_event(last_command_).ends_message()) {
         tries_ = 0;
         return go(node_r);
     }
@@ -181,7 +181,7 @@ bool t30::on_ix(const t30_event& e) {
 bool t30::on_x(const t30_event& e) {
     if (!e.is(input::rr))
         return unexpected(e, node_b);
-    return go(last_post_message_.is_pps() ? node_viii : node_ix);
+    return go(t30_event(last_post_message_).is_pps() ? node_viii : node_ix);
 }
 
 } // namespace tarv_os

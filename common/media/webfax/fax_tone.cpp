@@ -201,7 +201,7 @@ fax_tone::fax_tone(uint8_t type) {
     static const struct {
         uint8_t type;
         byte_view tone, silence;
-        size_t tone_length, silence_length;
+        size_t tone_length, silence_length; // octets in half a second, and in three
     } coders[] = {
         {media_type::g711a, g711a_tone, g711a_silence, 4000, 24000},
         {media_type::g711u, g711u_tone, g711u_silence, 4000, 24000},

@@ -37,7 +37,7 @@ void webfax_ch::serial_event(serial* sender, event& e) {
         continue_close();
     else if (sender == dsp_.audio() || sender == dsp_.modem())
         on_dsp_event(*sender, e);
-    else if (!dsp_.in_use() || !is_for_dsp(e))
+    else if (!dsp_.in_use() || !pass_to_dsp(e))
         jitter_buffer::serial_event(sender, e);
 }
 
@@ -45,7 +45,7 @@ void webfax_ch::serial_event(serial* sender, event& e) {
 
 // While a signal processor is in use, it gets most events of the call. Returns false for the
 // others.
-bool webfax_ch::is_for_dsp(event& e) {
+bool webfax_ch::pass_to_dsp(event& e) {
     if (auto* init = e.as<channel_event_init>();
         init && coder_bit(init->config.coder) & t38_coders) {
         init->config.coder = coder::t38udp; // the call supports T.38 after all

@@ -33,7 +33,7 @@ private:
     void serial_event(serial* sender, event& e) override;
     void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
     void on_dsp_event(serial& sender, event& e);
-    bool is_for_dsp(event& e);
+    bool pass_to_dsp(event& e);
     void channel_init(const coder_config& config) override;
     void channel_connect() override;
     void start();

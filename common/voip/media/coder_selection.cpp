@@ -36,6 +36,7 @@ public:
 
 private:
     coder_entry* find_preferred(uint16_t coder);
+    void complete_address(coder_entry& entry) const;
 
     channels& offer_;
     const media_address& here_;
@@ -83,6 +84,18 @@ void coder_selection::add_preferred(const coder_config& wanted, coder_match how)
             take(entry);
 }
 
+// Fills in our address where the offer has none.
+void coder_selection::complete_address(coder_entry& entry) const {
+    if (!entry.port || ip_addr_is_unspecified(entry.addr))
+        entry.addr = here_.addr;
+    if (!entry.port)
+        entry.port = here_.port;
+    if (!entry.multicast_port) {
+        entry.multicast_port = here_.multicast_port;
+        entry.multicast_addr = here_.multicast_addr;
+    }
+}
+
 void coder_selection::add_others(const coder_config& general, const coder_config& nearby,
                                  bool mark_own_ports) {
     constexpr uint64_t pictures =
@@ -107,14 +120,7 @@ void coder_selection::add_others(const coder_config& general, const coder_config
         }
         if (mark_own_ports && (taken.port || taken.multicast_port))
             taken.flags |= coder_entry::remote;
-        if (!taken.port || ip_addr_is_unspecified(taken.addr))
-            taken.addr = here_.addr;
-        if (!taken.port)
-            taken.port = here_.port;
-        if (!taken.multicast_port) {
-            taken.multicast_port = here_.multicast_port;
-            taken.multicast_addr = here_.multicast_addr;
-        }
+        complete_address(taken);
         result_.push_back(taken);
         entry.coder = coder::undefined;
     }
