@@ -144,7 +144,7 @@ private:
     void remote_control(const fty_event_tarvelonics_remote_control& command);
     void answer();
     void media_from_user(call_media& described);
-    void send_held(call_media answer);
+    void send_postponed(call_media answer);
     void end_transfer();
 
     dummyvoip_signaling& line_;
@@ -153,7 +153,7 @@ private:
     state state_ = state::idle;
     call_media unanswered_;     // the call layer's media, until the line answers the call
     call_media line_answer_;    // the line's media, while the call layer can't use them yet
-    event held_;                // SIG_SETUP or SIG_CONN, waits for the line's media
+    event postponed_;           // SIG_SETUP or SIG_CONN, waits for the line's media
     call_identifier call_id_{}; // id of an offered call, for the user that accepts it
     call_identifier conf_id_{};
     std::optional<cause_ie> end_cause_; // set if the call ended before it was accepted

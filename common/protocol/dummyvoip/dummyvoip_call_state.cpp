@@ -136,9 +136,9 @@ void dummyvoip_call_state::answer() {
     if (media && (state_ == state::idle || state_ == state::ringing)) {
         media_from_user(unanswered_);
         media->alert_off();
-        held_ = sig_event_conn{.media = {.channel = -1}};
+        postponed_ = sig_event_conn{.media = {.channel = -1}};
         if (line_answer_.command != channels_command::none || !media->media_requested())
-            send_held(std::exchange(line_answer_, {}));
+            send_postponed(std::exchange(line_answer_, {}));
         enter(state::connected);
     }
     line_.hold_connected(this);
@@ -154,16 +154,16 @@ void dummyvoip_call_state::media_from_user(call_media& described) {
 void dummyvoip_call_state::media_from_line(channels_command command, packet channels) {
     call_media answer{
         .channels = std::move(channels), .command = command, .channel = media->number()};
-    if (held_)
-        send_held(std::move(answer));
+    if (postponed_)
+        send_postponed(std::move(answer));
     else if (state_ > state::ringing)
         user_->send_bound(sig_event_channels{.media = std::move(answer)});
     else
         line_answer_ = std::move(answer);
 }
 
-void dummyvoip_call_state::send_held(call_media answer) {
-    event e = std::exchange(held_, {});
+void dummyvoip_call_state::send_postponed(call_media answer) {
+    event e = std::exchange(postponed_, {});
     auto* setup = e.as<sig_event_setup>();
     call_media& described = setup ? setup->media : e.as<sig_event_conn>()->media;
     described.channels = std::move(answer.channels);
@@ -195,7 +195,7 @@ void dummyvoip_call_state::call_from_line(dummyvoip_call_state& transferred,
         .call_id = call_id_,
         .media = {.command = channels_command::proposal, .channel = media->number()}};
     setup.set_called(target.rerouting);
-    held_ = std::move(setup);
+    postponed_ = std::move(setup);
     enter(state::calling);
 }
 

@@ -164,7 +164,7 @@ void tftp::enable() {
 }
 
 // Source addresses can be forged. At the limit, transfers without any answer give way.
-bool tftp::has_room() {
+bool tftp::make_room() {
     if (requests_.count() < tftp_session_limit)
         return true;
     const auto unanswered =
@@ -177,7 +177,7 @@ void tftp::serial_event(serial*, event& e) {
     if (e.is<socket_event_connect_complete, socket_event_recvfrom_result>())
         send(listen_socket_.get(), socket_event_recv{.count = 1});
     if (const auto* datagram = e.as<socket_event_recvfrom_result>();
-        datagram && provider_ && has_room()) {
+        datagram && provider_ && make_room()) {
         trace("tftp rx: %#a:%i -> %#a:%i", datagram->src_addr, datagram->src_port,
               datagram->dst_addr, datagram->dst_port);
         requests_.put_tail(std::make_unique<tftp_request>(*this, *provider_, *datagram));

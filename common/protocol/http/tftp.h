@@ -21,7 +21,7 @@ public:
 
 private:
     void serial_event(serial* sender, event& e) override;
-    bool has_room();
+    bool make_room();
 
     const serial& module_; // provides the trace flag
     const serial_ptr<socket_provider> provider_;

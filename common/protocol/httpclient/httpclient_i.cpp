@@ -105,16 +105,21 @@ void httpclient_i::request(url_context context, httpclient_event_request request
         request_http(context, std::move(request), std::move(target), redirects);
 }
 
+// Reads or writes a file of this device if the URL has one of our addresses, and its path begins
+// with "/drive/" and the name of a drive. Returns false for any other URL.
 bool httpclient_i::request_local_file(url_context context, httpclient_event_request& request,
                                       const http_target& target) {
+    constexpr size_t shortest_name = 2, longest_name = 19;
+    const bool transfers_file =
+        request.method == httpclient_method::get || request.method == httpclient_method::put;
     const std::string_view below = str::after_prefix(target.file(), "/drive/").value_or("");
     const size_t name_length = below.find('/');
-    if ((request.method != httpclient_method::get && request.method != httpclient_method::put) ||
-        name_length < 2 || name_length > 19 || !services_.tcp || !provider_)
+    if (!transfers_file || name_length < shortest_name || name_length > longest_name ||
+        !services_.tcp || !provider_)
         return false;
-    if (!provider_->ask(*services_.tcp, socket_event_addr_check_local_host{target.server.addr})
-             .result ||
-        !target.server.name.empty())
+    const auto answer =
+        provider_->ask(*services_.tcp, socket_event_addr_check_local_host{target.server.addr});
+    if (!answer.result || !target.server.name.empty())
         return false;
     auto* drive =
         modman::find_interface<file_provider>(str::to_upper(below.substr(0, name_length)).c_str());

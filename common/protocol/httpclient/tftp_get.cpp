@@ -105,7 +105,7 @@ void tftp_get::accept_block(tftp_message& block) {
         awaited_ = awaited::nothing;
     if (!std::exchange(begun_, true))
         status(true, 200, 0);
-    block.data.set_sort_key(last);
+    block.data.set_sort_key(last); // tells the user of the last piece
     waits_for_user_ = !last;
     recv_data(std::move(block.data));
     if (!last)

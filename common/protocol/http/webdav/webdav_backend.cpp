@@ -116,8 +116,9 @@ void webdav_backend::try_delete() {
             "pending_requests=%u send_complete=%u private_data_pending=%u ...",
             name(), level(), answer.request() != nullptr, file.exists(), directory.exists(),
             outstanding_, answer.is_complete(), private_pending_);
+    const bool awaits_provider = outstanding_ && request_.place.provider;
     if (answer.request() || file.exists() || directory.exists() || private_pending_ ||
-        (outstanding_ && request_.place.provider))
+        awaits_provider)
         return close_handle("try_delete");
     retire(share.backends.remove(*this));
 }

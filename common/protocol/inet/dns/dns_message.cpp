@@ -77,7 +77,8 @@ bool dns_reader::name(std::string& out) {
         if (length > longest_dns_label) {
             if (!in->u8(low) || ++pointers > most_name_pointers)
                 return false;
-            in = &(elsewhere = byte_reader(message_));
+            elsewhere = byte_reader(message_);
+            in = &elsewhere;
             if (!in->skip((length & 0x3f) << 8 | low))
                 return false;
             continue;

@@ -63,10 +63,11 @@ packet_list dns_static_records(arguments options) {
 std::string dns_static_options(arguments form_fields) {
     std::string line;
     for (const static_group& group : static_groups(form_fields)) {
-        const size_t names = group.type == dns_type::srv ? 2 : 1;
+        // The first value is a host name; an SRV record also names the target.
+        const size_t name_count = group.type == dns_type::srv ? 2 : 1;
         for (size_t i = 0; i < group.words.size() / 2; ++i) {
             const std::string value =
-                i < names ? dns_idna_encode(str::url_decode(group.value(i))) : group.value(i);
+                i < name_count ? dns_idna_encode(str::url_decode(group.value(i))) : group.value(i);
             line += lib_string(" %s %s", group.words[2 * i], config_line_word(value));
         }
     }

@@ -67,7 +67,8 @@ void interface_setup::del_route_list(int if_num, str::view routes) {
 
 // ---- Ethernet
 
-bool interface_setup::can_apply(ethif& lan, const ethif_config& config) {
+// Returns false if the new configuration needs a restart.
+bool interface_setup::try_reconfigure(ethif& lan, const ethif_config& config) {
     const bool disables_first = lan.index == 1 && config.disabled && !lan.is_disabled();
     return (lan.lease.is_bound() || lan.ip.is(config.addr, config.mask)) && !disables_first &&
            lan.reconfigure(config);
@@ -114,7 +115,7 @@ bool interface_setup::apply_ethif(const char* name, arguments options) {
         lan = made.get();
         s_.table.put(std::move(made));
         s_.mib.interface_attached(*lan);
-    } else if (can_apply(*lan, config)) {
+    } else if (try_reconfigure(*lan, config)) {
         s_.routes.remove_owned_by(lan->name);
     } else {
         s_.config.restart_required = true;

@@ -40,7 +40,7 @@ public:
     const std::array<ip4_addr, 2>& dns_servers() const { return dns_; }
 
 private:
-    bool can_apply(ethif& lan, const ethif_config& config);
+    bool try_reconfigure(ethif& lan, const ethif_config& config);
     void set_up(ethif& lan, const ethif_config& config);
     void set_address(ethif& lan, ip4_addr addr, ip4_addr mask);
     void forget_address(ethif& lan);

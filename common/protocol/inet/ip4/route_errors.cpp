@@ -32,7 +32,7 @@ static std::string protocol_name(uint8_t protocol) {
     return std::to_string(protocol);
 }
 
-bool route_errors::is_news(ip4_addr destination, int if_num) {
+bool route_errors::note_if_new(ip4_addr destination, int if_num) {
     for (const auto& known : recent_) {
         if (known->destination != destination || known->if_num != if_num)
             continue;
@@ -50,7 +50,7 @@ bool route_errors::is_news(ip4_addr destination, int if_num) {
 
 void route_errors::report(ip_alarm cause, int if_num, const ip4_header& header,
                           const packet& data) {
-    if (!is_news(header.dst, if_num))
+    if (!note_if_new(header.dst, if_num))
         return;
     const std::optional<transport_ports> ports = ports_of(header, data);
     xml_io details;

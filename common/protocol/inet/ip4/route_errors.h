@@ -23,7 +23,7 @@ public:
     void every_second() { ++seconds_; }
 
 private:
-    bool is_news(ip4_addr destination, int if_num);
+    bool note_if_new(ip4_addr destination, int if_num);
 
     const interface_table& interfaces_;
     ip_log& log_;

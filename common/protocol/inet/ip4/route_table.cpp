@@ -42,7 +42,7 @@ void route_table::remove(ip4_addr net, ip4_addr mask, int if_num) {
             found->second->if_num == if_num)
             routes->second.erase(found);
     }
-    if (!route_to(net) && (net || defaults_.empty()))
+    if (net ? !route_to(net) : defaults_.empty())
         destinations_.erase(net);
 }
 

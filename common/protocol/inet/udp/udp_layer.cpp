@@ -125,8 +125,8 @@ void udp_layer::send_datagram(const udp_socket& socket, socket_key ends, packet 
 }
 
 // Checks length and checksum, and cuts off bytes after the length.
-bool udp_layer::is_sound(const ip_arrival& arrival, uint16_t length, uint16_t checksum,
-                         packet& data) {
+bool udp_layer::check_and_trim(const ip_arrival& arrival, uint16_t length, uint16_t checksum,
+                               packet& data) {
     if (length < udp_header::size || length > data.length())
         return false;
     data.drop_tail(data.length() - length);
@@ -158,7 +158,8 @@ void udp_layer::data_in(const ip_arrival& as_routed, packet data) {
     if (arrival.dst == ip_addr::v4(255, 255, 255, 255) || ip_addr_is_multicast(arrival.dst))
         arrival.outside = false;
     udp_header header;
-    if (!look_header(data, header) || !is_sound(arrival, header.length, header.checksum, data)) {
+    if (!look_header(data, header) ||
+        !check_and_trim(arrival, header.length, header.checksum, data)) {
         ++counters_[in_errors];
         return;
     }

@@ -31,7 +31,8 @@ private:
 
     void configure_rtp(uint32_t base, uint32_t size);
     void configure_nat(uint32_t base, uint32_t size);
-    bool is_sound(const ip_arrival& arrival, uint16_t length, uint16_t checksum, packet& data);
+    bool check_and_trim(const ip_arrival& arrival, uint16_t length, uint16_t checksum,
+                        packet& data);
     udp_socket* receiver_of(const ip_arrival& arrival, const socket_key& ends) const;
 
     port_range ports_{lowest_port, highest_port};

@@ -156,7 +156,10 @@ bool read_control_value(reader& in, std::string_view oid, ldap_message& message)
     else if (oid == persistent_oid && query)
         value([&](reader& fields) {
             fields.number(); // kinds of changes; all are reported anyway
-            return query->request.notify_search = fields.flag(); // true: report only changes
+            // A search that also returns the entries that exist already isn't supported.
+            const bool changes_only = fields.flag();
+            query->request.notify_search = changes_only;
+            return changes_only;
         });
     return understood;
 }

@@ -119,6 +119,9 @@ std::string link_field_text(ip4_addr field) {
 std::string link_field_text(uint16_t field) {
     return std::to_string(field);
 }
+std::string link_field_text(bool field) {
+    return field ? "1" : "0";
+}
 
 } // namespace
 
@@ -158,11 +161,13 @@ std::string ppp_link_end::xml(const char* element) const {
     shown.password = password.empty() ? "" : "********";
     std::string xml = lib_string("<%s", element);
     for (const link_field& field : link_fields) {
-        const auto* flag = std::get_if<bool ppp_link_end::*>(&field.member);
-        if (std::holds_alternative<ip4_addr ppp_link_end::*>(field.member) && !addr)
+        const bool is_addr = std::holds_alternative<ip4_addr ppp_link_end::*>(field.member);
+        if (is_addr && !addr)
             continue;
+        // Forms expect words for a flag, unlike the configuration line.
+        const auto* flag = std::get_if<bool ppp_link_end::*>(&field.member);
         const std::string value =
-            flag ? (this->**flag ? "true" : "false")
+            flag ? (shown.**flag ? "true" : "false")
                  : std::visit([&](auto member) { return link_field_text(shown.*member); },
                               field.member);
         xml += lib_string(" %s='%s'", field.name, str::xml_escape(value));
