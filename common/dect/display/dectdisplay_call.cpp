@@ -155,7 +155,7 @@ octets dectdisplay_call::mark_call(unsigned call, bool selected) {
     if (call >= max_calls)
         return selected ? octets() : shown(current_);
     slots_[call].digits.clear();
-    if (selected) {
+    if (selected) { // the second line is then ">>"
         echo_key(call, '>');
         return echo_key(call, '>');
     }

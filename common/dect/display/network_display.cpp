@@ -17,19 +17,19 @@ octets dectdisplay_call::network_event(unsigned call, event& e, std::vector<even
     if (call >= max_calls)
         return {};
     call_info info;
-    shown_slot news = read_facilities(call, facilities, info);
-    const auto is_news = [&](shown_slot slot) { news = slot ? slot : news; };
+    shown_slot to_show = read_facilities(call, facilities, info);
+    const auto show = [&](shown_slot slot) { to_show = slot ? slot : to_show; };
     const auto show_current = [&](shown_slot slot) {
-        is_news(call == current_ ? slot : shown_slot());
+        show(call == current_ ? slot : shown_slot());
     };
 
     if (e.is<sig_event_setup, sig_event_progress, sig_event_call_proc, sig_event_alert,
              sig_event_conn, sig_event_disc, sig_event_rel>())
         repeats_ = 0;
     if (const auto* setup = e.as<sig_event_setup>()) {
-        is_news(show_setup(call, *setup, info));
+        show(show_setup(call, *setup, info));
     } else if (const auto* more = e.as<sig_event_info>()) {
-        is_news(show_info(call, *more));
+        show(show_info(call, *more));
     } else if (e.is<sig_event_alert>()) {
         if (!info.name.empty())
             show_current(compose(call, {.name = info.name, .diversion = info.diversion}));
@@ -39,25 +39,25 @@ octets dectdisplay_call::network_event(unsigned call, event& e, std::vector<even
             compose(call, {.name = info.name, .number = conn->cn, .diversion = info.diversion});
         show_current(call);
     } else if (auto* disc = e.as<sig_event_disc>()) {
-        is_news(end_call(call, &disc->display, disc->cause, single_value(disc->signal)));
+        show(end_call(call, &disc->display, disc->cause, single_value(disc->signal)));
     } else if (const auto* rel = e.as<sig_event_rel>()) {
-        is_news(end_call(call, nullptr, rel->cause, 0));
+        show(end_call(call, nullptr, rel->cause, 0));
         if (call == conference_)
             conference_.reset();
-    } else if (e.is<sig_event_facility>() && !news) {
+    } else if (e.is<sig_event_facility>() && !to_show) {
         const party_number number = info.transferred_to.value_or(party_number());
         if (!info.name.empty() || number.digit_count() || number.is_restricted())
             show_current(
                 compose(call, {.name = info.name, .number = number, .diversion = info.diversion}));
     }
-    return news && repeats_++ < repeat_limit ? shown(news) : octets();
+    return to_show && repeats_++ < repeat_limit ? shown(to_show) : octets();
 }
 
 // ---- Facilities
 
 dectdisplay_call::shown_slot
 dectdisplay_call::read_facilities(unsigned call, std::vector<event>& facilities, call_info& info) {
-    shown_slot news;
+    shown_slot to_show;
     for (event& e : facilities) {
         if (const auto* transfer = e.as<fty_event_ct_setup>()) {
             if (!transfer->id)
@@ -70,19 +70,19 @@ dectdisplay_call::read_facilities(unsigned call, std::vector<event>& facilities,
             info.diversion = *diversion;
         } else if (e.is<fty_event_hold_notify, fty_event_remote_hold>()) {
             if (call == current_ && owner_.hold_notices())
-                news = put_text(notice, dect_text_id::on_hold);
+                to_show = put_text(notice, dect_text_id::on_hold);
         } else if (e.is<fty_event_retrieve_notify, fty_event_remote_retrieve>()) {
             if (call == current_ && owner_.hold_notices())
-                news = show_retrieved(call);
+                to_show = show_retrieved(call);
         } else if (const auto* park = e.as<fty_event_cp_park_notify>()) {
             if (call == current_)
-                news = show_parked(park->party);
+                to_show = show_parked(park->party);
         } else if (auto* identified = e.as<fty_event_name_identification>()) {
             if (identified->name && !identified->restricted)
                 read_name(*identified, info);
         }
     }
-    return news;
+    return to_show;
 }
 
 dectdisplay_call::shown_slot dectdisplay_call::show_retrieved(unsigned call) {

@@ -199,7 +199,7 @@ void dectmaster::update_pari(bool is_new) {
                                     pari_changed || options_.mode.changed());
     if (pari_changed) {
         gatekeeper_.verify_all();
-        mobility_.configure();
+        mobility_.send_options();
     }
 }
 
@@ -208,7 +208,7 @@ void dectmaster::update_mobility() {
                     options_.id))
         mobility_.rebuild();
     else if (role_.mode() == master_mode::mirror && options_.pri_ip.changed())
-        mobility_.announce();
+        mobility_.send_identity();
 }
 
 void dectmaster::update_radios() {

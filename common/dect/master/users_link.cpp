@@ -32,12 +32,12 @@ void users_link::system_arguments_changed() {
         master_.change.monitors().notify(&master_state_monitor::trunks_changed,
                                          master_.trunks.in_use());
     } else {
-        master_.mobility.announce();
+        master_.mobility.send_identity();
     }
-    master_.mobility.configure();
+    master_.mobility.send_options();
     if (master_.role.mode() == master_mode::mirror)
         master_.mirror.update();
-    if (master_.users.roles().pari_active || !master_.role.member())
+    if (master_.users.roles().pari_active || !master_.role.mobility_member())
         master_.broadcast.update();
 }
 

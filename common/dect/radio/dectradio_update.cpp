@@ -74,8 +74,8 @@ void dectradio::apply_trace_options() {
 void dectradio::start() {
     context_.faults = modman::find_serial("LOG0");
     context_.provider = modman::find_interface<voip_provider>(start_.provider);
-    context_.zero_argument = str::to_unsigned(start_.argument) == 0;
-    context_.has_a = str::contains(start_.argument, "A");
+    context_.system_argument_zero = str::to_unsigned(start_.argument) == 0;
+    context_.system_argument_has_a = str::contains(start_.argument, "A");
     context_.air = modman::find_interface<signaling>(start_.air);
     if (context_.air)
         context_.air->bind(*this, 0);
@@ -90,7 +90,7 @@ void dectradio::start() {
                        password_.value() ? password_.value() : parts_.users.admin_password());
         kernel::mode("DECT/RADIO", "started");
     }
-    if (!context_.zero_argument)
+    if (!context_.knows_all_handsets())
         clock_.start();
 }
 

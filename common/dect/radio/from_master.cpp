@@ -133,7 +133,7 @@ void message_reader::operator()(const radio_info& m) {
         the_vars->create("RADIO", "PBX-TYPE", -1, m.pbx_type.view(), vars_type::text);
     if (from_)
         from_->apply(m);
-    if (parts_.radio.zero_argument)
+    if (parts_.radio.knows_all_handsets())
         parts_.masters.find_conflicts();
     if (!from_ || from_ != parts_.masters.primary())
         return;

@@ -44,7 +44,7 @@ static void store(const std::vector<radio_variable>& variables) {
 
 void provision_radio(radio_parts& parts, const radio_setup& wanted) {
     radio_context& radio = parts.radio;
-    if (!parts.commands || (radio.zero_argument && !wanted.radio_id))
+    if (!parts.commands || (radio.knows_all_handsets() && !wanted.radio_id))
         return;
     master_password::store(wanted.password);
     serial* const command =
@@ -56,7 +56,7 @@ void provision_radio(radio_parts& parts, const radio_setup& wanted) {
     replace_options(lines, radio.full_name,
                     "/disable /master-name /master /alt-master /radio-id /sync-master "
                     "/alt-sync-master",
-                    radio_options_for(wanted, radio.zero_argument));
+                    radio_options_for(wanted, radio.knows_all_handsets()));
     if (!wanted.device_name.empty())
         replace_options(lines, "CMD0", "/name", lib_string("/name %E", wanted.device_name));
     replace_options(lines, "HTTP0", "/home", "");

@@ -61,7 +61,7 @@ radio_status radio_reports::status() const {
     } else {
         status.sync->master = true;
     }
-    if (parts_.radio.zero_argument)
+    if (parts_.radio.knows_all_handsets())
         status.dect_version = version_;
     return status;
 }

@@ -17,7 +17,7 @@ users_start_line::users_start_line(arguments words) {
     pbx = word(1);
     log = word(2);
     if (const uint32_t number = str::to_unsigned(word(3)); number <= 2)
-        operation = number;
+        operating_mode = number;
     login_page = word(4);
 }
 

@@ -43,7 +43,7 @@ void directory_status::on_status(const vars_notify& e) {
     enabled_ = e.record && is_enabled(status);
     if (settled_ != could_subscribe) {
         report(!settled_);
-        if (!database_.start.operation)
+        if (database_.start.radios_know_all_handsets())
             database_.radios.send_system_config();
     }
     database_.self.trace("DECTUSERS: LDAPREP0 status: %s, subscribing is %sallowed.", status,

@@ -11,7 +11,7 @@ namespace tarv_os {
 constexpr char pseudo_value[] = "<pseudo type=\"dect\"/>";
 
 static uint8_t default_keying(const users_start_line& start) {
-    return start.operation == 1 ? srtp_keying::no_srtp : srtp_keying::sdes_dtls;
+    return start.is_simple() ? srtp_keying::no_srtp : srtp_keying::sdes_dtls;
 }
 
 system_object::system_object(users_context& database)

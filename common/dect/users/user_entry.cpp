@@ -26,10 +26,10 @@ static std::unique_ptr<dectendpoint> read_handset(handset_table& handsets, const
                               .directory_value = value,
                               .master_id = gw.master_id};
     std::string ipei(gw.ipei);
-    if (dect_ipei_check(ipei)) {
+    if (dect_ipei_check(ipei) == dect_check::ok) {
         from.ipei = ipei;
         from.subscription = bytes_of(gw.subs, max_subscription);
-        if (gw.cki.empty() || dect_cki_check(gw.cki)) {
+        if (gw.cki.empty() || dect_cki_check(gw.cki) == dect_check::ok) {
             from.cki = gw.cki;
             from.cipher_key = bytes_of(gw.ciph, max_cipher_key);
         }
@@ -72,7 +72,7 @@ static void read_pbx_value(const users_context& database, const std::string& val
 // Entries from other directories name the handset and its code in attributes of their own.
 static void apply_own_attributes(const ldap_entry& entry, user_entry& to) {
     std::string ipei(entry.value("ipei"));
-    if (!dect_ipei_check(ipei))
+    if (dect_ipei_check(ipei) != dect_check::ok)
         ipei.clear();
     const std::string_view code = entry.value("authCode");
     const std::string_view shown = entry.value("asab_pbx_dsp");

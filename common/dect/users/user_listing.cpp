@@ -150,9 +150,9 @@ import_result read_import_line(const users_context& database, std::string_view l
     if (fields[shown].value.size() > gw_value::max_display_text)
         return import_result::shown_too_long;
     std::string checked_ipei;
-    const ipei_field failed = dect_read_ipei_field(fields[ipei].value, checked_ipei);
-    if (failed != ipei_field::ok)
-        return static_cast<import_result>(failed);
+    const dect_check ipei_result = dect_read_ipei_field(fields[ipei].value, checked_ipei);
+    if (ipei_result != dect_check::ok)
+        return static_cast<import_result>(ipei_result);
     if (fields[password].value.size() > longest_password)
         return import_result::password_too_long;
 

@@ -20,7 +20,7 @@ void write_export_line(const dectuser& user, packet& into);
 void write_export(const users_context& database, std::string_view search, dect_rights reader,
                   packet& into);
 
-// The result of reading a line of an import. The first values equal those of ipei_field.
+// The result of reading a line of an import. The first values equal those of dect_check.
 enum class import_result : uint8_t {
     ok,
     ipei_too_long,

@@ -23,11 +23,16 @@ class user_writer;
 struct users_start_line {
     explicit users_start_line(arguments words);
 
-    text directory;         // module that offers the directory
-    text pbx;               // "PBX0": the PBX whose part of the directory is used
-    text log;               // module that receives alarms
-    uint32_t operation = 0; // 0: each radio knows all handsets; 1 or 2: only its own
-    text login_page;        // for the administration pages
+    text directory; // module that offers the directory
+    text pbx;       // "PBX0": the PBX whose part of the directory is used
+    text log;       // module that receives alarms
+    uint32_t operating_mode = 0;
+    text login_page; // for the administration pages
+
+    // In modes 1 and 2 handsets roam between masters, and a radio knows only those located at it.
+    bool radios_know_all_handsets() const { return operating_mode == 0; }
+    // In mode 1 SRTP is off by default, and the pages name the ways to subscribe differently.
+    bool is_simple() const { return operating_mode == 1; }
 };
 
 // Contexts of the notifications about changed variables.

@@ -9,52 +9,46 @@ using namespace tarv_os;
 TEST(handset_checks, ipei) {
     const struct {
         const char* text;
-        bool ok;
-        unsigned count;
-        ipei_field field;
+        dect_check result;
     } rows[] = {
-        {"", false, 0, ipei_field::ok},
-        {"00004012345", false, 11, ipei_field::too_short},
-        {"000040123456", true, 12, ipei_field::ok},
-        {"0000401234566", true, 13, ipei_field::ok},
-        {"0000401234566 \t\r\n", true, 13, ipei_field::ok},
-        {"0000401234563", false, 13, ipei_field::wrong_check},
-        {"00004012345664", false, 14, ipei_field::too_long},
-        {"00004012345634", false, 13, ipei_field::wrong_check},
-        {"0000401234566x", false, 12, ipei_field::illegal},
-        {"000040123456 ", false, 12, ipei_field::illegal},
-        {"00x", false, 12, ipei_field::illegal},
-        {"100000000009*", true, 13, ipei_field::ok},
-        {"*00000000000", true, 12, ipei_field::ok},
+        {"00004012345", dect_check::too_short},
+        {"000040123456", dect_check::ok},
+        {"0000401234566", dect_check::ok},
+        {"0000401234566 \t\r\n", dect_check::ok},
+        {"0000401234563", dect_check::wrong_check_character},
+        {"00004012345664", dect_check::too_long},
+        {"00004012345634", dect_check::wrong_check_character},
+        {"0000401234566x", dect_check::illegal_character},
+        {"000040123456 ", dect_check::illegal_character},
+        {"00x", dect_check::illegal_character},
+        {"100000000009*", dect_check::ok},
+        {"*00000000000", dect_check::ok},
     };
-    for (const auto& [text, ok, count, field] : rows) {
+    for (const auto& [text, result] : rows) {
         SCOPED_TRACE(text);
+        const bool ok = result == dect_check::ok;
         std::string ipei = text;
-        const dect_check check = dect_ipei_check(ipei);
-        EXPECT_EQ(check.ok, ok);
-        EXPECT_EQ(check.count, count);
+        EXPECT_EQ(dect_ipei_check(ipei), result);
         EXPECT_EQ(ipei, ok ? std::string(text).substr(0, 12) : text);
         std::string kept = "kept";
-        EXPECT_EQ(dect_read_ipei_field(std::string(text) + ";next", kept), field);
+        EXPECT_EQ(dect_read_ipei_field(std::string(text) + ";next", kept), result);
         EXPECT_EQ(kept, ok ? ipei : "kept");
     }
+    std::string kept = "kept";
+    EXPECT_EQ(dect_ipei_check(kept = ""), dect_check::too_short);
+    EXPECT_EQ(dect_read_ipei_field(";next", kept = "kept"), dect_check::ok);
+    EXPECT_EQ(kept, "kept");
 }
 
 TEST(handset_checks, cki_and_authentication_code) {
-    const struct {
-        dect_check check;
-        bool ok;
-        unsigned count;
-    } rows[] = {
-        {dect_cki_check("01af"), true, 4},      {dect_cki_check("01aF"), false, 4},
-        {dect_cki_check("01a"), false, 3},      {dect_cki_check("01af2"), false, 5},
-        {dect_ac_check(""), true, 0},           {dect_ac_check("12345678"), true, 8},
-        {dect_ac_check("123456789"), false, 9}, {dect_ac_check("12x"), false, 2},
-    };
-    for (const auto& [check, ok, count] : rows) {
-        EXPECT_EQ(check.ok, ok) << &check - &rows[0].check;
-        EXPECT_EQ(check.count, count);
-    }
+    EXPECT_EQ(dect_cki_check("01af"), dect_check::ok);
+    EXPECT_EQ(dect_cki_check("01aF"), dect_check::illegal_character);
+    EXPECT_EQ(dect_cki_check("01a"), dect_check::too_short);
+    EXPECT_EQ(dect_cki_check("01af2"), dect_check::too_long);
+    EXPECT_EQ(dect_ac_check(""), dect_check::ok);
+    EXPECT_EQ(dect_ac_check("12345678"), dect_check::ok);
+    EXPECT_EQ(dect_ac_check("123456789"), dect_check::too_long);
+    EXPECT_EQ(dect_ac_check("12x"), dect_check::illegal_character);
 }
 
 namespace {

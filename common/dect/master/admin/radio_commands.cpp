@@ -37,7 +37,7 @@ packet master_commands::show_add_popup(arguments words) {
     xml.add_attrib(popup, "modes", device_modes());
     if (const ip_addr other = master_.standbys.alternate_master(); !ip_addr_is_any(other))
         xml.add_attrib_ip(popup, "alt-master", other);
-    if (!master_.role.member() && master_.radios.find(name))
+    if (!master_.role.mobility_member() && master_.radios.find(name))
         xml.add_attrib(popup, "radio-id", proposed_id(name));
     xml.add_packet(popup, packet(join_.document(kerberos_join::password::masked)));
     return xml.encode();
@@ -63,7 +63,7 @@ void master_commands::add_radio(arguments words) {
     if (!radio || !radio->waits_for_configuration())
         return;
     radio_setup setup;
-    if (!master_.role.member()) {
+    if (!master_.role.mobility_member()) {
         if (const char* id = str::args_value(words, "/radio-id"); id && *id)
             master_.radios.set_id(*radio, id);
         setup.sync_master = option_or(words, "/sync-master", "");
@@ -104,23 +104,27 @@ void master_commands::remove_radio(arguments words) {
     }
 }
 
+static packet radio_added() {
+    xml_io xml;
+    const xml_io::index answer = xml.add_tag(xml_io::none, "radio_add");
+    xml.add_attrib(answer, "state", "ok");
+    xml.add_attrib(answer, "manufacturer_name", kernel::get_manufacturer());
+    return xml.encode();
+}
+
+// Changes the radios as the options demand, and then lists them. With "/userlevel" the user may
+// only read.
 packet master_commands::xml_radios(arguments words) {
-    const char* level = str::args_value(words, "/userlevel");
-    if (!level) {
-        if (str::args_value(words, "/clear-stats"))
-            master_.radios.clear_statistics();
-        if (str::args_value(words, "/add")) {
-            if (str::view(str::args_value(words, "/save")) == "OK")
-                add_radio(words);
-            xml_io xml;
-            const xml_io::index answer = xml.add_tag(xml_io::none, "radio_add");
-            xml.add_attrib(answer, "state", "ok");
-            xml.add_attrib(answer, "manufacturer_name", kernel::get_manufacturer());
-            return xml.encode();
-        }
-        if (str::args_value(words, "/del"))
-            remove_radio(words);
+    const bool may_change = !str::args_value(words, "/userlevel");
+    if (may_change && str::args_value(words, "/clear-stats"))
+        master_.radios.clear_statistics();
+    if (may_change && str::args_value(words, "/add")) {
+        if (str::view(str::args_value(words, "/save")) == "OK")
+            add_radio(words);
+        return radio_added();
     }
+    if (may_change && str::args_value(words, "/del"))
+        remove_radio(words);
 
     xml_io xml;
     const xml_io::index radios = xml.add_tag(xml_io::none, "radios");
@@ -128,7 +132,7 @@ packet master_commands::xml_radios(arguments words) {
     xml.add_attrib(radios, "sort-order1", option_or(words, "/sort-order1", "ascending"));
     xml.add_attrib(radios, "sort2", option_or(words, "/sort2", "name"));
     xml.add_attrib(radios, "sort-order2", option_or(words, "/sort-order2", "ascending"));
-    xml.add_attrib(radios, "userlevel", level);
+    xml.add_attrib(radios, "userlevel", str::args_value(words, "/userlevel"));
     xml.add_attrib_unsigned(radios, "mode", static_cast<uint32_t>(master_.role.mode()));
     if (master_.mirror.exists())
         xml.add_attrib_bool(radios, "active", master_.role.mirror_active());

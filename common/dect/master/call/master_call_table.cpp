@@ -58,7 +58,7 @@ void master_call_table::release_pbx(const dectmaster_ep& endpoint) {
         at->second->pbx().send(sig_event_rel{});
 }
 
-bool master_call_table::on_trunk(const signaling& trunk, event inquiry) {
+bool master_call_table::send_on_trunk(const signaling& trunk, event inquiry) {
     for (const auto& [number, call] : by_age_) {
         if (call->pbx().stack() != &trunk)
             continue;

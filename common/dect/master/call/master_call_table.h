@@ -44,7 +44,7 @@ public:
     void add_running(const std::string& ipei, dectmaster_radio_call& leg);
 
     // Sends the inquiry to the first call on the trunk. Returns false if the trunk has no call.
-    bool on_trunk(const signaling& trunk, event inquiry);
+    bool send_on_trunk(const signaling& trunk, event inquiry);
     void release_pbx(const dectmaster_ep& endpoint); // sends SIG_REL on the PBX side of each call
     void closed(serial* object);                     // call when the object has sent SERIAL_CLOSE
 

@@ -140,7 +140,7 @@ void offered_calls::call_pbx(offered& call) {
 bool offered_calls::choose_trunk(dectmaster_ep& endpoint, sig_event_setup& setup) {
     const running_trunk* trunk = master_.trunks.at(endpoint.pbx().stack());
     if ((!trunk || !trunk->is_healthy()) && master_.options.pbx_kind() == pbx_type::zuk)
-        endpoint.refresh_registration(false, true);
+        endpoint.refresh_registration({.force = true});
     trunk = master_.trunks.at(endpoint.pbx().stack());
     if (trunk)
         trunk->address(setup);

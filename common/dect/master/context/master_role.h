@@ -22,8 +22,8 @@ public:
 
     // True if handsets roam between several masters. Each master then registers only the handsets
     // that are at its own radios, and pages them only at those radios. A later command line may
-    // still set `member`.
-    bool member() const { return member_; }
+    // still set `mobility_member`.
+    bool mobility_member() const { return member_; }
     bool started_as_member() const { return started_as_member_; }
     bool may_join_mobility_master() const { return may_join_; }
 

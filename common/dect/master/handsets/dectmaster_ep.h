@@ -74,7 +74,11 @@ public:
     void start_registration();
     void register_handset(); // does nothing if the handset is anonymous or the master isn't acting
     void unregister();       // also releases its calls
-    void refresh_registration(bool start, bool force);
+    struct refresh {
+        bool start = false; // starts the registration if there is none
+        bool force = false; // in trunk mode, chooses a trunk again even if the present one works
+    };
+    void refresh_registration(refresh how);
     // `over` selects another trunk than the endpoint's own.
     void send_location_registration(signaling* over = nullptr);
     // Call after a change of the password. `own` is the password of a trunk; a handset uses its

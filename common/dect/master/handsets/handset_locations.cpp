@@ -52,9 +52,9 @@ uint8_t handset_locations::language_of(std::string_view ipei) const {
                                : own;
 }
 
-void handset_locations::add(const std::string& ipei, context_t radio, bool first) {
+void handset_locations::add(const std::string& ipei, context_t radio, place at) {
     std::vector<context_t>& all = handsets_[ipei].radios;
-    all.insert(first ? all.begin() : all.end(), radio);
+    all.insert(at == place::first ? all.begin() : all.end(), radio);
     at_radio_[radio].insert(ipei);
 }
 
@@ -68,7 +68,7 @@ void handset_locations::forget(const std::string& ipei) {
     for (const context_t radio : radios_of(ipei))
         at_radio_[radio].erase(ipei);
     handsets_.erase(ipei);
-    pending_.erase(ipei);
+    moves_.erase(ipei);
 }
 
 void handset_locations::cancel(const std::string& ipei, const char* error) {
@@ -142,11 +142,10 @@ void handset_locations::called(dectmaster_reg& radio, const std::string& ipei) {
     update(radio, {.ipei = ipei}, repeats ? repeated::yes : repeated::no);
 }
 
-void handset_locations::confirm(const std::string& ipei, const dectmaster_reg& radio,
-                                bool roaming) {
+void handset_locations::confirm(const std::string& ipei, const dectmaster_reg& radio, roams how) {
     const handset_features& known = features_of(ipei);
     master_.radios.send(radio, location_answer{.ipei = ipei,
-                                               .roaming = roaming,
+                                               .roaming = how == roams::yes,
                                                .language = language_of(ipei),
                                                .char_coding = known.char_coding,
                                                .product_id = known.product_id,
@@ -161,7 +160,7 @@ void handset_locations::register_over_trunk(dectmaster_ep& endpoint, repeated ag
         return;
     if (again == repeated::no && (own_id.empty() || handset->get_master_id() == own_id))
         return;
-    endpoint.refresh_registration(true, false);
+    endpoint.refresh_registration({.start = true});
     if (master_.options.pbx_kind() == pbx_type::wex)
         master_.users.handsets().store_handset_master_id(handset->ipei, own_id);
 }
@@ -182,28 +181,28 @@ void handset_locations::update(dectmaster_reg& radio, const handset_location& wh
     known_handset& known = handsets_[where.ipei];
     update_if_known(known.features.language, where.language);
     update_if_known(known.features.char_coding, where.char_coding);
-    if (pending_.contains(where.ipei))
+    if (moves_.contains(where.ipei))
         return master_.radios.send(radio,
                                    location_answer{.ipei = where.ipei, .error = "one_pending"});
 
     const std::vector<context_t>& at = known.radios;
     if (at.empty()) {
         add(where.ipei, here);
-        confirm(where.ipei, radio, false);
+        confirm(where.ipei, radio, roams::no);
         master_.users.radios().location_update(where.ipei, here);
         register_over_trunk(*endpoint, again);
     } else if (std::ranges::all_of(at, [&](context_t each) { return each == here; })) {
-        confirm(where.ipei, radio, true);
+        confirm(where.ipei, radio, roams::yes);
         register_over_trunk(*endpoint, again);
         endpoint->monitors().notify(&dectmaster_ep_monitor::location_changed);
     } else {
-        pending_[where.ipei] = std::make_unique<dectmaster_location_upd>(
+        moves_[where.ipei] = std::make_unique<dectmaster_location_upd>(
             master_.self, here, [this, ipei = where.ipei] { old_radio_timed_out(ipei); });
         for (const context_t each : at)
             if (const dectmaster_reg* old = master_.radios.find_handle(each); old && each != here)
                 master_.radios.send(*old, location_cancel{.ipei = where.ipei});
         if (again == repeated::yes)
-            endpoint->refresh_registration(true, false);
+            endpoint->refresh_registration({.start = true});
     }
 }
 
@@ -211,9 +210,8 @@ void handset_locations::update(dectmaster_reg& radio, const handset_location& wh
 
 void handset_locations::cancel_confirmed(dectmaster_reg& radio, const std::string& ipei) {
     dectmaster_ep* const endpoint = master_.endpoints.find(ipei);
-    const auto waiting = pending_.find(ipei);
-    const bool was_moving_here =
-        waiting != pending_.end() && waiting->second->radio == radio.handle();
+    const auto move = moves_.find(ipei);
+    const bool was_moving_here = move != moves_.end() && move->second->radio == radio.handle();
     // A late confirmation only ends a location, not the registration and its calls.
     if (endpoint && leave(*endpoint, radio.handle()) && was_moving_here)
         unregister_unless_forwarded(*endpoint);
@@ -221,29 +219,29 @@ void handset_locations::cancel_confirmed(dectmaster_reg& radio, const std::strin
 
 bool handset_locations::leave(dectmaster_ep& endpoint, context_t radio) {
     const bool was_there = remove(endpoint.ipei(), radio);
-    const auto waiting = pending_.find(endpoint.ipei());
-    if (waiting == pending_.end())
+    const auto move = moves_.find(endpoint.ipei());
+    if (move == moves_.end())
         return was_there;
-    if (waiting->second->radio != radio) {
+    if (move->second->radio != radio) {
         old_radio_confirmed(endpoint);
         return false;
     }
-    pending_.erase(waiting);
+    moves_.erase(move);
     return true;
 }
 
 void handset_locations::old_radio_confirmed(dectmaster_ep& endpoint) {
     const std::string& ipei = endpoint.ipei();
     const std::vector<context_t>& at = radios_of(ipei);
-    const context_t there = pending_.find(ipei)->second->radio;
+    const context_t there = moves_.find(ipei)->second->radio;
     const auto is_old = [&](context_t each) { return each != there; };
     const dectmaster_reg* const radio = master_.radios.find_handle(there);
     if (!radio || std::ranges::any_of(at, is_old))
         return;
     if (at.empty())
         add(ipei, there);
-    confirm(ipei, *radio, true);
-    pending_.erase(ipei);
+    confirm(ipei, *radio, roams::yes);
+    moves_.erase(ipei);
     register_over_trunk(endpoint, repeated::no);
     endpoint.monitors().notify(&dectmaster_ep_monitor::location_changed);
     move_calls(endpoint, there);
@@ -259,7 +257,7 @@ void handset_locations::move_calls(dectmaster_ep& endpoint, context_t radio) {
 // The old radio may have lost its network or power, which the master notices much later. So calls
 // are also offered at the handset's new radio.
 void handset_locations::old_radio_timed_out(const std::string& ipei) {
-    const context_t there = pending_.extract(ipei).mapped()->radio;
+    const context_t there = moves_.extract(ipei).mapped()->radio;
     const std::vector<context_t>& known = radios_of(ipei);
     if (!known.empty() && std::ranges::find(known, there) == known.end())
         add(ipei, there);
@@ -268,7 +266,7 @@ void handset_locations::old_radio_timed_out(const std::string& ipei) {
 }
 
 void handset_locations::new_radio_gone(const std::string& ipei) {
-    pending_.erase(ipei);
+    moves_.erase(ipei);
     if (dectmaster_ep* endpoint = master_.endpoints.find(ipei))
         unregister_unless_forwarded(*endpoint);
 }
@@ -294,8 +292,8 @@ void handset_locations::given_up(dectmaster_reg& radio, const std::string& ipei)
 
 void handset_locations::radio_gone(context_t handle) {
     std::vector<std::string> on_the_way;
-    for (const auto& [ipei, waiting] : pending_)
-        if (waiting->radio == handle)
+    for (const auto& [ipei, move] : moves_)
+        if (move->radio == handle)
             on_the_way.push_back(ipei);
     for (const std::string& ipei : on_the_way)
         new_radio_gone(ipei);
@@ -320,20 +318,21 @@ void handset_locations::register_at(dectmaster_reg& radio, const handset_locatio
             master_.radios.send(radio, location_cancel{.ipei = where.ipei, .error = "unknown"});
         return;
     }
-    const bool is_new = !std::ranges::count(radios_of(where.ipei), here);
-    if (is_new && master_.endpoints.may_register(*endpoint->handset())) {
-        add(where.ipei, here, true);
+    const bool is_new_here = !std::ranges::count(radios_of(where.ipei), here);
+    if (is_new_here && master_.endpoints.may_register(*endpoint->handset())) {
+        add(where.ipei, here, place::first);
         store_features(*endpoint, where);
         endpoint->register_handset();
-        if (!pending_.contains(where.ipei)) {
+        if (!moves_.contains(where.ipei)) {
             // A radio that returns also reports handsets that have moved in the meantime.
             if (radios_of(where.ipei).size() == 1)
                 master_.users.radios().location_update(where.ipei, here);
             endpoint->monitors().notify(&dectmaster_ep_monitor::location_changed);
         }
     }
-    const auto waiting = pending_.find(where.ipei);
-    if (waiting != pending_.end() && waiting->second->radio != here)
+    const auto move = moves_.find(where.ipei);
+    const bool moves_elsewhere = move != moves_.end() && move->second->radio != here;
+    if (moves_elsewhere)
         master_.radios.send(radio, location_cancel{.ipei = where.ipei});
 }
 

@@ -52,9 +52,11 @@ private:
     void register_at(dectmaster_reg& radio, const handset_location& where);
     void complete(dectmaster_reg& radio, const handset_location& where);
 
-    void add(const std::string& ipei, context_t radio, bool first = false);
+    enum class place : bool { last, first }; // in the order of the handset's radios
+    void add(const std::string& ipei, context_t radio, place at = place::last);
     bool remove(const std::string& ipei, context_t radio); // true if the handset was at that radio
-    void confirm(const std::string& ipei, const dectmaster_reg& radio, bool roaming);
+    enum class roams : bool { no, yes };                   // whether the handset was located before
+    void confirm(const std::string& ipei, const dectmaster_reg& radio, roams how);
     void register_over_trunk(dectmaster_ep& endpoint, repeated again);
     void store_features(dectmaster_ep& endpoint, const handset_location& where);
     void move_calls(dectmaster_ep& endpoint, context_t radio);
@@ -80,7 +82,7 @@ private:
     std::map<context_t, ipeis> at_radio_;
     // Handsets that have appeared at a new radio while the old radio hasn't released them yet, by
     // IPEI.
-    std::map<std::string, std::unique_ptr<dectmaster_location_upd>> pending_;
+    std::map<std::string, std::unique_ptr<dectmaster_location_upd>> moves_;
 };
 
 } // namespace tarv_os

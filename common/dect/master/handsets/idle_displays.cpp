@@ -67,7 +67,8 @@ void idle_displays::send(const std::string& ipei, context_t radio) {
     pending_.erase(ipei);
     const dectendpoint* handset = master_.users.handsets().find(ipei);
     const bool everywhere = master_.users.settings().idle_display_update;
-    if (!handset || !master_.endpoints.find(ipei) || (!master_.role.member() && !everywhere))
+    if (!handset || !master_.endpoints.find(ipei) ||
+        (!master_.role.mobility_member() && !everywhere))
         return;
     const by_key& texts = texts_[ipei];
     const idle_display_message message{.ipei = ipei,

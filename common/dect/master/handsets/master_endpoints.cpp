@@ -194,7 +194,7 @@ void master_endpoints::refresh_emergency(const signaling* only_on) {
     if (!emergency_ || (only_on && emergency_->pbx().stack() != only_on))
         return;
     const bool was_up = emergency_->is_registered();
-    emergency_->refresh_registration(true, true);
+    emergency_->refresh_registration({.start = true, .force = true});
     if (emergency_->is_registered() != was_up)
         emergency_changed();
 }

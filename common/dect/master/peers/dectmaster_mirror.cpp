@@ -63,7 +63,7 @@ dectmaster_mirror::dectmaster_mirror(master_context& master, serial_ref director
     if (!server_)
         return;
     send(*server_, ras_event_stop{});
-    if (!master.role.member())
+    if (!master.role.mobility_member())
         provider.tune(*server_, {.connections = connection_policy::keep});
 }
 
@@ -169,8 +169,8 @@ void dectmaster_mirror::on_registration(ras_event_registration& e) {
                                         .reference = peer.handle,
                                         .sig = server_,
                                         .alias = dect_alias(dect_role::master, dect_device_id())});
-    master_.mobility.inform();
-    master_.mobility.announce();
+    master_.mobility.send_device_info();
+    master_.mobility.send_identity();
     send_user_data();
 }
 

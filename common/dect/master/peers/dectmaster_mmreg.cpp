@@ -68,12 +68,12 @@ void dectmaster_mmreg::on_up(ras_event_registration_up& e) {
     reason_ = 0;
     registered_at_ = e.addr;
     state_ = state::registered;
-    master_.mobility.announce();
-    master_.mobility.configure();
+    master_.mobility.send_identity();
+    master_.mobility.send_options();
     stop_transfer();
     last_sent_.clear();
     send_handsets();
-    master_.mobility.inform();
+    master_.mobility.send_device_info();
 }
 
 void dectmaster_mmreg::on_down(ras_event_registration_down& e) {
@@ -212,7 +212,7 @@ void dectmaster_mmreg::handle(const mobmaster_delete_standby& received) {
     if (!std::ranges::count(received.addresses, standby) || !master_.standbys.all().empty())
         return;
     master_.standbys.forget_address();
-    master_.mobility.announce();
+    master_.mobility.send_identity();
 }
 
 // ---- For the configuration page

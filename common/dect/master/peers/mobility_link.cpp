@@ -76,7 +76,7 @@ void mobility_link::send(dect_message message) {
         registration_->send_message(std::move(message));
 }
 
-void mobility_link::announce() {
+void mobility_link::send_identity() {
     if (!is_up())
         return;
     mobility_identity identity{.id = master_.options.id.c_str(),
@@ -92,13 +92,13 @@ void mobility_link::announce() {
     send(std::move(identity));
 }
 
-void mobility_link::configure() {
+void mobility_link::send_options() {
     if (is_up())
         send(mobility_options{.pari_active = master_.options.pari_active,
                               .early_encryption = master_.users.settings().early_encryption()});
 }
 
-void mobility_link::inform() {
+void mobility_link::send_device_info() {
     if (!is_up())
         return;
     const std::string standbys = master_.standbys.document();

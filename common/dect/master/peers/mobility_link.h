@@ -29,9 +29,9 @@ public:
     bool is_up() const; // messages are dropped while the registration is down
 
     // ---- Messages to the mobility master
-    void announce();  // sends our name, key and alternate address
-    void configure(); // sends the settings for PARI and early encryption
-    void inform();    // sends our device name, version and standbys
+    void send_identity();    // our name, key and alternate address
+    void send_options();     // the settings for PARI and early encryption
+    void send_device_info(); // our device name, version and standbys
     void handset_added(const dectendpoint& handset);
     void handset_removed(const dectendpoint& handset);
     void users_complete();

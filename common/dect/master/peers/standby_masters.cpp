@@ -78,8 +78,8 @@ void standby_masters::admit(std::unique_ptr<dectmaster_reg> admitted) {
         std::make_unique<dectmaster_standby_info_timer>(master_, standby.handle()));
     for (standby_radio& radio : radio_list())
         master_.radios.send(standby, std::move(radio));
-    master_.mobility.inform();
-    master_.mobility.announce();
+    master_.mobility.send_device_info();
+    master_.mobility.send_identity();
     master_.change.notify_state();
 }
 
@@ -87,7 +87,7 @@ void standby_masters::leave(dectmaster_reg& standby) {
     const context_t handle = standby.handle();
     std::erase_if(transfers_, [&](const auto& each) { return each->standby == handle; });
     std::erase_if(standbys_, [&](const auto& each) { return each.get() == &standby; });
-    master_.mobility.announce();
+    master_.mobility.send_identity();
     master_.change.notify_state();
 }
 

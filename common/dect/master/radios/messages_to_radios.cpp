@@ -91,7 +91,7 @@ void radio_table::configure(dectmaster_reg& radio, radio_setup setup) {
     setup.master = master_.own_address_towards(radio.last_registration().addr);
     setup.name = system;
     setup.password = master_.users.admin_password().view();
-    if (!master_.role.member() && !radio.id().empty())
+    if (!master_.role.mobility_member() && !radio.id().empty())
         setup.radio_id = radio.id();
     master_.gatekeeper.send_unconfigured(ras_event_tarvelonics_data{
         .reference = radio.handle(), .data = write_dect_message(std::move(setup))});

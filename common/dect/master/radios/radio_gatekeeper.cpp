@@ -39,7 +39,7 @@ void radio_gatekeeper::create_signaling(voip_provider& provider) {
     signaling_ = provider.create_voip_signaling(config);
     if (!signaling_)
         return;
-    if (!master_.role.member())
+    if (!master_.role.mobility_member())
         provider.tune(*signaling_, {.connections = connection_policy::keep});
     if (master_.role.deploying())
         provider.tune(*signaling_, {.signaling_address = own_device});
@@ -149,7 +149,7 @@ dect_reason radio_gatekeeper::refusal(const ras_event_registration& e,
                        .verify_pbx = o.verify_pbx_conn,
                        .emergency = line,
                        .list_is_full = master_.missing_radios.list_is_full(),
-                       .member = master_.role.member(),
+                       .member = master_.role.mobility_member(),
                        .pari_active = o.pari_active,
                        .own_device_type = static_cast<uint32_t>(kernel::get_device_type()),
                        .pbx = o.pbx_kind()});
@@ -231,7 +231,7 @@ dectmaster_reg& radio_gatekeeper::find_or_add_record(const ras_event_registratio
     const text product = text_in(e.product);
     const auto second = second_alias(e);
     dectmaster_reg* known = master_.radios.find_device(alias.name);
-    if (known && master_.role.member() && alias.brings_id()) {
+    if (known && master_.role.mobility_member() && alias.brings_id()) {
         master_.radios.remove(*known);
         known = nullptr;
     }

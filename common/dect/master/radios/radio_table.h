@@ -66,7 +66,7 @@ public:
     // ---- Messages. An unconfigured radio only gets its configuration.
 
     void send(const dectmaster_reg& to, dect_message message);
-    // Sends a message of the user database to a radio or standby master.
+    // Sends a message of the user database to a radio or standby master; 0 is the primary master.
     void send(context_t handle, const packet& message);
     void send_to_all(const dect_message& message, const dectmaster_reg* but = nullptr);
     void send_info(const dectmaster_reg& to); // sends the settings to a registered radio

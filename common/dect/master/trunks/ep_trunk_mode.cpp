@@ -35,16 +35,16 @@ void dectmaster_ep::registered_over_trunk() {
     master_.displays.clear(*this, key_not_registered);
 }
 
-void dectmaster_ep::refresh_registration(bool start, bool force) {
+void dectmaster_ep::refresh_registration(refresh how) {
     const bool registers = state_ == ep_state::registering || state_ == ep_state::registered;
     if (!master_.trunk_mode() || !registers) {
-        if (start)
+        if (how.start)
             start_registration();
         return;
     }
     const running_trunk* trunk = master_.trunks.at(pbx_.stack());
-    const bool stands = trunk && trunk->state == trunk_line_state::active;
-    if ((!force && stands) || adopt_trunk())
+    const bool works = trunk && trunk->state == trunk_line_state::active;
+    if ((works && !how.force) || adopt_trunk())
         registered_over_trunk();
 }
 

@@ -27,7 +27,7 @@ bool registration_pace::register_next() {
         const bool wants_it = endpoint.is_registered() || endpoint.state() == ep_state::registering;
         if (!wants_it || (filtered_ && endpoint.pbx().stack() != only_on_.get()))
             continue;
-        endpoint.refresh_registration(false, true);
+        endpoint.refresh_registration({.force = true});
         return true;
     }
     return false;

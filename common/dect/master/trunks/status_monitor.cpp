@@ -28,7 +28,7 @@ dectmaster_status_monitor::dectmaster_status_monitor(master_context& master, run
 // still exists.
 void dectmaster_status_monitor::poll() {
     signaling* const trunk = trunk_.stack();
-    if (trunk && !master_.calls.on_trunk(*trunk, sig_event_status_inq{}))
+    if (trunk && !master_.calls.send_on_trunk(*trunk, sig_event_status_inq{}))
         master_.self.send(*trunk, sig_event_status_inq{});
 }
 

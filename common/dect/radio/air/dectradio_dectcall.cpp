@@ -259,7 +259,7 @@ void dectradio_dectcall::report(event e, std::vector<event> facilities) {
 }
 
 void dectradio_dectcall::on_disc(sig_event_disc& disc) {
-    if (radio_.zero_argument && state_ == ringing && disc.cause.is(cause_normal))
+    if (radio_.knows_all_handsets() && state_ == ringing && disc.cause.is(cause_normal))
         disc.cause = cause_ie::of(cause_call_rejected);
     state_ = disc_received;
 }
@@ -296,7 +296,7 @@ void dectradio_dectcall::to_air(event e, std::vector<event> facilities) {
         if (auto* setup = e.as<sig_event_setup>()) {
             constexpr uint8_t special = 0x40;
             setup->clear_addresses();
-            rings_specially = radio_.zero_argument && !setup->signal.empty() &&
+            rings_specially = radio_.knows_all_handsets() && !setup->signal.empty() &&
                               setup->signal.octets[0] == special;
         } else if (auto* ack = e.as<sig_event_setup_ack>()) {
             report_.line("%s < SetupAck", ipei_);

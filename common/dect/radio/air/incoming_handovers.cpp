@@ -9,7 +9,8 @@ namespace tarv_os {
 
 bool incoming_handovers::start(dectradio_reg_if& registration, sig_event_setup& setup,
                                std::unique_ptr<facility_entity>& entity, const event& handover) {
-    if (!context_.media.is_open() || pending() || (!context_.handset.has_air_call() && !any()))
+    const bool can_ask_handset = context_.handset.has_air_call() || any();
+    if (!context_.media.is_open() || pending() || !can_ask_handset)
         return false;
     auto made =
         std::make_unique<dectradio_handover_in>(context_.radio, registration, &context_.owner,

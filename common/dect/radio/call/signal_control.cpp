@@ -10,8 +10,8 @@ signal_control::signal_control(radio_call_parts& parts)
           refresh();
       }) {}
 
-// True if one of the pauses lasts forever.
-static bool ends_by_itself(const ph_event_tone_on& tone) {
+// A tone is over when it reaches a pause without end.
+static bool is_finite(const ph_event_tone_on& tone) {
     for (size_t pause = 1; pause < tone.cadence.size(); pause += 2)
         if (tone.cadence[pause] == ph_event_tone_on::without_end)
             return true;
@@ -31,7 +31,7 @@ void signal_control::set(uint8_t signal, uint32_t ticks) {
     if (signal != signal_) {
         signal_ = signal;
         parts_.handset.play(signal);
-        if (sound && ends_by_itself(*sound))
+        if (sound && is_finite(*sound))
             signal_ = off;
     }
     if (radio_master_leg* const leg = parts_.legs.media_leg())

@@ -72,9 +72,14 @@ struct radio_context {
     dectdisplay_if* display = nullptr;  // null: handsets get no texts
     call* air_listener = nullptr; // receives the handsets' calls; null until the air side is set up
 
-    // True if ARGUMENT is 0 on the command line, as for the radio of a single-cell device.
-    bool zero_argument = false;
-    bool has_a = false;
+    bool system_argument_zero = false; // ARGUMENT on the command line is 0
+    // ARGUMENT contains an "A": the handset's keys are sent as keypad information, and a party that
+    // holds the call doesn't stop the media.
+    bool system_argument_has_a = false;
+
+    // True if the masters send the radio all their handsets. Otherwise handsets roam between
+    // masters, and the radio knows only those located here.
+    bool knows_all_handsets() const { return system_argument_zero; }
 
     uint32_t trace_mask = 1;
     radio_statistics statistics;

@@ -51,7 +51,7 @@ void air_relay::configure() {
     const dectradio_reg* const primary = parts_.masters.primary();
     if (primary && parts_.users.settings().deployment)
         primary->link().tune({.signaling_address = own_device});
-    if (!radio.zero_argument || (primary && primary->users_complete()))
+    if (!radio.knows_all_handsets() || (primary && primary->users_complete()))
         send_to_air(config);
 }
 
@@ -109,7 +109,10 @@ void air_relay::handset_added(dectlocalendpoint& handset) {
 
 void air_relay::handset_changed(dectlocalendpoint& handset, uint16_t changes) {
     using namespace handset_change;
-    constexpr uint16_t described = 0x02ff;
+    // What description() contains. Cipher keys and MCID have updates of their own.
+    constexpr uint16_t described = subscription_added | subscription_removed |
+                                   subscription_changed | display_set | display_changed | ac_set |
+                                   ac_changed | assignment | user_number;
     if (parts_.radio.air_listener) {
         if (changes & described)
             send_to_air(description(handset));
@@ -152,7 +155,7 @@ void air_relay::send_to_primary_master(const users_message& message) {
 
 void air_relay::count(const dectlocalendpoint& handset) {
     dectradio_reg* const registration = parts_.masters.find(handset.get_reg_ref());
-    if (parts_.radio.zero_argument || !registration)
+    if (parts_.radio.knows_all_handsets() || !registration)
         return;
     const auto [known, is_new] = located_.try_emplace(handset.ipei, *registration);
     if (!is_new && &*known->second != registration)
@@ -166,21 +169,21 @@ dectradio_reg_if* air_relay::registration_of(const dectlocalendpoint& handset) c
 
 void air_relay::leave_registration(context_t registration) const {
     dectradio_reg* const left = parts_.masters.find(registration);
-    if (left && parts_.radio.zero_argument) // in this case, no handset keeps a registration in use
+    if (left && parts_.radio.knows_all_handsets()) // located_ then keeps no registration in use
         left->end_unused();
 }
 
 void air_relay::move_handset(dectlocalendpoint& handset, context_t registration) {
     const std::string ipei = handset.ipei;
     const context_t before = handset.get_reg_ref();
-    if (!parts_.radio.zero_argument)
+    if (!parts_.radio.knows_all_handsets())
         located_.erase(ipei);
     parts_.users.update_subscription({.ipei = ipei,
                                       .subscription = handset.subscription,
                                       .cki = handset.cki,
                                       .cipher_key = handset.cipher_key},
                                      registration);
-    if (parts_.radio.zero_argument)
+    if (parts_.radio.knows_all_handsets())
         return leave_registration(before);
     count(handset);
     send_location(location_step::update, handset);
@@ -188,7 +191,7 @@ void air_relay::move_handset(dectlocalendpoint& handset, context_t registration)
 
 void air_relay::remove_handset(dectlocalendpoint& handset) {
     const auto use = located_.extract(handset.ipei); // kept until the handset is removed
-    if (!parts_.radio.zero_argument)
+    if (!parts_.radio.knows_all_handsets())
         parts_.users.remove_announced(handset);
 }
 
@@ -204,17 +207,18 @@ bool air_relay::cancel_location(std::string_view ipei, bool with_error) {
 void air_relay::request(const radio_request& wanted, dectradio_reg* registration) {
     if (wanted.ipei.empty())
         return;
-    const bool zero_argument = parts_.radio.zero_argument;
+    const bool knows_all_handsets = parts_.radio.knows_all_handsets();
     const dectlocalendpoint* const handset = wanted.ck_request
                                                  ? parts_.users.find_handset_by_cki(wanted.ipei)
                                                  : parts_.users.find_handset(wanted.ipei);
     dectradio_reg* const own = handset ? parts_.masters.find(handset->get_reg_ref()) : nullptr;
-    if (handset && (zero_argument || !handset->get_reg_ref() || located_.contains(handset->ipei))) {
+    if (handset &&
+        (knows_all_handsets || !handset->get_reg_ref() || located_.contains(handset->ipei))) {
         const bool refused =
             wanted.ar_request ? !own || !own->usable() : handset->subscription.empty();
         if (refused)
             return send_to_air(sig_event_dect_req_reject{wanted.ipei});
-        if (zero_argument || !wanted.ar_request) {
+        if (knows_all_handsets || !wanted.ar_request) {
             const std::optional<radio_request> open = parts_.users.request(wanted);
             if (!open || !own)
                 return;
@@ -255,7 +259,7 @@ void air_relay::relocate_handsets(context_t registration) {
 void air_relay::master_lost(context_t registration) {
     if (!parts_.radio.air_listener)
         return;
-    if (parts_.radio.zero_argument)
+    if (parts_.radio.knows_all_handsets())
         return send_to_air(sig_event_dect_any_master_down{});
     for (auto* each = parts_.users.next_of(registration, ""); each;
          each = parts_.users.next_of(registration, each->ipei)) {

@@ -62,7 +62,7 @@ private:
 
     radio_parts& parts_;
     // Registrations in use, by the IPEIs of the handsets that their masters have located here.
-    // Stays empty if ARGUMENT is 0 on the command line: that radio owns all its handsets.
+    // Stays empty if the radio knows all handsets.
     std::map<std::string, registration_use> located_;
 };
 

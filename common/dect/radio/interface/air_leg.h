@@ -53,7 +53,8 @@ public:
     virtual void unpause_media() = 0;
     virtual packet channels() const = 0; // what the handset can receive; null before media are up
 
-    // Another radio takes the handset over. False: the call can't be handed over now.
+    // Another radio takes the handset over. False if the call can't be handed over now; then the
+    // arguments are unchanged. Otherwise the leg answers the setup, also if it lacks resources.
     virtual bool handover_request(dectradio_reg_if& registration, sig_event_setup& setup,
                                   std::unique_ptr<facility_entity>& entity,
                                   const event& handover) = 0;

@@ -47,11 +47,11 @@ void dectradio_mastercall::leave_call(std::unique_ptr<radio_master_leg> self) {
     if (has_ended() || !registration_->children())
         return retire(std::move(self));
     self.release();
-    keeper_ = registration_->keep_leg(std::unique_ptr<serial>(this));
+    last_owner_ = registration_->keep_leg(std::unique_ptr<serial>(this));
 }
 
 void dectradio_mastercall::ended() {
-    send(keeper_, serial_event_close{.closing = this});
+    send(last_owner_, serial_event_close{.closing = this});
 }
 
 void dectradio_mastercall::enter(master_leg_state state) {
@@ -188,7 +188,7 @@ void dectradio_mastercall::on_own_setup(sig_event_setup& e) {
 
 void dectradio_mastercall::on_own_info(sig_event_info& e) {
     std::string digits(e.cdpn.digits());
-    if (radio_.has_a) {
+    if (radio_.system_argument_has_a) {
         constexpr char r_key = 0x15;
         digits.assign(e.keypad.begin(), e.keypad.end());
         if (digits.starts_with('^'))

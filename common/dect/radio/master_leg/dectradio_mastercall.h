@@ -95,7 +95,7 @@ private:
     master_leg_state state_ = master_leg_state::init;
     bool was_connected_ = false;
     bool retrieve_later_ = false; // retrieve the call when the media have resumed
-    serial_ref keeper_; // owner of the leg after it has left its radio call; may be deleted
+    serial_ref last_owner_;       // set when the leg has left its radio call; may be deleted
 
     // The master's setup, for a radio call that can't take it yet.
     struct kept_setup {

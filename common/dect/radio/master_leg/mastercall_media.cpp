@@ -43,7 +43,7 @@ void mastercall_media::on_facility(const event& facility) {
 
 void mastercall_media::set_remote(leg_hold::remote how) {
     const bool holds = how != leg_hold::remote::none;
-    if (!holds || !radio_.has_a) {
+    if (!holds || !radio_.system_argument_has_a) {
         hold_.set_remote(how);
         leg_.send_to_channel(hold_.media());
     }

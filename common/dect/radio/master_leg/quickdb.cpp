@@ -87,9 +87,9 @@ void quickdb::search(const server& at, ldap_event_search search) {
     const str::ip_text addr = str::to_ip(place);
     if (!addr || ip_addr_is_any(addr.address))
         return;
-    const std::string_view behind = place.substr(addr.end);
-    const uint16_t port = static_cast<uint16_t>(
-        behind.starts_with(':') ? str::to_unsigned(behind.substr(1)) : ldap_port);
+    const std::string_view rest = place.substr(addr.end);
+    const uint16_t port =
+        static_cast<uint16_t>(rest.starts_with(':') ? str::to_unsigned(rest.substr(1)) : ldap_port);
 
     const auto known = std::ranges::find_if(
         connections_, [&](const auto& each) { return each->is_to(addr.address, port); });

@@ -71,18 +71,18 @@ void remote_party::query_unknown_name() {
 void remote_party::query_directory() {
     if (!settings_)
         return;
-    give_up();
+    give_up(); // gives this search a new context
     const directory_settings& directory = settings_->directory;
-    const std::vector<std::string> in = attribute_names(directory.number_attributes);
+    const std::vector<std::string> number_attributes = attribute_names(directory.number_attributes);
     // A party that withholds its number doesn't want its name to be shown either.
-    if (directory.base.empty() || directory.name_attributes.empty() || in.empty() ||
+    if (directory.base.empty() || directory.name_attributes.empty() || number_attributes.empty() ||
         !address_.number.digit_count() || address_.number.is_restricted())
         return;
     const std::string value = number_value(address_.number, settings_->numbers);
     std::string filter;
-    for (const std::string& attribute : in)
+    for (const std::string& attribute : number_attributes)
         filter += lib_string("(%s=%s)", attribute, value);
-    if (in.size() > 1)
+    if (number_attributes.size() > 1)
         filter = lib_string("(|%s)", filter);
     database_.search({directory.server, directory.user, directory.password},
                      {.base = directory.base,

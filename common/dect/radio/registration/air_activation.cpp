@@ -23,14 +23,14 @@ void air_activation::master_up(const packet& alias) {
             master_.number = party_number(0x80, each.value);
         }
     }
-    const bool zero_argument = parts_.radio.zero_argument;
-    if (!zero_argument)
+    const bool knows_all_handsets = parts_.radio.knows_all_handsets();
+    if (!knows_all_handsets)
         parts_.air.send_to_air(sig_event_dect_master_up{master_});
     down_reported_ = false;
     parts_.reports.send_status();
     if (dectradio_reg* const primary = parts_.masters.primary()) {
         primary->link().send(
-            users_message(users_request{.all = zero_argument, .sys_config = true}));
+            users_message(users_request{.all = knows_all_handsets, .sys_config = true}));
         primary->link().send(radio_request{.startup_config = true});
     }
 }
@@ -39,17 +39,18 @@ void air_activation::master_down() {
     // The loss of an additional master isn't reported, since it doesn't affect the primary master's
     // handsets. A master that can't be reached would be reported again and again.
     const dectradio_reg* const primary = parts_.masters.primary();
-    const bool serves = !parts_.radio.zero_argument && primary && primary->link().registered();
+    const bool serves =
+        !parts_.radio.knows_all_handsets() && primary && primary->link().registered();
     if (serves || std::exchange(down_reported_, true))
         return;
     parts_.air.send_to_air(sig_event_dect_master_down{});
     announced_ = false;
-    if (parts_.radio.zero_argument)
+    if (parts_.radio.knows_all_handsets())
         parts_.air.configure();
 }
 
 void air_activation::check_up() {
-    if (parts_.radio.zero_argument)
+    if (parts_.radio.knows_all_handsets())
         return check_complete();
     deactivation_timer_.stop();
     if (!std::exchange(active_, true))
@@ -57,7 +58,7 @@ void air_activation::check_up() {
 }
 
 void air_activation::check_complete() {
-    if (!parts_.radio.zero_argument || !parts_.masters.all_users_complete())
+    if (!parts_.radio.knows_all_handsets() || !parts_.masters.all_users_complete())
         return;
     const dectradio_reg* const primary = parts_.masters.primary();
     if (primary && primary->link().registered() && !std::exchange(announced_, true))
@@ -67,7 +68,7 @@ void air_activation::check_complete() {
 }
 
 void air_activation::check_down() {
-    if (!parts_.radio.zero_argument && !deactivation_timer_.running() && active_ &&
+    if (!parts_.radio.knows_all_handsets() && !deactivation_timer_.running() && active_ &&
         !parts_.masters.any_registered())
         deactivation_timer_.start(deactivation_delay);
 }

@@ -22,14 +22,14 @@ public:
     // check_down() after a loss.
     void check_up();
     void check_down();
-    // If ARGUMENT is 0 on the command line, the radio waits until all registrations have received
-    // their handsets. Call this also when a registration has ended.
+    // A radio that knows all handsets waits until all registrations have received theirs. Call this
+    // also when a registration has ended.
     void check_complete();
     void reconfigure_when_up() { reconfigures_ = true; }
     bool reconfigures() const { return reconfigures_; }
 
-    // True if the air side was notified that there is a master. Only used if ARGUMENT is 0 on the
-    // command line.
+    // True if the air side was notified that there is a master. Only used if the radio knows all
+    // handsets.
     bool announced() const { return announced_; }
     const text& identity() const { return identity_; } // assigned by the master
 

@@ -15,7 +15,7 @@ constexpr uint32_t losses_until_cancelled = 100;
 
 packet radio_alias(const radio_context& radio) {
     packet alias = dect_alias(dect_role::radio, dect_device_id());
-    if (radio.zero_argument)
+    if (radio.knows_all_handsets())
         alias_list_put_e164(alias, lib_string("%u", radio.options.radio_id.value()));
     return alias;
 }
@@ -105,7 +105,7 @@ void dectradio_reg::on_up(ras_event_registration_up& e) {
         parts_.activation.master_up(from_ == config::origin::extra ? packet() : e.alias);
     if (broadcast_)
         broadcast_->registration_up();
-    if (parts_.radio.zero_argument) {
+    if (parts_.radio.knows_all_handsets()) {
         // master_up() sends this request to the primary master.
         if (from_ == config::origin::extra || learned())
             link_.send(users_message(users_request{.all = true}));
@@ -119,21 +119,21 @@ void dectradio_reg::on_up(ras_event_registration_up& e) {
 }
 
 void dectradio_reg::on_down(ras_event_registration_down& e) {
-    const bool zero_argument = parts_.radio.zero_argument;
+    const bool knows_all_handsets = parts_.radio.knows_all_handsets();
     link_.went_down(e.reason);
     requests_ = 0;
     if (!learned())
         parts_.activation.master_down();
-    else if (!zero_argument)
+    else if (!knows_all_handsets)
         end_unused();
     if (broadcast_)
         broadcast_->registration_down();
     users_complete_ = false;
-    if (zero_argument)
+    if (knows_all_handsets)
         parts_.activation.reconfigure_when_up();
     announcer_.stop();
     parts_.air.master_lost(number_);
-    if (!zero_argument && ++losses_ == losses_until_cancelled)
+    if (!knows_all_handsets && ++losses_ == losses_until_cancelled)
         parts_.air.cancel_handsets(number_);
     parts_.activation.check_down();
 }
@@ -175,8 +175,9 @@ void dectradio_reg::dec_request() {
 }
 
 void dectradio_reg::end_unused() {
-    // If ARGUMENT is 0 on the command line, usages_ doesn't count the handsets.
-    const bool has_handsets = parts_.radio.zero_argument && parts_.users.next_of(number_, "");
+    // If the radio knows all handsets, usages_ doesn't count them.
+    const bool has_handsets =
+        parts_.radio.knows_all_handsets() && parts_.users.next_of(number_, "");
     if (usages_ || requests_ || has_handsets || !learned() || std::exchange(ending_, true))
         return;
     if (listener_)

@@ -163,7 +163,7 @@ radio_masters::choice master_table::select_master(std::string_view id, std::stri
         wanted = found->get();
 
     if (!wanted) {
-        if (parts_.radio.zero_argument)
+        if (parts_.radio.knows_all_handsets())
             return {outcome::unknown};
         send_to_primary(radio_request{.id = id});
         return {outcome::ask_again};

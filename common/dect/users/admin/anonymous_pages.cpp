@@ -41,8 +41,8 @@ static const char* add_anonymous(handset_table& handsets, const users_page_reque
         return insufficient_rights;
     if (ipei.empty())
         return "No input";
-    if (const dect_check checked = dect_ipei_check(ipei); !checked)
-        return ipei_error(checked);
+    if (const char* error = ipei_error(dect_ipei_check(ipei)))
+        return error;
     if (handsets.find(ipei))
         return "Duplicate IPEI";
     return handsets.add_anonymous(ipei) ? nullptr : "Vars full";

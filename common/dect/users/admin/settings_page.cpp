@@ -37,7 +37,7 @@ packet settings_page::show(arguments words) const {
 
     const system_settings& settings = database_.system.settings();
     setting_options options(nullptr, settings);
-    if (database_.start.operation != 1)
+    if (!database_.start.is_simple())
         options.offer_ac_modes({"With activation", "Allowed", "Disabled"});
     options.set(settings);
     options.write_form(setting_options::part::editable, document, info.index());
@@ -98,8 +98,8 @@ static coder_config read_coder(arguments words, const std::string& name, const c
 
 system_settings settings_page::read_settings(arguments words) const {
     constexpr size_t shortest_code = 4, longest_code = 8;
-    const bool is_kept_simple = database_.start.operation == 1;
-    const uint8_t keying = is_kept_simple ? srtp_keying::no_srtp : srtp_keying::sdes_dtls;
+    const uint8_t keying =
+        database_.start.is_simple() ? srtp_keying::no_srtp : srtp_keying::sdes_dtls;
     const system_settings& before = database_.system.settings();
     const auto text_of = [&](const char* name) { return field(words, name).value_or(""); };
 

@@ -153,8 +153,8 @@ void user_form::read_ipei(const std::string& value) {
     if (value.empty())
         return; // no handset has logged in yet
     std::string ipei = value;
-    if (const dect_check checked = dect_ipei_check(ipei); !checked) {
-        fail(ipei_error(checked));
+    if (const char* error = ipei_error(dect_ipei_check(ipei))) {
+        fail(error);
     } else if (const dectendpoint* known = database_.handsets.find(ipei)) {
         if (!known->get_user())
             error_ = "IPEI exists in anonymous list.";
@@ -169,21 +169,19 @@ void user_form::read_ipei(const std::string& value) {
 }
 
 void user_form::read_code(const std::string& value) {
-    constexpr unsigned longest = 8;
-    if (const dect_check checked = dect_ac_check(value); !checked)
-        fail(checked.count > longest ? "AC too long" : "Invalid character in AC");
+    if (const dect_check result = dect_ac_check(value); result != dect_check::ok)
+        fail(result == dect_check::too_long ? "AC too long" : "Invalid character in AC");
     handset_.ac = text::unless_empty(value);
 }
 
 void user_form::read_cki(const std::string& value) {
-    constexpr unsigned length = 4;
     handset_.cki = text::unless_empty(value);
     if (value.empty())
         return;
-    if (const dect_check checked = dect_cki_check(value); !checked) {
-        return fail(checked.count > length    ? "CKI too long"
-                    : checked.count == length ? "Invalid character in CKI"
-                                              : "CKI is too short.");
+    if (const dect_check result = dect_cki_check(value); result != dect_check::ok) {
+        return fail(result == dect_check::too_long    ? "CKI too long"
+                    : result == dect_check::too_short ? "CKI is too short."
+                                                      : "Invalid character in CKI");
     }
     has_cki_ = true;
     const dectendpoint* const known = database_.handsets.find_cki(value);
@@ -194,7 +192,7 @@ void user_form::read_cki(const std::string& value) {
 
 void user_form::end_handset() {
     has_handset_ = true;
-    const bool needs_code = database_.start.operation != 0;
+    const bool needs_code = !database_.start.radios_know_all_handsets();
     if (needs_code && handset_.ipei && !handset_.ac && !handset_.subs)
         fail("AC missing");
 }

@@ -103,8 +103,8 @@ import_result users_import::read_handset(std::string_view line) {
     constexpr size_t longest = 255;
     std::string ipei;
     const std::string_view given = str::take_until(line, "\t;").substr(0, longest);
-    if (const ipei_field failed = dect_read_ipei_field(given, ipei); failed != ipei_field::ok)
-        return static_cast<import_result>(failed);
+    if (const dect_check result = dect_read_ipei_field(given, ipei); result != dect_check::ok)
+        return static_cast<import_result>(result);
     if (database_.handsets.find(ipei) || handsets_.contains(ipei))
         return import_result::ipei_exists;
     handsets_.emplace(ipei, database_.handsets.make_anonymous(ipei));

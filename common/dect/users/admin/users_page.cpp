@@ -13,13 +13,20 @@ std::optional<std::string> users_page_request::value(const char* option) const {
     return found ? std::optional(str::url_decode(found)) : std::nullopt;
 }
 
-const char* ipei_error(const dect_check& failed) {
-    constexpr unsigned digits = 12;
-    if (failed.count < digits)
+const char* ipei_error(dect_check result) {
+    switch (result) {
+    case dect_check::ok:
+        break;
+    case dect_check::too_long:
+        return "IPEI is too long.";
+    case dect_check::too_short:
         return "IPEI is too short.";
-    if (failed.count == digits)
+    case dect_check::illegal_character:
         return "IPEI includes a wrong character.";
-    return failed.count == digits + 1 ? "IPEI checksum error" : "IPEI is too long.";
+    case dect_check::wrong_check_character:
+        return "IPEI checksum error";
+    }
+    return nullptr;
 }
 
 users_page::users_page(const char* element, dect_rights rights) {

@@ -24,7 +24,7 @@ struct users_page_request {
     bool is_full_admin() const { return rights <= dect_rights::full; }
 };
 
-const char* ipei_error(const dect_check& failed);
+const char* ipei_error(dect_check result); // null if the IPEI is valid
 
 constexpr const char* insufficient_rights = "Insufficient rights";
 constexpr const char* operation_pending = "LDAP operation pending";

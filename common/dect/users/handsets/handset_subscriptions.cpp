@@ -24,7 +24,8 @@ handset_subscriptions::handset_subscriptions(users_context& database)
     : database_(database), window_(database.self, [this] { close_all(); }) {}
 
 bool handset_subscriptions::allowed() const {
-    return database_.start.operation || database_.replication.allows_subscribing();
+    return !database_.start.radios_know_all_handsets() ||
+           database_.replication.allows_subscribing();
 }
 
 dect_ac_mode handset_subscriptions::mode_in_force() const {
@@ -122,7 +123,7 @@ void handset_subscriptions::on_subscription(const users_subscription& agreed, co
     const dect_ac_mode mode = database_.system.settings().ac_mode;
     if (!handset) {
         std::string checked = agreed.ipei;
-        if (!dect_ipei_check(checked) || checked != agreed.ipei)
+        if (dect_ipei_check(checked) != dect_check::ok || checked != agreed.ipei)
             return;
         if (database_.system.exists() && (mode != dect_ac_mode::user || agreed.login))
             database_.handsets.add_subscribed(agreed, radio, time);

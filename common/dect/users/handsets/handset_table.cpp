@@ -44,8 +44,8 @@ dectendpoint* handset_table::next(std::string_view ipei) const {
 }
 
 dectendpoint* handset_table::before(std::string_view ipei) const {
-    const auto behind = ipei.empty() ? handsets_.end() : handsets_.lower_bound(ipei);
-    return behind == handsets_.begin() ? nullptr : std::prev(behind)->second.handset;
+    const auto next = ipei.empty() ? handsets_.end() : handsets_.lower_bound(ipei);
+    return next == handsets_.begin() ? nullptr : std::prev(next)->second.handset;
 }
 
 std::vector<dectendpoint*> handset_table::anonymous() const {
@@ -325,7 +325,7 @@ static uint16_t apply_subscription(dectendpoint& handset, const users_subscripti
 void handset_table::load_anonymous() {
     for (const auto& [agreed, time] : read_anonymous_handsets()) {
         std::string checked = agreed.ipei;
-        if (!dect_ipei_check(checked) || find(checked))
+        if (dect_ipei_check(checked) != dect_check::ok || find(checked))
             continue;
         std::unique_ptr<dectendpoint> handset = make_anonymous(checked);
         apply_subscription(*handset, agreed, time);

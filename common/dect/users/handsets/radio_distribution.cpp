@@ -51,7 +51,7 @@ void radio_distribution::queue_change(users_command command, const dectendpoint&
                                                             : "delete",
                          mem_stamp(&handset));
     const users_handsets change{.command = command, .handsets = {handset.entry()}};
-    if (!database_.start.operation) {
+    if (database_.start.radios_know_all_handsets()) {
         changes_.push_back(write_dect_message(users_message(change)));
         return wake();
     }
@@ -172,7 +172,7 @@ void radio_distribution::location_update(std::string_view ipei, context_t radio)
         return;
     const context_t before = handset->get_reg_ref();
     handset->set_reg_ref(radio);
-    if (before != radio && database_.start.operation && agents_.contains(before))
+    if (before != radio && !database_.start.radios_know_all_handsets() && agents_.contains(before))
         send(before, location_cancel{.ipei = std::string(ipei)});
 }
 

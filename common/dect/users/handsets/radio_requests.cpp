@@ -10,7 +10,7 @@
 namespace tarv_os {
 
 static void handle(users_context& database, const users_subscription& agreed, context_t radio) {
-    if (database.start.operation)
+    if (!database.start.radios_know_all_handsets())
         database.radios.location_update(agreed.ipei, radio);
     database.subscriptions.update_subscription(agreed, radio);
 }

@@ -196,7 +196,7 @@ TEST(trunk_table, a_handset_that_leaves_during_its_registration_is_not_announced
     leaver.endpoint = rig.master().find_ep_by_number("10");
     leaver.endpoint->add(leaver);
     rig.at(one).forget();
-    leaver.endpoint->refresh_registration(false, true);
+    leaver.endpoint->refresh_registration({.force = true});
     serial_queue_run();
     EXPECT_FALSE(leaver.endpoint->is_registered());
     EXPECT_EQ(rig.at(one).received(), "");

@@ -111,13 +111,13 @@ TEST(dect_air_leg, reports_the_cause_when_a_handset_clears) {
         EXPECT_FALSE(rig.leg);
         EXPECT_TRUE(rig.all_gone());
     }
-    for (const bool zero_argument : {false, true}) { // the handset rejects a ringing call
+    for (const bool knows_all_handsets : {false, true}) { // the handset rejects a ringing call
         air_leg_rig rig;
-        rig.radio.context().zero_argument = zero_argument;
+        rig.radio.context().system_argument_zero = knows_all_handsets;
         const fake_call_ptr handset = bring_to(rig, to_handset, "<alert");
         handset->send(sig_event_disc{.cause = cause_ie::of(normal)});
         EXPECT_EQ(rig.to_call.last<sig_event_disc>().cause.value(),
-                  zero_argument ? rejected : normal);
+                  knows_all_handsets ? rejected : normal);
     }
 }
 
@@ -203,12 +203,13 @@ TEST(dect_air_leg, a_call_without_media_is_refused_and_an_answer_dropped) {
 
 TEST(dect_air_leg, a_single_cell_radio_gives_the_handset_its_ring_signal) {
     const sig_event_setup setup{.addr = ip_addr::v4(192, 0, 2, 1), .signal = {0x40}};
-    for (const bool zero_argument : {false, true}) {
+    for (const bool knows_all_handsets : {false, true}) {
         air_leg_rig rig;
-        rig.radio.context().zero_argument = zero_argument;
+        rig.radio.context().system_argument_zero = knows_all_handsets;
         const fake_call_ptr handset = rig.call_to_handset(setup, fty_event_call_waiting{});
-        EXPECT_EQ(handset->received(), zero_argument ? "SIG_SETUP(FTY_CALL_WAITING) SIG_USER_INFO"
-                                                     : "SIG_SETUP(FTY_CALL_WAITING)");
+        EXPECT_EQ(handset->received(), knows_all_handsets
+                                           ? "SIG_SETUP(FTY_CALL_WAITING) SIG_USER_INFO"
+                                           : "SIG_SETUP(FTY_CALL_WAITING)");
         EXPECT_EQ(handset->setup().addr, ip_addr());
     }
 }

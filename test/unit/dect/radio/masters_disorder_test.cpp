@@ -39,8 +39,8 @@ public:
         confirm_deletions();
         for (const dect_test_master& each : masters())
             each.go_down();
-        // If ARGUMENT is 0 on the command line, the radio keeps waiting for lost masters.
-        EXPECT_TRUE(masters().size() == 1 || rig_.radio().zero_argument) << masters().size();
+        // A radio that knows all handsets keeps waiting for lost masters.
+        EXPECT_TRUE(masters().size() == 1 || rig_.radio().knows_all_handsets()) << masters().size();
         EXPECT_EQ(rig_.users().next_handset(""), nullptr);
     }
 
