@@ -102,9 +102,9 @@ void keep_ids_of_holders(pbx_api& pbx, const user_record& newcomer) {
     for (const std::string& email : newcomer.emails)
         holders.push_back(users.find_user_by_email(email));
     for (pbx_user* holder : holders)
-        if (holder && holder->cn() != newcomer.cn && holder->record().yields &&
+        if (holder && holder->cn() != newcomer.cn && holder->record().gives_way &&
             holder->identity().fault().empty())
-            holder->rewrite([](user_record& record) { record.yields = false; });
+            holder->rewrite([](user_record& record) { record.gives_way = false; });
 }
 
 } // namespace tarv_os

@@ -16,7 +16,7 @@ const char* find_duplicate(pbx_api& pbx, const std::string& own_cn, const pbx_ob
 // Whether another object has any of the record's numbers or names.
 bool has_duplicate(pbx_api& pbx, const std::string& own_cn, const user_record& record);
 // Call when `newcomer` gets numbers or names that other objects already have: clears the mark
-// `yields` of these objects, so that they keep their numbers and names.
+// `gives_way` of these objects, so that they keep their numbers and names.
 void keep_ids_of_holders(pbx_api& pbx, const user_record& newcomer);
 
 } // namespace tarv_os

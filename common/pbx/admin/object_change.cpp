@@ -108,7 +108,7 @@ const char* modification::prepare(const admin_rights& rights) {
         record_.password =
             update_.pwd->empty() ? std::nullopt : pbx_.secrets().encipher(*update_.pwd);
 
-    record_.yields = record_.yields && has_duplicate(pbx_, own_cn_, record_);
+    record_.gives_way = record_.gives_way && has_duplicate(pbx_, own_cn_, record_);
     return find_duplicate(pbx_, own_cn_, update_, record_);
 }
 

@@ -93,8 +93,8 @@ const char* import_object(pbx_api& pbx, xml_body_element element) {
     }
     // An object that already holds the number keeps it. Import this one all the same: the export
     // may give the holder another number later.
-    record.yields = has_duplicate(pbx, of_guid ? of_guid->cn() : record.cn, record);
-    if (record.yields)
+    record.gives_way = has_duplicate(pbx, of_guid ? of_guid->cn() : record.cn, record);
+    if (record.gives_way)
         keep_ids_of_holders(pbx, record);
     ldap_mods mods = record.write(before);
     if (record.guid != guid())

@@ -100,7 +100,7 @@ void user_store::ldap_ctl(text context) {
 // If several entries have the same name or number, the first one read gets it. Entries marked
 // "yields" give way to others, so read them last.
 static bool may_come_first(const ldap_entry& entry) {
-    return !str::contains(entry.value("pbx"), "yields") || !user_record::read(entry).yields;
+    return !str::contains(entry.value("pbx"), "yields") || !user_record::read(entry).gives_way;
 }
 
 void user_store::on_search_result(ldap_event_search_result& e) {

@@ -29,26 +29,26 @@ void leg_links::set_calling_leg(pbx_connector_api* caller) {
         calling_leg_->links().called_legs_.push_back(&leg_);
 }
 
-void leg_links::set_pair(pbx_connector_api* other) {
-    if (pair_)
-        pair_->links().pair_ = nullptr;
-    pair_ = nullptr;
+void leg_links::set_mobility_pair(pbx_connector_api* other) {
+    if (mobility_pair_)
+        mobility_pair_->links().mobility_pair_ = nullptr;
+    mobility_pair_ = nullptr;
     if (!if_both_live(leg_, other))
         return;
-    other->links().set_pair(nullptr);
-    other->links().pair_ = &leg_;
-    pair_ = other;
+    other->links().set_mobility_pair(nullptr);
+    other->links().mobility_pair_ = &leg_;
+    mobility_pair_ = other;
 }
 
 pbx_connector_api* leg_links::far_leg() const {
-    return partner() || called_legs_.empty() ? partner() : called_legs_.front();
+    return peer_or_caller() || called_legs_.empty() ? peer_or_caller() : called_legs_.front();
 }
 
 void leg_links::leave_all() {
     while (!called_legs_.empty())
         called_legs_.back()->links().set_calling_leg(nullptr);
     set_calling_leg(nullptr);
-    set_pair(nullptr);
+    set_mobility_pair(nullptr);
     set_peer(nullptr);
 }
 

@@ -22,12 +22,13 @@ public:
     bool has_called_legs() const { return !called_legs_.empty(); }
     void set_calling_leg(pbx_connector_api* caller);
 
-    // Pairs an internal leg with the leg that provides its media: that of a mobile phone.
-    pbx_connector_api* pair() const { return pair_; }
-    void set_pair(pbx_connector_api* other); // both leave their former pairs
+    // A mobile phone's leg provides the media of an internal leg. Each is the other's pair.
+    pbx_connector_api* mobility_pair() const { return mobility_pair_; }
+    void set_mobility_pair(pbx_connector_api* other); // both leave their former pairs
 
-    pbx_connector_api* partner() const { return peer_ ? peer_ : calling_leg_; }
-    pbx_connector_api* far_leg() const; // partner() or, without a partner, the first called leg
+    pbx_connector_api* peer_or_caller() const { return peer_ ? peer_ : calling_leg_; }
+    // The peer, the calling leg or the first called leg.
+    pbx_connector_api* far_leg() const;
 
     void leave_all();
 
@@ -35,7 +36,7 @@ private:
     pbx_connector_api& leg_;
     pbx_connector_api* peer_ = nullptr;
     pbx_connector_api* calling_leg_ = nullptr;
-    pbx_connector_api* pair_ = nullptr;
+    pbx_connector_api* mobility_pair_ = nullptr;
     std::vector<pbx_connector_api*> called_legs_;
 };
 

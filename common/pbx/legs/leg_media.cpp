@@ -9,7 +9,7 @@ namespace tarv_os {
 constexpr size_t most_kept_events = 100;
 
 pbx_connector_api& leg_media::end() const {
-    pbx_connector_api* pair = leg_.links().pair();
+    pbx_connector_api* pair = leg_.links().mobility_pair();
     return pair && !leg_.is_media_end() ? *pair : leg_;
 }
 
@@ -49,7 +49,7 @@ void leg_media::leave() {
     former->media().partner_ = nullptr;
     needs_new_media_ = former->media().needs_new_media_ = true;
     for (pbx_connector_api* leg : {former, &leg_}) {
-        if (leg->marks().plays_tone && !leg->links().partner())
+        if (leg->marks().plays_tone && !leg->links().peer_or_caller())
             leg->release();
         else
             leg->state().set_flag(call_flag::hears_music, false);
@@ -88,7 +88,7 @@ bool leg_media::pass_on(event& e) const {
 }
 
 bool leg_media::needs_new_media() const {
-    pbx_connector_api* pair = leg_.links().pair();
+    pbx_connector_api* pair = leg_.links().mobility_pair();
     return needs_new_media_ || (pair && pair->media().needs_new_media_);
 }
 

@@ -39,7 +39,7 @@ route_result pbx_mobility_call::accept_mobile(pbx_connector_api& leg, sig_event_
     phone_.follow(&leg);
     pbx_mobility_local& line = make_line();
     lines_.activate(line);
-    line.links().set_pair(phone_.leg());
+    line.links().set_mobility_pair(phone_.leg());
     line.begin(pbx_mobility_local::direction::from_user, leg.ids().conference);
 
     const route_result result =
@@ -131,7 +131,7 @@ void pbx_mobility_call::join_directly() {
     if (!leg || !other || other->released() || !leg->links().peer())
         return;
     phone_.follow(nullptr);
-    lines_.active()->links().set_pair(nullptr);
+    lines_.active()->links().set_mobility_pair(nullptr);
     leg->links().set_peer(other);
     if (leg->media().partner() != &other->media().end())
         connect_media(*leg, *other);

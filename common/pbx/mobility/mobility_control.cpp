@@ -36,7 +36,7 @@ void mobility_control::activate(pbx_mobility_local& line) {
     if (line.ended())
         return;
     lines_.activate(line);
-    line.links().set_pair(phone_.leg());
+    line.links().set_mobility_pair(phone_.leg());
 }
 
 // Holds the mobile's party, and gives the mobile a new line without one.
@@ -126,7 +126,7 @@ void mobility_control::hold_line(pbx_mobility_local& line) {
     if (&line != lines_.active())
         return;
     lines_.hold_active();
-    line.links().set_pair(nullptr);
+    line.links().set_mobility_pair(nullptr);
     hold(line);
     if (pbx_connector_api* leg = phone_.leg())
         leg->media().pause();

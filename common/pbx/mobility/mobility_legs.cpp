@@ -134,8 +134,8 @@ void pbx_mobility_local::send(event e) {
             call_->connect_early_media(*this);
     } else if (e.is<sig_event_channels>()) { // the event comes from a party with early media
         if (const pbx_connector_api* source = media().partner();
-            links().pair() && source && source->links().calling_leg() == this)
-            links().pair()->xmit(std::move(e));
+            links().mobility_pair() && source && source->links().calling_leg() == this)
+            links().mobility_pair()->xmit(std::move(e));
     } else if (e.is<sig_event_conn>()) {
         record("conn-to");
         known_.clears_mobile = true;

@@ -66,7 +66,7 @@ void pbx_mobility_call::skip_delay() {
 // does.
 route_result pbx_mobility_call::call_mobile() {
     pbx_mobility_local* line = lines_.active();
-    if (closed_ || !line || !(line->links().partner() || stored_setup_))
+    if (closed_ || !line || !(line->links().peer_or_caller() || stored_setup_))
         return route_result::refused(cause_normal_unspecified);
     answer_counts_ = !ringing_time_.min;
 
@@ -134,7 +134,8 @@ void pbx_mobility_call::on_mobile_event(event& e) {
 
 void pbx_mobility_call::mobile_alerts(sig_event_alert alert) {
     pbx_mobility_local* line = lines_.active();
-    if (phone_.is_reached() || !line || !line->links().partner() || std::exchange(alerted_, true))
+    if (phone_.is_reached() || !line || !line->links().peer_or_caller() ||
+        std::exchange(alerted_, true))
         return;
     alert.media = {};
     alert.in_band_info = false;
@@ -155,7 +156,7 @@ void pbx_mobility_call::mobile_answers(sig_event_conn conn) {
     pbx_mobility_local* line = lines_.active();
     if (!line || !answer_counts_)
         return give_up();
-    line->links().set_pair(phone_.leg());
+    line->links().set_mobility_pair(phone_.leg());
     if (!stored_setup_) {
         conn.cn = {};
         conn.media = {};

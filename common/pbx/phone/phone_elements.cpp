@@ -142,14 +142,15 @@ std::string write_entries(const phone_user_config& config, const char* name,
                           phone_write_options options) {
     const auto& entries = config.*Member;
     using record = std::remove_cvref_t<decltype(entries[0])>;
-    const bool empty_too = options.all_entries && !std::is_same_v<record, phone_ldap_config>;
+    constexpr bool is_directory = std::is_same_v<record, phone_ldap_config>;
+    const bool writes_empty = options.all_entries && !is_directory;
     std::string xml;
     for (unsigned id = 0; id < entries.size(); id++) {
         const record& defaults = options.inherited ? (options.inherited->*Member)[id]
                                                    : phone_attr_desc<record>::untouched();
         const auto values =
             phone_attrs_write(entries[id], phone_attrs_of<record>(), options, defaults);
-        if (empty_too || !values.empty())
+        if (writes_empty || !values.empty())
             xml += phone_element_text(name, phone_attr_text("id", phone_value_text(id)) + values);
     }
     return xml;

@@ -62,7 +62,7 @@ void make_change(const user_record& before, const user_record& written, user_rec
                   &record::loc, &record::node, &record::hide, &record::type, &record::config,
                   &record::fake, &record::text, &record::url, &record::local, &record::gi,
                   &record::password, &record::admin, &record::admin_node, &record::admin_pbx,
-                  &record::critical, &record::no_dev, &record::yields, &record::pseudo,
+                  &record::critical, &record::no_dev, &record::gives_way, &record::pseudo,
                   &record::phone);
     const record_change<user_settings> settings{before.settings, written.settings, now.settings};
     user_settings::for_each(

@@ -24,7 +24,7 @@ bool user_record::layout(record_io& io) {
            io.converted("admin", admin, admin_level_name, admin_level_from_name) &&
            io.unless_default("admin-node", admin_node) &&
            io.unless_default("admin-pbx", admin_pbx) && io.flag("critical", critical) &&
-           io.flag("no-dev", no_dev) && io.flag("yields", yields) &&
+           io.flag("no-dev", no_dev) && io.flag("yields", gives_way) &&
            io.unless_default("config", config) && io.others(other_attributes);
 }
 

@@ -58,8 +58,8 @@ struct user_record {
     std::string admin_node; // if set, the rights are limited to this node
     std::string admin_pbx;  // if set, the rights are limited to this PBX
     bool critical = false;
-    bool no_dev = false; // no devices are derived from hw-id and H.323 name
-    bool yields = false; // other objects with the same number or name keep it
+    bool no_dev = false;    // no devices are derived from hw-id and H.323 name
+    bool gives_way = false; // other objects with the same number or name keep it
 
     std::vector<membership_record> groups;
     std::vector<diversion_record> diversions;

@@ -269,7 +269,8 @@ bool call_attempt::ring_forks(pbx_user& user, const routed_setup& routed, bool b
         pbx_fork* fork = user.forks().find(id);
         if (!phones_ring && !rings)
             skipped = delay;
-        if (fork && (fork->mobility() || delay == skipped)) {
+        const bool waits_itself = fork && fork->mobility(); // the mobility object has its own timer
+        if (fork && (waits_itself || delay == skipped)) {
             rings |= ring_fork(*fork, routed.clone(), delay - skipped, busy);
         } else if (fork) {
             delayed_forks_.push_back({id, delay - skipped});

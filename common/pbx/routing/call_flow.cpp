@@ -172,7 +172,7 @@ void pass_channels(pbx_connector_api& leg, event& e) {
 // A leg that disconnects stays connected only while the other party can hear its tones or
 // announcement.
 void pass_disconnect(pbx_connector_api& leg, event& e) {
-    const pbx_connector_api* hearer = leg.links().partner();
+    const pbx_connector_api* hearer = leg.links().peer_or_caller();
     const bool is_heard = e.as<sig_event_disc>()->in_band_info && hearer &&
                           (leg.links().peer() ? !pbx_transfering::of(*hearer)
                                               : !hearer->state().was_connected() &&

@@ -109,7 +109,7 @@ void call_router::incoming(shared_signaling sig, serial& listener, sig_event_set
 // False if the setup doesn't ask for an existing call.
 static bool take_over_call(pbx_connector_api& leg) {
     const pbx_connector_api* replaced = leg.pbx().legs().find(leg.parties().replaced_leg);
-    pbx_connector_api* party = replaced ? replaced->links().partner() : nullptr;
+    pbx_connector_api* party = replaced ? replaced->links().peer_or_caller() : nullptr;
     if (party && !party->released() && may_join(*party, leg.user()))
         connect_transferred(*party, leg);
     else if (leg.parties().replaced_leg ||

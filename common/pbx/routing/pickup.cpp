@@ -91,7 +91,7 @@ pbx_connector_api* park(pbx_connector_api& leg, pbx_user& at, int32_t position) 
 
 // A parked caller who already rings at this user can still be picked up by others.
 static bool waits_for(const pbx_user& user, const pbx_connector_api& leg) {
-    const pbx_connector_api* caller = leg.links().partner();
+    const pbx_connector_api* caller = leg.links().peer_or_caller();
     if (!leg.user() || !leg.marks().is_ordinary || leg.released() || !caller || caller->released())
         return false;
     if (!leg.state().is_parked())
@@ -137,7 +137,7 @@ bool pick_up(pbx_user& user, const pickup_selector& selector) {
     const pbx_connector_api* waiting = find_pickup(user, selector);
     if (!waiting)
         return false;
-    return move_to_phones(*waiting->links().partner(), user,
+    return move_to_phones(*waiting->links().peer_or_caller(), user,
                           facility_list(fty_event_cp_pick_exe{
                               .call_id = waiting->ids().call,
                               .picking_up = party_of(user.address()),

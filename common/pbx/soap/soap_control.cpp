@@ -161,7 +161,7 @@ static pbx_connector_api* caller_to_pick(pbx_user& user, soap_request& request) 
             return nullptr;
     }
     const pbx_connector_api* waiting = find_pickup(user, selector);
-    return waiting ? waiting->links().partner() : nullptr;
+    return waiting ? waiting->links().peer_or_caller() : nullptr;
 }
 
 static void user_pickup(soap_request& request) {
@@ -179,7 +179,7 @@ static sig_party requested_target(soap_request& request, const pbx_user& by) {
 }
 
 static bool redirect_partner(pbx_connector_api& leg, soap_request& request) {
-    pbx_connector_api* other = leg.links().partner();
+    pbx_connector_api* other = leg.links().peer_or_caller();
     if (!other || !leg.user())
         return false;
     const endpoint_addr &own = leg.parties().own, &far = other->parties().own;
@@ -204,7 +204,7 @@ static void user_reroute(soap_request& request) {
     bool done = false;
     if (const pbx_soap_call* call = pbx_soap_call::find(request); call && call->leg()) {
         pbx_user& by = call->owner().user();
-        if (pbx_connector_api* other = call->leg()->links().partner())
+        if (pbx_connector_api* other = call->leg()->links().peer_or_caller())
             done = redirect(*other, by, requested_target(request, by));
     }
     request.answer().put_bool("return", done);

@@ -204,7 +204,7 @@ static void write_parties(soap_writer& item, uint32_t version, const pbx_soap_ca
     for (const auto& [type, address] : report.parties)
         write_party(list, type,
                     is_withheld(*report.leg, address.number) ? endpoint_addr() : address);
-    if (const pbx_connector_api* other = report.leg->links().partner())
+    if (const pbx_connector_api* other = report.leg->links().peer_or_caller())
         write_party(list, "norm", normalised_party(*report.leg, *other));
 }
 

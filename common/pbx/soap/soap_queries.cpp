@@ -45,23 +45,23 @@ static pbx_user* next_by_h323(const pbx_user& user) {
 
 static soap_user_walk requested_walk(soap_request& request) {
     pbx_api& pbx = soap_pbx(request);
-    const bool behind = request.get_bool("next");
+    const bool wants_next = request.get_bool("next");
     pbx_user* named = soap_named_user(request, "cn");
     if (const text e164 = request.get_string("e164")) {
         std::string digits(party_number::from_text(e164.view(), 128).digits());
-        if (named && !behind)
+        if (named && !wants_next)
             digits.insert(0, pbx.numbers().node_prefix(named->node()));
         using enum number_plan::search;
-        return {pbx.numbers().find_user_by_number(digits, behind ? next : this_or_next),
+        return {pbx.numbers().find_user_by_number(digits, wants_next ? next : this_or_next),
                 next_by_number};
     }
     if (named)
-        return {behind ? next_by_cn(*named) : named, next_by_cn};
+        return {wants_next ? next_by_cn(*named) : named, next_by_cn};
     const text cn = request.get_string("cn"), h323 = request.get_string("h323");
     if (cn || !h323)
         return {pbx.users().first_user_from(cn.view()), next_by_cn};
     if (pbx_user* user = pbx.users().find_user_by_h323(h323.view()))
-        return {behind ? next_by_h323(*user) : user, next_by_h323};
+        return {wants_next ? next_by_h323(*user) : user, next_by_h323};
     return {pbx.users().next_user_by_h323(h323.view()), next_by_h323};
 }
 

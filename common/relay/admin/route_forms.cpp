@@ -197,7 +197,7 @@ packet relay_forms::edit_map(const form& sent) {
     if (!route || (!insert.empty() && insert != "prev-map" && insert != "next-map"))
         return insert_route(sent, route, routes_.write_route({}, sources, edit));
     if (!insert.empty())
-        edit.where = insert == "prev-map" ? map_edit::place::before : map_edit::place::behind;
+        edit.where = insert == "prev-map" ? map_edit::place::before : map_edit::place::after;
     route_lines lines = unsaved_routes();
     lines.push_back(route_line(route->id, routes_.write_route(*route, sources, edit)));
     return change_routes(sent, std::move(lines), route->id, id + (insert == "next-map"),

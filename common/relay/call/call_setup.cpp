@@ -14,12 +14,10 @@ namespace tarv_os {
 static const decltype(sig_event_setup::bc) bearer_of_signalling{0xa8, 0x80};
 constexpr size_t max_dialled_digits = 30;
 
-// Copies the properties of the interface to the leg. Returns the options for the leg's call.
-static uint32_t set_leg_interface(relay_connector& leg, const gk_interface& from,
-                                  context_t registration) {
+static void copy_properties(const gk_interface& from, relay_connector& leg,
+                            context_t registration) {
     const relay_context& relay = leg.entity.relay;
     const interface_settings& settings = from.settings();
-    const uint32_t options = from.call_options();
     const gk_registration* peer = relay.registrar.find(registration);
     peer = peer ? peer : from.static_reg();
     leg.at = from.for_leg();
@@ -27,7 +25,6 @@ static uint32_t set_leg_interface(relay_connector& leg, const gk_interface& from
     leg.at.early_connect = settings.early_connect;
     leg.at.generate_time = settings.generate_time;
     leg.at.setup_ack = settings.setup_ack;
-    return options;
 }
 
 // ---- Taking a call
@@ -56,7 +53,7 @@ void accept_setup(relay_context& relay, gk_interface& from, serial* listener,
     };
     if (!from.listens())
         return relay.calls.remove(call);
-    const uint32_t options = set_leg_interface(leg, from, setup.reference);
+    copy_properties(from, leg, setup.reference);
     // Disabled ports still get calls, and refuse them.
     const bool is_disabled = from.settings().disabled;
     if (is_disabled || (!channel && setup.bc != bearer_of_signalling)) {
@@ -71,7 +68,7 @@ void accept_setup(relay_context& relay, gk_interface& from, serial* listener,
         call.ids.set_conference_id(*setup.conf_id);
     relay.records.log(call, "Alloc");
 
-    if (!leg.create_call(from.sig(), options, "R_ACCEPT") ||
+    if (!leg.create_call(from.sig(), from.call_options(), "R_ACCEPT") ||
         (channel && !open_incoming_channel(leg, from, setup))) {
         leg.close();
         refuse(cause_resource_unavailable);
@@ -95,12 +92,12 @@ void accept_register(relay_context& relay, gk_interface& from, serial* listener,
     relay_connector& leg = call.incoming;
     if (!from.listens() || !from.sig())
         return relay.calls.remove(call);
-    const uint32_t options = set_leg_interface(leg, from, 0);
+    copy_properties(from, leg, 0);
     leg.create_facility_entity(*from.sig().get());
     const std::vector<event> asked =
         leg.facilities() ? leg.facilities()->decode_list(request.facilities) : std::vector<event>();
     const auto found = std::ranges::find_if(asked, &event::is<fty_event_q950_cc_t_request>);
-    if (found == asked.end() || !leg.create_call(from.sig(), options, "R_ACCEPT")) {
+    if (found == asked.end() || !leg.create_call(from.sig(), from.call_options(), "R_ACCEPT")) {
         relay.self.send(listener,
                         sig_event_accept{.cause = cause_ie::of(cause_facility_not_implemented)});
         return relay.calls.remove(call);
@@ -117,8 +114,8 @@ void accept_register(relay_context& relay, gk_interface& from, serial* listener,
 
 void dummy_call(relay_context& relay, gk_interface& registered) {
     relay_entity& call = relay.calls.create(relay, relay_entity::use::signalling);
-    const uint32_t options = set_leg_interface(call.outgoing, registered, 0);
-    if (!call.outgoing.create_call(registered.sig(), options, "R_DUMMY"))
+    copy_properties(registered, call.outgoing, 0);
+    if (!call.outgoing.create_call(registered.sig(), registered.call_options(), "R_DUMMY"))
         return relay.calls.remove(call);
     call.outgoing.send(sig_event_setup{.sending_complete = true, .user_user = octets("", 1)});
 }

@@ -152,6 +152,7 @@ interface_line read_gateway_line(arguments words) {
     interface_settings gateway = begin_settings(words, interface_kind::voip);
     gateway.flags = str::copy(word_at(words, 2), max_flags_word);
     read_word_by_word(words, gateway);
+    // A SIP peer is also found by its proxy or domain.
     gateway.has_addr |= is_sip(gateway.protocol) && (gateway.proxy || gateway.gk_id);
     if (gateway.type != voip_type::enum_gateway)
         gateway.enum_suffix = {};

@@ -88,7 +88,7 @@ void relay_media_relay::serial_event(serial* sender, event& e) {
     const bool of_incoming = e.context() == 0;
     side& own = sides_[!of_incoming];
     if (sender == own.rtp)
-        return on_rtp_event(own, e);
+        return on_video_rtp_event(own, e);
     if (sender != own.audio && sender != own.video)
         return;
     if (e.is<ph_event_deactivate>()) {
@@ -100,18 +100,18 @@ void relay_media_relay::serial_event(serial* sender, event& e) {
     }
 }
 
-void relay_media_relay::on_rtp_event(side& of, event& e) {
+void relay_media_relay::on_video_rtp_event(side& own, event& e) {
     if (e.is<channel_event_media_initialized>()) {
-        if (of.video)
-            send(*of.video, std::move(e));
+        if (own.video)
+            send(*own.video, std::move(e));
         else
-            send(*of.rtp, channel_event_media_reject{});
+            send(*own.rtp, channel_event_media_reject{});
     } else if (const auto* started = e.as<channel_event_rtpch_started>()) {
-        of.rtp_port = started->value;
+        own.rtp_port = started->value;
         if (setup_waits_ && call_)
             send_held_setup(*call_);
     } else if (e.is<channel_event_rtpch_stopped>()) {
-        send(relay_.rtpch.get(), serial_event_close{of.rtp.take()});
+        send(relay_.rtpch.get(), serial_event_close{own.rtp.take()});
         close_if_done();
     }
 }

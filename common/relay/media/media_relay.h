@@ -29,7 +29,7 @@ public:
 
 private:
     struct side {
-        serial_ptr<serial> audio, video, rtp;
+        serial_ptr<serial> audio, video, rtp; // `rtp` is the port for video
         std::optional<uint16_t> rtp_port;
         ip_addr remote_addr;
         uint16_t remote_port = 0;
@@ -37,7 +37,7 @@ private:
     };
 
     void serial_event(serial* sender, event& e) override;
-    void on_rtp_event(side& of, event& e);
+    void on_video_rtp_event(side& own, event& e);
     bool open_pair(serial_ptr<serial> side::*channel, const char* master, const char* slave);
     void configure_rtp(const side& of);
     void close_if_done();

@@ -136,9 +136,9 @@ std::string gk_route_table::write_route(const gk_to& route, uint64_t sources,
             line += " " + map->route_text();
             continue;
         }
-        const bool replaced = edit->text && edit->where == map_edit::place::instead;
-        const std::string old = replaced ? "" : " " + map->route_text(edit->cgpn_maps);
-        line += edit->where == map_edit::place::behind ? old + added : added + old;
+        const bool keeps_old = !edit->text || edit->where != map_edit::place::instead;
+        const std::string old = keeps_old ? " " + map->route_text(edit->cgpn_maps) : "";
+        line += edit->where == map_edit::place::after ? old + added : added + old;
     }
     return route.maps.empty() ? line + added : line;
 }

@@ -30,9 +30,10 @@ struct gk_call_counter {
 
 // A change to one map of a route.
 struct map_edit {
-    enum class place : uint8_t { instead, before, behind };
+    enum class place : uint8_t { instead, before, after };
     uint16_t id = 0;
-    std::optional<std::string> text; // text of the new map; if empty, the old map is deleted
+    // Text of the new map. If it is empty, the old map is deleted; without it, the old map stays.
+    std::optional<std::string> text;
     place where = place::instead;
     std::optional<std::string> cgpn_maps; // new maps for the calling number in the old map
 };

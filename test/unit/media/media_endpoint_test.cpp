@@ -187,19 +187,20 @@ TEST_F(media_endpoints, close_a_channel_whose_owner_has_gone) {
     } end("END");
     memory_network net;
     const media_device device(net, "NET", ip_addr::v4(192, 0, 2, 1));
-    for (int moment = 0; moment < 3; ++moment) {
+    enum moment : uint8_t { before_return, when_asked_for_return, during_return };
+    for (const moment when : {before_return, when_asked_for_return, during_return}) {
         end.victim = std::make_unique<lender>();
         end.victim->serial::bind(one, 0);
         end.victim->media_initialize({.flags = channels::no_ice});
         serial_queue_run();
-        if (moment)
+        if (when != before_return)
             end.victim->media_close();
-        if (moment == 2)
+        if (when == during_return)
             end.send(end, channel_event_pause{});
         else
             end.victim.reset();
         serial_queue_run();
-        EXPECT_TRUE(mem_client_count_is("rtp_channel", 0)) << moment;
+        EXPECT_TRUE(mem_client_count_is("rtp_channel", 0)) << when;
     }
     EXPECT_TRUE(one.close());
 }

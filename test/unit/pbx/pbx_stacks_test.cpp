@@ -398,6 +398,8 @@ TEST_F(pbx_stacks_mobile, it_does_not_ring_for_a_request_for_call_completion) {
     EXPECT_TRUE(parties.empty());
 }
 
+// To order a call, the PBX calls Carl's phone and, when it answers, sends it a REFER. The phone
+// then places a call of its own, which rings at Bob's mobile.
 TEST_F(pbx_stacks_mobile, a_phone_places_the_call_ordered_by_a_client) {
     pbx_client_makecall::place(*box.user("carl").registrations().first(),
                                sig_party::from_text("20"));
@@ -408,7 +410,7 @@ TEST_F(pbx_stacks_mobile, a_phone_places_the_call_ordered_by_a_client) {
     EXPECT_TRUE(order.refers_to.starts_with("<sip:20@"));
     party& call = add_party("carl");
     send(call.dialog.request("INVITE", call.sdp()));
-    EXPECT_EQ(parties.size(), 3u); // the third party is Bob's mobile, which rings
+    EXPECT_EQ(parties.size(), 3u);
     send(order.dialog.request("NOTIFY",
                               typed("message/sipfrag;version=2.0", "SIP/2.0 200 OK\r\n",
                                     "Event: refer\r\nSubscription-State: terminated\r\n")));

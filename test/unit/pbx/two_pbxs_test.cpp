@@ -167,7 +167,7 @@ TEST(two_pbxs, a_party_that_answers_later_is_notified_of_the_new_caller) {
 }
 
 // Ben forwards to Anna, who calls him.
-TEST(two_pbxs, a_caller_reached_by_their_own_call_cannot_connect_it) {
+TEST(two_pbxs, a_call_diverted_back_to_its_caller_cannot_be_joined_with_itself) {
     four_phones rig;
     rig.slave.put_user("ben", "20", {"<cd type='cfu'><ep e164='10'/></cd>"});
     const fake_call_ptr out = rig.anna.dial("20"), in = rig.anna.call();

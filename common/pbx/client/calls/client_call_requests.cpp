@@ -91,7 +91,7 @@ void call_transfer(pbx_client_session& session, const pbx_client_request& reques
 
 void call_transfer_to(pbx_client_session& session, const pbx_client_request& request) {
     const pbx_client_call* call = session.calls().find(request.number("id"));
-    pbx_connector_api* other = call ? call->leg()->links().partner() : nullptr;
+    pbx_connector_api* other = call ? call->leg()->links().peer_or_caller() : nullptr;
     if (!other)
         return;
     const endpoint_addr &own = call->leg()->parties().own, &far = other->parties().own;

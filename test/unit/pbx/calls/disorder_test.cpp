@@ -322,8 +322,8 @@ private:
         case 3:
             return void(transfer(*leg, *other));
         case 4:
-            if (leg->marks().is_ordinary && leg->links().partner())
-                redirect(*leg->links().partner(), *user, any_party());
+            if (leg->marks().is_ordinary && leg->links().peer_or_caller())
+                redirect(*leg->links().peer_or_caller(), *user, any_party());
             return;
         case 5:
             return void(rig_.pbx().wakeups().run_wakeup(*user, "7"));

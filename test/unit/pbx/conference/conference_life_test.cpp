@@ -178,7 +178,7 @@ private:
         case 5:
             return void(transfer(leg, other));
         case 6:
-            if (pbx_connector_api* far = leg.links().partner(); far && leg.user())
+            if (pbx_connector_api* far = leg.links().peer_or_caller(); far && leg.user())
                 redirect(*far, *leg.user(), sig_party::from_text(pick({"512", "513", "20"})));
             return;
         case 7:

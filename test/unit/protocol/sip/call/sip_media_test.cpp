@@ -646,11 +646,12 @@ TEST_P(sip_joined_media, each_peer_gets_the_streams_of_its_own_session) {
     rig.sent();
 
     unpause();
-    for (const bool offers : {false, true}) { // the peer that is asked first makes the offer
+    // The first INVITE asks its peer for an offer, which the second one passes on.
+    for (const bool has_offer : {false, true}) {
         ASSERT_EQ(rig.sent(), "INVITE");
-        EXPECT_EQ(lines_of(rig.last("INVITE").body()), offers ? refused_video : "");
+        EXPECT_EQ(lines_of(rig.last("INVITE").body()), has_offer ? refused_video : "");
         rig.respond("INVITE", 200,
-                    offering(offers || has_video("INVITE") ? refused_video : sound, 3));
+                    offering(has_offer || has_video("INVITE") ? refused_video : sound, 3));
         pass_on();
     }
     EXPECT_EQ(rig.sent(), "ACK ACK");
