@@ -27,7 +27,8 @@ struct feature_user {
 
     // Returns a copy of the list, for loops in which calls may end.
     std::vector<serial_ptr<dtmffty_call>> present_calls() const;
-    sig_event_setup own_setup() const; // a setup for requests, which call the user's own number
+    // The setup of a call that only carries a request. It calls the user's own number.
+    sig_event_setup own_setup() const;
     // Whether the network sends tones and texts for the user.
     bool remote_controlled() const {
         return encoding == feature_call_sides::facility_encoding::convert && cfg.remotecc();

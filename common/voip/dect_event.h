@@ -104,7 +104,7 @@ struct sig_event_dect_config_radio {
     uint16_t mask = 0;
     uint16_t value3 = 8;
     uint16_t radio_id = 0;
-    bool slave = false; // synchronisation is configured
+    bool slave = false; // the radio synchronises to `master` or `alt_master`
     uint16_t master = 0;
     uint16_t alt_master = 0;
     bool no_time_display = false;

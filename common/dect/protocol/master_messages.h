@@ -54,7 +54,7 @@ struct location_answer {
 // Another master at which the radio must register, for one handset, or for all handsets that dial
 // that master's id.
 struct handset_referral {
-    text radio; // radio that has asked; only set by the mobility master
+    text radio; // radio that sent the request; only set by the mobility master
     text ipei;
     bool ar_request = false;
     bool ck_request = false;
@@ -68,7 +68,7 @@ struct handset_referral {
 };
 
 struct master_referral {
-    text radio; // radio that has asked; only set by the mobility master
+    text radio; // radio that sent the request; only set by the mobility master
     text id;
     text name;
     octets key;

@@ -87,7 +87,7 @@ struct mobility_cki_cancel {
 // ---- From the mobility master: the element "mobmaster".
 
 struct mobmaster_cki {
-    text radio; // the radio that asked
+    text radio; // the radio that sent the request
     text ipei;
     text cki;
     text error;

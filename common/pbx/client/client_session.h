@@ -77,7 +77,7 @@ public:
     packet info() const; // the element "client-session"
     std::string log_line(const char* what) const;
 
-    packet request_login(); // the answer to a new client
+    packet request_login(); // returns the element "login-request" for a new client
     enum class login_result : uint8_t { refused, failed, redirected, connected };
     login_result login(const pbx_client_request& request, packet& answer);
     bool keep_poll_open(serial& requester, const pbx_client_request& request); // false: refused

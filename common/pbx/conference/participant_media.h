@@ -69,8 +69,9 @@ private:
     // Calls to the devices, by the index of the room's share.
     std::array<pbx_conference_mcu_call*, 3> mcu_{};
     phase phase_ = phase::none;
-    packet caller_channels_;                // the caller's last offer or selection
-    std::vector<const mcu_share*> awaited_; // devices that other members are calling
+    packet caller_channels_; // the caller's last offer or selection
+    // Shares whose device is being called for another participant. This one waits for the result.
+    std::vector<const mcu_share*> awaited_;
 };
 
 } // namespace tarv_os

@@ -85,7 +85,8 @@ user_record user_record::read(const ldap_entry& entry) {
     std::ranges::copy(guid, record.guid.begin());
     record.set_email_text(entry.value("email"));
 
-    // Use only the first <user>: the values after it contain text from users with fewer rights.
+    // Use only the first <user>. Users with fewer rights can write text into the values after it,
+    // and could forge another <user> there.
     bool has_settings = false;
     for (const auto& [name, value] : entry.attributes) {
         if (!str::equal_nocase(name, "pbx"))

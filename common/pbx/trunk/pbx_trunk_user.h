@@ -72,7 +72,8 @@ private:
     device_rotation devices_;
     line_indexes lines_;
     std::map<int32_t, pbx_trunk_call*> calls_; // calls by line index; owned by their legs
-    std::optional<hand_over> pending_; // data for the intercept of the leg that is being placed
+    // Set while the router calls a gateway. connector_added() gives it to the new leg's intercept.
+    std::optional<hand_over> pending_;
     bool looping_back_ = false;
 };
 

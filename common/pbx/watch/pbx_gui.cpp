@@ -4,7 +4,8 @@
 namespace tarv_os {
 namespace {
 
-// Opens the display of a special object. Needs no rights: the object itself decides what to show.
+// Connects an observer with the display (GUI) that a special object offers. The observer needs no
+// rights, because the object itself decides what to show.
 class pbx_gui final : public pbx_monitor {
 public:
     pbx_gui(pbx_user& owner, pbx_gui_info& info, sig_party target)

@@ -5,8 +5,8 @@
 
 namespace tarv_os {
 
-// The media that each side gets instead of an answer. A side without an offer gets the other's
-// offer, and answers it.
+// Each side receives an answer that is made from the other side's offer. If only one side has
+// offered codecs, the other side receives that offer, and answers it.
 struct crossed_offers {
     call_media to_first, to_second;
 };

@@ -84,9 +84,9 @@ private:
     config_text service_uri_{this, "service-uri"};
     config_text softkey_name_{this, "softkey-name"};
 
-    // Set by the argument LETTERS of the first command line.
+    // Each is switched by a letter in the argument LETTERS of the first command line.
     struct {
-        bool converts_mwi = false;    // letter A: the option "mwi" is used
+        bool converts_mwi = false;    // letter A: "mwi" replaces the other message-waiting options
         bool display = false;         // letter D
         bool only_logout = false;     // letter L
         bool restart_for_mwi = false; // letter M

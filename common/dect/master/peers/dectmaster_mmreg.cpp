@@ -144,7 +144,7 @@ void dectmaster_mmreg::on_message(ras_event_tarvelonics_data& e) {
         handle(*standby);
 }
 
-// Removes the name of the radio that asked, since that radio doesn't need it.
+// Removes the name of the requesting radio, since that radio doesn't need it.
 template <class Referral>
 static Referral for_radio(Referral referral) {
     referral.radio = {};

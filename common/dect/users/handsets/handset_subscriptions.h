@@ -53,7 +53,7 @@ public:
     void end_request(std::string_view ipei) override;
 
     // ---- Reports from radios
-    // A subscription with `login` counts even if nobody has requested it.
+    // A subscription with `login` is accepted even without an earlier subscription_request().
     void update_subscription(const users_subscription& agreed, context_t radio) override {
         on_subscription(agreed, radio, 0);
     }

@@ -155,7 +155,7 @@ private:
 
 // An INVITE or UPDATE is open, so the peer can't get a new offer now.
 const received_channels::rule received_channels::during_transaction[] = {
-    // The peer has requested an offer, too, so the call layer gets its request back.
+    // The peer has requested an offer, too, so the call layer is asked to make one.
     {{request}, {app_offered}, always, &self::return_request, handled},
     // The earlier offer hasn't been sent yet.
     {any, {app_offered}, &self::media_end_elsewhere, &self::replace_offer, handled},

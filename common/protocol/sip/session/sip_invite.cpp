@@ -149,7 +149,7 @@ void received_invite::overlap(sip_call& call) {
         call.process_net_event(sig_event_info{.cdpn = party_number(party_number::unknown, more)});
     call.dialog.read_parties(invite_);
     sip_init_contact(call);
-    sip_init_identity(call); // otherwise the caller sees the first digit as the called number
+    sip_init_identity(call); // shows the caller the whole number, not only its first digits
 }
 
 // ---- INVITE with Replaces

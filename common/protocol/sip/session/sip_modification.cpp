@@ -126,7 +126,7 @@ bool session_modification::is_acceptable(result outcome) const {
 // ---- The two requests
 
 void session_modification::by_reinvite(sip_tas_invite& tas) {
-    if (call_.transfer.end_refer()) // the peer takes the call back
+    if (call_.transfer.end_refer()) // the peer continues this call, so our REFER has failed
         call_.report_facility(fty_event_ct_initiate_result{.error = 1});
     call_.transfer.peer_leaves(false);
     call_.session_timer.read_modification(request_);

@@ -101,7 +101,7 @@ private:
         };
 
         explicit meddler(pbx_disorder_players& players) : players(players) {}
-        // Without its monitor, a leg may end, and this object must still be notified of that.
+        // Deleting the monitor may end a leg, which notifies this object. So it is deleted first.
         ~meddler() { monitor.reset(); }
         void told_of(pbx_connector_api& leg) {
             if (players.one_in(10))
