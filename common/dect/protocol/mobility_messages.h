@@ -58,7 +58,7 @@ struct mobility_identity {
     octets key;
     ip_addr alternate;
     text delete_registrations_of; // name of the standby or mirror that registered here, or none
-    ip_addr check_standby;        // if that is none: a standby's address, maybe out of date
+    ip_addr check_standby;        // else a standby's address, which may be out of date
 };
 
 // "request": a radio's request that the master can't answer itself.

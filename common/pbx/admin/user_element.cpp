@@ -59,7 +59,7 @@ void user_writer::write_user() {
     write_lists();
     write_pseudo();
     for (const std::string& other : record_.others)
-        if (stored_xml(other)) // what isn't XML would spoil the whole listing
+        if (stored_xml(other)) // other text would make the whole listing invalid
             element_.add_xml(other);
     if (!is_stored())
         for (const pbx_registration* registration : user_.registrations().all())

@@ -51,7 +51,7 @@ static void name_phone(const pbx_connector_api& phone, std::vector<event>& facil
         if (auto* name = each.as<fty_event_name_identification>()) {
             if (!name->restricted)
                 name->name = display;
-            else if (name->name.view() != display) // a withheld name stays only if it is the user's
+            else if (name->name.view() != display) // a phone may only send its own user's name
                 name->name = {};
             name->name_ucs2 = {};
         } else if (auto* diversion = each.as<fty_event_diverting_leg2>()) {

@@ -51,7 +51,7 @@ private:
     std::optional<int> previous_; // none until the key digit has come
     bool decoding_ = false;
     bool collecting_ = false;
-    char kind_ = 0; // the first key after A: what the following keys mean
+    char kind_ = 0; // the first key after A, which gives the following keys their meaning
     party_number collected_;
 };
 

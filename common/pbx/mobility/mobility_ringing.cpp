@@ -27,7 +27,8 @@ route_result pbx_mobility_call::ring(pbx_connector_api& caller, const sig_event_
     if (result) {
         line.await_answer(how.no_reply_time);
     } else {
-        line.links().set_calling_leg(nullptr); // the failure that is returned releases the caller
+        // The router handles the returned failure, so close() must not release the caller.
+        line.links().set_calling_leg(nullptr);
         close(result.cause);
     }
     return result;

@@ -61,7 +61,7 @@ private:
     static constexpr int true_time = 0, ext_name = 4, ext_no = 5, bool_man = 6, mon = 7,
                          start_h = 14, start_day = 18, time_map = 24;
 
-    // Functions for a range of keywords leave out `to`.
+    // The keywords in a range end before `to`.
     struct state {
         bool any(int from, int to) const {
             return std::any_of(values + from, values + to,

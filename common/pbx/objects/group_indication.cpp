@@ -72,7 +72,7 @@ private:
     pbx_group_indication& owner_;
     const context_t phone_;
     state state_ = state::calling;
-    std::deque<event> pending_; // sent after the phone's answer, or by the next call
+    std::deque<event> pending_; // sent when the phone has answered this call or the next one
 };
 
 // Sending may end legs, registrations and this object, so loops run over copies.

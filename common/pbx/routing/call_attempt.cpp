@@ -134,7 +134,8 @@ route_result call_attempt::call_user(pbx_user& user, std::vector<event> more_fac
 }
 
 route_result call_attempt::call_phones(pbx_user& user, std::vector<event> more_facilities) {
-    const user_ref former = called_ ? called_ : picked_from_; // not a user who picked the call up
+    // The user who was called first, even if others have picked the call up since.
+    const user_ref former = called_ ? called_ : picked_from_;
     route_result result = call_user(user, std::move(more_facilities), branch::phones_only);
     if (result)
         picked_from_ = former;

@@ -157,7 +157,7 @@ void dectfty_call::send_user(event e) {
     add_answer(e, &crossed_offers::to_first);
     const auto* const disc = e.as<sig_event_disc>();
     if (leg* const to = legs.selected()) {
-        if (disc && rings_) // nobody would hear a tone yet
+        if (disc && rings_) // the user hasn't answered, so wouldn't hear a busy tone
             return to->send(sig_event_rel{.cause = disc->cause});
         return to->send(std::move(e));
     }

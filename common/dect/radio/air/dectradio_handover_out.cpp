@@ -156,7 +156,8 @@ bool dectradio_handover_out::filter_for_master(event& e) {
         normalise_keypad(*info);
     } else if (e.is<sig_event_conn>()) {
         air_.send(sig_event_conn_ack{});
-        master_.send(sig_event_info{.keypad = octets("!", 1)}); // the old radio answers the call
+        // The keypad "!" makes the old radio answer the call.
+        master_.send(sig_event_info{.keypad = octets("!", 1)});
         connected_ = true;
         return false;
     } else if (e.is<sig_event_facility>()) {

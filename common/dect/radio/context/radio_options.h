@@ -12,7 +12,7 @@ enum : uint32_t {
     subscription = 0x0008,
     request = 0x0010,
     radio_info = 0x0020,
-    stack = 0x0040, // the calls on the stacks
+    stack = 0x0040, // traces of the protocol stacks' calls
     events = 0x0080,
     registration = 0x0100,
     logging = 0x0200,

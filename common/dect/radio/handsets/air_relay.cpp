@@ -109,7 +109,7 @@ void air_relay::handset_added(dectlocalendpoint& handset) {
 
 void air_relay::handset_changed(dectlocalendpoint& handset, uint16_t changes) {
     using namespace handset_change;
-    // What description() contains. Cipher keys and MCID have updates of their own.
+    // Changes that require a new description(). Cipher keys and MCID have updates of their own.
     constexpr uint16_t described = subscription_added | subscription_removed |
                                    subscription_changed | display_set | display_changed | ac_set |
                                    ac_changed | assignment | user_number;
@@ -169,7 +169,8 @@ dectradio_reg_if* air_relay::registration_of(const dectlocalendpoint& handset) c
 
 void air_relay::leave_registration(context_t registration) const {
     dectradio_reg* const left = parts_.masters.find(registration);
-    if (left && parts_.radio.knows_all_handsets()) // located_ then keeps no registration in use
+    // An unused registration ends when it leaves located_, which is empty in this case.
+    if (left && parts_.radio.knows_all_handsets())
         left->end_unused();
 }
 

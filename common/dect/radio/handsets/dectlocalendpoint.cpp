@@ -107,7 +107,8 @@ std::string dectlocalendpoint::xml() const {
     xml_io document;
     const xml_body_node ep =
         xml_body_node(document, xml_io::none).add("ep").attribute("ipei", ipei);
-    ep.text_if_any("subscription", lib_string("%.3H", byte_view(subscription))) // keys follow
+    // Shows only the first three bytes of the subscription, because the others contain keys.
+    ep.text_if_any("subscription", lib_string("%.3H", byte_view(subscription)))
         .text_if_any("cki", cki)
         .text_if_any("cipher_key", hidden_if_any(!cipher_key.empty()))
         .text_if_any("mcid", mcid_)

@@ -27,7 +27,7 @@ public:
     text recording_address() const override;
 
     template <class Message>
-    void send_to_primary(Message message) { // a dect_message, or one passed on unread
+    void send_to_primary(Message message) { // a dect_message, or an encoded one
         if (primary_)
             primary_->link().send(std::move(message));
     }

@@ -135,7 +135,7 @@ void handset_table::unassign(dectendpoint& handset, std::string_view code) {
 // Until the directory has stored the release, the user's entry is out of date.
 directory_link::ended handset_table::remember_release(const dectendpoint& handset) {
     if (!database_.directory.connected())
-        return {}; // without a connection, the directory won't store it
+        return {}; // without a connection, the directory won't store the release
     const auto released = *released_.emplace(handset.ipei, handset.get_user()->guid).first;
     return [this, released](bool) { released_.erase(released); };
 }
@@ -166,7 +166,7 @@ void handset_table::release_handset(dectuser& user) {
 
 void handset_table::replace(dectuser& user, std::unique_ptr<dectendpoint> read, uint16_t changes) {
     if (released_.contains({read->ipei, user.guid}))
-        return; // the entry is older than the release
+        return; // the directory hasn't stored yet that the user has lost this handset
     read->assign_to(user);
     const auto known = handsets_.find(read->ipei);
     if (known == handsets_.end()) {

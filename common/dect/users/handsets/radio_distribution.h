@@ -43,7 +43,7 @@ private:
     struct news {
         packet message;
         bool only_settings = false;
-        std::deque<context_t> due; // radios that still need it
+        std::deque<context_t> due; // radios that haven't received the message yet
     };
 
     void distribute();

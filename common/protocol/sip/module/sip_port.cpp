@@ -151,7 +151,7 @@ bool sip_port::is_follow_up(const SIPMessage& request) const {
 // These requests aren't retransmissions.
 bool sip_port::is_played_again(const SIPMessage& request, uint64_t number) const {
     const sip_method method = SIP_CSeq(request).method;
-    if (method == sip_method::invite) // a call with this Call-ID was opened by the INVITE itself
+    if (method == sip_method::invite) // the call found below would be this INVITE's own call
         return false;
     const sip_call* const call = find_call({.call_id = request.call_id()});
     if (!call || call->is_control())

@@ -75,7 +75,7 @@ void sip_answer_deadline::on_timer() {
     }
     if (open.sent() &&
         (call_.exchange.is(sip_exchange::app_must_answer) || sip_awaits_ack(*open.sent()))) {
-        call_.media.answer_with_peers_coder(); // an ACK or PRACK can't refuse
+        call_.media.answer_with_peers_coder(); // an ACK or PRACK can't refuse the offer
     } else {
         refuse_change(call_);
         if (!open.any_open() && call_.hold.clear_due_retrieval()) {

@@ -130,7 +130,7 @@ channels_command sip_channel_pause::resolve(sip_call& call, const channels& thei
                                             const unpause& ended) const {
     const bool ends_here = theirs.type == channels_type::local;
     if (theirs.type == channels_type::relay && channel_.preferences.general().exclusive)
-        return channels_command::proposal; // the preferred codec is the whole offer
+        return channels_command::proposal; // the offer has only the preferred codec
     if (!theirs.coders.empty()) {
         if (!ended.gave_offer)
             return channels_command::proposal;

@@ -102,7 +102,7 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
         const char* sdp = sip_sdp_of(ack);
         if (!sdp && is_rejected(tas))
             return;
-        if (!sdp) { // the answer can't come later (RFC 3261, section 13.2.1)
+        if (!sdp) { // only this ACK could carry the answer (RFC 3261, section 13.2.1)
             sip_assume_answer(*call);
             return resume_after_ack(*this, *call);
         }
