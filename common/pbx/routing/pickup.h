@@ -14,8 +14,9 @@ constexpr int32_t any_position = -1;
 // the old one. Null if the leg has no peer or only an announcement, or if the position is taken.
 // any_position selects the lowest free position.
 pbx_connector_api* park(pbx_connector_api& leg, pbx_user& at, int32_t position = any_position);
+// The position that park() would use. None if the peer can't be parked there.
 std::optional<int32_t> find_park_position(const pbx_connector_api& leg, const pbx_user& at,
-                                          int32_t wanted); // the position that park() would use
+                                          int32_t wanted);
 
 // Selects the call to pick up. Members that aren't set match every call; the oldest match is taken.
 struct pickup_selector {

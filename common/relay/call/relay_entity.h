@@ -69,7 +69,7 @@ struct call_transfer {
     call_link<relay_connector> source;      // leg of the transferring party
     call_link<relay_connector> destination; // leg of the transferred party
     uint32_t ect_link_id = 0;
-    call_link<relay_connector> ect_leg; // leg that has got ect_link_id
+    call_link<relay_connector> ect_leg; // leg to which ect_link_id was assigned
     // Leg that a path replacement would move to another call.
     call_link<relay_connector> proposed_to;
     std::unique_ptr<p_timer> join_deadline; // time for the gateway to connect the parties

@@ -61,7 +61,9 @@ constexpr uint16_t first_dynamic_payload_type = 96;
 
 constexpr struct {
     uint64_t coders;
-    coder_match how; // coder_match::related: codecs that count as a family only in that mode
+    // The codecs of an `exclusive` family are always compatible, those of a `related` family only
+    // if the caller asks for coder_match::related.
+    coder_match how;
 } families[] = {
     {coder_bits(coder::g711a, coder::g711u), coder_match::related},
     {coder_bits(coder::g723_53, coder::g723_63), coder_match::exclusive},

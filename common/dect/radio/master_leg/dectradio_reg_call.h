@@ -28,7 +28,8 @@ protected:
         const char* name = ""; // name of the serial
         const char* log_name = "RADIOCALL";
         dectradio_reg_if& registration;
-        std::unique_ptr<facility_entity> entity; // has decoded the setup; null: create one
+        std::unique_ptr<facility_entity>
+            entity; // has decoded the setup; if null, a new one is made
         // The call is for all handsets, so the refusal of one doesn't end it for the others.
         bool to_all = false;
     };

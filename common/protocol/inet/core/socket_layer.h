@@ -19,7 +19,7 @@ public:
     // Functions that the sockets of this layer call:
     ip_socket* find_own(const serial* socket) const; // null if it belongs to another layer
     socket_table& table_for(const ip_socket& socket);
-    void resign_catch_all(const ip_socket& socket); // if this socket is `catch_all`, clears that
+    void resign_catch_all(const ip_socket& socket); // resets `catch_all` if it is this socket
     bool traces_packets_of(const ip_socket& socket) const;
     void trace_packet(const socket_key& ends, bool outgoing, const packet& bytes) const;
 
