@@ -64,7 +64,7 @@ void medialib::add(media_channel& made) {
     }
     owned_ = &made;
     owned_->reports_to = this;
-    if (!current_) // a borrowed channel stays in use
+    if (!current_) // otherwise a borrowed channel stays in use
         current_ = owned_;
 }
 

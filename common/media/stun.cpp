@@ -414,7 +414,7 @@ std::optional<stun_mapping> stun_parse_success(const packet& message,
             return in.fingerprint_holds() ? if_complete(mapping) : std::nullopt;
         }
     }
-    if (password || !in.is(binding_response)) // only responses to ICE checks have a fingerprint
+    if (password || !in.is(binding_response)) // only plain STUN responses may lack a fingerprint
         return {};
     return if_complete(mapping);
 }

@@ -96,7 +96,7 @@ void rtp_channel::use_path(const media_port& local, byte_view peer_fingerprint, 
         return security_.connect(dtls_role_ == tls_role::none ? by_ice : dtls_role_,
                                  peer_fingerprint, {local, peer_.agreed()});
     }
-    if (type_ != media_type::none) // without media, the negotiation isn't complete yet
+    if (type_ != media_type::none) // until the media are known, a handshake may continue
         security_.abort_connect();
     start_media();
 }

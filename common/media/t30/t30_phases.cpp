@@ -194,7 +194,7 @@ bool t30::on_command(const t30_event& frame) {
         return skip_frame(frame);
     g1_.stop();
     tries_ = 0;
-    if (!frame.is(input::rr)) // it only asks for the response to the last command again
+    if (!frame.is(input::rr)) // an RR only requests the response to the last command again
         last_command_ = frame.kind;
     if (frame.within(input::eom, input::eor_pri_eop))
         last_post_message_ = frame.kind;

@@ -51,7 +51,7 @@ static void write_plain_book(xml_body_node book, pbx_api& pbx, const pbx_locatio
 packet xml_phonebook(pbx_api& pbx, arguments options) {
     const std::string_view name = str::view(str::args_value(options, "/node"));
     const pbx_location* node = pbx.numbers().locations().find(name);
-    if (!node) // browsers URL-encode the name
+    if (!node) // a browser has URL-encoded the name
         node = pbx.numbers().locations().find(str::url_decode(name));
     packet out("<?xml version=\"1.0\" encoding=\"utf-8\" standalone=\"yes\"?>");
     if (text(str::args_value(options, "/type")) == "gsm")

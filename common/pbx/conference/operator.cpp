@@ -88,7 +88,7 @@ private:
     // calls.
     void change_to(state next) {
         caller().wait(0);
-        if (next != state::pin) // the caller may start to enter the PIN during the welcome
+        if (next != state::pin) // keeps digits of the PIN that were entered during the welcome
             digits_.clear();
         state_ = next;
     }

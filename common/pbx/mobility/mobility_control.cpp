@@ -282,7 +282,7 @@ bool mobility_control::route(pbx_mobility_local& line, sig_event_setup setup) {
         return false;
     if (result)
         line.known().routed = true;
-    else if (!result.cause.is(cause_invalid_number)) // else more digits may follow
+    else if (!result.cause.is(cause_invalid_number)) // an invalid number may only be incomplete
         phone_.play(pbx_tone::busy);
     return static_cast<bool>(result);
 }

@@ -56,7 +56,8 @@ void mobility_digits::letter(char key) {
     if (key != 'C')
         return;
     decoding_ = true;
-    if (!key_ && !previous_) // the mobile may have chosen the key 0
+    // Before the mobile has chosen a key, `key_` is the highest key allowed, and 0 allows none.
+    if (!key_ && !previous_)
         to_.on_wrong_key();
 }
 

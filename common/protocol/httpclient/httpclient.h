@@ -101,7 +101,7 @@ struct httpclient_event_get_config {
     text domain; // host name in the URL; null if the URL has an address
     ip_addr addr;
 
-    text user; // this and the following fields are the answer
+    text user; // set by the receiver, like the following fields
     text password;
     bool use_proxy = false;
     text proxy_name; // host name of the proxy; null if the proxy has an address

@@ -111,7 +111,7 @@ struct socket_event_nat_present {
 struct socket_event_route_query {
     static constexpr query_type type{0x72a, nullptr};
     ip_addr addr;
-    bool found = false;  // this and the following fields are the answer
+    bool found = false;  // set by the receiver, like the following fields
     bool direct = false; // true for a route without metric, and for the device itself
     ip_addr local_addr;
     int32_t mtu = 0; // size of the largest packet, without its IP header

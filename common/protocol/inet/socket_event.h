@@ -236,7 +236,7 @@ struct socket_event_get_local_addr {
     ip_addr remote_addr;
     id8 if_name{}; // "*" asks if remote_addr is an address of the device
     int32_t if_num = -1;
-    bool if_unknown = false; // this and the following fields are the answer
+    bool if_unknown = false; // set by the receiver, like the following fields
     ip_addr addr;
     ip_addr mask;
     socket_addr_type addr_type = socket_addr_type::any;

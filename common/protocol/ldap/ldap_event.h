@@ -134,7 +134,9 @@ enum : uint32_t {
 
 struct ldap_event_search {
     static constexpr event_type type{0x2004, "LDAP_SEARCH"};
-    text base; // in the device: null or the context selects all entries, any other name one entry
+    // In this device's directory, null or the name of the context selects all entries, and any
+    // other name selects a single entry.
+    text base;
     uint32_t scope = 0;                  // 0: base, 1: children, 2: subtree; only servers use it
     text filter;                         // RFC 4515
     std::vector<std::string> attributes; // none: returns all attributes

@@ -65,7 +65,7 @@ packet tls_context::write_client_hello() {
     client_hello.version =
         over_ == tls_transport::datagram ? tls_version::dtls_1_0 : tls_version::tls_1_1;
     client_hello.session_id = session_id_;
-    if (!client_hello.cookie) // the second hello of DTLS differs only in the cookie
+    if (!client_hello.cookie) // a hello with a cookie repeats the random value of the first
         client_hello.random = make_random();
     return client_hello.write(over_);
 }

@@ -180,7 +180,7 @@ bool route_call(relay_entity& call) {
         return wait_for_digits(call);
 
     gk_interface& to = *found.destination;
-    if (!call.outgoing.has_call()) // a transfer may leave the media relay of an earlier leg
+    if (!call.outgoing.has_call()) // frees the media relay that a transferred leg has left
         give_up_attempt(call);
     set_destination(call, found);
     const uint32_t options = options_of_route(to, found.map->flags);

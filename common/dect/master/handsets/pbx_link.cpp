@@ -182,7 +182,7 @@ pbx_link::~pbx_link() {
 }
 
 void pbx_link::close() {
-    if (!owns_stack()) // the trunk keeps listening for other endpoints
+    if (!owns_stack()) // the stack belongs to a trunk, which keeps listening
         return;
     if (listener_)
         master_.self.send(*listener_, sig_event_listen_cancel{});

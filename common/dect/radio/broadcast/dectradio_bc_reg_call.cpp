@@ -28,7 +28,7 @@ void dectradio_bc_reg_call::to_child(event e) {
     if (released_)
         return;
     released_ = e.is<sig_event_rel>();
-    if (!handle_.get_call()) // without a call no release would come
+    if (!handle_.get_call()) // the stack has no call, so it sends no release
         return send(*this, sig_event_rel{.cause = cause_ie::of(cause_destination_out_of_order)});
     if (auto* setup = e.as<sig_event_setup>())
         prepare(*setup);

@@ -70,7 +70,7 @@ bool ldap_client_conn::connect() {
 
 void ldap_client_conn::on_message(ldap_message& message) {
     auto* response = std::get_if<ldap_response>(&message.content);
-    if (response && !message.id) // the server closes the connection: RFC 4511, section 4.4.1
+    if (response && !message.id) // id 0: the server disconnects (RFC 4511, section 4.4.1)
         return disconnect(response->result ? response->result : ldap_result::unavailable);
     const auto found = requests_.find(message.id);
     if (found == requests_.end())

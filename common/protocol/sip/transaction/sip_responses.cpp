@@ -243,7 +243,7 @@ bool sip_tas_invite::xmit_reject(unsigned code, const sip_invite_reject& reject)
         return false;
     sip_add_q850_reason(*message, reject.cause);
     sip_add_user_user(*message, reject.user_user);
-    if (code != 401) // only proxies ask callers for credentials, by 407
+    if (code != 401) // a caller is challenged by 407, so a 401 has no challenge
         add_conditions(*message, reject.challenge);
     return send_response(std::move(message));
 }

@@ -9,8 +9,8 @@
 
 namespace tarv_os {
 
-// Each held packet whose source is tentative has an object of this class, so that the number of
-// objects shows how many there are.
+// An empty object, which each held packet with a tentative source address owns. Scripts count these
+// packets by the objects of this memory class.
 struct pqladst {
     MEM_CLASS(pqladst, "pqladst")
 };
