@@ -24,11 +24,12 @@ uint32_t release_delay(const sig_event_disc& disc, const clearing_situation& sit
 
 bool is_end_signal(uint8_t signal); // the handset has heard that the call is over
 
-// After SIG_REL of the handset's current call. No signal: the present tone stays.
+// The signal that the handset hears now.
 struct present_signal {
     uint8_t signal;
     bool timed;
 };
+// After SIG_REL of the handset's current call: the next signal, or none to keep the present one.
 std::optional<uint8_t> signal_after(const sig_event_rel& rel, present_signal present,
                                     const clearing_situation& situation);
 uint32_t release_delay(const sig_event_rel& rel, const clearing_situation& situation);

@@ -201,7 +201,9 @@ private:
     ip_addr remote_addr_;
     uint16_t remote_port_;
     text remote_name_;
-    sip_source source_; // before a message arrives, its port is the destination's alternative port
+    // Source of the last received message. Until one arrives, has the connection and the
+    // alternative port of the destination.
+    sip_source source_;
     unsigned error_code_ = 0;
 
     sip_method method_ = sip_method::none;
