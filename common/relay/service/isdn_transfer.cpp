@@ -47,11 +47,16 @@ bool can_be_joined(const relay_connector& first, const relay_connector& second) 
     return have_same_user(first, second) && (first.held || second.held);
 }
 
+// True while a gateway connects the call's remaining party with that of another call.
+bool is_being_joined(const relay_entity& call) {
+    return awaits_join(call) && call.transfer.peer;
+}
+
 template <class Fits>
 relay_connector* leg_of_other_call(const relay_entity& call, Fits fits) {
     for (relay_entity* other : call.relay.calls.all())
         for (relay_connector* leg : {&other->outgoing, &other->incoming})
-            if (other != &call && leg->other().has_call() && fits(*leg))
+            if (other != &call && !is_being_joined(*other) && leg->other().has_call() && fits(*leg))
                 return leg;
     return nullptr;
 }
@@ -243,7 +248,7 @@ void propose_path_replacement(relay_connector& from, const event& carrier,
 void transfer_by_release(relay_connector& released, relay_call_state before) {
     relay_entity& call = released.entity;
     // The release of the other call has started the transfer.
-    if (awaits_join(call) && call.transfer.peer)
+    if (is_being_joined(call))
         return;
     relay_connector* const second = leg_of_other_call(
         call, [&](const relay_connector& leg) { return can_be_joined(released, leg); });

@@ -318,6 +318,17 @@ TEST(relay_transfer, the_relay_connects_two_parties_whose_gateway_does_not_answe
     }
 }
 
+TEST(relay_transfer, a_user_may_transfer_again_while_a_gateway_connects_the_first_parties) {
+    services_rig rig;
+    for (int round = 0; round < 2; ++round) {
+        const auto [held, first, active, second] = rig.hold_and_connect("GW2", "21");
+        for (const fake_call_ptr& leg : {active, held})
+            leg->send(sig_event_rel{.transfer = true});
+        second->send_facility(fty_event_ct_identify_result{.id = 1});
+        EXPECT_EQ(first->last<fty_event_ct_initiate>().id, 1u) << round;
+    }
+}
+
 TEST(relay_transfer, a_transferred_party_may_transfer_too) {
     services_rig rig;
     const auto [phone, user] = rig.connect("BRI1", "GW2", "20");
