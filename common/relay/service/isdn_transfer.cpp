@@ -47,16 +47,18 @@ bool can_be_joined(const relay_connector& first, const relay_connector& second) 
     return have_same_user(first, second) && (first.held || second.held);
 }
 
-// True while a gateway connects the call's remaining party with that of another call.
-bool is_being_joined(const relay_entity& call) {
-    return awaits_join(call) && call.transfer.peer;
+// A user can transfer the other party of a call while in that call, or after leaving it for a
+// transfer. But not if a gateway is already connecting that party with another one.
+bool can_transfer(const relay_connector& user) {
+    const relay_entity& call = user.entity;
+    return user.other().has_call() && (awaits_join(call) ? !call.transfer.peer : user.has_call());
 }
 
 template <class Fits>
 relay_connector* leg_of_other_call(const relay_entity& call, Fits fits) {
     for (relay_entity* other : call.relay.calls.all())
         for (relay_connector* leg : {&other->outgoing, &other->incoming})
-            if (other != &call && !is_being_joined(*other) && leg->other().has_call() && fits(*leg))
+            if (other != &call && can_transfer(*leg) && fits(*leg))
                 return leg;
     return nullptr;
 }
@@ -248,7 +250,7 @@ void propose_path_replacement(relay_connector& from, const event& carrier,
 void transfer_by_release(relay_connector& released, relay_call_state before) {
     relay_entity& call = released.entity;
     // The release of the other call has started the transfer.
-    if (is_being_joined(call))
+    if (awaits_join(call) && call.transfer.peer)
         return;
     relay_connector* const second = leg_of_other_call(
         call, [&](const relay_connector& leg) { return can_be_joined(released, leg); });

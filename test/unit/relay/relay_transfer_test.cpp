@@ -329,6 +329,22 @@ TEST(relay_transfer, a_user_may_transfer_again_while_a_gateway_connects_the_firs
     }
 }
 
+TEST(relay_transfer, a_party_that_hears_the_busy_tone_is_not_transferred) {
+    for (const bool leaves_held_call_first : {true, false}) {
+        services_rig rig;
+        rig.line("GW2").is_analogue = rig.line("GW3").is_analogue = true;
+        auto [left, first, last, second] = rig.hold_and_connect("GW3", "30");
+        if (!leaves_held_call_first) {
+            std::swap(left, last);
+            std::swap(first, second);
+        }
+        left->send(sig_event_rel{});
+        EXPECT_TRUE(str::contains(first->received(), "SIG_DISC"));
+        last->send(sig_event_rel{.transfer = true});
+        EXPECT_TRUE(str::contains(second->received(), "SIG_DISC"));
+    }
+}
+
 TEST(relay_transfer, a_transferred_party_may_transfer_too) {
     services_rig rig;
     const auto [phone, user] = rig.connect("BRI1", "GW2", "20");
