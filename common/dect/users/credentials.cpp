@@ -85,11 +85,11 @@ void credentials::follow(const sealed& stored) {
 static ldap_mods values_with(const attribute_edits& secrets,
                              const std::vector<std::string>& values) {
     const auto user = find_user_value(values);
-    ldap_mods mods{{ldap_mod_op::replace, "pbx",
+    ldap_mods mods{{ldap_mod_op::add, "pbx",
                     edit_element(user == values.end() ? "" : *user, "user", secrets)}};
     for (auto value = values.begin(); value != values.end(); ++value)
         if (value != user)
-            mods.push_back({ldap_mod_op::replace, "pbx", *value});
+            mods.push_back({ldap_mod_op::add, "pbx", *value});
     return mods;
 }
 

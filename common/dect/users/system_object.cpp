@@ -67,7 +67,7 @@ system_object::values_of_others system_object::values_of_others::read(const ldap
 
 void system_object::values_of_others::append_to(ldap_mods& mods) const {
     const auto put = [&](const std::string& name, const std::string& value) {
-        mods.push_back({ldap_mod_op::replace, name, value});
+        mods.push_back({ldap_mod_op::add, name, value});
     };
     if (!user.empty())
         put("pbx", user);
@@ -196,9 +196,9 @@ void system_object::write() {
     stored.write_xml({document, xml_io::none});
     ldap_mods own;
     if (!own_id().empty())
-        own.push_back({ldap_mod_op::replace, "guid", std::string(own_id())});
-    own.push_back({ldap_mod_op::replace, "pbx", document.encode().str()});
-    own.push_back({ldap_mod_op::replace, "pbx", pseudo_value});
+        own.push_back({ldap_mod_op::add, "guid", std::string(own_id())});
+    own.push_back({ldap_mod_op::add, "pbx", document.encode().str()});
+    own.push_back({ldap_mod_op::add, "pbx", pseudo_value});
 
     const auto renew = [own](const ldap_entry* now, ldap_mods& mods) -> uint32_t {
         if (now) {

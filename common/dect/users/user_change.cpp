@@ -99,7 +99,7 @@ std::optional<attribute_edits> settings_edits(const submitted_user& wanted,
 ldap_mods entry_change::in(kept_values kept) const {
     ldap_mods mods;
     const auto put = [&](const char* name, std::string_view value) {
-        mods.push_back({ldap_mod_op::replace, name, std::string(value)});
+        mods.push_back({ldap_mod_op::add, name, std::string(value)});
     };
     // An empty value removes the stored value. If nothing is stored, there is nothing to remove.
     const auto put_field = [&](const char* name, const std::optional<std::string>& given,
