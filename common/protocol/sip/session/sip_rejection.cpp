@@ -320,8 +320,16 @@ static bool on_setup_timeout(sip_call& call, const sip_tac_invite& invite) {
 static void on_reinvite_timeout(sip_call& call) {
     debug::printf("SIP-Call(%s.%u) Timeout on outgoing reINVITE on call 0x%X ...", call.name(),
                   call.level(), call.call_number);
+    const coder_entry current = sip_current_coder(call);
     const std::vector<coder_entry>& offered = call.media.app().record.coders;
-    if (call.media.assume_peer_coder(offered.empty() ? sip_current_coder(call) : offered.front()))
+    coder_entry assumed = offered.empty() ? current : offered.front();
+    // The peer still listens where it did. With the address of the offer, the other side would send
+    // its media to itself.
+    if (entry_has_address(current)) {
+        assumed.addr = current.addr;
+        assumed.port = current.port;
+    }
+    if (call.media.assume_peer_coder(assumed))
         call.app_media.report_channels();
 }
 

@@ -613,7 +613,10 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_media_unchanged) {
             rig.respond("INVITE", 200, {"", sdp_of_peer(2)});
         }
         ASSERT_EQ(app.received_until_release(), "SIG_CHANNELS");
-        EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::select);
+        const call_media& told = app.last<sig_event_channels>().media;
+        EXPECT_EQ(told.command, channels_command::select);
+        const coder_entry audio = channels::decode(told.channels).coders.front();
+        EXPECT_EQ(lib_string("%a:%u", audio.addr, audio.port), "10.0.0.9:6000");
     }
 }
 
