@@ -106,6 +106,7 @@ void sip_media_agreement::run_coders(const channels_descriptor& offer,
                    coder_among(t38_coders, channels_first_coder(offer.record)) &&
                    !coder_among(t38_coders, audio.coder);
     app_coders_ = app.record.coders;
+    app_srtp_streams_ = app.srtp_streams;
     if (call_.app_media.has_our_ports())
         channel.media.activate();
 
@@ -164,6 +165,7 @@ void sip_media_agreement::revert() {
         descriptions_.peer.copy_from(descriptions_.peer_before);
     descriptions_.app.clear();
     descriptions_.app.record.coders = app_coders_;
+    descriptions_.app.srtp_streams = app_srtp_streams_;
     if (sip_channel* channel = call_.channel(); channel && call_.app_media.has_our_ports())
         channel->coders.restore();
 }

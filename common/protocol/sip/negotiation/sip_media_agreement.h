@@ -37,7 +37,9 @@ private:
 
     sip_call& call_;
     sip_descriptions& descriptions_;
-    std::vector<coder_entry> app_coders_; // the call layer's codecs in the last successful exchange
+    // The call layer's codecs in the last successful exchange, and which streams of them have SRTP.
+    std::vector<coder_entry> app_coders_;
+    uint32_t app_srtp_streams_ = 0;
     bool refuses_fax_ = false;
     bool collision_ = false;
     bool answer_has_crossed_ = false;

@@ -485,6 +485,29 @@ TEST(sip_media, a_missing_answer_fails_the_reinvite_but_not_the_call) {
               "m=audio 4000 RTP/AVP 8 13;a=inactive");
 }
 
+// The call layer has offered its audio with and without SRTP, and the peer has taken one of them.
+TEST(sip_media, after_a_missing_answer_only_the_agreed_audio_stays_open) {
+    const std::string protected_audio = "m=audio 4000 RTP/SAVP 8;" + crypto_line;
+    sip_gateway_rig rig;
+    app_call& app =
+        rig.dial({.cdpn = party_number::from_text("100"),
+                  .media = sdp_media(
+                      sdp_at("10.0.0.8", protected_audio + ";m=audio 4002 RTP/AVP 8"), proposal)});
+    rig.peer.join(rig.last("INVITE"));
+    rig.respond("INVITE", 200, offering(protected_audio + ";m=audio 0 RTP/AVP 8"));
+
+    const sip_extra hold = offering("a=sendonly;" + protected_audio + ";m=audio 4002 RTP/AVP 8", 2);
+    rig.request("INVITE", hold);
+    EXPECT_EQ(media_text(app.last<sig_event_channels>().media), "PROPOSAL G711A G711A");
+    rig.pass(2 * ticks_per_second);
+    EXPECT_EQ(rig.last("504").body(), "");
+    rig.request("ACK");
+
+    rig.request("INVITE", hold);
+    EXPECT_EQ(lines_of(rig.last("200").body()),
+              "m=audio 4000 RTP/SAVP 8 13;m=audio 0 RTP/AVP 8 13");
+}
+
 // The answer comes from another phone, which may take three seconds. If the ACK didn't wait for it,
 // both phones would get re-INVITEs again and again.
 TEST(sip_media, an_ack_waits_for_the_answer_of_a_slow_phone) {
