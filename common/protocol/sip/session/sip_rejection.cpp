@@ -8,6 +8,7 @@
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/session/sip_incoming.h"
 
+#include <algorithm>
 #include <ranges>
 
 namespace tarv_os {
@@ -317,19 +318,28 @@ static bool on_setup_timeout(sip_call& call, const sip_tac_invite& invite) {
     return true;
 }
 
+// Returns an answer that leaves the session as it was. The peer still listens where it did: with
+// the address of the offer, the other side would send its media to itself.
+static coder_entry unchanged_answer(const sip_call& call) {
+    const coder_entry current = sip_current_coder(call);
+    const std::vector<coder_entry>& offered = call.media.app().record.coders;
+    if (offered.empty())
+        return current;
+    const auto running = std::ranges::find_if(offered, [&](const coder_entry& entry) {
+        return entry.coder == current.coder && entry_is_srtp(entry) == entry_is_srtp(current);
+    });
+    coder_entry answer = running == offered.end() ? offered.front() : *running;
+    if (entry_has_address(current)) {
+        answer.addr = current.addr;
+        answer.port = current.port;
+    }
+    return answer;
+}
+
 static void on_reinvite_timeout(sip_call& call) {
     debug::printf("SIP-Call(%s.%u) Timeout on outgoing reINVITE on call 0x%X ...", call.name(),
                   call.level(), call.call_number);
-    const coder_entry current = sip_current_coder(call);
-    const std::vector<coder_entry>& offered = call.media.app().record.coders;
-    coder_entry assumed = offered.empty() ? current : offered.front();
-    // The peer still listens where it did. With the address of the offer, the other side would send
-    // its media to itself.
-    if (entry_has_address(current)) {
-        assumed.addr = current.addr;
-        assumed.port = current.port;
-    }
-    if (call.media.assume_peer_coder(assumed))
+    if (call.media.assume_peer_coder(unchanged_answer(call)))
         call.app_media.report_channels();
 }
 

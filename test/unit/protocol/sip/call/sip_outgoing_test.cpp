@@ -620,6 +620,22 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_media_unchanged) {
     }
 }
 
+TEST(sip_outgoing, an_unanswered_offer_of_encryption_leaves_the_audio_unencrypted) {
+    const call_media with_and_without = changed_offer([](channels& record) {
+        record.key = {.tag = 1, .suite = srtp_suite::aes128_80, .material = {1}};
+        coder_entry encrypted = record.coders.front();
+        encrypted.flags |= coder_entry::srtp;
+        record.insert_coder(0, encrypted);
+    });
+    outgoing_rig rig;
+    app_call& app = rig.connect_outgoing();
+    app.send(sig_event_channels{.media = with_and_without});
+    rig.respond("INVITE", 100);
+    rig.pass(3 * ticks_per_second);
+    const channels told = channels::decode(app.last<sig_event_channels>().media.channels);
+    EXPECT_FALSE(entry_is_srtp(told.coders.front()));
+}
+
 TEST(sip_outgoing, newer_media_replace_a_refused_offer) {
     outgoing_rig rig;
     app_call& app = rig.connect_outgoing();
