@@ -3,16 +3,20 @@
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 
+#include <algorithm>
+
 namespace tarv_os {
 
 // The postponed offer has the same port as the answer, but an older key and older ICE credentials.
+// The answer may refuse the first of several streams.
 void sip_postponed_channels::drop_if_answered(const channels& answer) {
-    if (!given_ || given_->command != channels_command::proposal || answer.coders.empty())
+    const auto open = std::ranges::find_if(answer.coders, entry_has_port);
+    if (!given_ || given_->command != channels_command::proposal || open == answer.coders.end())
         return;
-    const coder_entry& answered = answer.coders.front();
-    channels offer = channels::decode(given_->channels);
-    if (const coder_entry* same = offer.find_coder(answered.coder);
-        same && entries_share_address(*same, answered))
+    const channels offer = channels::decode(given_->channels);
+    if (std::ranges::any_of(offer.coders, [&](const coder_entry& offered) {
+            return offered.coder == open->coder && entries_share_address(offered, *open);
+        }))
         drop();
 }
 

@@ -485,6 +485,22 @@ TEST(sip_media, a_missing_answer_fails_the_reinvite_but_not_the_call) {
               "m=audio 4000 RTP/AVP 8 13;a=inactive");
 }
 
+// The phone on the other leg has a new key in each description.
+TEST(sip_media, an_answer_replaces_an_older_offer_that_waits) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_outgoing();
+    const std::string srtp = "RTP/SAVP 8;" + crypto_line;
+    app.send(sig_event_channels{.media = media_of("", request)});
+    app.send(sig_event_channels{
+        .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;m=audio 4002 " + srtp),
+                           proposal)});
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;m=audio 6002 " + srtp, 2));
+    app.send(sig_event_channels{
+        .media =
+            sdp_media(sdp_at("10.0.0.8", "m=audio 0 RTP/AVP 8;m=audio 4002 " + srtp, 2), select)});
+    EXPECT_EQ(rig.sent(), "INVITE ACK");
+}
+
 // The call layer has offered its audio with and without SRTP, and the peer has taken one of them.
 TEST(sip_media, after_a_missing_answer_only_the_agreed_audio_stays_open) {
     const std::string protected_audio = "m=audio 4000 RTP/SAVP 8;" + crypto_line;
