@@ -4,6 +4,8 @@
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 
+#include <algorithm>
+
 namespace tarv_os {
 
 bool sip_call_media::peer_insists_on_srtp() const {
@@ -64,8 +66,12 @@ void sip_call_media::assume_current_coder() {
 
 void sip_call_media::answer_with_peers_coder() {
     channels echo{.type = app().record.type, .key = peer().record.key};
-    if (!peer().empty())
-        echo.add_coder(peer().record.coders.front());
+    const std::vector<coder_entry>& offered = peer().record.coders;
+    const auto open = std::ranges::find_if(offered, [](const coder_entry& entry) {
+        return entry_has_port(entry) && coder_among(audio_coders | t38_coders, entry.coder);
+    });
+    if (!offered.empty())
+        echo.add_coder(open == offered.end() ? offered.front() : *open);
     descriptions_.app.set_answer(echo);
     descriptions_.app.next_version();
     call_.exchange.accept(sip_exchange_event::app_answers);

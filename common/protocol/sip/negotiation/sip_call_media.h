@@ -61,8 +61,9 @@ public:
     // the peer doesn't have to give any.
     bool assume_peer_coder(const coder_entry& coder);
     void assume_current_coder();
-    void answer_with_peers_coder(); // answers with the first codec that the peer has offered
-    // Ends an exchange that waits for the peer, without notifying the call layer.
+    // Answers with the first codec that the peer has offered, if possible one for audio or fax.
+    void answer_with_peers_coder();
+    // Does nothing unless the exchange awaits the peer; doesn't notify the call layer.
     void abandon_exchange();
     void withdraw_peer_offer(); // restores the old state after the peer has cancelled its re-INVITE
     void extend_peer_offer(const coder_entry& coder);

@@ -590,6 +590,19 @@ TEST(sip_media, a_transfer_does_not_wait_for_an_answer_missing_in_the_ack) {
     EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 6100 RTP/AVP 0 13");
 }
 
+TEST(sip_media, an_ack_without_the_awaited_answer_keeps_the_audio_open) {
+    const std::string audio = "m=audio 6100 RTP/AVP 8",
+                      video = " RTP/AVP 99;a=rtpmap:99 H264/90000;";
+    for (const std::string& first :
+         {"m=audio 0 RTP/SAVP 8;" + audio, "m=video 6102" + video + audio}) {
+        sip_gateway_rig rig;
+        rig.connect_outgoing().send(sig_event_channels{.media = media_of("", request)});
+        rig.respond("INVITE", 200, offering(first, 2));
+        rig.pass(6 * ticks_per_second);
+        EXPECT_TRUE(lines_of(rig.last("ACK").body()).ends_with(";" + audio + " 13")) << first;
+    }
+}
+
 TEST(sip_media, a_call_is_secure_while_both_sides_report_it) {
     sip_gateway_rig rig("", sip_option::secure_call_type, sip_protocol::tls);
     sip_extra offer = offering("m=audio 6000 RTP/SAVP 8;" + crypto_line);
