@@ -318,21 +318,19 @@ static bool on_setup_timeout(sip_call& call, const sip_tac_invite& invite) {
     return true;
 }
 
-// Returns an answer that leaves the session as it was. The peer still listens where it did: with
-// the address of the offer, the other side would send its media to itself.
+// Returns an answer that leaves the session as it was. The other side keeps its audio if its offer
+// of T.38 is answered with audio. But an answer in another codec than those offered ends its call.
 static coder_entry unchanged_answer(const sip_call& call) {
     const coder_entry current = sip_current_coder(call);
     const std::vector<coder_entry>& offered = call.media.app().record.coders;
-    if (offered.empty())
+    coder_entry answer = offered.empty() ? current : offered.front();
+    if (!entry_has_port(current)) // there was no audio before
+        return answer;
+    if (coder_among(t38_coders, answer.coder) ||
+        std::ranges::find(offered, current.coder, &coder_entry::coder) != offered.end())
         return current;
-    const auto running = std::ranges::find_if(offered, [&](const coder_entry& entry) {
-        return entry.coder == current.coder && entry_is_srtp(entry) == entry_is_srtp(current);
-    });
-    coder_entry answer = running == offered.end() ? offered.front() : *running;
-    if (entry_has_address(current)) {
-        answer.addr = current.addr;
-        answer.port = current.port;
-    }
+    answer.addr = current.addr;
+    answer.port = current.port;
     return answer;
 }
 

@@ -589,15 +589,24 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_media_unchanged) {
         t38.coder = coder::t38udp;
         record.insert_coder(0, t38);
     });
+    const call_media fax_alone =
+        changed_offer([](channels& record) { record.coders.front().coder = coder::t38udp; });
+    const call_media with_and_without_srtp = changed_offer([](channels& record) {
+        record.key = {.tag = 1, .suite = srtp_suite::aes128_80, .material = {1}};
+        coder_entry encrypted = record.coders.front();
+        encrypted.flags |= coder_entry::srtp;
+        record.insert_coder(0, encrypted);
+    });
     const struct {
         call_media offer;
         unsigned code;     // the peer's response; 0: none
         bool offers_again; // only unencrypted audio is offered again
         sip_protocol protocol = sip_protocol::udp;
     } cases[] = {
-        {protected_offer(), 488, true},  {fax, 488, true},
-        {protected_offer(), 500, false}, {protected_offer(), 491, false, sip_protocol::tcp},
-        {protected_offer(), 0, false},
+        {protected_offer(), 488, true},    {fax, 488, true},
+        {protected_offer(), 500, false},   {protected_offer(), 491, false, sip_protocol::tcp},
+        {protected_offer(), 0, false},     {fax_alone, 0, false},
+        {with_and_without_srtp, 0, false},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(&each - cases);
@@ -616,24 +625,10 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_media_unchanged) {
         const call_media& told = app.last<sig_event_channels>().media;
         EXPECT_EQ(told.command, channels_command::select);
         const coder_entry audio = channels::decode(told.channels).coders.front();
-        EXPECT_EQ(lib_string("%a:%u", audio.addr, audio.port), "10.0.0.9:6000");
+        EXPECT_EQ(lib_string("%s %a:%u", coder_text(audio.coder), audio.addr, audio.port),
+                  "G711A 10.0.0.9:6000");
+        EXPECT_FALSE(entry_is_srtp(audio));
     }
-}
-
-TEST(sip_outgoing, an_unanswered_offer_of_encryption_leaves_the_audio_unencrypted) {
-    const call_media with_and_without = changed_offer([](channels& record) {
-        record.key = {.tag = 1, .suite = srtp_suite::aes128_80, .material = {1}};
-        coder_entry encrypted = record.coders.front();
-        encrypted.flags |= coder_entry::srtp;
-        record.insert_coder(0, encrypted);
-    });
-    outgoing_rig rig;
-    app_call& app = rig.connect_outgoing();
-    app.send(sig_event_channels{.media = with_and_without});
-    rig.respond("INVITE", 100);
-    rig.pass(3 * ticks_per_second);
-    const channels told = channels::decode(app.last<sig_event_channels>().media.channels);
-    EXPECT_FALSE(entry_is_srtp(told.coders.front()));
 }
 
 TEST(sip_outgoing, newer_media_replace_a_refused_offer) {
