@@ -42,6 +42,12 @@ void sip_call_media::renew_offer_direction() {
     call_.exchange.set_offerer(sip_side::app);
 }
 
+// Our own media stop when an exchange begins. If it fails, they continue with the same codec.
+void sip_call_media::restore_local_codec() {
+    if (sip_channel* channel = call_.channel(); channel && call_.app_media.has_our_ports())
+        channel->coders.restore();
+}
+
 // ---- Substitutes for a missing description
 
 bool sip_call_media::assume_peer_coder(const coder_entry& coder) {
@@ -50,10 +56,12 @@ bool sip_call_media::assume_peer_coder(const coder_entry& coder) {
         return false;
     channels assumed = peer().record;
     assumed.coders = {coder};
-    if (offer)
+    if (offer) {
         descriptions_.peer.set_offer(assumed);
-    else
+    } else {
         descriptions_.peer.set_answer(assumed);
+        restore_local_codec();
+    }
     call_.exchange.accept(offer ? sip_exchange_event::peer_offers_in_response
                                 : sip_exchange_event::peer_answers);
     return true;
@@ -91,6 +99,7 @@ void sip_call_media::withdraw_peer_offer() {
         descriptions_.peer.copy_from(descriptions_.peer_before);
         descriptions_.streams = descriptions_.streams_before;
     }
+    restore_local_codec();
     call_.exchange.accept(sip_exchange_event::peer_cancels);
     call_.exchange.accept(sip_exchange_event::exchange_ends);
 }

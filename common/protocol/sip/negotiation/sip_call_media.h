@@ -81,6 +81,8 @@ public:
     void forget_both() { descriptions_.clear(); }
 
 private:
+    void restore_local_codec();
+
     sip_call& call_;
     sip_descriptions& descriptions_;
 };

@@ -193,12 +193,9 @@ static bool on_modification_rejected(sip_call& call, unsigned code) {
     const bool fax = coder_bit(offered) & t38_coders;
     if (offer_plain_media(call, code))
         return true;
-    if (call.exchange.is(sip_exchange::peer_must_answer)) {
-        if (fax && channels_has_audio(call.media.app().record))
-            offer_audio_alone(call);
-        else if (call.channel())
-            call.channel()->coders.restore();
-    }
+    if (call.exchange.is(sip_exchange::peer_must_answer) && fax &&
+        channels_has_audio(call.media.app().record))
+        offer_audio_alone(call);
     if (call.media.assume_peer_coder(sip_current_coder(call)))
         call.app_media.report_channels();
     return false;

@@ -233,6 +233,26 @@ TEST_F(sip_local_media, a_fax_tone_offers_t38_and_a_refusal_restores_the_audio) 
     EXPECT_EQ(app.channel.last<channel_event_init>().config.coder, coder::t38udp);
 }
 
+TEST_F(sip_local_media, the_audio_continues_after_a_change_that_fails) {
+    enum : uint8_t { unanswered, refused, answered_without_sdp, cancelled };
+    for (const uint8_t change : {unanswered, refused, answered_without_sdp, cancelled}) {
+        SCOPED_TRACE(+change);
+        rig.peer = {.call_id = std::to_string(change)};
+        app_call& app = answer("m=audio 6000 RTP/AVP 8", {.coder = coder::g711a}, "G711A", relay);
+        if (change == cancelled) {
+            rig.request("INVITE", offering("m=audio 6100 RTP/AVP 0", 2));
+            rig.request("CANCEL");
+        } else {
+            app.send(sig_event_channels{.media = media_of("G711u", proposal, relay)});
+            ASSERT_EQ(rig.sent(), "INVITE");
+            rig.respond("INVITE", change == unanswered ? 100 : change == refused ? 500 : 200);
+            rig.pass(3 * ticks_per_second);
+        }
+        EXPECT_TRUE(str::contains(engine(), "media_config 0 [::]:0;inactive;sendrecv;"
+                                            "media_config 16 10.0.0.9:6000;"));
+    }
+}
+
 TEST_F(sip_local_media, a_relay_offers_its_own_ports_and_keeps_its_codec) {
     app_call& app = rig.dial({.cdpn = party_number::from_text("100"),
                               .media = media_of("G711u G711A", proposal, relay)});
