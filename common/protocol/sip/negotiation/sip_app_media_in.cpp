@@ -100,7 +100,7 @@ private:
     void make_awaited_offer();
     void restart_answer();
     void answer_with_offer();
-    void answer();
+    void take_app_answer();
 
     // ---- Shared by them
 
@@ -213,7 +213,7 @@ const received_channels::rule received_channels::offers_and_answers[] = {
     {any, {app_must_offer}, always, &self::make_awaited_offer, go_on},
     {{request}, {app_must_answer}, always, &self::restart_answer, go_on},
     {{proposal}, {app_must_answer}, always, &self::answer_with_offer, go_on},
-    {any, {app_must_answer}, always, &self::answer, go_on},
+    {any, {app_must_answer}, always, &self::take_app_answer, go_on},
 };
 
 received_channels::next received_channels::apply(std::span<const rule> table) {
@@ -501,7 +501,7 @@ void received_channels::answer_with_offer() {
     call_.agreement.offers_collide();
 }
 
-void received_channels::answer() {
+void received_channels::take_app_answer() {
     call_.postponed_channels.drop_if_answered(new_.record);
     const srtp_key key_before = app_.record.key;
     app_.record = sip_shape_answer(new_.record, peer_);
