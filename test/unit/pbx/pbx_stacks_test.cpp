@@ -134,7 +134,7 @@ TEST_F(pbx_stacks, a_browser_calls_a_sip_phone) {
 
     browser anna(box);
     anna.log_in("anna", "hers");
-    anna.send_message(R"({"messageType":"CreateSig"})");
+    anna.say(R"({"messageType":"CreateSig"})");
     soap_client app(box.pbx().own_serial(), {.admin = true});
     app.call("Initialize", "<user>anna</user><vx1100/>");
     app.call("UserInitialize", "<session>1</session><user>anna</user>");

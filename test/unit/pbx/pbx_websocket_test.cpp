@@ -47,7 +47,7 @@ protected:
 TEST_F(pbx_websockets, both_sides_prove_that_they_know_the_password) {
     put_user("open", "30");
     browser client(*this);
-    EXPECT_EQ(client.send_message(R"({"messageType":"CreateSig"})"), "");
+    EXPECT_EQ(client.say(R"({"messageType":"CreateSig"})"), "");
     std::string last;
     const std::pair<std::string, std::string> refused[] = {
         {"anna", "bob's"}, {"open", ""}, {"nobody", ""}, {"anna" + std::string(300, '\xff'), ""},
@@ -66,7 +66,7 @@ TEST_F(pbx_websockets, both_sides_prove_that_they_know_the_password) {
     EXPECT_EQ(answer, R"({"messageType":"LoginResult",)" + info + R"(,"digest":")" +
                           client.server_digest + "\"}");
     for (const char* ignored : {R"({"messageType":"Login"})", R"(["messageType"])", "{", ""})
-        EXPECT_EQ(client.send_message(ignored), "");
+        EXPECT_EQ(client.say(ignored), "");
 }
 
 TEST_F(pbx_websockets, limits_unauthenticated_connections) {
@@ -117,11 +117,11 @@ TEST_F(pbx_websockets, two_browsers_call_each_other) {
     browser anna(*this), bob(*this);
     EXPECT_EQ(anna.log_in("anna", "anna's").substr(0, 29), R"({"messageType":"LoginResult",)");
     bob.log_in("bob", "bob's");
-    EXPECT_EQ(anna.send_message(R"({"messageType":"CreateSig","hw":"anna"})"),
+    EXPECT_EQ(anna.say(R"({"messageType":"CreateSig","hw":"anna"})"),
               R"({"messageType":"CreateSigResult","error":"INVALID_DEVICE"})");
-    EXPECT_EQ(anna.send_message(R"({"messageType":"CreateSig","hw":"anna-web"})"),
+    EXPECT_EQ(anna.say(R"({"messageType":"CreateSig","hw":"anna-web"})"),
               R"({"messageType":"CreateSigResult","id":1})");
-    bob.send_message(R"({"messageType":"CreateSig"})");
+    bob.say(R"({"messageType":"CreateSig"})");
 
     // An application makes Anna call Bob.
     soap_client app(pbx().own_serial(), {.admin = true});
@@ -139,7 +139,7 @@ TEST_F(pbx_websockets, two_browsers_call_each_other) {
     EXPECT_EQ(anna.received_media(), "Answer 5000");
     EXPECT_FALSE(str::contains(kernel.debug, "hidden"));
 
-    EXPECT_EQ(bob.send_message(R"({"messageType":"DeleteSig","id":1})"),
+    EXPECT_EQ(bob.say(R"({"messageType":"DeleteSig","id":1})"),
               R"({"messageType":"SigDeleted","id":1})");
     EXPECT_EQ(anna.received_media(), "CloseRequest");
     EXPECT_EQ(pbx().legs().count(), 0u);
@@ -172,11 +172,11 @@ TEST_F(pbx_websockets, presence_is_shown_within_its_rights) {
     browser anna(*this), bob(*this);
     anna.log_in("anna", "anna's");
     bob.log_in("bob", "bob's");
-    bob.send_message(R"({"messageType":"CreateSig"})");
+    bob.say(R"({"messageType":"CreateSig"})");
     const char* of_bob =
         R"({"messageType":"EndpointPresence","number":"20","phoneStatus":"open","imStatus":"closed","activity":"meeting"})";
     const auto ask = [&](const char* type, const char* number) {
-        return anna.send_message(lib_string(R"({"messageType":"%s","number":"%s"})", type, number));
+        return anna.say(lib_string(R"({"messageType":"%s","number":"%s"})", type, number));
     };
     ask("SubscribeEndpoint", "");
     EXPECT_TRUE(mem_client_count_is("pbx_websocket_subscription", 0));
@@ -194,7 +194,7 @@ TEST_F(pbx_websockets, presence_is_shown_within_its_rights) {
     ask("SubscribeEndpoint", "20");
     delete_entry("bob");
     EXPECT_EQ(bob.received(), "(closed)");
-    EXPECT_EQ(bob.send_message(R"({"messageType":"CreateSig"})"), "");
+    EXPECT_EQ(bob.say(R"({"messageType":"CreateSig"})"), "");
     EXPECT_EQ(anna.received(), R"({"messageType":"EndpointPresence","number":"20"})");
     delete_entry("anna");
     EXPECT_EQ(anna.received(), "(closed)");
@@ -204,9 +204,9 @@ class pbx_phone_managers : public pbx_websockets {
 protected:
     static std::string call(websocket_client& by, const std::string& method,
                             const std::string& parameters = "") {
-        return body_of(by.send_message(
-            "<s:Envelope><s:Header><a:MessageID>1</a:MessageID></s:Header><s:Body><" + method +
-            ">" + parameters + "</" + method + "></s:Body></s:Envelope>"));
+        return body_of(
+            by.say("<s:Envelope><s:Header><a:MessageID>1</a:MessageID></s:Header><s:Body><" +
+                   method + ">" + parameters + "</" + method + "></s:Body></s:Envelope>"));
     }
 };
 

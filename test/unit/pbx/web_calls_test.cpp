@@ -89,7 +89,7 @@ struct web_phone {
     explicit web_phone(web_office& rig) : anna(rig.annas_pc) {
         EXPECT_TRUE(
             anna.log_in("anna", "secret-anna").starts_with(R"({"messageType":"LoginResult",)"));
-        EXPECT_EQ(anna.send_message(R"({"messageType":"CreateSig"})"),
+        EXPECT_EQ(anna.say(R"({"messageType":"CreateSig"})"),
                   R"({"messageType":"CreateSigResult","id":1})");
         client.emplace(rig.annas_pc, "anna");
     }

@@ -23,7 +23,7 @@ public:
 
     // Sends a message. Returns everything that has arrived since the last call, or "(closed)" if
     // the connection has ended.
-    std::string send_message(std::string_view message) {
+    std::string say(std::string_view message) {
         send(pbx_, module_event_message{.data = packet(message), .context = result.context});
         return received();
     }
@@ -63,7 +63,7 @@ public:
 
     // Logs in: requests a challenge and answers it.
     std::string log_in(const std::string& user, const std::string& password) {
-        json_io challenge(send_message(R"({"messageType":"Login"})"));
+        json_io challenge(say(R"({"messageType":"Login"})"));
         challenge.decode();
         const auto digest = [&](const char* whose) {
             sha256 made;
@@ -80,13 +80,13 @@ public:
         login.add_string(top, "username", user);
         login.add_unsigned(top, "nonce", 7);
         login.add_string(top, "digest", digest("ClientAuth"));
-        return send_message(login.encode().str());
+        return say(login.encode().str());
     }
     std::string server_digest; // digest with which the PBX proves its identity
 
     // Sends a media command for the first line. Its SDP has media at the given port.
     std::string send_media(const char* command, int channel, int port) {
-        return summary_of(send_message(
+        return summary_of(say(
             lib_string(R"({"messageType":"SigChannels","id":1,"channelId":%u,"command":"%s","sdp":)"
                        R"("v=0\r\no=- 1 1 IN IP4 192.0.2.1\r\ns=-\r\nt=0 0\r\na=ice-pwd:hidden\r\n)"
                        R"(c=IN IP4 192.0.2.1\r\nm=audio %u RTP/AVPF 8\r\n"})",

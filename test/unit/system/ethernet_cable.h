@@ -17,14 +17,14 @@ public:
     void pull() {
         cut();
         for (wired_port* end : ends_)
-            end->notify(ph_event_link_info{.link_up = false});
+            end->tell(ph_event_link_info{.link_up = false});
     }
     void put_back() {
         for (size_t i : {0, 1}) {
             ends_[i]->wire = [this, &to = *ends_[1 - i]](const std::string& frame) {
                 carry(frame, to);
             };
-            ends_[i]->notify(ph_event_link_info{.link_up = true});
+            ends_[i]->tell(ph_event_link_info{.link_up = true});
         }
     }
     void move(const wired_port& from, wired_port& to) { // only for an unplugged cable

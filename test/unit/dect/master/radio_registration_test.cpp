@@ -190,7 +190,7 @@ TEST(radio_gatekeeper, forwards_messages) {
     EXPECT_EQ(c.received(), "<add_ack ipei=\"000010000011\" dsp=\"Anna\"/>\n");
 
     rig.airsync().forget();
-    a.send_text("<airsync x=\"1\"/>");
+    a.say_text("<airsync x=\"1\"/>");
     EXPECT_EQ(rig.airsync().last<sig_event_airsync_data>().data.str(), "<airsync x=\"1\"/>");
     EXPECT_EQ(rig.airsync().last<sig_event_airsync_data>().name, "ZB11-01");
     rig.airsync().send_bound(

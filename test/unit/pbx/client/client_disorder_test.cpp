@@ -80,7 +80,7 @@ private:
     std::unique_ptr<browser> open_browser(size_t user) {
         auto opened = std::make_unique<browser>(rig_);
         opened->log_in(names[user], lib_string("secret-%s", names[user]));
-        opened->send_message(R"({"messageType":"CreateSig"})");
+        opened->say(R"({"messageType":"CreateSig"})");
         return opened;
     }
     void browser_acts() {
@@ -90,7 +90,7 @@ private:
         const size_t user = below(std::size(names));
         std::unique_ptr<browser>& own = browsers_[user];
         if (one_in(3))
-            own->send_message(lib_string(R"({"messageType":%s})", one_of(messages)));
+            own->say(lib_string(R"({"messageType":%s})", one_of(messages)));
         else if (one_in(8))
             own = open_browser(user);
         else

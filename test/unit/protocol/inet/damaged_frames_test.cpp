@@ -178,7 +178,7 @@ TEST_F(damaged_frames, of_a_name_server) {
               "c00c 0001 0001 0000003c 0004 c0000209");
     size_t asked = 0;
     for_each_damage(response, [&](const std::string& bad) {
-        send_to("DNS0", module_event_cmd{.data = packet("query a.example 33")});
+        tell("DNS0", module_event_cmd{.data = packet("query a.example 33")});
         ++asked;
         eth0.receive(udp_frame({"192.0.2.9", "192.0.2.1"}, 53, 2051,
                                eth0.take().back().substr(42, 2) + bad));

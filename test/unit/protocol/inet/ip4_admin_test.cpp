@@ -179,8 +179,8 @@ TEST_F(ip4_links, follow_their_lines_and_commands) {
 
     socket_end own(ip4(), socket_type::datagram);
     own.send(socket_event_sendto{addr_of("203.0.113.5"), 9});
-    send_to("IP0", module_event_stop{.what = 1});
-    send_to("IP0", module_event_stop{.what = 0});
+    tell("IP0", module_event_stop{.what = 1});
+    tell("IP0", module_event_stop{.what = 0});
     EXPECT_TRUE(
         str::contains(command("IP0", "ip-routes"), "id='PPP0' state='idle (route active)'"));
     EXPECT_EQ(command("IP0", "ip-interfaces /id PPP0 /op dial"),

@@ -44,14 +44,14 @@ protected:
         return all;
     }
     void lease(int32_t action, uint8_t host = 0) {
-        send_to("IP0", socket_event_if_config{str::to_id8("ETH0"),
-                                              action,
-                                              {192, 0, 2, host},
-                                              {255, 255, 255, 0},
-                                              {192, 0, 2, 254},
-                                              {},
-                                              {192, 0, 2, 53},
-                                              "203.0.113.0:255.255.255.0:192.0.2.7"});
+        tell("IP0", socket_event_if_config{str::to_id8("ETH0"),
+                                           action,
+                                           {192, 0, 2, host},
+                                           {255, 255, 255, 0},
+                                           {192, 0, 2, 254},
+                                           {},
+                                           {192, 0, 2, 53},
+                                           "203.0.113.0:255.255.255.0:192.0.2.7"});
     }
 };
 
@@ -123,7 +123,7 @@ TEST_F(ip4_stack, arp_answers_for_itself_and_as_a_proxy) {
         EXPECT_EQ(sent_on(eth0), sent);
     }
     for (const auto& [host, found] : {std::pair("192.0.2.9", true), {"192.0.2.7", false}}) {
-        send_to("IP0", socket_event_if_probe_addr{str::to_id8("ETH0"), addr_of(host)});
+        tell("IP0", socket_event_if_probe_addr{str::to_id8("ETH0"), addr_of(host)});
         EXPECT_EQ(admin.last<socket_event_if_probe_addr_result>().found, found);
     }
     EXPECT_EQ(sent_on(eth0), "who has 192.0.2.7 to all");
@@ -336,7 +336,7 @@ TEST_F(ip4_stack, a_group_is_received_on_every_interface) {
     member.bind(1718, addr_of("224.0.1.41"));
     EXPECT_EQ(eth0.groups.size(), 1u);
     EXPECT_EQ(eth1.groups, eth0.groups);
-    eth1.notify(ph_event_link_info{.link_up = false});
+    eth1.tell(ph_event_link_info{.link_up = false});
     member.release();
     EXPECT_TRUE(eth0.groups.empty() && eth1.groups.empty());
 }
@@ -366,7 +366,7 @@ TEST_F(ip4_stack, a_ping_reports_where_it_ended) {
 
 TEST_F(ip4_stack, datagrams_that_cross_the_border_go_to_the_translator) {
     start_router({}, "/nat-on");
-    send_to("IP0", socket_event_nat_present{true});
+    tell("IP0", socket_event_nat_present{true});
     socket_end datagrams(ip4(), socket_type::datagram, socket_option::auto_recv);
     socket_end echoes(ip4(), &socket_provider::create_icmp_socket);
     datagrams.send(socket_event_connect{});
@@ -535,12 +535,12 @@ TEST_F(ip4_stack, the_mib_can_be_walked) {
             continue;
         registered += lib_string("%x ", range->context);
         for (oid name = range->prefix;;) {
-            send_to("IP0", mib_event_getnext{.context = range->context, .name = name});
+            tell("IP0", mib_event_getnext{.context = range->context, .name = name});
             const mib_event_getnext_result next = admin.last<mib_event_getnext_result>();
             if (next.err != mib_error::none)
                 break;
             ASSERT_GT(next.name.decode(), name.decode());
-            send_to("IP0", mib_event_get{.context = range->context, .name = name = next.name});
+            tell("IP0", mib_event_get{.context = range->context, .name = name = next.name});
             EXPECT_TRUE(admin.last<mib_event_get_result>().value.equal(next.value));
             const mib_value value = mib_var::from_packet(next.value).value;
             std::string key;
@@ -572,6 +572,6 @@ TEST_F(ip4_stack, the_mib_can_be_walked) {
     for (const auto& [name, value] : samples)
         EXPECT_EQ(values[name], value) << name;
     EXPECT_EQ(snmp.last<mib_event_trap>().specific, 3u);
-    send_to("IP0", mib_event_set{.context = 0x40001, .name = oid_make(1, 3, 6, 1, 2, 1, 4, 1, 0)});
+    tell("IP0", mib_event_set{.context = 0x40001, .name = oid_make(1, 3, 6, 1, 2, 1, 4, 1, 0)});
     EXPECT_EQ(admin.last<mib_event_set_result>().err, mib_error::read_only);
 }

@@ -52,7 +52,7 @@ public:
         arrive(frame);
         serial_queue_run();
     }
-    void notify(const event& e) { // notifies all protocols
+    void tell(const event& e) { // notifies all protocols
         for (const access& protocol : accesses_)
             send(protocol.user, e.clone());
         serial_queue_run();
@@ -178,7 +178,7 @@ public:
     }
     void attach(const char* stack, wired_port& port, const std::string& options) {
         line(lib_string("%s ethif %s %s", stack, port.instance_name(), options));
-        port.notify(ph_event_link_info{.link_up = true});
+        port.tell(ph_event_link_info{.link_up = true});
     }
     static socket_provider& ip4() { return *modman::find_interface<socket_provider>("IP0"); }
     static socket_provider& ip6() { return *modman::find_interface<socket_provider>("IP6"); }
@@ -188,7 +188,7 @@ public:
         serial_queue_run();
         return taken;
     }
-    void send_to(const char* instance, event e) {
+    void tell(const char* instance, event e) {
         admin.partner = modman::find_serial(instance);
         admin.send(std::move(e));
     }
@@ -198,7 +198,7 @@ public:
     std::string command(const char* instance, const std::string& text) {
         admin.forget();
         stored.clear();
-        send_to(instance, module_event_cmd{.data = packet(text)});
+        tell(instance, module_event_cmd{.data = packet(text)});
         for (size_t i = 0; i < admin.events.size(); ++i) {
             if (const auto* result = admin.events[i].as<module_event_cmd_result>())
                 return result->data.str();

@@ -119,7 +119,7 @@ TEST(nameprep, folds_case_and_drops_ignored_characters) {
 }
 
 TEST_F(dns_module, accepts_answers_only_from_the_server_that_it_asked) {
-    send_to("DNS0", dns_event_gethostbyname{"a.example", 7});
+    tell("DNS0", dns_event_gethostbyname{"a.example", 7});
     respond(response_with(1, "c0000242"), "192.0.2.8");
     respond(response_with(1, "c0000242"), "192.0.2.9", 54);
     respond(response_with(1, "c0000242"), "0.0.0.0", 0);
@@ -155,7 +155,7 @@ TEST_F(dns_module, obeys_commands_of_administrators) {
     EXPECT_EQ(command("DNS0", "form /op OK /userlevel 1"), "ok");
     EXPECT_EQ(stored, "");
     for (const bool is_admin : {false, true}) {
-        send_to("DNS0", module_event_login{.admin = is_admin});
+        tell("DNS0", module_event_login{.admin = is_admin});
         EXPECT_EQ(admin.last<module_event_login_result>().ok, is_admin);
     }
 

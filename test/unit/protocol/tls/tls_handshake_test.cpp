@@ -119,7 +119,7 @@ TEST_F(tls_sockets, work_with_libssl) {
                                                             : "accepted:+:00 ");
 
                         const std::string much(20000, 'x');
-                        own.send_event(socket_event_send{packet(much)});
+                        own.tell(socket_event_send{packet(much)});
                         own.ask(10000);
                         own.receive(peer.write(much));
                         talk(own, peer);
@@ -129,7 +129,7 @@ TEST_F(tls_sockets, work_with_libssl) {
 
                         session = peer.session();
                         settings.session = session.get();
-                        own.send_event(socket_event_shutdown{});
+                        own.tell(socket_event_shutdown{});
                         EXPECT_TRUE(own.heard.ends_with("down:0 "));
                         talk(own, peer);
                         EXPECT_TRUE(peer.closed_by_other_side());
@@ -163,11 +163,11 @@ TEST_F(tls_sockets, renegotiate_with_libssl) {
                 EXPECT_FALSE(SSL_renegotiate_pending(peer.ssl()));
                 EXPECT_TRUE(peer.connected()) << peer.error;
                 EXPECT_EQ(own.heard, log); // only the first handshake is reported
-                own.send_event(socket_event_send{packet("from here")});
+                own.tell(socket_event_send{packet("from here")});
                 own.receive(peer.write("from there"));
                 talk(own, peer);
                 EXPECT_EQ(own.received + peer.received, "from therefrom here");
-                own.send_event(socket_event_shutdown{});
+                own.tell(socket_event_shutdown{});
                 talk(own, peer);
             }
         }

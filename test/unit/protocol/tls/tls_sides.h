@@ -156,18 +156,18 @@ struct tls_user final : serial {
     }
 
     template <class E>
-    void send_event(E e) {
+    void tell(E e) {
         send(*used, std::move(e));
         serial_queue_run();
     }
     void begin(tls_role role) {
         if (role == tls_role::client)
-            return send_event(socket_event_connect{peer_addr, 443, cert_name});
+            return tell(socket_event_connect{peer_addr, 443, cert_name});
         tls_user listener;
-        listener.send_event(socket_event_accept{used, cert_name});
+        listener.tell(socket_event_accept{used, cert_name});
     }
     void ask(int count, uint32_t options = socket_event_recv::partial) {
-        send_event(socket_event_recv{count, options});
+        tell(socket_event_recv{count, options});
     }
     tcp_socket* tcp() const { return dynamic_cast<tcp_socket*>(tcp_.get()); } // null once closed
     std::string sent() { return std::exchange(*sent_, {}); }

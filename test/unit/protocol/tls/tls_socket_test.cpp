@@ -42,10 +42,8 @@ TEST_F(tls_sockets, read_no_more_than_the_user_wants) {
 TEST_F(tls_sockets, close_in_any_order) {
     enum class phase { created, handshake, connected };
     using step = void (*)(tls_user & own);
-    const step user_closes = [](tls_user& own) { own.send_event(socket_event_shutdown{}); };
-    const step user_aborts = [](tls_user& own) {
-        own.send_event(socket_event_shutdown{.abort = true});
-    };
+    const step user_closes = [](tls_user& own) { own.tell(socket_event_shutdown{}); };
+    const step user_aborts = [](tls_user& own) { own.tell(socket_event_shutdown{.abort = true}); };
     const step peer_closes = [](tls_user& own) {
         own.tcp()->close();
         serial_queue_run();
@@ -58,7 +56,7 @@ TEST_F(tls_sockets, close_in_any_order) {
     const step sends = [](tls_user& own) { // TCP has no room for these data
         if (own.tcp())
             own.tcp()->has_room = false;
-        own.send_event(socket_event_send{packet("much")});
+        own.tell(socket_event_send{packet("much")});
     };
     const struct {
         phase when;
@@ -116,7 +114,7 @@ TEST_F(tls_sockets, deliver_data_received_before_the_end) {
         EXPECT_EQ(own.heard, "closed ");
         peer.talk(own.sent());
         EXPECT_EQ(peer.closed_by_other_side(), says_goodbye);
-        own.send_event(socket_event_shutdown{});
+        own.tell(socket_event_shutdown{});
         EXPECT_EQ(own.heard, "closed down:0 ");
     }
 }
@@ -125,7 +123,7 @@ TEST_F(tls_sockets, plain_connections_may_be_upgraded) {
     libssl_peer peer(libssl_peer::role::server, {});
     tls_user own(socket_option::tls_upgrade);
     own.begin(tls_role::client);
-    own.send_event(socket_event_send{packet("CONNECT")});
+    own.tell(socket_event_send{packet("CONNECT")});
     own.ask(10);
     own.reads_on = false;
     own.receive("200 please");
@@ -133,11 +131,11 @@ TEST_F(tls_sockets, plain_connections_may_be_upgraded) {
     EXPECT_EQ(own.sent(), "CONNECT");
     EXPECT_EQ(own.heard, "connected:+:00 sent ");
 
-    own.send_event(socket_event_tls_upgrade{});
-    own.send_event(socket_event_send{packet("too early")});
+    own.tell(socket_event_tls_upgrade{});
+    own.tell(socket_event_send{packet("too early")});
     talk(own, peer);
     EXPECT_EQ(own.heard, "connected:+:00 sent connected:test+test.example:11 ");
-    own.send_event(socket_event_send{packet("hello")});
+    own.tell(socket_event_send{packet("hello")});
     talk(own, peer);
     EXPECT_EQ(peer.received, "hello");
 
@@ -152,19 +150,19 @@ TEST_F(tls_sockets, servers_accept_connections_of_a_listener) {
     for (const bool assigned : {false, true}) {
         libssl_peer peer(libssl_peer::role::client, {});
         tls_user listener, own;
-        listener.send_event(socket_event_bind{.port = 443});
+        listener.tell(socket_event_bind{.port = 443});
         EXPECT_EQ(listener.used->local_port, 443);
         store().asked.clear();
         if (assigned) {
-            listener.send_event(socket_event_listen_assign{own.used});
-            own.send_event(socket_event_accept{.local_cert_name = "example.org"});
+            listener.tell(socket_event_listen_assign{own.used});
+            own.tell(socket_event_accept{.local_cert_name = "example.org"});
         } else {
-            listener.send_event(socket_event_accept{own.used, "example.org"});
+            listener.tell(socket_event_accept{own.used, "example.org"});
         }
         talk(own, peer);
         EXPECT_EQ(own.heard, "accepted:+:00 ");
         EXPECT_EQ(store().asked, "example.org");
-        listener.send_event(socket_event_listen_cancel{});
+        listener.tell(socket_event_listen_cancel{});
         EXPECT_EQ(listener.heard, "cancelled ");
         EXPECT_EQ(listener.tcp(), nullptr);
     }
@@ -212,7 +210,7 @@ TEST_F(tls_sockets, close_automatically_when_their_user_has_gone) {
         SCOPED_TRACE(phase);
         auto own = std::make_unique<tls_user>();
         if (*phase == 'l')
-            own->send_event(socket_event_listen{});
+            own->tell(socket_event_listen{});
         else
             own->begin(tls_role::server);
         if (*phase == 'h')

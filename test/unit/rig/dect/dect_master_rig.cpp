@@ -39,10 +39,10 @@ size_t dect_stack::count(std::string_view name) const {
 static constexpr const char* radio_signaling = "DECTMASTER-SIG-RADIOS";
 
 void dect_test_radio::send(dect_message message) const {
-    send_text(write_dect_message(std::move(message)).str());
+    say_text(write_dect_message(std::move(message)).str());
 }
 
-void dect_test_radio::send_text(std::string_view xml) const {
+void dect_test_radio::say_text(std::string_view xml) const {
     stack->signaling_of(radio_signaling)
         .send_bound(ras_event_tarvelonics_data{.reference = reference, .data = packet(xml)});
     serial_queue_run();

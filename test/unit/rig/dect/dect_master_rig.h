@@ -61,7 +61,7 @@ struct dect_test_radio {
     void say(dect_message message) const {
         send(std::move(message));
     } // for tests outside this tree
-    void send_text(std::string_view xml) const;
+    void say_text(std::string_view xml) const;
     // Returns the messages to this endpoint since the last call, one per line.
     std::string received() const;
     void leave() const;
