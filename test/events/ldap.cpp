@@ -16,10 +16,13 @@ static const plain_forms<ldap_event_bind, ldap_event_bind_complete, ldap_event_u
                          ldap_event_server_map_dn, ldap_event_replication_update>
     ldap_forms_without_fields;
 
+static bool is_binary(const script_element& value) {
+    return text(value.attribute("type")) == "bin";
+}
+
 // Returns the value in an <attrib> or a <mod>.
 static std::string ldap_value_of(const script_element& element) {
-    const bool binary = text(element.attribute("type")) == "bin";
-    return binary ? test_read_hex_data(element) : test_read_text_data(element);
+    return is_binary(element) ? test_read_hex_data(element) : test_read_text_data(element);
 }
 
 // Contexts of all checked requests. Modules silently drop a result with any other context.
@@ -73,7 +76,8 @@ static const script_form ldap_search_result_form([](ldap_event_search_result& e,
         for (script_element each = obj.child("attrib"); each; each = each.next_sibling("attrib"))
             if (const char* name = each.attribute("name")) {
                 entry.attributes.push_back({name, ldap_value_of(each)});
-                remark_on_malformed_xml(entry.attributes.back().value);
+                if (!is_binary(each)) // a GUID may begin with the code of "<"
+                    remark_on_malformed_xml(entry.attributes.back().value);
             }
         e.entries.push_back(std::move(entry));
     }

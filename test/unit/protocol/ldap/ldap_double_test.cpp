@@ -67,6 +67,11 @@ TEST(ldap_double, checks_searches_and_writes) {
         {write("", "<mod op='2' name='e164'>" + long_value + "3</mod>", long_value + "2"), failed,
          "event 2 mods:"},
     });
+    const script_run guid(search("context='$>s'") +
+                          "<exe obj='c'><ev><ldap_search_result context='$s'><objs><obj>"
+                          "<attrib name='guid' type='bin'>3c61</attrib>"
+                          "</obj></objs></ldap_search_result></ev></exe>");
+    EXPECT_EQ(guid.report.find("no XML"), guid.report.npos) << guid.report;
 }
 
 } // namespace tarv_os
