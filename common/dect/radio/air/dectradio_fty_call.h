@@ -10,9 +10,9 @@ class dectradio_fty_call final : public dectradio_reg_call {
 public:
     MEM_CLASS_DESCRIBED(dectradio_fty_call, "dectradio_fty_call", describe)
 
-    // `entity` belongs to the side that sent the setup, and has decoded it. Accepts the call at the
-    // listener to which it was offered: a handset's call at the air side's listener, a master's
-    // call at the registration's listener.
+    // `entity` has decoded the facilities of the SETUP, and belongs to the side that sent it. A
+    // call from a handset is accepted at the air side's listener, and a call from a master at the
+    // listener of its registration.
     dectradio_fty_call(radio_context& radio, dectradio_reg_if& registration, std::string ipei,
                        call_direction direction, std::unique_ptr<facility_entity> entity,
                        sig_event_setup setup);

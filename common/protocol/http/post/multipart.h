@@ -43,7 +43,9 @@ private:
     const bool chunked_;
     const int32_t length_; // length of the whole body, or the largest number if it is chunked
     int32_t taken_ = 0;    // length of the parts before the file
-    int64_t file_length_;  // length of the file; until the file begins, its length if it began now
+    // Length of the file. While the parts before the file are read, this is the length of
+    // everything that follows, without the last boundary.
+    int64_t file_length_;
     int64_t file_taken_ = 0;
     packet last_bytes_; // end of the file, kept until the body is complete
     bool file_complete_ = false;

@@ -63,7 +63,7 @@ public:
     void assume_current_coder();
     // Answers with the first codec that the peer has offered, if possible one for audio or fax.
     void answer_with_peers_coder();
-    // Does nothing unless the exchange awaits the peer; doesn't notify the call layer.
+    // Ends an exchange that waits for the peer, without notifying the call layer.
     void abandon_exchange();
     void withdraw_peer_offer(); // restores the old state after the peer has cancelled its re-INVITE
     void extend_peer_offer(const coder_entry& coder);
