@@ -42,7 +42,6 @@ void sip_call_media::renew_offer_direction() {
     call_.exchange.set_offerer(sip_side::app);
 }
 
-// Our own media stop when an exchange begins. If it fails, they continue with the same codec.
 void sip_call_media::restore_local_codec() {
     if (sip_channel* channel = call_.channel(); channel && call_.app_media.has_our_ports())
         channel->coders.restore();

@@ -79,10 +79,10 @@ public:
     // The call layer's next channels then count as new.
     void forget_app() { descriptions_.app.clear(); }
     void forget_both() { descriptions_.clear(); }
-
-private:
+    // Our own media stop when an exchange begins. If it fails, they continue with the same codec.
     void restore_local_codec();
 
+private:
     sip_call& call_;
     sip_descriptions& descriptions_;
 };

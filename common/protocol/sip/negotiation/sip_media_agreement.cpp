@@ -166,8 +166,7 @@ void sip_media_agreement::revert() {
     descriptions_.app.clear();
     descriptions_.app.record.coders = app_coders_;
     descriptions_.app.srtp_streams = app_srtp_streams_;
-    if (sip_channel* channel = call_.channel(); channel && call_.app_media.has_our_ports())
-        channel->coders.restore();
+    call_.media.restore_local_codec();
 }
 
 } // namespace tarv_os
