@@ -224,8 +224,8 @@ private:
     void read_stream_attribute(const attribute& line, media_type type, uint16_t port) {
         candidate_section* ice = candidates_for(type, media_);
         if (line.name == attribute_name::crypto) {
-            if (!key_.suite || key_.mki ||
-                key_.mki_length) // a key without MKI is kept, any other is replaced
+            // A key without MKI is kept, any other is replaced by the next one.
+            if (!key_.suite || key_.mki || key_.mki_length)
                 read_key(line.value);
         } else if (line.name == attribute_name::candidate) {
             if (ice && read_candidate(line.value, *ice))

@@ -199,8 +199,8 @@ TEST(pbx_transfer, an_attended_transfer_connects_the_far_parties) {
     EXPECT_FALSE(rig.carol.call());
 }
 
-// Bob transfers his caller to Carol, whose phone rings. The caller is behind another PBX, which now
-// connects somebody else in the caller's place.
+// Bob transfers a caller to Carol, whose phone rings. The caller's own PBX then replaces that
+// caller by another one.
 TEST(pbx_transfer, a_ringing_phone_is_notified_that_the_caller_has_changed) {
     office rig;
     const auto [line, bob] = rig.connect(rig.add_gateway(), "20", rig.bob);
