@@ -39,7 +39,7 @@ dect/master    context interface radios+peers handsets trunks handover system_ca
 dect/radio     context interface broadcast+master_leg+registration/master_link.h air call handsets+registration+radio_parts.h .
 protocol/h323  . h225 h245 h450 channel provider ras gatekeeper call module
 protocol/http  . servlet post websocket webdav
-protocol/sip   message body transaction+transport provider subscription interface endpoint dialog negotiation+call session service module
+protocol/sip   description message body transaction+transport provider subscription interface endpoint dialog negotiation+call session service module
 protocol/tls   . dtls+dtls.h
 '
 

@@ -2,6 +2,7 @@
 //
 //     message/      messages, their headers and addresses
 //     body/         the documents that messages carry
+//     description/  the media of one side as plain values: codecs, streams, SDP text
 //     transaction/  one request and its responses
 //     transport/    one local port, its sockets and connections
 //
@@ -16,7 +17,7 @@
 //     endpoint/      the peers, their registrations and subscriptions here
 //     dialog/        parts of a call that don't depend on it: its dialog, its parties, its timers
 //     call/          the call, its states, and the call object that the call layer holds
-//     negotiation/   offer and answer (its rules: sip_offer_answer.cpp), codecs, the media channel
+//     negotiation/   offer and answer (its rules: sip_offer_answer.cpp), and the media channel
 //     session/       actions of the peer and the call layer on a call, from INVITE to BYE
 //     service/       messages, notifications, and the control calls that represent them
 //     module/        the module, its ports, commands and status: creates and finds all others

@@ -2,8 +2,8 @@
 // events of the call.
 #pragma once
 
+#include "common/protocol/sip/description/sip_media_events.h"
 #include "common/protocol/sip/negotiation/sip_call_media.h"
-#include "common/protocol/sip/negotiation/sip_media_events.h"
 
 namespace tarv_os {
 

@@ -1,7 +1,7 @@
 // Handles the channels of the call layer: what an offer, an answer or a request for an offer means
 // for the exchange with the peer.
 #include "common/protocol/sip/call/sip_call.h"
-#include "common/protocol/sip/negotiation/sip_answer_shape.h"
+#include "common/protocol/sip/description/sip_answer_shape.h"
 #include "common/protocol/sip/negotiation/sip_app_media.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/negotiation/sip_new_channels.h"

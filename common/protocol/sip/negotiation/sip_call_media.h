@@ -1,8 +1,8 @@
 // The media descriptions of both sides of a call.
 #pragma once
 
+#include "common/protocol/sip/description/sip_session_streams.h"
 #include "common/protocol/sip/negotiation/sip_offer_answer.h"
-#include "common/protocol/sip/negotiation/sip_session_streams.h"
 #include "common/protocol/sip/sip_forward.h"
 #include "common/protocol/sip/transport/sip_protocol.h"
 

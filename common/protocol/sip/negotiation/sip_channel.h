@@ -1,9 +1,9 @@
 // The media channel of a SIP call.
 #pragma once
 
-#include "common/protocol/sip/negotiation/sip_channel_coders.h"
+#include "common/protocol/sip/description/sip_channel_coders.h"
+#include "common/protocol/sip/description/sip_channel_preferences.h"
 #include "common/protocol/sip/negotiation/sip_channel_pause.h"
-#include "common/protocol/sip/negotiation/sip_channel_preferences.h"
 #include "common/protocol/sip/negotiation/sip_local_media.h"
 #include "common/protocol/sip/sip_forward.h"
 #include "common/voip/ph_event.h"

@@ -2,8 +2,8 @@
 
 #include "common/lib/enum_words.h"
 #include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/description/sip_coder_preferences.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
-#include "common/protocol/sip/negotiation/sip_coder_preferences.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
 #include <algorithm>

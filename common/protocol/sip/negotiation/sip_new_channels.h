@@ -1,8 +1,8 @@
 // The channels of one event of the call layer, before they enter the exchange.
 #pragma once
 
-#include "common/protocol/sip/negotiation/channels_descriptor.h"
-#include "common/protocol/sip/negotiation/sip_media_events.h"
+#include "common/protocol/sip/description/channels_descriptor.h"
+#include "common/protocol/sip/description/sip_media_events.h"
 #include "common/protocol/sip/sip_forward.h"
 
 namespace tarv_os {

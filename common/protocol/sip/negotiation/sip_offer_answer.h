@@ -3,8 +3,8 @@
 // the call layer means in each state is in the tables of sip_app_media_in.cpp.
 #pragma once
 
+#include "common/protocol/sip/description/channels_descriptor.h"
 #include "common/protocol/sip/message/sip_tables.h"
-#include "common/protocol/sip/negotiation/channels_descriptor.h"
 #include "common/protocol/sip/sip_forward.h"
 
 namespace tarv_os {

@@ -1,7 +1,7 @@
 // Keeps channels of the call layer that arrive during another exchange.
 #pragma once
 
-#include "common/protocol/sip/negotiation/sip_media_events.h"
+#include "common/protocol/sip/description/sip_media_events.h"
 #include "common/protocol/sip/sip_forward.h"
 #include "common/voip/media/channels.h"
 

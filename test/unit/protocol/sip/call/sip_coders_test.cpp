@@ -1,7 +1,7 @@
 // Codec preferences, codec selection and keying, tested on descriptors without a call.
-#include "common/protocol/sip/negotiation/sip_answer_shape.h"
-#include "common/protocol/sip/negotiation/sip_coder_preferences.h"
-#include "common/protocol/sip/negotiation/sip_coder_selection.h"
+#include "common/protocol/sip/description/sip_answer_shape.h"
+#include "common/protocol/sip/description/sip_coder_preferences.h"
+#include "common/protocol/sip/description/sip_coder_selection.h"
 #include "test/unit/protocol/sip/call/sip_media_texts.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 // Offer and answer in whole calls whose media end in another device.
 #include "common/os/log_events.h"
-#include "common/protocol/sip/negotiation/sip_media_events.h"
+#include "common/protocol/sip/description/sip_media_events.h"
 #include "common/voip/channel_event.h"
 #include "test/unit/protocol/sip/call/sip_media_texts.h"
 #include "test/unit/protocol/sip/sip_rig.h"

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "common/media/sdp/sdp.h"
-#include "common/protocol/sip/negotiation/sip_channels_record.h"
-#include "common/protocol/sip/negotiation/sip_media_events.h"
+#include "common/protocol/sip/description/sip_channels_record.h"
+#include "common/protocol/sip/description/sip_media_events.h"
 #include "common/voip/sig_event.h"
 #include "test/unit/protocol/sip/sip_peer.h"
 

@@ -1,6 +1,6 @@
-#include "common/protocol/sip/negotiation/sip_media_events.h"
+#include "common/protocol/sip/description/sip_media_events.h"
 
-#include "common/protocol/sip/negotiation/sip_channels_record.h"
+#include "common/protocol/sip/description/sip_channels_record.h"
 
 namespace tarv_os {
 

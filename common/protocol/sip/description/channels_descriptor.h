@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/media/sdp/sdp.h"
-#include "common/protocol/sip/negotiation/sip_channels_record.h"
+#include "common/protocol/sip/description/sip_channels_record.h"
 
 namespace tarv_os {
 

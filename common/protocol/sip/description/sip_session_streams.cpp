@@ -1,4 +1,4 @@
-#include "common/protocol/sip/negotiation/sip_session_streams.h"
+#include "common/protocol/sip/description/sip_session_streams.h"
 
 #include "common/lib/str.h"
 

@@ -1,4 +1,4 @@
-#include "common/protocol/sip/negotiation/sip_answer_shape.h"
+#include "common/protocol/sip/description/sip_answer_shape.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
-#include "common/protocol/sip/negotiation/channels_descriptor.h"
+#include "common/protocol/sip/description/channels_descriptor.h"
 
 #include "common/os/debug.h"
-#include "common/protocol/sip/negotiation/sip_media_events.h"
+#include "common/protocol/sip/description/sip_media_events.h"
 
 #include <algorithm>
 #include <map>

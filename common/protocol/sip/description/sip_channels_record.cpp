@@ -1,4 +1,4 @@
-#include "common/protocol/sip/negotiation/sip_channels_record.h"
+#include "common/protocol/sip/description/sip_channels_record.h"
 
 #include <algorithm>
 

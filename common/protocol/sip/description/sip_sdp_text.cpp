@@ -1,4 +1,4 @@
-#include "common/protocol/sip/negotiation/sip_sdp_text.h"
+#include "common/protocol/sip/description/sip_sdp_text.h"
 
 #include <algorithm>
 

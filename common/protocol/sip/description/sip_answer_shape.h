@@ -2,7 +2,7 @@
 // layer knows nothing of streams.
 #pragma once
 
-#include "common/protocol/sip/negotiation/channels_descriptor.h"
+#include "common/protocol/sip/description/channels_descriptor.h"
 
 namespace tarv_os {
 

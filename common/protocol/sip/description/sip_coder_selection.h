@@ -1,7 +1,7 @@
 // Selects the codecs and the keying method that an offer and its answer share.
 #pragma once
 
-#include "common/protocol/sip/negotiation/channels_descriptor.h"
+#include "common/protocol/sip/description/channels_descriptor.h"
 
 namespace tarv_os {
 

@@ -1,4 +1,4 @@
-#include "common/protocol/sip/negotiation/sip_coder_selection.h"
+#include "common/protocol/sip/description/sip_coder_selection.h"
 
 #include <algorithm>
 

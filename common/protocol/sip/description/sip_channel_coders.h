@@ -1,7 +1,7 @@
 // The codecs that a channel runs.
 #pragma once
 
-#include "common/protocol/sip/negotiation/sip_coder_selection.h"
+#include "common/protocol/sip/description/sip_coder_selection.h"
 
 #include <utility>
 

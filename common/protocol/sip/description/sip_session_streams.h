@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/media/sdp/sdp.h"
-#include "common/protocol/sip/negotiation/sip_sdp_text.h"
+#include "common/protocol/sip/description/sip_sdp_text.h"
 
 #include <ranges>
 #include <string>
