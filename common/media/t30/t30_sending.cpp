@@ -99,7 +99,9 @@ bool t30::on_transmit_facsimile(const t30_event& e) {
         capabilities_.ecm() ? blocks_out_->block_sent() : pages_out_->page_sent();
     if (queued_ms || !all_queued)
         return stay(g1_, std::max(queued_ms / 20, 1u));
-    return !transmitter_.is_idle() || g1_.running() || go_back(input::back);
+    if (!transmitter_.is_idle() || g1_.running())
+        return true;
+    return go_back(input::back);
 }
 
 // If the file has no data yet and the transmitter has run dry, queues fill bits to keep the carrier

@@ -210,7 +210,7 @@ static std::string changed_options(std::string stored, arguments line) {
     return options;
 }
 
-void store_dynamic_options(pbx_api& own, serial& admin, serial* sender,
+void configure_dynamic_pbx(pbx_api& own, serial& admin, serial* sender,
                            const module_event_config& e) {
     const std::string instance = own.module().instance_name();
     const std::string key = options_key(instance.substr(0, instance.rfind('-')), instance);

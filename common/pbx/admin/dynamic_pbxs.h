@@ -19,9 +19,10 @@ const char* add_dynamic_pbx(pbx_api& parent, std::string_view id, std::string_vi
 void delete_dynamic_pbx(pbx_api& parent, std::string_view id);
 void xml_dynamic_pbxs(packet& out, pbx_api& parent); // one element <dyn> for each PBX
 
-// Applies a configuration line to the stored options of `own`, a PBX that was added at run time.
-// `admin` is the web administration of that PBX.
-void store_dynamic_options(pbx_api& own, serial& admin, serial* sender,
+// Handles a configuration line for `own`, a PBX that was added at run time: changes its stored
+// options or, for "activate", sends it the line that applies them. `admin` is the web
+// administration of that PBX.
+void configure_dynamic_pbx(pbx_api& own, serial& admin, serial* sender,
                            const module_event_config& e);
 
 } // namespace tarv_os

@@ -45,7 +45,7 @@ void pbx_admin::on_start(pbx_admin_event_start&, serial*) {
 }
 
 void pbx_admin::on_config(module_event_config& e, serial* sender) {
-    store_dynamic_options(pbx_, *this, sender, e);
+    configure_dynamic_pbx(pbx_, *this, sender, e);
 }
 
 // ---- Logins

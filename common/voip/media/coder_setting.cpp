@@ -147,6 +147,7 @@ void coder_spec_form(xml_io& form, xml_io::index parent, const char* name, const
 
 // ---- The option
 
+// Copies what the option can name, and leaves the rest at its defaults.
 static coder_config setting_of(const coder_config& c) {
     return {.coder = c.coder,
             .frame = c.frame,

@@ -9,32 +9,32 @@ namespace tarv_os {
 void dectlocalendpoint::update(const handset_entry& received, context_t registration,
                                std::string_view system_ac) {
     using namespace handset_change;
-    const auto update = [&](auto& own, const auto& other, uint16_t change) {
+    const auto adopt = [&](auto& own, const auto& other, uint16_t change) {
         if (own == other)
             return;
         own = other;
         changes_ |= change;
     };
-    const auto update_text = [&](text& own, const text& other, uint16_t change) {
+    const auto adopt_text = [&](text& own, const text& other, uint16_t change) {
         if (own.view() != other.view()) // a null text equals an empty one
-            update(own, other, change);
+            adopt(own, other, change);
     };
 
-    update(anonymous_, received.anonymous, assignment);
-    update(user_assigned_, received.user_assigned, assignment);
-    update(subscription, received.subscription,
-           subscription.empty()            ? subscription_added
-           : received.subscription.empty() ? subscription_removed
-                                           : subscription_changed);
-    update(cki, received.cki.substr(0, 7), handset_change::cki);
-    update(cipher_key, received.cipher_key, handset_change::cipher_key);
-    update(display_name, str::copy_utf8(received.display, 96),
-           display_name.empty() ? display_set : display_changed);
+    adopt(anonymous_, received.anonymous, assignment);
+    adopt(user_assigned_, received.user_assigned, assignment);
+    adopt(subscription, received.subscription,
+         subscription.empty()            ? subscription_added
+         : received.subscription.empty() ? subscription_removed
+                                         : subscription_changed);
+    adopt(cki, received.cki.substr(0, 7), handset_change::cki);
+    adopt(cipher_key, received.cipher_key, handset_change::cipher_key);
+    adopt(display_name, str::copy_utf8(received.display, 96),
+         display_name.empty() ? display_set : display_changed);
     set_code(anonymous_ ? system_ac : received.pin);
-    update_text(number_, received.e164, user_number);
-    update_text(mcid_, received.mcid, handset_change::mcid);
-    update_text(fc, received.fc, handset_change::fc);
-    update(registration_, registration, master_id);
+    adopt_text(number_, received.e164, user_number);
+    adopt_text(mcid_, received.mcid, handset_change::mcid);
+    adopt_text(fc, received.fc, handset_change::fc);
+    adopt(registration_, registration, master_id);
     time_stamp_ = received.time_stamp;
 
     if (is_deleted())

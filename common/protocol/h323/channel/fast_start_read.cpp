@@ -76,6 +76,7 @@ void element_reader::read_media(const h245_open_channel& element, const h245_med
     if (!element.reverse)
         known->entry.number = element.number;
 
+    // In the peer's offer, a reverse element is a channel in which we would send.
     const bool own_transmit = element.reverse == (kind_ == list::offer);
     if (own_transmit || media.coder == coder::dtmf)
         read_own_transmit(known->entry, element);

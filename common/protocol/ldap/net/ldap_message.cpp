@@ -327,7 +327,7 @@ bool read_other(reader& in, uint16_t tag, ldap_message& message) {
             message.content = ldap_response{operation, uint32_t(in.number(ldap_tag::enumerated))};
             return true;
         }
-        if (ber_same_tag(tag, operation_tag(number - 1))) {
+        if (ber_same_tag(tag, operation_tag(number - 1))) { // the request has the number before
             message.content = ldap_other_request{operation};
             return true;
         }

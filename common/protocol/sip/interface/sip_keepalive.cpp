@@ -28,7 +28,7 @@ void sip_proxy_check::stop() {
 void sip_proxy_check::run() {
     for (const sip_host& proxy : hosts_.proxies()) {
         for (const sip_socket_addr& to : proxy.addrs()) {
-            sig_app_.addresses.find_local(to.addr);
+            sig_app_.addresses.find_local(to.addr); // stores our address for the request
             unanswered_.push_back(&sig_app_.requests.send_options(
                 {.addr = to.addr, .port = to.port, .name = proxy.name}, {}));
         }
