@@ -224,7 +224,8 @@ private:
     std::vector<config_word> words_;
 };
 
-// E is an enumeration that numbers the words from 0.
+// The value is the number of the word, from 0. E may be an enumeration with one value for each
+// word.
 template <class E = uint32_t>
 class config_choice final : public config_words {
 public:

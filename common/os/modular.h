@@ -45,8 +45,8 @@ private:
     serial_ref client_;
 };
 
-// The account for a login name. Without a password nobody can log in, except to an open account,
-// whose sessions ask the user who they are.
+// The account for a login name. An open account admits everybody, because its sessions authenticate
+// the user themselves. Any other account without a password admits nobody.
 struct modular_account {
     text name; // none: no such account
     text password;

@@ -24,7 +24,7 @@ struct user_entry {
     bool hot_desk = false;
     std::string repsrc;
     std::vector<std::unique_ptr<dectendpoint>> handsets; // the user's handsets at this system
-    // The other values of "pbx", including the element "user".
+    // The values of "pbx" that don't describe one of these handsets. One is the element "user".
     std::vector<std::string> pbx_values;
 
     static user_entry read(const users_context& database, const ldap_entry& entry);

@@ -190,7 +190,8 @@ void xml_io::decoder::remember(index element, std::string_view name, std::string
         href = value.substr(1);
 }
 
-// Must be called when a text or a child element starts: the current element isn't empty.
+// Must be called when a text or a child element starts. Only an empty element may refer to another,
+// so the current element's "href" is dropped. Its "id" names the text, if that comes first.
 void xml_io::decoder::content_begins(index node) {
     href = {};
     if (pending_id.node == none)

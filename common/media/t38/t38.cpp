@@ -82,7 +82,7 @@ void t38::receive(packet datagram) {
 }
 
 void t38::process(udptl_datagram datagram) {
-    // The first datagram may have any number.
+    // Extends the 16-bit number. Before the first datagram there is nothing to compare it with.
     const int64_t number =
         expected_ ? expected_ + static_cast<int16_t>(datagram.number - expected_) : datagram.number;
     if (number == expected_ + 1 && datagram.secondary)

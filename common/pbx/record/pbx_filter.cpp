@@ -85,8 +85,9 @@ void filter_table::add_destinations(filter_record& to, const filter_record& from
         add_destination(to.destinations, added);
 }
 
-// Treats each condition as one that may or may not hold: the order must stay right when a boolean
-// object changes, and a destination must stay if the one that hides it can be switched off.
+// The first destination that fits a number decides. So a longer pattern goes before a shorter one
+// that fits the same numbers, even if the condition of either doesn't hold now. The new destination
+// is left out only if another one without a condition always hides it.
 void filter_table::add_destination(std::vector<destination>& to, const destination& added) {
     const size_t length = added.pattern.size();
     const auto covers = [&](const destination& each) {

@@ -28,7 +28,7 @@ class pbx_registration;
 class pbx_transfering;
 class pbx_user;
 
-// Success, or the cause why no call was placed. The leg is then unchanged.
+// Success, or the cause why no call was placed. A failure leaves the leg unchanged.
 struct route_result {
     cause_ie cause;
 

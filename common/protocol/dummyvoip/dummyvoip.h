@@ -45,7 +45,7 @@ public:
     bool media_requested() const { return media_requested_; }
     bool selected() const { return state_ == state::selected; }
 
-    packet line_channels; // the line's proposal, or the description to send to the line
+    packet line_channels; // the latest proposal to or from the line
     packet user_channels; // the call layer's latest description
 
 private:

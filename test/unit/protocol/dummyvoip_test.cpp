@@ -19,7 +19,8 @@ struct ports final : test_object {
 
 } // namespace
 
-// The other leg has its media in this device, so the line needs a media channel here, too.
+// Media of the type LOCAL belong to another leg that ends in this device. Then the line gets an RTP
+// channel in this device, too.
 TEST(dummyvoip, a_line_connects_to_local_media) {
     rtp_channels = fake_channel::make;
     const ports named_in_the_script;

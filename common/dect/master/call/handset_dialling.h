@@ -30,8 +30,8 @@ public:
     void stop();            // the call is being cleared
 
     // The setup for another trunk, with all digits dialled so far. Requires can_repeat().
-    bool can_repeat() const { return repeatable_ && !held_; }
     sig_event_setup repeat();
+    bool can_repeat() const { return repeatable_ && !held_; }
 
     // Sets the prefix for calls from a radio in another region than the master.
     void set_region_prefix(std::string prefix) { region_prefix_ = std::move(prefix); }

@@ -144,7 +144,7 @@ void h245_session::h245_dispatch(const h245_not_supported& refusal) {
     const bool own_set = returned.size() > 2 && returned[0] == 0x02 && returned[1] == 0x30;
     if (!own_set || std::exchange(fax_withdrawn_, true))
         return;
-    capabilities_.acknowledged(); // the rejected set gets no acknowledgement
+    capabilities_.acknowledged(); // the rejection takes the place of the acknowledgement
     local_.drop_fax();
     send_capabilities();
 }

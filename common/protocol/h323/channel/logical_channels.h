@@ -69,8 +69,8 @@ public:
     void close_all_ahead_of_queue(const channel_numbers& stale);
     void yield_to_master();                           // changes our channel to the master's codec
     bool has_yielded() const { return has_yielded_; } // true until our channel is open again
-    // True if the master had rejected our channel before we yielded. No later answer then makes us
-    // open the channel again.
+    // True if the master had rejected our channel before we yielded. The caller must then open it
+    // again: recv_olc_reject() won't ask for that any more.
     bool was_rejected_early() const;
 
     bool recv_olc_ack(const h245_open_ack& ack); // true: our channel is now open

@@ -151,7 +151,7 @@ bool dns_resolver::handle_response(const socket_event_recvfrom_result& e) {
     const dns_question& question = found->second->question;
     if (question.wants_host && header.rcode() == dns_result::success &&
         !first_address((*sections)[0]))
-        return true; // after its timeout, the next question goes to the other server
+        return true; // let the request time out, so that the next one goes to the other server
     answer(question, header.rcode(), std::move(*sections));
     requests_.erase(found);
     return true;

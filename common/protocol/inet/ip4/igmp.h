@@ -1,4 +1,4 @@
-// Reports the multicast groups that the device has joined to the routers (IGMP 2, RFC 2236).
+// Tells the routers which multicast groups the device has joined (IGMP 2, RFC 2236).
 #pragma once
 
 #include "common/protocol/inet/ip4/output.h"

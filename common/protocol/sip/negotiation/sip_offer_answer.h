@@ -30,7 +30,7 @@ enum class sip_exchange : uint8_t {
 enum class sip_exchange_event : uint8_t {
     // Events caused by the peer:
     peer_offers, // the peer makes an offer in an INVITE or UPDATE
-    // The peer answers our offerless INVITE with an offer, or a substitute takes its place.
+    // The peer answers our offerless INVITE with an offer, or we assume one because it is missing.
     peer_offers_in_response,
     peer_answers,
     peer_requests_offer, // the peer sends an offerless INVITE

@@ -87,7 +87,7 @@ void sip_client::recv_refer(sip_tas& tas, SIPMessage& request) {
     sip_call* call = find_referred_call(*this, request);
     if (!call && request.has_header(sip_header::content_id) && target.scheme == sip_scheme::cid)
         return recv_cisco_remotecc(tas, request);
-    // Accepts REFER from a held party: a 481 would end its dialog (RFC 3261, section 12.2.1.2).
+    // A call on hold accepts REFER, too: a 481 would end the dialog (RFC 3261, section 12.2.1.2).
     if (!call || call->state() < sip_call_state::connected ||
         call->state() == sip_call_state::disconnected) {
         tas.xmit_response(481);

@@ -197,8 +197,8 @@ TEST(trunk_call, carries_the_status_inquiries_of_its_trunk) {
     }
 }
 
-// If any answer of the trunk counted, the failure of the PBX behind it would go unnoticed while
-// people keep dialling.
+// A refusal by the trunk itself says nothing about the PBX behind it. If it counted as an answer, a
+// failure of the PBX would go unnoticed as long as people keep dialling.
 TEST(trunk_call, doesnt_count_as_an_answer_unless_it_reached_the_pbx) {
     trunk_call_rig rig("WEX /status-inq-enabled /status-inq-period 10 /trunk-log");
     rig.free_trunks_answer();
