@@ -1,5 +1,8 @@
 // The forms of the relay. The rig stores the lines that they write, and configures the relay with
 // them.
+#include "common/relay/config/interface_options.h"
+#include "common/relay/config/interface_reader.h"
+#include "common/relay/config/interface_writer.h"
 #include "test/unit/rig/relay_rig.h"
 
 #include <gtest/gtest.h>
@@ -26,6 +29,29 @@ TEST(relay_forms, saving_the_number_maps_keeps_all_else_of_an_interface) {
         EXPECT_NE(rig.command("xml-ifs /id GW1"), before);
         rig.command("submit-maps /save OK /id GW1");
         EXPECT_EQ(rig.command("xml-ifs /id GW1"), before) << rig.lines()[0];
+    }
+}
+
+// Some switches aren't shown in XML, so look for them in the written line.
+TEST(relay_forms, saving_the_number_maps_keeps_each_switch_of_an_interface) {
+    const std::pair<interface_kind, interface_line (*)(arguments)> kinds[] = {
+        {interface_kind::voip, read_gateway_line},
+        {interface_kind::phys, read_port_line},
+        {interface_kind::sip, read_sip_line}};
+    for (const auto& [kind, read] : kinds) {
+        for (const interface_option& option : interface_option::all()) {
+            if (option.takes != interface_option::value::none || !option.is_for(kind))
+                continue;
+            const std::string word = lib_string("/%s", option.name);
+            const char* const line[] = {"", "IF1", "-", "-", "-", word.c_str(), "on"};
+            const interface_settings own = read(arguments(line)).own;
+            const std::string saved =
+                write_interface({own, own.protocol, nullptr, voip_protocol::none},
+                                {.number_maps = ""})
+                    .options;
+            EXPECT_TRUE(str::contains(saved + ' ', ' ' + word + ' '))
+                << interface_kind_name(kind) << word << ':' << saved;
+        }
     }
 }
 
