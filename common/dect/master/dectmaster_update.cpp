@@ -211,15 +211,18 @@ void dectmaster::update_mobility() {
         mobility_.send_identity();
 }
 
+// The radios get their settings once for each group of options that has changed.
 void dectmaster::update_radios() {
     const master_options& o = options_;
+    if (o.id.changed())
+        radios_.send_info();
     if (o.region_code.changed()) {
         radios_.update_region_codes();
+        radios_.send_info();
         primary_.send_radio_info();
     }
-    if (any_changed(o.id, o.region_code, o.search_enable, o.search_server, o.search_user,
-                    o.search_pwd, o.search_base, o.search_name_attrs, o.search_num_attrs,
-                    o.conf_unit_number, o.record))
+    if (any_changed(o.search_enable, o.search_server, o.search_user, o.search_pwd, o.search_base,
+                    o.search_name_attrs, o.search_num_attrs, o.conf_unit_number, o.record))
         radios_.send_info();
 }
 
