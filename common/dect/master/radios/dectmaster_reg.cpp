@@ -104,8 +104,8 @@ void dectmaster_reg::write_sync(xml_io& xml, xml_io::index parent) const {
     if (sync.master)
         return xml.add_flag(element, "master", true);
     xml.add_attrib_int(element, "state", sync.state.value_or(0));
-    xml.add_attrib(element, "prim", sync.primary);
-    xml.add_attrib(element, "alt", sync.alternate);
+    xml.add_attrib(element, "prim", sync.primary ? sync.primary : text(""));
+    xml.add_attrib(element, "alt", sync.alternate ? sync.alternate : text(""));
     xml.add_attrib_unsigned(element, "alt-count", sync_alternate_count_);
     xml.add_attrib_unsigned(element, "lost-count", sync_lost_count_);
 }
