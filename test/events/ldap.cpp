@@ -12,7 +12,7 @@ static const plain_forms<ldap_event_bind, ldap_event_bind_complete, ldap_event_u
                          ldap_event_disconnected, ldap_event_abandon, ldap_event_abandon_result,
                          ldap_event_modify, ldap_event_modify_result, ldap_event_modify_rdn,
                          ldap_event_modify_rdn_result, ldap_event_add, ldap_event_add_result,
-                         ldap_event_delete, ldap_event_delete_result, ldap_event_ctl,
+                         ldap_event_delete_result, ldap_event_ctl,
                          ldap_event_server_map_dn, ldap_event_replication_update>
     ldap_forms_without_fields;
 
@@ -32,6 +32,11 @@ static void remark_on_unknown_context(const script_fields& f, context_t context)
     if (!f.checking() && !requested_contexts.contains(context))
         remark("this answers no request: none had this context");
 }
+
+static const script_form ldap_delete_form([](ldap_event_delete& e, script_fields& f) {
+    if (f.checking())
+        requested_contexts.insert(e.context);
+});
 
 // ---- Searching
 
