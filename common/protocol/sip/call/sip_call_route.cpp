@@ -86,15 +86,20 @@ static std::string proxy_text(const sip_host& host) {
     return ip_addr_is_any(addr) ? "" : lib_string("%#a", addr);
 }
 
-// Each call begins with a random proxy, to spread the load. Proxies without a known address are
-// skipped. Returns null if all have failed.
-const sip_host* sip_call_route::next_usable_proxy(std::span<const sip_host* const> known) {
-    for (; proxy_retries_ < known.size(); ++proxy_retries_) {
-        const sip_host* host = known[(first_proxy_ + proxy_retries_) % known.size()];
-        if (!host->is_failed(0))
-            return host;
+// Each call begins with a random proxy, to spread the load. The addresses of a proxy keep their
+// order. Proxies without a known address are skipped.
+std::vector<sip_call_route::proxy_addr> sip_call_route::proxy_addrs() const {
+    std::vector<const sip_host*> known;
+    for (const sip_host& host : call_.sig_app.hosts.proxies())
+        if (host.addr_count())
+            known.push_back(&host);
+    std::vector<proxy_addr> addrs;
+    for (size_t n = 0; n < known.size(); ++n) {
+        const sip_host& host = *known[(first_proxy_ + n) % known.size()];
+        for (size_t index = 0; index < host.addr_count(); ++index)
+            addrs.push_back({&host, host.get_addr(index), host.is_failed(index)});
     }
-    return nullptr;
+    return addrs;
 }
 
 sip_client* sip_call_route::find_direct_endpoint() {
@@ -102,13 +107,9 @@ sip_client* sip_call_route::find_direct_endpoint() {
     const sip_signaling& sig_app = call_.sig_app;
     const sip_call_party& called = call_.parties.called();
     sip_target_uri next_hop;
-    std::vector<const sip_host*> known;
-    for (const sip_host& host : sig_app.hosts.proxies()) {
+    for (const sip_host& host : sig_app.hosts.proxies())
         if (next_hop.host.empty())
             next_hop = {.host = proxy_text(host), .port = host.fixed_port};
-        if (host.addr_count())
-            known.push_back(&host);
-    }
 
     const bool by_uri = called.number.digits().empty() && sip_is_sip_uri(called.id);
     if (!by_uri && next_hop.host.empty())
@@ -123,13 +124,13 @@ sip_client* sip_call_route::find_direct_endpoint() {
         return nullptr;
     }
 
-    if (!known.empty()) {
-        const sip_host* proxy = next_usable_proxy(known);
-        if (!proxy)
+    if (const std::vector<proxy_addr> known = proxy_addrs(); !known.empty()) {
+        while (proxy_retries_ < known.size() && known[proxy_retries_].failed)
+            ++proxy_retries_;
+        if (proxy_retries_ == known.size())
             return nullptr;
-        const sip_socket_addr first = proxy->get_addr();
-        return &make_direct_endpoint(
-            aor, {first.addr, proxy->fixed_port ? proxy->fixed_port : first.port}, proxy->name);
+        const proxy_addr& proxy = known[proxy_retries_];
+        return &make_direct_endpoint(aor, proxy.addr, proxy.host->name);
     }
     if (next_hop.host.empty())
         next_hop = destination;
@@ -164,17 +165,13 @@ sip_client& sip_call_route::make_awaited_endpoint(const sip_socket_addr& found, 
 // ---- Alternatives after a refusal
 
 bool sip_call_route::switch_to_next_proxy() {
-    const std::vector<sip_socket_addr> proxies = call_.sig_app.hosts.proxy_addresses();
+    const std::vector<proxy_addr> known = proxy_addrs();
     if (call_.sig_app.config.voip_type != sip_voip_type::gateway ||
-        proxy_retries_ + 1 >= proxies.size())
+        proxy_retries_ + 1 >= known.size())
         return false;
-    const sip_socket_addr& next =
-        proxies[(size_t{first_proxy_} + ++proxy_retries_) % proxies.size()];
-    const auto& hosts = call_.sig_app.hosts.proxies();
-    const auto host = std::ranges::find(hosts, next.addr,
-                                        [](const sip_host& each) { return each.get_addr().addr; });
-    const bool named = host != hosts.end() && !str::to_ip(host->name);
-    call_.client()->set_addr_port(next, named ? text(host->name) : text());
+    const proxy_addr& next = known[++proxy_retries_];
+    const bool named = !str::to_ip(next.host->name);
+    call_.client()->set_addr_port(next.addr, named ? text(next.host->name) : text());
     return true;
 }
 

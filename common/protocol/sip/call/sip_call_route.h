@@ -73,10 +73,16 @@ public:
     ip_addr local_media_addr();
 
 private:
+    struct proxy_addr {
+        const sip_host* host = nullptr;
+        sip_socket_addr addr;
+        bool failed = false;
+    };
+
+    std::vector<proxy_addr> proxy_addrs() const; // in the order in which this call tries them
     sip_client* find_direct_endpoint();
     sip_client& make_endpoint(const text& aor, const sip_socket_addr& to, const text& host);
     sip_client& make_direct_endpoint(const text& aor, sip_socket_addr to, const text& host);
-    const sip_host* next_usable_proxy(std::span<const sip_host* const> known);
     bool is_gruu(str::view uri) const;
     void send_to_first_hop(str::view first_hop, const sip_transaction& came_by);
     void send_to_uri(str::view uri);
@@ -85,7 +91,7 @@ private:
     sip_call& call_;
     sip_route_kind kind_ = sip_route_kind::none;
     const unsigned first_proxy_;
-    unsigned proxy_retries_ = 0; // position of the proxy in use, counted from the first proxy
+    unsigned proxy_retries_ = 0; // position of the address in use in proxy_addrs()
     unsigned redirects_ = 0;
     text awaited_aor_;        // address of record of the endpoint whose host is being looked up
     uint16_t named_port_ = 0; // the port for the host that is being looked up

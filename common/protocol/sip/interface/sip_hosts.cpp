@@ -219,14 +219,6 @@ void sip_hosts::on_failed(unsigned index, str::view host_name, tarv_os::dns_resu
 
 // ---- Known addresses
 
-std::vector<sip_socket_addr> sip_hosts::proxy_addresses() const {
-    std::vector<sip_socket_addr> addresses;
-    for (const sip_host& proxy : proxies_)
-        if (proxy.addr_count())
-            addresses.push_back(proxy.get_addr());
-    return addresses;
-}
-
 bool sip_hosts::has_proxy_at(const ip_addr& addr) const {
     return std::ranges::any_of(proxies_, [&](const sip_host& proxy) {
         return std::ranges::count(proxy.addrs(), addr, &sip_socket_addr::addr);

@@ -31,8 +31,6 @@ public:
 
     const std::array<sip_host, 4>& proxies() const { return proxies_; }
     const sip_host& stun_server() const { return stun_server_; }
-    // Returns the first address of each proxy that has any.
-    std::vector<sip_socket_addr> proxy_addresses() const;
     bool has_proxy_at(const ip_addr& addr) const;
     void set_failed(const sip_socket_addr& proxy, bool failed);
 

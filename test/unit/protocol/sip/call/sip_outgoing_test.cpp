@@ -342,6 +342,19 @@ TEST(sip_outgoing, each_proxy_is_tried_once) {
     EXPECT_EQ(app.last<sig_event_rel>().cause.value(), 41);
 }
 
+TEST(sip_outgoing, a_proxy_is_called_at_its_second_address_if_the_first_fails) {
+    sip_rig rig;
+    signaling& gateway = rig.add_started({.addr = first_address, .alt_gk = second_address});
+    rig.dial();
+    EXPECT_EQ(rig.last("INVITE").to.addr, first_address);
+    rig.respond("INVITE", 503);
+    EXPECT_EQ(rig.last("INVITE").to.addr, second_address);
+
+    static_cast<sip_signaling&>(gateway).hosts.set_failed({first_address, 5060}, true);
+    rig.dial();
+    EXPECT_EQ(rig.last("INVITE").to.addr, second_address);
+}
+
 // ---- No response
 
 TEST(sip_outgoing, an_invite_without_response_is_cancelled) {
