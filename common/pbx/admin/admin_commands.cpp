@@ -41,6 +41,14 @@ static const char* write_admin_entry(const admin_request& request, admin_record 
     return request.write(admin_entry_write(std::move(record)));
 }
 
+// The change holds at once.
+static const char* write_limits(const admin_request& request, admin_record record) {
+    record.h323 = "admin";
+    directory_write write = admin_entry_write(std::move(record));
+    write.in_force = true;
+    return request.write(std::move(write));
+}
+
 static const char* password_command(const admin_request& request) {
     const text password = request.object.attribute("pwd");
     if (!password)
@@ -76,7 +84,7 @@ static const char* filter_command(const admin_request& request) {
         record.filters.erase(at);
     else
         return admin_reply::wrong_name;
-    return write_admin_entry(request, std::move(record));
+    return write_limits(request, std::move(record));
 }
 
 static const char* access_command(const admin_request& request) {
@@ -85,7 +93,7 @@ static const char* access_command(const admin_request& request) {
         read_record(request.object, record.access.open);
     else if (request.verb == admin_verb::del)
         record.access.open = {};
-    return write_admin_entry(request, std::move(record));
+    return write_limits(request, std::move(record));
 }
 
 static const char* incomplete_command(const admin_request& request) {

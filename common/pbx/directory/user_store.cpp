@@ -111,7 +111,7 @@ void user_store::on_search_result(ldap_event_search_result& e) {
     if (e.context == first_search_)
         std::ranges::stable_partition(e.entries, may_come_first);
     for (const ldap_entry& entry : e.entries)
-        handle_notification(entry);
+        handle_report(entry);
     if (e.context == first_search_ && !std::exchange(users_read_, true))
         state_changed_();
 }
@@ -127,26 +127,32 @@ std::string user_store::key_of(const guid& id, std::string_view cn) const {
     return user ? user->cn() : std::string(cn);
 }
 
-void user_store::handle_notification(const ldap_entry& entry) {
-    const std::string cn(entry.value("cn"));
-    const pbx_user* holder = pbx_.users().find_user_by_cn(cn);
-    const pbx_user* known =
-        entry.value("guid").empty() ? holder : pbx_.users().find_user_by_guid(guid_of_entry(entry));
+// True if a later write has replaced what is reported.
+template <class Record>
+bool user_store::expected_reports<Record>::outdate(const Record& reported) {
+    const auto found = std::ranges::find(records, reported);
+    if (found == records.end() || found + 1 == records.end())
+        return false;
+    records.erase(records.begin(), found + 1);
+    return true;
+}
 
-    // A pending write may rename the entry that has this name, or give the name to another entry.
-    // Wait for the result.
-    const auto of_name = busy_.find(cn);
-    const bool waits = of_name != busy_.end() && (!known || known != holder);
-    if (waits)
-        of_name->second.stale = of_name->second.name_taken = true;
-
-    const auto own = known ? busy_.find(known->cn()) : busy_.end();
-    if (own != busy_.end()) {
-        own->second.stale = true;
-        own->second.last_notification = entry;
-    } else if (!waits) {
-        apply(entry);
+// What the directory reports holds at once, even while writes are under way: they may never be
+// answered. Only the PBX's own older changes would undo its newer ones.
+void user_store::handle_report(const ldap_entry& entry) {
+    const std::string_view cn = entry.value("cn");
+    const std::string key = entry.value("guid").empty() ? std::string(cn)
+                                                        : key_of(guid_of_entry(entry), cn);
+    if (const auto busy = busy_.find(key); busy != busy_.end()) {
+        if (!entry.is_deleted() &&
+            (cn == admin_cn ? busy->second.admins.outdate(admin_record::read(entry))
+                            : busy->second.users.outdate(user_record::read(entry)))) {
+            busy->second.stale = true;
+            return;
+        }
+        expect_nothing(key, busy->second);
     }
+    apply(entry);
 }
 
 void user_store::apply(const ldap_entry& entry) {
@@ -154,8 +160,8 @@ void user_store::apply(const ldap_entry& entry) {
         return remove(guid_of_entry(entry), entry.value("cn"));
     user_record record = user_record::read(entry);
     if (record.cn == admin_cn) {
-        const admin_record before = std::exchange(admin_, admin_record::read(entry));
-        if (admin_.access != before.access)
+        admin_ = admin_record::read(entry);
+        if (std::exchange(verified_access_, admin_.access) != admin_.access)
             pbx_.registrations().verify_all();
         pbx_.filters().define(admin_.filters);
         pbx_.secrets().follow(admin_.secrets);
@@ -187,19 +193,22 @@ void user_store::remove(const guid& id, std::string_view cn) {
 
 const user_record& user_store::latest(const pbx_user& user) const {
     const auto busy = busy_.find(user.cn());
-    return busy != busy_.end() && busy->second.user ? *busy->second.user : user.record();
+    return busy != busy_.end() && busy->second.users.latest() ? *busy->second.users.latest()
+                                                              : user.record();
 }
 
 const user_record* user_store::latest(std::string_view cn) const {
     if (const pbx_user* user = pbx_.users().find_user_by_cn(cn))
         return &latest(*user);
     const auto named = names_.lower_bound({std::string(cn), ""});
-    return named != names_.end() && named->first == cn ? &*busy_.at(named->second).user : nullptr;
+    return named != names_.end() && named->first == cn ? busy_.at(named->second).users.latest()
+                                                       : nullptr;
 }
 
 const admin_record& user_store::latest_admin() const {
     const auto busy = busy_.find(std::string(admin_cn));
-    return busy != busy_.end() && busy->second.admin ? *busy->second.admin : admin_;
+    return busy != busy_.end() && busy->second.admins.latest() ? *busy->second.admins.latest()
+                                                               : admin_;
 }
 
 bool user_store::is_being_deleted(const std::string& cn) const {
@@ -207,13 +216,20 @@ bool user_store::is_being_deleted(const std::string& cn) const {
     return busy != busy_.end() && busy->second.deleting;
 }
 
-void user_store::expect(const std::string& key, busy_entry& busy, std::optional<user_record> user) {
-    if (busy.user)
-        names_.erase({busy.user->cn, key});
-    busy.user = std::move(user);
-    if (busy.user)
-        names_.emplace(busy.user->cn, key);
-    pending_ids_.assign(key, busy.user && !busy.deleting ? &*busy.user : nullptr);
+void user_store::expect(const std::string& key, busy_entry& busy, user_record user) {
+    if (const user_record* before = busy.users.latest())
+        names_.erase({before->cn, key});
+    names_.emplace(user.cn, key);
+    busy.users.records.push_back(std::move(user));
+    pending_ids_.assign(key, busy.users.latest());
+}
+
+void user_store::expect_nothing(const std::string& key, busy_entry& busy) {
+    if (const user_record* before = busy.users.latest())
+        names_.erase({before->cn, key});
+    busy.users = {};
+    busy.admins = {};
+    pending_ids_.assign(key, nullptr);
 }
 
 ldap_renewal user_store::merge_of(const directory_write& what, const std::string& key) const {
@@ -234,9 +250,18 @@ bool user_store::write(directory_write what) {
     busy_entry& busy = busy_[key];
     ++busy.writes;
     busy.deleting = what.request.is<ldap_event_delete>();
-    expect(key, busy, what.user ? std::move(what.user) : busy.user);
+    busy.stale |= what.in_force;
+    if (what.user)
+        expect(key, busy, std::move(*what.user));
+    else if (busy.deleting)
+        pending_ids_.assign(key, nullptr);
+    if (what.in_force && what.admin) {
+        admin_.filters = what.admin->filters;
+        admin_.access = what.admin->access;
+        pbx_.filters().define(admin_.filters);
+    }
     if (what.admin)
-        busy.admin = std::move(what.admin);
+        busy.admins.records.push_back(std::move(*what.admin));
     const bool always_read = what.answered && !what.request.is<ldap_event_add>();
     pending_writes_[context] = {key, what.cn, std::move(what.answered), std::move(what.applied),
                                 always_read};
@@ -249,11 +274,11 @@ bool user_store::write(directory_write what) {
 void user_store::write_applied(const user_record& before, const user_record& record) {
     if (is_being_deleted(key_of(record.guid, record.cn)))
         return;
-    if (write({.request = ldap_event_tarv_add_replace{.dn = ldap_dn_of(record.cn),
-                                                      .mods = record.write(&before)},
-               .cn = record.cn,
-               .user = record}))
-        busy_[key_of(record.guid, record.cn)].stale = true;
+    write({.request = ldap_event_tarv_add_replace{.dn = ldap_dn_of(record.cn),
+                                                  .mods = record.write(&before)},
+           .cn = record.cn,
+           .user = record,
+           .in_force = true});
 }
 
 void user_store::on_add_result(ldap_event_add_result& e) {
@@ -274,7 +299,7 @@ void user_store::on_delete_result(ldap_event_delete_result& e) {
         return;
     pending_write& write = found->second;
     write.ok = e.result == ldap_result::success;
-    expect(write.key, busy_[write.key], {});
+    expect_nothing(write.key, busy_[write.key]);
     remove({}, write.key);
     if (const auto answered = std::exchange(write.answered, {}))
         answered(e.result);
@@ -311,34 +336,15 @@ void user_store::read_entry(std::string_view cn, context_t context) {
                            .context = context});
 }
 
-// Applies what changed while the entry had writes under way. Another client may have renamed the
-// entry, and given its name to another entry.
-void user_store::catch_up(const busy_entry& ended, const std::string& cn,
-                          std::span<const ldap_entry> read) {
-    const auto has = [&](const char* name, std::string_view value) {
-        return std::ranges::any_of(read, [&](auto& entry) { return entry.value(name) == value; });
-    };
-    if (ended.last_notification && !has("guid", ended.last_notification->value("guid")))
-        handle_notification(*ended.last_notification);
-    for (const ldap_entry& entry : read)
-        handle_notification(entry);
-    if (ended.name_taken && !has("cn", cn))
-        read_entry(cn, notifications_);
-}
-
 void user_store::finish(context_t context, const ldap_event_search_result* read) {
     const pending_write write = std::move(pending_writes_.extract(context).mapped());
-    busy_entry& busy = busy_[write.key];
-    busy.stale |= read != nullptr;
-    if (!--busy.writes) {
-        expect(write.key, busy, {});
-        const busy_entry ended = std::move(busy);
+    if (busy_entry& busy = busy_[write.key]; !--busy.writes) {
+        expect_nothing(write.key, busy);
         busy_.erase(write.key);
-        if (connected())
-            catch_up(ended, write.key,
-                     read ? std::span<const ldap_entry>(read->entries)
-                          : std::span<const ldap_entry>());
     }
+    if (read && connected())
+        for (const ldap_entry& entry : read->entries)
+            handle_report(entry);
     if (write.applied)
         write.applied(write.ok);
 }

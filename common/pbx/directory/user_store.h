@@ -7,8 +7,8 @@
 #include "common/pbx/record/admin_record.h"
 #include "common/pbx/record/user_record.h"
 
+#include <deque>
 #include <set>
-#include <span>
 
 namespace tarv_os {
 
@@ -21,6 +21,9 @@ struct directory_write {
     // The entry's new contents, if known. In a rename, the guid of the record identifies the user.
     std::optional<user_record> user;
     std::optional<admin_record> admin;
+    // The change holds already: the PBX's own object has it, or gets it from write() if it is in
+    // the filters or networks of `admin`.
+    bool in_force = false;
 
     // If set, each is called exactly once, even if the connection ends, and never before write()
     // returns. `applied` is called when the entry has been read again.
@@ -56,16 +59,20 @@ public:
     const admin_record& admin() const { return admin_; } // the PBX's own entry as last read
 
 private:
-    // An entry with writes under way. Only its contents after the last write are applied to the
-    // PBX's object: older contents would undo a newer change.
-    struct busy_entry {
+    // What the writes under way make of one entry, in their order, until the directory reports it.
+    template <class Record>
+    struct expected_reports {
+        std::deque<Record> records;
+
+        const Record* latest() const { return records.empty() ? nullptr : &records.back(); }
+        bool outdate(const Record& reported);
+    };
+    struct busy_entry { // an entry with writes under way
         unsigned writes = 0;
-        std::optional<user_record> user;
-        std::optional<admin_record> admin;
+        expected_reports<user_record> users;
+        expected_reports<admin_record> admins;
         bool stale = false;    // the PBX's object may be out of date, even if the writes fail
         bool deleting = false; // the last of the writes deletes the entry
-        std::optional<ldap_entry> last_notification; // used if the entry was renamed
-        bool name_taken = false;                     // another entry has got the name meanwhile
     };
     struct pending_write {
         std::string key; // key of the entry in busy_
@@ -85,7 +92,8 @@ private:
     void on_add_replace_result(ldap_event_tarv_add_replace_result& e);
     void on_disconnected(ldap_event_disconnected& e);
 
-    void expect(const std::string& key, busy_entry& busy, std::optional<user_record> user);
+    void expect(const std::string& key, busy_entry& busy, user_record user);
+    void expect_nothing(const std::string& key, busy_entry& busy);
     pbx_user* find_user(const guid& id, std::string_view cn) const;
     std::string key_of(const guid& id, std::string_view cn) const;
     ldap_renewal merge_of(const directory_write& what, const std::string& key) const;
@@ -94,8 +102,7 @@ private:
     void read_again(context_t context);
     void read_entry(std::string_view cn, context_t context);
     void finish(context_t context, const ldap_event_search_result* read);
-    void catch_up(const busy_entry& ended, const std::string& cn, std::span<const ldap_entry> read);
-    void handle_notification(const ldap_entry& entry);
+    void handle_report(const ldap_entry& entry);
     void apply(const ldap_entry& entry);
     void remove(const guid& id, std::string_view cn);
     void send(event e);
@@ -114,6 +121,7 @@ private:
     std::set<std::pair<std::string, std::string>> names_; // future names, with their keys in busy_
     pending_ids pending_ids_;
     admin_record admin_;
+    access_lists verified_access_; // the networks by which the phones have been verified
 };
 
 } // namespace tarv_os

@@ -157,8 +157,8 @@ TEST(pbx_registrar, verifies_a_phone_each_time_its_user_is_read) {
     EXPECT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY");
     rig.user("anna").rewrite([](user_record& record) { record.dn = "Anna"; });
     EXPECT_EQ(rig.gatekeeper().received(), "");
-    serial_queue_run();
-    EXPECT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY");
+    serial_queue_run(); // The directory reports the changed entry, and the PBX reads it once more.
+    EXPECT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY RAS_REGISTRATION_VERIFY");
 }
 
 TEST(pbx_registrar, a_new_password_of_the_pbx_unregisters_its_own_devices) {
