@@ -120,8 +120,8 @@ void leg_state::set_call_state(call_message message) {
     report(call_message_name(message));
 }
 
-void leg_state::report(const char* text) {
-    intercepts_.notify(&pbx_intercept::new_state, call_flags(), text, false);
+void leg_state::report(const char* text, bool repeat) {
+    intercepts_.notify(&pbx_intercept::new_state, call_flags(), text, repeat);
 }
 
 void leg_state::report_new_party() {
@@ -130,8 +130,7 @@ void leg_state::report_new_party() {
 }
 
 void leg_state::repeat() {
-    intercepts_.notify(&pbx_intercept::new_state, call_flags(),
-                       call_message_name(message_of_state()), true);
+    report(call_message_name(message_of_state()), true);
 }
 
 void leg_state::set_flag(uint16_t flag, bool on) {

@@ -83,7 +83,7 @@ public:
 
     void set_call_state(call_message message); // updates the state after a message has passed
     void update(const event& e, std::optional<call_message> message);
-    void report(const char* text = "update");
+    void report(const char* text = "update", bool repeat = false);
     void report_new_party(); // reports the leg's new party after a transfer
     // Whether the leg's user called the current party.
     bool has_called_party() const { return !to_endpoint() && !is_parked() && !has_new_party_; }

@@ -12,6 +12,8 @@
 #include "common/pbx/users/pbx_user.h"
 #include "common/voip/ph_event.h"
 
+#include <functional>
+
 namespace tarv_os {
 
 namespace {
@@ -44,31 +46,15 @@ public:
     }
 };
 
-// Stores the new mode in the object's entry. That deletes the object, and creates a new one.
-void store_bool_mode(pbx_user& object, bool_mode mode) {
-    object.rewrite([mode](user_record& record) {
-        xml_io stored(record.pseudo);
-        if (record.pseudo_type() != "bool" || !stored.decode())
-            return;
-        bool_config config;
-        config.read_xml(stored, stored.get_tag(xml_io::none, "pseudo"));
-        config.mode = mode;
-        xml_io changed;
-        const xml_io::index pseudo = changed.add_tag(xml_io::none, "pseudo");
-        changed.add_attrib(pseudo, "type", "bool");
-        config.write_xml(changed, pseudo);
-        record.pseudo = changed.encode().str();
-    });
-}
-
 // Handles a caller's keys during the announcement: 0 for automatic, 10 for false, 11 for true. Ends
 // with the object.
 class pbx_bool_call final : public pbx_intercept, public observer {
 public:
     MEM_CLASS(pbx_bool_call, "pbx_bool_call")
 
-    pbx_bool_call(pbx_user& object, const bool_config& config, const pbx_connector_api& caller)
-        : object_(object), config_(config),
+    pbx_bool_call(std::function<void(bool_mode requested)> set_mode,
+                  const pbx_connector_api& caller)
+        : set_mode_(std::move(set_mode)),
           former_peer_(caller.links().peer() ? caller.links().peer()->id() : 0) {}
 
 private:
@@ -96,14 +82,11 @@ private:
     }
 
     void choose(bool_mode requested) {
-        pbx_connector_api& caller = *leg();
-        if (const bool_mode mode = config_.mode_for_request(requested); mode != config_.mode)
-            store_bool_mode(object_, mode);
-        caller.release();
+        set_mode_(requested);
+        leg()->release();
     }
 
-    pbx_user& object_;
-    const bool_config& config_;
+    const std::function<void(bool_mode requested)> set_mode_;
     const uint32_t former_peer_;
     uint32_t announcement_ = 0; // the id of its leg; 0 until it answers
     bool manual_ = false;       // the previous key was the first "1" of "10" or "11"
@@ -177,7 +160,7 @@ private:
         const auto name = pbx_bool_api_conn::name_of(config_);
         pbx_connector_api* shown = state_leg();
         if (shown && shown->marks().indication == name.indication)
-            return shown->state().repeat();
+            return shown->state().report("update", true);
 
         pbx_user& object = user_; // still needed after shown->end(), which may delete `this`
         auto& next = object.pbx().legs().make<pbx_bool_api_conn>(object.pbx());
@@ -186,6 +169,28 @@ private:
             shown->end();
         if (!next.ended())
             next.show(object, name);
+    }
+
+    // ---- Its mode
+
+    // The lamp follows with the next publication, or when a new object replaces this one because
+    // the changed entry has been read.
+    void set_mode(bool_mode mode) {
+        if (mode == std::exchange(config_.mode, mode))
+            return;
+        user_.store_object([mode](user_record& record) {
+            xml_io stored(record.pseudo);
+            if (record.pseudo_type() != "bool" || !stored.decode())
+                return;
+            bool_config config;
+            config.read_xml(stored, stored.get_tag(xml_io::none, "pseudo"));
+            config.mode = mode;
+            xml_io changed;
+            const xml_io::index pseudo = changed.add_tag(xml_io::none, "pseudo");
+            changed.add_attrib(pseudo, "type", "bool");
+            config.write_xml(changed, pseudo);
+            record.pseudo = changed.encode().str();
+        });
     }
 
     // ---- Calls to the object
@@ -207,20 +212,16 @@ private:
             cause = cause_ie::of(cause_incompatible_destination);
             return false;
         }
-        pbx_user& object = user_; // each of the following steps may delete `this`
-        bool_config config = config_;
-        config.mode = mode_dialled(setup.cdpn);
-        pbx_bool_call* listener = nullptr;
-        if (config.mode != config_.mode) {
-            store_bool_mode(object, config.mode);
-        } else {
-            auto made = std::make_unique<pbx_bool_call>(object, config_, leg);
-            calls_.add(*(listener = made.get()));
-            leg.intercepts().add(std::move(made));
-        }
-        cause = announce(object, config, leg, setup, facilities).cause;
-        if (listener && !cause.empty())
-            listener->remove();
+        set_mode(mode_dialled(setup.cdpn));
+        auto made = std::make_unique<pbx_bool_call>(
+            [this](bool_mode requested) { set_mode(config_.mode_for_request(requested)); }, leg);
+        pbx_bool_call& listener = *made;
+        calls_.add(listener);
+        leg.intercepts().add(std::move(made));
+        // This may delete `this`.
+        cause = announce(user_, bool_config(config_), leg, setup, facilities).cause;
+        if (!cause.empty())
+            listener.remove();
         return cause.empty();
     }
 

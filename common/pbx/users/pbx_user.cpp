@@ -86,7 +86,7 @@ std::string pbx_user::mail_text() const {
 
 void pbx_user::update(user_record next) {
     // A number or name that another user had first may be free by now.
-    if (next != record_ || !identity().has_all_keys())
+    if (next != record_ || object().is_outdated() || !identity().has_all_keys())
         apply(std::move(next), source::directory);
     else
         pbx_.registrations().verify(*this);
@@ -105,6 +105,16 @@ void pbx_user::rewrite(const std::function<void(user_record&)>& change) {
         pbx_.store().write_applied(latest, written);
     if (in_force != record_)
         apply(std::move(in_force), source::user);
+}
+
+void pbx_user::store_object(const std::function<void(user_record&)>& change) {
+    const user_record& latest = pbx_.store().latest(*this);
+    user_record written = latest;
+    change(written);
+    if (ending_ || written == latest)
+        return;
+    object().set_outdated();
+    pbx_.store().write_applied(latest, written);
 }
 
 void pbx_user::apply(user_record next, source from) {

@@ -91,6 +91,9 @@ public:
     void update(user_record next);
     // A change by the user: it takes effect at once, and is then written to the directory.
     void rewrite(const std::function<void(user_record&)>& change);
+    // A change that the user's special object has made to itself. The object is made anew when the
+    // entry is read again.
+    void store_object(const std::function<void(user_record&)>& change);
     void template_changed();
     void state_changed(); // call this when the user's registrations, calls or chats have changed
 

@@ -16,7 +16,7 @@ void user_object::end() {
 
 // An unchanged element doesn't update the object: many end their calls when they are updated.
 void user_object::update_pseudo(const std::string& element) {
-    if (element == element_)
+    if (!std::exchange(outdated_, false) && element == element_)
         return;
     element_ = element;
     xml_io xml(element);

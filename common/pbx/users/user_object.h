@@ -25,6 +25,9 @@ public:
     const pbx_pseudo_handler* handler() const { return pseudo_ ? handler_ : nullptr; }
 
     void update(); // applies the user's present record
+    // The object has changed itself, so the next update replaces it even by an unchanged element.
+    void set_outdated() { outdated_ = true; }
+    bool is_outdated() const { return outdated_; }
     void end();
 
 private:
@@ -33,6 +36,7 @@ private:
 
     pbx_user& user_;
     std::string element_; // `pseudo` element with which the object was last updated
+    bool outdated_ = false;
     const pbx_pseudo_handler* handler_ = nullptr;
     std::unique_ptr<pbx_pseudo_user> pseudo_;
     std::string indicated_group_;
