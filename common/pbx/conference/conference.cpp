@@ -56,12 +56,14 @@ private:
     }
 
     void stored_lists_xml(xml_io& xml, xml_io::index pseudo) const override {
-        config().write_lists({xml, pseudo});
+        config().write_devices({xml, pseudo});
+        config().write_rooms({xml, pseudo});
     }
 
     void info_xml(xml_io& xml, xml_io::index pseudo) const override {
         config().write_limits({xml, pseudo});
-        config().write_lists({xml, pseudo}, "\r\n");
+        config().write_devices({xml, pseudo}, "\r\n");
+        config().write_rooms({xml, pseudo}, "\r\n");
         for (const conference_mcu_device& device : config().devices)
             if (const pbx_registration* registration = rooms_->registration_of(device)) {
                 xml.add_content(pseudo, "\r\n");

@@ -160,17 +160,21 @@ void pbx_conference_config::write_settings(xml_body_node pseudo) const {
         .text_if_any("ad-hoc-media", conference_media::letters(ad_hoc_media));
 }
 
-void pbx_conference_config::write_lists(xml_body_node pseudo, const char* before_each) const {
-    const auto write = [&](const auto& list) {
-        for (const auto& each : list) {
-            if (before_each)
-                pseudo.document().add_content(pseudo.index(), before_each);
-            each.write_xml(pseudo);
-        }
-    };
-    write(devices);
-    write(static_rooms);
-    write(reservations);
+static void write_each(const auto& list, xml_body_node pseudo, const char* before_each) {
+    for (const auto& each : list) {
+        if (before_each)
+            pseudo.document().add_content(pseudo.index(), before_each);
+        each.write_xml(pseudo);
+    }
+}
+
+void pbx_conference_config::write_devices(xml_body_node pseudo, const char* before_each) const {
+    write_each(devices, pseudo, before_each);
+}
+
+void pbx_conference_config::write_rooms(xml_body_node pseudo, const char* before_each) const {
+    write_each(static_rooms, pseudo, before_each);
+    write_each(reservations, pseudo, before_each);
 }
 
 void pbx_conference_config::write_limits(xml_body_node element) {

@@ -99,7 +99,8 @@ struct pbx_conference_config {
     // Reads everything except the rooms.
     static pbx_conference_config read_settings(xml_body_element pseudo);
     void write_settings(xml_body_node pseudo) const;
-    void write_lists(xml_body_node pseudo, const char* before_each = nullptr) const;
+    void write_devices(xml_body_node pseudo, const char* before_each = nullptr) const;
+    void write_rooms(xml_body_node pseudo, const char* before_each = nullptr) const;
     static void write_limits(xml_body_node element);
     std::string dump() const;
 

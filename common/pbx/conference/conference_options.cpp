@@ -140,10 +140,9 @@ packet conference_xml_of_options(arguments options, text& error) {
     packet out;
     append_xml(out, "pseudo", [&](xml_body_node pseudo) {
         pseudo.attribute("type", "conference");
-        if (!error.empty())
-            config.write_limits(pseudo);
+        config.write_rooms(pseudo);
         config.write_settings(pseudo);
-        config.write_lists(pseudo);
+        config.write_devices(pseudo);
         for (const auto& [first, second] : collisions.overlaps)
             pseudo.add("overlap")
                 .attribute("guid", hex_of_bytes(first))
@@ -151,6 +150,8 @@ packet conference_xml_of_options(arguments options, text& error) {
         for (const uint32_t number : collisions.duplicates)
             pseudo.add("duplicate")
                 .attribute("room-number", room_number_text(number, config.room_number_length));
+        if (!error.empty())
+            config.write_limits(pseudo);
     });
     return out;
 }
