@@ -105,6 +105,7 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
             return await_join(call);
         if (!to.has_call())
             return release_remaining_party(call);
+        abandon_join(call);
         break;
     case step::joined_at_setup:
         return;

@@ -308,6 +308,20 @@ void release_remaining_party(relay_entity& call) {
             leg->send(sig_event_rel{});
 }
 
+void abandon_join(relay_entity& call) {
+    const auto end = [](call_transfer& transfer) {
+        transfer.at = call_transfer::step::none;
+        transfer.join_deadline.reset();
+    };
+    end(call.transfer);
+    relay_entity* const partner = call.transfer.peer;
+    if (!partner || !awaits_join(*partner))
+        return;
+    end(partner->transfer);
+    if (const relay_connector* user = partner->transfer.source; !user || !user->has_call())
+        release_remaining_party(call);
+}
+
 void release_waiting_transfer(const relay_connector& held) {
     for (relay_entity* other : held.entity.relay.calls.all()) {
         const call_transfer& transfer = other->transfer;

@@ -43,5 +43,7 @@ bool awaits_join(const relay_entity& call);
 void await_join(relay_entity& call);
 void join_locally(relay_entity& call);            // called if the gateway refuses or doesn't answer
 void release_remaining_party(relay_entity& call); // called if the other party has left
+// Called if a party has left, but not its user. The user's other call goes on.
+void abandon_join(relay_entity& call);
 
 } // namespace tarv_os

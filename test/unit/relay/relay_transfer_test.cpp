@@ -318,6 +318,36 @@ TEST(relay_transfer, the_relay_connects_two_parties_whose_gateway_does_not_answe
     }
 }
 
+TEST(relay_transfer, if_a_party_leaves_while_the_gateway_is_asked_the_user_keeps_the_other) {
+    for (const bool held_one_leaves : {true, false}) {
+        for (const bool hears_busy_tone : {true, false}) {
+            services_rig rig("i");
+            rig.port->is_analogue = hears_busy_tone;
+            const auto [held, first, active, second] = rig.hold_and_connect("GW2", "21");
+            held->send_facility(fty_event_q950_ect_execute{});
+            (held_one_leaves ? first : second)->hang_up();
+            if (!held_one_leaves)
+                held->send(sig_event_retrieve{});
+            run_for(6 * ticks_per_second);
+            const fake_call_ptr& user = held_one_leaves ? active : held;
+            const fake_call_ptr& party = held_one_leaves ? second : first;
+            EXPECT_FALSE(user->is_over() || party->is_over());
+            user->hang_up();
+            EXPECT_TRUE(party->closed());
+        }
+    }
+}
+
+TEST(relay_transfer, a_party_is_released_if_the_other_leaves_before_the_user) {
+    services_rig rig("i");
+    const auto [held, first, active, second] = rig.hold_and_connect("GW2", "21");
+    held->send_facility(fty_event_q950_ect_execute{});
+    held->send(sig_event_rel{});
+    EXPECT_FALSE(first->is_over());
+    second->hang_up();
+    EXPECT_TRUE(first->closed());
+}
+
 TEST(relay_transfer, a_user_may_transfer_again_while_a_gateway_connects_the_first_parties) {
     services_rig rig;
     for (int round = 0; round < 2; ++round) {
