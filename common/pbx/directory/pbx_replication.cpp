@@ -85,7 +85,8 @@ void pbx_replication::configure() {
                                           .remote_dn =
                                               how.id.empty() ? dn : lib_string("%s-%s", dn, how.id),
                                           .local_dn = dn,
-                                          .location = how.local_only ? settings.location : text()});
+                                          .location = how.local_only ? settings.location : text(),
+                                          .own_location = is_slave ? settings.location : text()});
 }
 
 void pbx_replication::close() {

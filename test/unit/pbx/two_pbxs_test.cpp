@@ -1,4 +1,5 @@
 #include "common/pbx/admin/pbx_secrets.h"
+#include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "common/pbx/routing/pickup.h"
@@ -129,6 +130,37 @@ TEST(two_pbxs, the_slave_copies_its_master_and_calls_connect_them) {
         EXPECT_EQ(out->cause(), cause_normal);
         EXPECT_EQ(master.pbx().legs().count() + slave.pbx().legs().count(), 0u);
     }
+}
+
+// When its master is back, the slave copies all users again.
+TEST(two_pbxs, a_forwarding_set_at_the_slave_outlives_an_outage) {
+    two_boxes rig{southern_pbx, "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'/>"};
+    started_pbx slave("PBX0",
+                      "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1 /rep-slave on "
+                      "/rep-slave-id m",
+                      "SOUTH_TCP", "SOUTH");
+    slave.pbx().interfaces().add(slave.stack());
+    rig.around.kernel.random_step = 1;
+    pbx_admin_client(slave).command("<add><admin pwd='shared'/></add>");
+    run_for(ticks_per_second);
+    const auto forwardings = [&] { return slave.user("Ben").record().diversions.size(); };
+
+    sig_event_setup request =
+        pbx_phone::setup_to("20", facility_list(fty_event_diversion_activate{
+                                      .diverted_to = fty_party(party_number::from_text("30"))}));
+    request.media = {};
+    slave.register_phone("ben").dial(std::move(request))->hang_up();
+    run_for(ticks_per_second);
+    ASSERT_EQ(forwardings(), 1u);
+
+    rig.net.unplug(rig.south.addr);
+    run_for(60 * ticks_per_second);
+    rig.net.plug_in(rig.south.addr);
+    run_for(60 * ticks_per_second);
+    EXPECT_EQ(forwardings(), 1u);
+
+    rig.command("<modify><user cn='Ben' e164='21'/></modify>");
+    EXPECT_EQ(slave.user("Ben").address().number.digits(), "21");
 }
 
 // Anna transfers Ben to Cleo. Then Ben transfers Cleo to Dora.

@@ -130,12 +130,27 @@ void ldap_replicator::on_search_result(ldap_event_search_result& e) {
         complete();
 }
 
+// After a lost connection the server sends all entries again. Without this check, its old version
+// would undo what users have changed here, such as their call forwarding.
+bool ldap_replicator::has_news(const ldap_entry& entry) {
+    if (config_.own_location.empty() || config_.own_location != entry.value("loc"))
+        return true;
+    ldap_entry version = entry;
+    std::erase_if(version.attributes, [](const auto& each) { return each.name == "usn"; });
+    const std::string guid(entry.value("guid"));
+    ldap_entry& original = originals_[guid];
+    const bool changed = version != original;
+    original = std::move(version);
+    return changed || !copy_->find_by_guid(guid);
+}
+
 void ldap_replicator::apply(const ldap_entry& entry) {
     const std::string_view guid = entry.value("guid"), location = entry.value("loc");
     const bool wanted =
         config_.location.empty() || location.empty() || config_.location == location;
     if (wanted && !entry.is_deleted()) {
-        copy_->copy(entry);
+        if (has_news(entry))
+            copy_->copy(entry);
         if (state_ == ldap_replicator_state::up)
             copied_.emplace(guid);
     } else if (const ldap_entry* own = copy_->find_by_guid(guid)) {

@@ -6,6 +6,7 @@
 #include "common/protocol/ldap/directory/naming_context.h"
 #include "common/protocol/ldap/ldap_api.h"
 
+#include <map>
 #include <set>
 
 namespace tarv_os {
@@ -37,6 +38,7 @@ private:
     void try_next_server();
     void request_page(std::string cookie);
     void apply(const ldap_entry& entry);
+    bool has_news(const ldap_entry& entry);
     void complete();
     void fail();
     void hang_up();
@@ -51,6 +53,8 @@ private:
     serial_ptr<ldap_conn> server_;
     // Guids of copied entries, until the copy is complete.
     std::set<std::string, std::less<>> copied_;
+    // The server's last version of each entry of our own location, by guid.
+    std::map<std::string, ldap_entry, std::less<>> originals_;
     ldap_replicator_state state_ = ldap_replicator_state::disabled;
     p_timer retry_timer_{*this};
 };
