@@ -70,8 +70,10 @@ private:
     void connection_closed(context_t, dtls_error error) override {
         uint32_t expected = 0;
         test_read_attr_flags(expected, expect_call("connection_closed", wrong_chk), "error");
-        if (expected != static_cast<uint32_t>(error))
+        if (expected != static_cast<uint32_t>(error)) {
+            remark(lib_string("came: error=\"%u\"", error));
             fail("error value mismatch");
+        }
     }
     void send(context_t, packet datagram) override { check_data("send", datagram); }
     void recv_application_data(context_t, packet data) override {
@@ -82,6 +84,7 @@ private:
         if (test_packet_equal(test_read_packet(step.child("data")), data))
             return;
         debug::dump_packet(data);
+        remark("came: " + test_packet_source("data", data));
         fail("data mismatch");
     }
     void timer_start(context_t, uint32_t) override { expect_call("timer_start", wrong_chk); }

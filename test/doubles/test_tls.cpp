@@ -30,6 +30,7 @@ private:
             return;
         debug::printf("<chk obj=\"tls_cipher\"><create_session/></chk>");
         debug::printf("    %s: %x != %x", name, wanted, expected);
+        remark(lib_string("came: %s=\"0x%x\"", name, wanted));
         fail(error);
     }
 } the_tls_cipher;

@@ -65,6 +65,9 @@ TEST(tls_doubles, report_what_they_received_and_what_differs) {
                                     dtls_step("<initialize certificate_manager='CERTS'/>") +
                                     stopped +
                                     chk("CERTS", "<get_device_cert>" + two + "</get_device_cert>");
+    std::string client_random;
+    for (int i = 0; i < 7; ++i)
+        client_random += chk("kernel", "<get_random ret='1'/>");
     expect_runs({
         {use("info", chk("CERTS", "<get_certificate_info cn='us' ret='true'>" + two + "<privkey>" +
                                       hex(rsa_key_der) +
@@ -98,6 +101,13 @@ TEST(tls_doubles, report_what_they_received_and_what_differs) {
          "fingerprint mismatch",
          "4bf5122f344554c53bde2ebb8cd2b7e3d1600ad631c385a5d7cce23c7785459a"},
         {dtls_step("<recv ret='true'><data data='x'/></recv>"), "unexpected return value", ""},
+        {start("tls_provider TLS") + dtls_step("<connect server='true' no-cookie='true'/>") +
+             stopped + chk("test_dtls", "<timer_start/>") + dtls_step("<timeout/>") + stopped +
+             chk("test_dtls", "<connection_closed/>"),
+         "error value mismatch", "came: error=\"1\""},
+        {start("tls_provider TLS") + dtls_step("<connect/>") + stopped +
+             chk("test_dtls", "<get_session/>") + client_random + chk("test_dtls", "<send/>"),
+         "data mismatch", "came: <data type=\"hex\">16feff"},
 
         {"<exe obj='test_dtls_buffer'><put_fragment type='1'><data data='x'/></put_fragment></exe>",
          "&lt;put_fragment type=&quot;...&quot; length=&quot;...&quot; offset=&quot;...&quot; "
