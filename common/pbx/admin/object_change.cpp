@@ -29,7 +29,7 @@ std::function<void(bool)> object_update_pending::completion(object_update_pendin
 }
 
 bool is_open_for_changes(pbx_api& pbx) {
-    return pbx.store().connected() && pbx.store().users_read();
+    return pbx.store().connected();
 }
 
 namespace {

@@ -41,7 +41,7 @@ private:
     const std::shared_ptr<unsigned> under_way_ = std::make_shared<unsigned>(0);
 };
 
-bool is_open_for_changes(pbx_api& pbx); // true once the directory is connected and has been read
+bool is_open_for_changes(pbx_api& pbx); // true once the PBX has a connection to its directory
 constexpr const char* pbx_not_started = "PBX not started";
 constexpr const char* pbx_password_not_set = "PBX password not set";
 

@@ -119,6 +119,9 @@ ldap_renewal merge_of(const user_record* before, const user_record& written) {
 ldap_renewal merge_of(const admin_record& before, const admin_record& written) {
     return {.renew = [before, written](const ldap_entry* entry, ldap_mods& mods) -> uint32_t {
         admin_record now = entry ? admin_record::read(*entry) : before;
+        // Without the old key, all stored passwords would be lost.
+        if (now.secrets.key && !before.secrets.key && now.secrets.key != written.secrets.key)
+            return ldap_result::unavailable;
         if (now != before) {
             make_change(before, written, now);
             replace_all_but_guid(mods, now.write());

@@ -1,5 +1,6 @@
 #include "common/pbx/record/object_update.h"
 #include "common/pbx/record/pbx_filter.h"
+#include "common/pbx/record/record_merge.h"
 #include "common/pbx/record/record_xml.h"
 #include "test/unit/no_script.h"
 #include "test/unit/rig/ldap_rig.h"
@@ -170,6 +171,16 @@ TEST(number_filters, check_numbers) {
     const filter_table::filter_ref of_a_user = filters.acquire("inland");
     filters.define({});
     EXPECT_TRUE(filters.records() == std::vector{filter_record{"inland"}});
+}
+
+// A PBX that hasn't read its entry yet may create a key. All users' passwords need the old one.
+TEST(admin_records, keep_the_key_that_a_writer_has_not_read) {
+    const admin_record stored{.secrets = {.pwd = {{1}}, .key = {{2}}}};
+    const admin_record written{.secrets = {.pwd = {{3}}, .key = {{4}}}};
+    const ldap_entry now{"", attributes_of(stored.write())};
+    ldap_mods mods;
+    EXPECT_EQ(merge_of(admin_record(), written).renew(&now, mods), ldap_result::unavailable);
+    EXPECT_EQ(merge_of(stored, written).renew(&now, mods), ldap_result::success);
 }
 
 } // namespace tarv_os
