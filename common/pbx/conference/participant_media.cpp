@@ -20,7 +20,11 @@ bool participant_media::uses_device(const mcu_share& share) const {
 }
 
 void participant_media::device_changed(const mcu_share& share) {
-    if (std::ranges::count(awaited_, &share))
+    if (!std::ranges::count(awaited_, &share))
+        return;
+    if (phase_ == phase::caller_answered) // without this device
+        request_offer();
+    else
         start_mcu_legs(reoffer::no);
 }
 
@@ -194,8 +198,6 @@ void participant_media::answer_to_caller() {
         merged.add_packet(leg->selection());
         one_offers |= leg->is(channel_state::offered);
     }
-    if (!awaited_.empty()) // the answer must contain the media of these devices, too
-        return;
     phase_ = phase::caller_answered;
     channels_to_caller(channels_command::select, merged.encode_as(channels_type::remote));
     if (one_offers)

@@ -96,6 +96,34 @@ TEST(pbx_conference, connects_two_callers_at_the_mcu) {
     EXPECT_FALSE(str::contains(rig.kernel.debug, "DTMF 7"));
 }
 
+// The device for video may never answer the caller who is first.
+TEST(pbx_conference, the_second_caller_is_heard_while_the_first_still_calls_for_video) {
+    conference_office rig;
+    rig.put_user("conf", "5",
+                 {"<device hw='mcu'/>", "<device hw='video'/>",
+                  "<pseudo type='conference' room-number-length='2' "
+                  "announcement-url='http://a.example/$type'>"
+                  "<mcu-device hw='mcu' media='a' number-of-channels='4' numbers='70'/>"
+                  "<mcu-device hw='video' media='v' number-of-channels='4' numbers='80'/>"
+                  "<static-room room-number='13' media='av'/></pseudo>"});
+    const pbx_phone mcu = rig.register_phone("mcu"), video = rig.register_phone("video");
+    const auto anna = rig.call(rig.anna, "513"), bob = rig.call(rig.bob, "513");
+    anna.report("EOF"), bob.report("EOF");
+    rig.send_new_offer(anna, "anna");
+    const fake_call_ptr annas_video = video.call();
+    ASSERT_TRUE(annas_video);
+    mcu.call()->answer();
+
+    rig.send_new_offer(bob, "bob");
+    mcu.call()->answer();
+    EXPECT_EQ(bob.call->last<sig_event_channels>().media.command, channels_command::select);
+    EXPECT_FALSE(video.call());
+
+    annas_video->answer();
+    rig.send_new_offer(bob, "bob");
+    EXPECT_TRUE(video.call());
+}
+
 // After a transfer at another PBX, another phone has taken the caller's place.
 TEST(pbx_conference, sends_a_reconnected_caller_the_address_of_the_mcu) {
     conference_office rig;
