@@ -108,8 +108,12 @@ void pbx_client_im_session::add_caller(pbx_im_session& offered) {
     add(std::make_unique<party>(im_direction::incoming), {}, {}).attach(offered);
 }
 
-void pbx_client_im_session::remove(party& leaving, uint8_t cause) {
-    retire(extract_party(leaving, cause));
+void pbx_client_im_session::remove(party& leaving) {
+    end(extract_party(leaving));
+}
+
+void pbx_client_im_session::end(party_ptr left) {
+    retire(std::move(left));
     watch("_pbx_client_im_call");
 }
 
@@ -158,9 +162,10 @@ void pbx_client_im_session::add_moved(party_ptr moved) {
 
 void pbx_client_im_session::state_changed(party& changed) {
     if (changed.state() == im_state::down) {
-        remove(changed, changed.cause());
+        party_ptr left = extract_party(changed, changed.cause());
         if (parties_.empty() && !closing_)
-            all_.end(*this);
+            all_.end(*this); // scripts see the end of the chat before that of its last party
+        end(std::move(left));
         return;
     }
     const bool is_connected = changed.state() == im_state::connected;

@@ -49,7 +49,8 @@ private:
     party* find(uint32_t id) const; // null if not found
     party& add(party_ptr added, std::string_view number, std::string_view name);
     party_ptr extract_party(party& leaving, uint8_t cause = 0);
-    void remove(party& leaving, uint8_t cause = 0);
+    void remove(party& leaving);
+    static void end(party_ptr left);
     void add_moved(party_ptr moved);
 
     // Visits all parties but `except`. They may leave while they are visited.
