@@ -90,7 +90,10 @@ private:
     config_text appshare_audience_url_{this, "appshare-audience-url"};
     config_text appshare_site_id_{this, "appshare-siteid"};
     config_text appshare_user_{this, "appshare-user"};
-    config_unsigned reporting_type_{this, "reporting-type"};
+    config_choice<> reporting_type_{
+        this,
+        "reporting-type",
+        {{"off"}, {"local-ap"}, {"local-ap-s"}, {"remote-ap"}, {"remote-ap-s"}, {"local-cf"}}};
     config_text reporting_host_{this, "reporting-host"};
     config_text reporting_user_{this, "reporting-user"};
 };

@@ -13,7 +13,7 @@ namespace {
 // Anna has at least one setting of each kind, and access to a reporting application.
 struct client_settings : testing::Test, client_rig {
     client_settings()
-        : client_rig("/reporting-type 3 /reporting-host reports.example"
+        : client_rig("/reporting-type remote-ap /reporting-host reports.example"
                      " /reporting-user viewer /reporting-pwd secret") {
         put_user("night", "", {"<pseudo type='bool'/>"});
         put_user("office", "",
@@ -150,10 +150,11 @@ TEST_F(client_settings, rules_of_diversion_are_accepted_whole_or_not_at_all) {
 
 TEST(client_reporting, is_shown_at_its_host_and_gets_the_user_name) {
     const std::string zelko = "apps/tarvelonics-reporting/zelko/zelko.fcgi";
-    for (const auto& [type, page] : {std::pair{1, "192.0.2.8/" + zelko},
-                                     {3, "reports.example/" + zelko},
-                                     {5, "reports.example/CDR0/CALL-LIST/auth.xml"}}) {
-        client_rig rig(lib_string("/reporting-type %i /reporting-host reports.example"
+    const std::string call_list = "local-cf";
+    for (const auto& [type, page] : {std::pair{std::string("local-ap"), "192.0.2.8/" + zelko},
+                                     {"remote-ap", "reports.example/" + zelko},
+                                     {call_list, "reports.example/CDR0/CALL-LIST/auth.xml"}}) {
+        client_rig rig(lib_string("/reporting-type %s /reporting-host reports.example"
                                   " /reporting-user viewer /reporting-pwd secret",
                                   type));
         rig.vars.create("DHCP", "LINUX/IP", -1, std::string_view("192.0.2.8"));
@@ -165,8 +166,9 @@ TEST(client_reporting, is_shown_at_its_host_and_gets_the_user_name) {
             anna.updates());
 
         const auto proof = digest_of<sha1>(
-            type == 5 ? lib_string("call-list:viewer:secret:%H:42", rig.user("anna").record().guid)
-                      : lib_string("%H:anna:42", digest_of<md5>("viewer:reporting:secret")));
+            type == call_list
+                ? lib_string("call-list:viewer:secret:%H:42", rig.user("anna").record().guid)
+                : lib_string("%H:anna:42", digest_of<md5>("viewer:reporting:secret")));
         const std::string key = anna.keys.secret(anna.keys.client_nonce, anna.poll_number());
         play(anna, {{"reporting-auth-request",
                      {{"challenge", "42"}},
