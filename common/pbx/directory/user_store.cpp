@@ -267,18 +267,36 @@ bool user_store::write(directory_write what) {
                                 always_read};
     set_request_context<ldap_event_add, ldap_event_modify, ldap_event_delete,
                         ldap_event_tarv_add_replace>(what.request, context);
-    send(std::move(what.request));
+    send_write(std::move(what.request));
     return true;
 }
 
-void user_store::write_applied(const user_record& before, const user_record& record) {
+void user_store::send_write(event request) {
+    if (held_writes_)
+        held_writes_->push_back(std::move(request));
+    else
+        send(std::move(request));
+}
+
+void user_store::write_applied(const user_record& before, const user_record& record,
+                               const std::function<void()>& apply) {
     if (is_being_deleted(key_of(record.guid, record.cn)))
-        return;
+        return apply();
+    const bool holds = !held_writes_;
+    if (holds)
+        held_writes_.emplace();
     write({.request = ldap_event_tarv_add_replace{.dn = ldap_dn_of(record.cn),
                                                   .mods = record.write(&before)},
            .cn = record.cn,
            .user = record,
            .in_force = true});
+    apply();
+    if (!holds)
+        return;
+    std::vector<event> held = std::move(*held_writes_);
+    held_writes_.reset();
+    for (event& request : held)
+        send(std::move(request));
 }
 
 void user_store::on_add_result(ldap_event_add_result& e) {

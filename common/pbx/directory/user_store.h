@@ -45,8 +45,10 @@ public:
 
     // Returns false without a connection; then no callback is called.
     bool write(directory_write what);
-    // Writes a change that the PBX has already applied to its own object.
-    void write_applied(const user_record& before, const user_record& record);
+    // Writes a change that takes effect at once: the PBX applies it to its own object in `apply`,
+    // and what observers do about it is sent first.
+    void write_applied(const user_record& before, const user_record& record,
+                       const std::function<void()>& apply);
     void ldap_ctl(text context); // deletes the naming context of that name
 
     // The record on which the next change builds: while writes are under way, the one written last.
@@ -106,10 +108,12 @@ private:
     void apply(const ldap_entry& entry);
     void remove(const guid& id, std::string_view cn);
     void send(event e);
+    void send_write(event request);
     void drop_connection();
 
     pbx_api& pbx_;
     const std::function<void()> state_changed_;
+    std::optional<std::vector<event>> held_writes_; // while a change takes effect
     serial_ptr<serial> connection_;
     bool closing_ = false;
     bool users_read_ = false;

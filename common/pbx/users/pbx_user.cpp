@@ -92,7 +92,7 @@ void pbx_user::update(user_record next) {
         pbx_.registrations().verify(*this);
 }
 
-void pbx_user::rewrite(const std::function<void(user_record&)>& change) {
+void pbx_user::rewrite(const std::function<void(user_record&)>& change, user_writes what) {
     if (ending_)
         return;
     const user_record& latest = pbx_.store().latest(*this);
@@ -101,10 +101,14 @@ void pbx_user::rewrite(const std::function<void(user_record&)>& change) {
     user_record in_force = &latest == &record_ ? written : record_;
     if (&latest != &record_) // another change is being written, and takes effect when read back
         change(in_force);
-    if (written != latest && !is_reserved())
-        pbx_.store().write_applied(latest, written);
-    if (in_force != record_)
-        apply(std::move(in_force), source::user);
+    const auto take_effect = [&] {
+        if (in_force != record_)
+            apply(std::move(in_force), source::user);
+    };
+    if ((written != latest || what == user_writes::always) && !is_reserved())
+        pbx_.store().write_applied(latest, written, take_effect);
+    else
+        take_effect();
 }
 
 void pbx_user::store_object(const std::function<void(user_record&)>& change) {
@@ -113,8 +117,7 @@ void pbx_user::store_object(const std::function<void(user_record&)>& change) {
     change(written);
     if (ending_ || written == latest)
         return;
-    object().set_outdated();
-    pbx_.store().write_applied(latest, written);
+    pbx_.store().write_applied(latest, written, [this] { object().set_outdated(); });
 }
 
 void pbx_user::apply(user_record next, source from) {

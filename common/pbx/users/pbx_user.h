@@ -90,7 +90,8 @@ public:
     // Applies the record that the directory holds, and notifies all that the changes concern.
     void update(user_record next);
     // A change by the user: it takes effect at once, and is then written to the directory.
-    void rewrite(const std::function<void(user_record&)>& change);
+    void rewrite(const std::function<void(user_record&)>& change,
+                 user_writes what = user_writes::changes);
     // A change that the user's special object has made to itself. The object is made anew when the
     // entry is read again.
     void store_object(const std::function<void(user_record&)>& change);

@@ -70,11 +70,14 @@ bool user_profiles::contacts_full() const {
 
 // ---- Changes
 
-void user_profiles::change(uint16_t profile, const std::function<void(profile_record&)>& edit) {
-    user_.rewrite([&](user_record& record) {
-        if (profile_record* found = with_id(record.profiles, profile))
-            edit(*found);
-    });
+void user_profiles::change(uint16_t profile, const std::function<void(profile_record&)>& edit,
+                           user_writes what) {
+    user_.rewrite(
+        [&](user_record& record) {
+            if (profile_record* found = with_id(record.profiles, profile))
+                edit(*found);
+        },
+        what);
 }
 
 uint16_t user_profiles::add_profile(std::string name) {
@@ -86,7 +89,13 @@ uint16_t user_profiles::add_profile(std::string name) {
 }
 
 void user_profiles::rename_profile(uint16_t profile, std::string name) {
-    change(profile, [&](profile_record& changed) { changed.name = name; });
+    const profile_record* old = find(profile);
+    if (!old)
+        return;
+    if (old->name == name)
+        observers_.notify(&pbx_user_profile_info::profile_changed, profile);
+    change(
+        profile, [&](profile_record& changed) { changed.name = name; }, user_writes::always);
 }
 
 void user_profiles::remove_profile(uint16_t profile) {
@@ -106,12 +115,18 @@ uint16_t user_profiles::add_contact(uint16_t profile, contact_record contact) {
 }
 
 void user_profiles::update_contact(uint16_t profile, contact_record contact) {
-    if (contact.name.empty() && contact.num.empty())
+    const contact_record* old = find(profile, contact.id);
+    if (!old || (contact.name.empty() && contact.num.empty()))
         return;
-    change(profile, [&](profile_record& changed) {
-        if (contact_record* found = with_id(changed.contacts, contact.id))
-            *found = contact;
-    });
+    if (*old == contact)
+        observers_.notify(&pbx_user_profile_info::contact_changed, profile, contact.id);
+    change(
+        profile,
+        [&](profile_record& changed) {
+            if (contact_record* found = with_id(changed.contacts, contact.id))
+                *found = contact;
+        },
+        user_writes::always);
 }
 
 void user_profiles::remove_contact(uint16_t profile, uint16_t contact) {

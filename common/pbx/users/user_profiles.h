@@ -32,7 +32,8 @@ public:
     void notify_differences(const std::vector<profile_record>& before) const;
 
 private:
-    void change(uint16_t profile, const std::function<void(profile_record&)>& edit);
+    void change(uint16_t profile, const std::function<void(profile_record&)>& edit,
+                user_writes what = user_writes::changes);
 
     pbx_user& user_;
     observer_list<pbx_user_profile_info> observers_;

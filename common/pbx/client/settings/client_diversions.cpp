@@ -73,7 +73,7 @@ void store_preset(pbx_client_session& session, size_t index, const party_record&
     std::string own = phone.write_xml({.passwords = true, .inherited = &inherited}, "phone");
     if (own == "<phone></phone>")
         own.clear();
-    if (own != latest_own_phone(session))
+    if (!own.empty() || !latest_own_phone(session).empty())
         object_modify(session.pbx(), nullptr,
                       {.guid = "*", .cn = session.user().cn(), .phone = std::move(own)});
 }
