@@ -12,8 +12,8 @@ static const plain_forms<ldap_event_bind, ldap_event_bind_complete, ldap_event_u
                          ldap_event_disconnected, ldap_event_abandon, ldap_event_abandon_result,
                          ldap_event_modify, ldap_event_modify_result, ldap_event_modify_rdn,
                          ldap_event_modify_rdn_result, ldap_event_add, ldap_event_add_result,
-                         ldap_event_delete_result, ldap_event_ctl,
-                         ldap_event_server_map_dn, ldap_event_replication_update>
+                         ldap_event_delete_result, ldap_event_ctl, ldap_event_server_map_dn,
+                         ldap_event_replication_update>
     ldap_forms_without_fields;
 
 static bool is_binary(const script_element& value) {

@@ -141,8 +141,8 @@ bool user_store::expected_reports<Record>::outdate(const Record& reported) {
 // answered. Only the PBX's own older changes would undo its newer ones.
 void user_store::handle_report(const ldap_entry& entry) {
     const std::string_view cn = entry.value("cn");
-    const std::string key = entry.value("guid").empty() ? std::string(cn)
-                                                        : key_of(guid_of_entry(entry), cn);
+    const std::string key =
+        entry.value("guid").empty() ? std::string(cn) : key_of(guid_of_entry(entry), cn);
     if (const auto busy = busy_.find(key); busy != busy_.end()) {
         if (!entry.is_deleted() &&
             (cn == admin_cn ? busy->second.admins.outdate(admin_record::read(entry))

@@ -23,13 +23,13 @@ void dectlocalendpoint::update(const handset_entry& received, context_t registra
     adopt(anonymous_, received.anonymous, assignment);
     adopt(user_assigned_, received.user_assigned, assignment);
     adopt(subscription, received.subscription,
-         subscription.empty()            ? subscription_added
-         : received.subscription.empty() ? subscription_removed
-                                         : subscription_changed);
+          subscription.empty()            ? subscription_added
+          : received.subscription.empty() ? subscription_removed
+                                          : subscription_changed);
     adopt(cki, received.cki.substr(0, 7), handset_change::cki);
     adopt(cipher_key, received.cipher_key, handset_change::cipher_key);
     adopt(display_name, str::copy_utf8(received.display, 96),
-         display_name.empty() ? display_set : display_changed);
+          display_name.empty() ? display_set : display_changed);
     set_code(anonymous_ ? system_ac : received.pin);
     adopt_text(number_, received.e164, user_number);
     adopt_text(mcid_, received.mcid, handset_change::mcid);
