@@ -24,16 +24,21 @@ static std::string elements_of(const std::vector<Record>& records) {
     return elements;
 }
 
-void provision(const pbx_registration& registration) {
-    const pbx_user& user = registration.user();
-    if (registration.origin() != registration_origin::endpoint || !is_provisioned(user))
-        return;
-    const auto send = [&](uint8_t command, const std::string& data) {
+static void send(const pbx_registration& registration, uint8_t command, const std::string& data) {
+    if (registration.origin() == registration_origin::endpoint &&
+        is_provisioned(registration.user()))
         registration.send(ras_event_tarvelonics_data{
             .reference = registration.reference(), .data = packet(data), .cmd = command});
-    };
-    send(provisioning_command::phone_config, phone_config_of(user));
-    send(provisioning_command::profiles, elements_of(user.record().profiles));
+}
+
+void provision(const pbx_registration& registration) {
+    send(registration, provisioning_command::phone_config, phone_config_of(registration.user()));
+    provision_profiles(registration);
+}
+
+void provision_profiles(const pbx_registration& registration) {
+    send(registration, provisioning_command::profiles,
+         elements_of(registration.user().record().profiles));
 }
 
 std::string provisioning_of(const pbx_user& user) {

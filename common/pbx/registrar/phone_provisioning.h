@@ -15,8 +15,9 @@ namespace provisioning_command {
 enum : uint8_t { phone_config = 1, profiles, contact_change };
 }
 
-// Does nothing unless the user has "phone-config".
+// These do nothing unless the user has "phone-config".
 void provision(const pbx_registration& registration);
+void provision_profiles(const pbx_registration& registration);
 std::string provisioning_of(const pbx_user& user); // changes when the phones need an update
 
 } // namespace tarv_os

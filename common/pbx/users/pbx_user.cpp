@@ -153,8 +153,13 @@ void pbx_user::apply(user_record next, source from) {
                                           : pbx_user_info::change::state);
     templates().publish_template();
 
-    if (provisioning_of(*this) != phone_config)
-        provision_all();
+    if (provisioning_of(*this) != phone_config) {
+        if (from == source::directory)
+            provision_all();
+        else // of what the phones get, users themselves change only the profiles
+            for (const pbx_registration* registration : registrations().all())
+                provision_profiles(*registration);
+    }
     if (from == source::directory || record_.devices != before.devices)
         pbx_.registrations().follow_devices(*this);
     pbx_.users().reassign_keys(given_up);

@@ -226,8 +226,7 @@ TEST(pbx_registrar, provisions_phones) {
     rig.gatekeeper().send_bound(
         ras_event_tarvelonics_data{anna.reference, packet("<add_profile name='work'/>"), 3});
     serial_queue_run();
-    EXPECT_EQ(provisioned(),
-              "1:<phone a=\"1\"/><phone b=\"2\"/> 2:<profile id=\"1\" name=\"work\"/> ");
+    EXPECT_EQ(provisioned(), "2:<profile id=\"1\" name=\"work\"/> ");
 }
 
 TEST(pbx_registrar, registers_at_another_pbx_for_a_device) {
