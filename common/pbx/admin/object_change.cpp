@@ -93,6 +93,8 @@ const char* modification::prepare(const admin_rights& rights) {
         return found_by_ == found_by::cn ? invalid_cn : invalid_guid;
     if (before_)
         record_ = *before_;
+    if (in_force)
+        in_force->complete(record_);
     update_.apply_to(record_, inherited_settings(record_, finder_of(pbx_.templates())));
     // Keep the new name of an object that was found by its old one while a rename is pending.
     if (before_ && found_by_ == found_by::cn)

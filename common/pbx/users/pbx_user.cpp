@@ -98,6 +98,9 @@ void pbx_user::rewrite(const std::function<void(user_record&)>& change, user_wri
     const user_record& latest = pbx_.store().latest(*this);
     user_record written = latest;
     change(written);
+    const bool writes = written != latest || what == user_writes::always;
+    if (writes)
+        complete(written);
     user_record in_force = &latest == &record_ ? written : record_;
     if (&latest != &record_) // another change is being written, and takes effect when read back
         change(in_force);
@@ -105,7 +108,7 @@ void pbx_user::rewrite(const std::function<void(user_record&)>& change, user_wri
         if (in_force != record_)
             apply(std::move(in_force), source::user);
     };
-    if ((written != latest || what == user_writes::always) && !is_reserved())
+    if (writes && !is_reserved())
         pbx_.store().write_applied(latest, written, take_effect);
     else
         take_effect();
@@ -117,7 +120,16 @@ void pbx_user::store_object(const std::function<void(user_record&)>& change) {
     change(written);
     if (ending_ || written == latest)
         return;
+    complete(written);
     pbx_.store().write_applied(latest, written, [this] { object().set_outdated(); });
+}
+
+void pbx_user::complete(user_record& written) const {
+    if (written.emails == record_.emails && identity().has_all_keys())
+        written.emails = identity().emails();
+    if (written.pseudo == record_.pseudo)
+        written.pseudo = object().stored_element();
+    written.settings.change({}, inherited_settings(written, finder_of(pbx_.templates())));
 }
 
 void pbx_user::apply(user_record next, source from) {

@@ -95,6 +95,10 @@ public:
     // A change that the user's special object has made to itself. The object is made anew when the
     // entry is read again.
     void store_object(const std::function<void(user_record&)>& change);
+    // Call this before the record of a changed entry is written. What the change has left alone is
+    // written as the user has it: addresses without the PBX's domain, no settings that equal the
+    // inherited ones, and a special object's settings in the object's own form.
+    void complete(user_record& written) const;
     void template_changed();
     void state_changed(); // call this when the user's registrations, calls or chats have changed
 

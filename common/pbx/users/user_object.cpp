@@ -14,9 +14,21 @@ void user_object::end() {
     update_pseudo({});
 }
 
-// An unchanged element doesn't update the object: many end their calls when they are updated.
+std::string user_object::stored_element() const {
+    if (!pseudo_)
+        return user_.record().pseudo;
+    xml_io xml;
+    const xml_io::index pseudo = xml.add_tag(xml_io::none, "pseudo");
+    xml.add_attrib(pseudo, "type", handler_->type());
+    pseudo_->config_xml(xml, pseudo);
+    pseudo_->stored_lists_xml(xml, pseudo);
+    return xml.encode().str();
+}
+
+// Unchanged settings don't update the object: many end their calls when they are updated.
 void user_object::update_pseudo(const std::string& element) {
-    if (!std::exchange(outdated_, false) && element == element_)
+    if (!std::exchange(outdated_, false) &&
+        (element == element_ || (pseudo_ && element == stored_element())))
         return;
     element_ = element;
     xml_io xml(element);

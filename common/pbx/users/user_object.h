@@ -24,6 +24,9 @@ public:
     pbx_pseudo_user* pseudo() const { return pseudo_.get(); }
     const pbx_pseudo_handler* handler() const { return pseudo_ ? handler_ : nullptr; }
 
+    // The `pseudo` element in the form in which the object writes its settings.
+    std::string stored_element() const;
+
     void update(); // applies the user's present record
     // The object has changed itself, so the next update replaces it even by an unchanged element.
     void set_outdated() { outdated_ = true; }
