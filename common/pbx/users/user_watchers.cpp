@@ -113,13 +113,11 @@ void user_watchers::watcher_changed(const pbx_watcher& watcher) {
 }
 
 void user_watchers::decide_again() {
-    bool changed = false;
     watchers_.notify([&](pbx_watcher& watcher) {
-        changed |= update_unallowed(watcher);
+        if (update_unallowed(watcher))
+            notify_unallowed();
         watcher.target_changed();
     });
-    if (changed)
-        notify_unallowed();
 }
 
 void user_watchers::update(const user_record& before) {

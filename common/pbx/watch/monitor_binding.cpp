@@ -165,7 +165,9 @@ std::vector<event> pbx_monitor::group_facilities() const {
 void pbx_monitor::on_forwarded(event& e) {
     if (e.is<sig_event_rel>()) {
         leg_ = nullptr;
-        return target_lost();
+        unbind();
+        try_later();
+        return report_state(false);
     }
     if (const auto* conn = e.as<sig_event_conn>())
         return on_connected(*conn);
