@@ -104,6 +104,7 @@ void pbx_user::rewrite(const std::function<void(user_record&)>& change, user_wri
     user_record in_force = &latest == &record_ ? written : record_;
     if (&latest != &record_) // another change is being written, and takes effect when read back
         change(in_force);
+    const std::string phone_config = provisioning_of(*this);
     const auto take_effect = [&] {
         if (in_force != record_)
             apply(std::move(in_force), source::user);
@@ -112,6 +113,10 @@ void pbx_user::rewrite(const std::function<void(user_record&)>& change, user_wri
         pbx_.store().write_applied(latest, written, take_effect);
     else
         take_effect();
+    // Of what the phones get, users themselves change only the profiles.
+    if (provisioning_of(*this) != phone_config)
+        for (const pbx_registration* registration : registrations().all())
+            provision_profiles(*registration);
 }
 
 void pbx_user::store_object(const std::function<void(user_record&)>& change) {
@@ -165,13 +170,8 @@ void pbx_user::apply(user_record next, source from) {
                                           : pbx_user_info::change::state);
     templates().publish_template();
 
-    if (provisioning_of(*this) != phone_config) {
-        if (from == source::directory)
-            provision_all();
-        else // of what the phones get, users themselves change only the profiles
-            for (const pbx_registration* registration : registrations().all())
-                provision_profiles(*registration);
-    }
+    if (from == source::directory && provisioning_of(*this) != phone_config)
+        provision_all();
     if (from == source::directory || record_.devices != before.devices)
         pbx_.registrations().follow_devices(*this);
     pbx_.users().reassign_keys(given_up);
