@@ -116,6 +116,8 @@ void pbx_mobility_local::start_now() {
 void pbx_mobility_local::on_xmit(event& e) {
     if (call_ && e.is<sig_event_call_proc, sig_event_alert, sig_event_conn>())
         call_->control().party_proceeds();
+    if (const auto* alert = e.as<sig_event_alert>(); alert && call_)
+        call_->party_alerts(*this, alert->in_band_info);
     if (!e.is<sig_event_call_proc>())
         pbx_connector_api::on_xmit(e);
 }
@@ -123,10 +125,8 @@ void pbx_mobility_local::on_xmit(event& e) {
 void pbx_mobility_local::send(event e) {
     if (record_ && e.is<sig_event_alert, sig_event_conn, sig_event_rel>())
         record_->note_transfer_origin(*this);
-    if (const auto* alert = e.as<sig_event_alert>()) {
+    if (e.is<sig_event_alert>()) {
         record("alert-to");
-        if (call_)
-            call_->party_alerts(*this, alert->in_band_info);
     } else if (const auto* progress = e.as<sig_event_progress>()) {
         // After an alert, the ringback tone plays on: a SIP peer learns only with the answer where
         // to send media.

@@ -131,13 +131,13 @@ void pass_answer(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_co
     if (!caller.marks().plays_tone)
         caller.media().join(leg);
     complete_media(leg, conn.media);
+    if (caller.media().partner() == &leg.media().end() && caller.media().needs_new_media())
+        caller.media().unpause();
     caller.xmit(std::move(conn));
     pass_early_media_events(leg);
     party_found(caller);
     if (object)
         object->release(cause_ie::of(cause_answered_elsewhere));
-    if (caller.media().partner() == &leg.media().end() && caller.media().needs_new_media())
-        caller.media().unpause();
 }
 
 // ---- At any time
