@@ -55,6 +55,7 @@ void forked_call::from_master(event e) {
     if (e.is<sig_event_rel>()) {
         entity_.reset();
         handle_.close();
+        report_to_leg(e.clone()); // before the radios below are notified
     }
     if (!e.is<log_event_error>())
         for (const auto& child : children_)
