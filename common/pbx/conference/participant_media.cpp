@@ -22,7 +22,7 @@ bool participant_media::uses_device(const mcu_share& share) const {
 void participant_media::device_changed(const mcu_share& share) {
     if (!std::ranges::count(awaited_, &share))
         return;
-    if (phase_ == phase::caller_answered) // without this device
+    if (phase_ == phase::caller_answered || phase_ == phase::caller_selected) // without this device
         request_offer();
     else
         start_mcu_legs(reoffer::no);

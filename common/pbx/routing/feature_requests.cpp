@@ -35,7 +35,9 @@ bool set_place(pbx_user& user, const membership_record& place, membership_record
     if (place.dyn == membership_record::dynamic::none)
         return false;
     user.rewrite([name = place.name, to](user_record& record) {
-        std::ranges::find(record.groups, name, &membership_record::name)->dyn = to;
+        for (membership_record& each : record.groups) // the user may be leaving the group
+            if (each.name == name)
+                each.dyn = to;
     });
     return true;
 }

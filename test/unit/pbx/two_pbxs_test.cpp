@@ -161,6 +161,10 @@ TEST(two_pbxs, a_forwarding_set_at_the_slave_outlives_an_outage) {
 
     rig.command("<modify><user cn='Ben' e164='21'/></modify>");
     EXPECT_EQ(slave.user("Ben").address().number.digits(), "21");
+    for (const char* place : {"north", "south", "north", "south"}) {
+        rig.command(lib_string("<modify><user cn='Ben' loc='%s'/></modify>", place));
+        EXPECT_EQ(slave.user("Ben").record().loc, place);
+    }
 }
 
 // Anna transfers Ben to Cleo. Then Ben transfers Cleo to Dora.

@@ -133,11 +133,13 @@ void ldap_replicator::on_search_result(ldap_event_search_result& e) {
 // After a lost connection the server sends all entries again. Without this check, its old version
 // would undo what users have changed here, such as their call forwarding.
 bool ldap_replicator::has_news(const ldap_entry& entry) {
-    if (config_.own_location.empty() || config_.own_location != entry.value("loc"))
+    const std::string guid(entry.value("guid"));
+    if (config_.own_location.empty() || config_.own_location != entry.value("loc")) {
+        originals_.erase(guid); // the entry may come back unchanged
         return true;
+    }
     ldap_entry version = entry;
     std::erase_if(version.attributes, [](const auto& each) { return each.name == "usn"; });
-    const std::string guid(entry.value("guid"));
     ldap_entry& original = originals_[guid];
     const bool changed = version != original;
     original = std::move(version);

@@ -1,4 +1,5 @@
 // Requests that phones make for their users in calls without media, as they do for feature codes.
+#include "common/pbx/admin/object_change.h"
 #include "common/pbx/routing/forwarding.h"
 #include "test/unit/pbx/calls/office.h"
 
@@ -70,6 +71,12 @@ TEST(pbx_feature_requests, divert_the_calls_of_their_own_user) {
     EXPECT_EQ(error_of(switched_off, off{0, number("20")}), 0);
     EXPECT_EQ(error_of(switched_off, off{0, group("desk")}), 0);
     EXPECT_EQ(state(), "- - 10 - 20 ");
+
+    // Bob enters a group from which an administrator is just removing him.
+    const guid bob = rig.user("bob").record().guid;
+    object_modify(rig.pbx(), nullptr, {.object = bob, .groups = std::vector<membership_record>{}});
+    EXPECT_EQ(error_of(switched_on, on{0, {}, group("desk")}), 0);
+    EXPECT_TRUE(rig.user("bob").record().groups.empty());
 }
 
 TEST(pbx_feature_requests, pick_up_a_call_that_rings_at_another_user) {

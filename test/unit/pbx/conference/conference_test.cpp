@@ -115,11 +115,15 @@ TEST(pbx_conference, the_second_caller_is_heard_while_the_first_still_calls_for_
     mcu.call()->answer();
 
     rig.send_new_offer(bob, "bob");
-    mcu.call()->answer();
+    const fake_call_ptr bobs_audio = mcu.call();
+    bobs_audio->answer();
     EXPECT_EQ(bob.call->last<sig_event_channels>().media.command, channels_command::select);
     EXPECT_FALSE(video.call());
 
+    bobs_audio->send(sig_event_channels{.media = app_media(channels_command::proposal)});
+    bob.call->send(sig_event_channels{.media = app_media(channels_command::select)});
     annas_video->answer();
+    EXPECT_EQ(bob.call->last<sig_event_channels>().media.command, channels_command::request);
     rig.send_new_offer(bob, "bob");
     EXPECT_TRUE(video.call());
 }
