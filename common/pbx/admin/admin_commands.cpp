@@ -41,12 +41,10 @@ static const char* write_admin_entry(const admin_request& request, admin_record 
     return request.write(admin_entry_write(std::move(record)));
 }
 
-// The change holds at once.
-static const char* write_limits(const admin_request& request, admin_record record) {
-    record.h323 = "admin";
-    directory_write write = admin_entry_write(std::move(record));
-    write.in_force = true;
-    return request.write(std::move(write));
+static const char* write_limits(const admin_request& request, const admin_record& record) {
+    const char* reply = write_admin_entry(request, record);
+    request.pbx.store().set_limits(record);
+    return reply;
 }
 
 static const char* password_command(const admin_request& request) {
@@ -84,7 +82,7 @@ static const char* filter_command(const admin_request& request) {
         record.filters.erase(at);
     else
         return admin_reply::wrong_name;
-    return write_limits(request, std::move(record));
+    return write_limits(request, record);
 }
 
 static const char* access_command(const admin_request& request) {
@@ -93,7 +91,7 @@ static const char* access_command(const admin_request& request) {
         read_record(request.object, record.access.open);
     else if (request.verb == admin_verb::del)
         record.access.open = {};
-    return write_limits(request, std::move(record));
+    return write_limits(request, record);
 }
 
 static const char* incomplete_command(const admin_request& request) {

@@ -7,17 +7,13 @@
 namespace tarv_os {
 
 admin_record next_admin_record(pbx_api& pbx) {
-    admin_record record = pbx.store().latest_admin();
+    admin_record record = pbx.store().admin();
     record.secrets = pbx.secrets().seal(record.secrets);
 
-    // Include filters that are only referenced by name so far, but none that is being deleted.
-    for (const filter_record& filter : pbx.filters().records()) {
-        const auto has_it = [&](const admin_record& entry) {
-            return std::ranges::count(entry.filters, filter.name, &filter_record::name);
-        };
-        if (!has_it(record) && !has_it(pbx.store().admin()))
+    // Include filters that are only referenced by name so far.
+    for (const filter_record& filter : pbx.filters().records())
+        if (!std::ranges::count(record.filters, filter.name, &filter_record::name))
             record.filters.push_back(filter);
-    }
     std::ranges::stable_sort(record.filters, {}, &filter_record::name);
     return record;
 }

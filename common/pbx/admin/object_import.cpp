@@ -12,7 +12,7 @@
 namespace tarv_os {
 
 static void import_admin_entry(pbx_api& pbx, xml_body_element element) {
-    admin_record record{element.text_attribute("h323"), pbx.store().latest_admin().secrets};
+    admin_record record{element.text_attribute("h323"), pbx.store().admin().secrets};
     const stored_secrets given = read_record<stored_secrets>(element);
     if (given.key && given.pwd &&
         (given.key != record.secrets.key || given.pwd != record.secrets.pwd))

@@ -38,6 +38,7 @@ void pending_ids::assign(const std::string& entry, const user_record* record) {
         if (!id.empty())
             places.emplace_back(which, by_id_[which].emplace(std::move(id), entry));
     };
+    file(cn, record->cn);
     file(number, number_in_node(*record));
     file(name, record->h323);
     for (const device_record& each : record->all_devices())
@@ -45,6 +46,12 @@ void pending_ids::assign(const std::string& entry, const user_record* record) {
     const pbx_settings& settings = pbx_.settings();
     for (const std::string& each : record->emails)
         file(email, settings.has_domain ? std::string(settings.without_system_name(each)) : each);
+}
+
+const std::string* pending_ids::entry_called(std::string_view name) const {
+    const auto [first, last] = by_id_[cn].equal_range(name);
+    const auto filed = std::find_if(first, last, [&](auto& each) { return each.first == name; });
+    return filed == last ? nullptr : &filed->second;
 }
 
 bool pending_ids::belongs_to_other(kind which, std::string_view id, const std::string& own) const {

@@ -22,6 +22,8 @@ public:
     // is null when no change of the entry is pending any more.
     void assign(const std::string& entry, const user_record* record);
 
+    // Returns the entry that gets this cn by a pending change; null if there is none.
+    const std::string* entry_called(std::string_view cn) const;
     // Whether a pending change assigns the number, name or address to an entry other than `own`.
     bool have_number_of(const user_record& record, const std::string& own) const;
     bool have_name(std::string_view name, const std::string& own) const;
@@ -29,7 +31,7 @@ public:
     bool have_email(std::string_view address, const std::string& own) const;
 
 private:
-    enum kind : uint8_t { number, name, device, email };
+    enum kind : uint8_t { cn, number, name, device, email };
     struct without_case {
         using is_transparent = void;
         bool operator()(std::string_view a, std::string_view b) const;
@@ -43,7 +45,7 @@ private:
     bool finds_other(kind which, std::string_view id, const std::string& own) const;
 
     pbx_api& pbx_;
-    std::array<index, 4> by_id_;
+    std::array<index, 5> by_id_;
     std::map<std::string, std::vector<place>> of_entry_;
 };
 

@@ -127,30 +127,19 @@ std::string user_store::key_of(const guid& id, std::string_view cn) const {
     return user ? user->cn() : std::string(cn);
 }
 
-// True if a later write has replaced what is reported.
-template <class Record>
-bool user_store::expected_reports<Record>::outdate(const Record& reported) {
-    const auto found = std::ranges::find(records, reported);
-    if (found == records.end() || found + 1 == records.end())
-        return false;
-    records.erase(records.begin(), found + 1);
-    return true;
-}
-
 // What the directory reports holds at once, even while writes are under way: they may never be
-// answered. Only the PBX's own older changes would undo its newer ones.
+// answered. Only a version that the PBX itself has replaced since is ignored: it would undo the
+// newer change.
 void user_store::handle_report(const ldap_entry& entry) {
-    const std::string_view cn = entry.value("cn");
-    const std::string key =
-        entry.value("guid").empty() ? std::string(cn) : key_of(guid_of_entry(entry), cn);
+    const std::string key = key_of(guid_of_entry(entry), entry.value("cn"));
     if (const auto busy = busy_.find(key); busy != busy_.end()) {
-        if (!entry.is_deleted() &&
-            (cn == admin_cn ? busy->second.admins.outdate(admin_record::read(entry))
-                            : busy->second.users.outdate(user_record::read(entry)))) {
-            busy->second.stale = true;
+        const user_record reported = user_record::read(entry);
+        std::deque<user_record>& versions = busy->second.versions;
+        versions.erase(versions.begin(), std::ranges::find(versions, reported));
+        if (!versions.empty() && versions.back() != reported)
             return;
-        }
-        expect_nothing(key, busy->second);
+        busy->second.deleting = false;
+        pending_ids_.assign(key, nullptr);
     }
     apply(entry);
 }
@@ -193,22 +182,15 @@ void user_store::remove(const guid& id, std::string_view cn) {
 
 const user_record& user_store::latest(const pbx_user& user) const {
     const auto busy = busy_.find(user.cn());
-    return busy != busy_.end() && busy->second.users.latest() ? *busy->second.users.latest()
-                                                              : user.record();
+    return busy != busy_.end() && !busy->second.versions.empty() ? busy->second.versions.back()
+                                                                 : user.record();
 }
 
 const user_record* user_store::latest(std::string_view cn) const {
     if (const pbx_user* user = pbx_.users().find_user_by_cn(cn))
         return &latest(*user);
-    const auto named = names_.lower_bound({std::string(cn), ""});
-    return named != names_.end() && named->first == cn ? busy_.at(named->second).users.latest()
-                                                       : nullptr;
-}
-
-const admin_record& user_store::latest_admin() const {
-    const auto busy = busy_.find(std::string(admin_cn));
-    return busy != busy_.end() && busy->second.admins.latest() ? *busy->second.admins.latest()
-                                                               : admin_;
+    const std::string* key = pending_ids_.entry_called(cn);
+    return key ? &busy_.at(*key).versions.back() : nullptr;
 }
 
 bool user_store::is_being_deleted(const std::string& cn) const {
@@ -216,25 +198,9 @@ bool user_store::is_being_deleted(const std::string& cn) const {
     return busy != busy_.end() && busy->second.deleting;
 }
 
-void user_store::expect(const std::string& key, busy_entry& busy, user_record user) {
-    if (const user_record* before = busy.users.latest())
-        names_.erase({before->cn, key});
-    names_.emplace(user.cn, key);
-    busy.users.records.push_back(std::move(user));
-    pending_ids_.assign(key, busy.users.latest());
-}
-
-void user_store::expect_nothing(const std::string& key, busy_entry& busy) {
-    if (const user_record* before = busy.users.latest())
-        names_.erase({before->cn, key});
-    busy.users = {};
-    busy.admins = {};
-    pending_ids_.assign(key, nullptr);
-}
-
 ldap_renewal user_store::merge_of(const directory_write& what, const std::string& key) const {
     if (what.admin)
-        return tarv_os::merge_of(latest_admin(), *what.admin);
+        return tarv_os::merge_of(admin_, *what.admin);
     if (!what.user)
         return {};
     return tarv_os::merge_of(is_being_deleted(key) ? nullptr : latest(key), *what.user);
@@ -250,53 +216,44 @@ bool user_store::write(directory_write what) {
     busy_entry& busy = busy_[key];
     ++busy.writes;
     busy.deleting = what.request.is<ldap_event_delete>();
-    busy.stale |= what.in_force;
-    if (what.user)
-        expect(key, busy, std::move(*what.user));
-    else if (busy.deleting)
+    if (what.user) {
+        busy.versions.push_back(std::move(*what.user));
+        pending_ids_.assign(key, &busy.versions.back());
+    } else if (busy.deleting) {
         pending_ids_.assign(key, nullptr);
-    if (what.in_force && what.admin) {
-        admin_.filters = what.admin->filters;
-        admin_.access = what.admin->access;
-        pbx_.filters().define(admin_.filters);
     }
-    if (what.admin)
-        busy.admins.records.push_back(std::move(*what.admin));
-    const bool always_read = what.answered && !what.request.is<ldap_event_add>();
+    const bool always_read =
+        what.take_effect || (what.answered && !what.request.is<ldap_event_add>());
     pending_writes_[context] = {key, what.cn, std::move(what.answered), std::move(what.applied),
                                 always_read};
     set_request_context<ldap_event_add, ldap_event_modify, ldap_event_delete,
                         ldap_event_tarv_add_replace>(what.request, context);
-    send_write(std::move(what.request));
+
+    const bool is_first = unsent_.empty();
+    unsent_.push_back(std::move(what.request));
+    if (what.take_effect)
+        what.take_effect();
+    if (is_first) // observers of the change may have written more
+        for (event& request : std::exchange(unsent_, {}))
+            send(std::move(request));
     return true;
 }
 
-void user_store::send_write(event request) {
-    if (held_writes_)
-        held_writes_->push_back(std::move(request));
-    else
-        send(std::move(request));
+void user_store::write_own(const user_record& before, const user_record& changed,
+                           const std::function<void()>& take_effect) {
+    if (!connected() || is_being_deleted(key_of(changed.guid, changed.cn)))
+        return take_effect();
+    write({.request = ldap_event_tarv_add_replace{.dn = ldap_dn_of(changed.cn),
+                                                  .mods = changed.write(&before)},
+           .cn = changed.cn,
+           .user = changed,
+           .take_effect = take_effect});
 }
 
-void user_store::write_applied(const user_record& before, const user_record& record,
-                               const std::function<void()>& apply) {
-    if (is_being_deleted(key_of(record.guid, record.cn)))
-        return apply();
-    const bool holds = !held_writes_;
-    if (holds)
-        held_writes_.emplace();
-    write({.request = ldap_event_tarv_add_replace{.dn = ldap_dn_of(record.cn),
-                                                  .mods = record.write(&before)},
-           .cn = record.cn,
-           .user = record,
-           .in_force = true});
-    apply();
-    if (!holds)
-        return;
-    std::vector<event> held = std::move(*held_writes_);
-    held_writes_.reset();
-    for (event& request : held)
-        send(std::move(request));
+void user_store::set_limits(const admin_record& by) {
+    admin_.filters = by.filters;
+    admin_.access = by.access;
+    pbx_.filters().define(admin_.filters);
 }
 
 void user_store::on_add_result(ldap_event_add_result& e) {
@@ -317,7 +274,7 @@ void user_store::on_delete_result(ldap_event_delete_result& e) {
         return;
     pending_write& write = found->second;
     write.ok = e.result == ldap_result::success;
-    expect_nothing(write.key, busy_[write.key]);
+    busy_[write.key].deleting = false;
     remove({}, write.key);
     if (const auto answered = std::exchange(write.answered, {}))
         answered(e.result);
@@ -330,7 +287,7 @@ void user_store::on_written(context_t context, uint32_t result, order how) {
         return;
     pending_write& write = found->second;
     write.ok = result == ldap_result::success;
-    const bool reads = write.ok || write.always_read || busy_[write.key].stale;
+    const bool reads = write.ok || write.always_read;
     const auto answered = std::exchange(write.answered, {});
     if (reads && how == order::search_first)
         read_again(context);
@@ -345,10 +302,7 @@ void user_store::on_written(context_t context, uint32_t result, order how) {
 // After a failed rename, the entry still has its old name.
 void user_store::read_again(context_t context) {
     const pending_write& write = pending_writes_.at(context);
-    read_entry(write.ok ? write.cn : write.key, context);
-}
-
-void user_store::read_entry(std::string_view cn, context_t context) {
+    const std::string& cn = write.ok ? write.cn : write.key;
     send(ldap_event_search{.filter = lib_string("(&(cn=%s))", ldap_filter_escape(cn)),
                            .attributes = user_record::attribute_names(),
                            .context = context});
@@ -357,7 +311,7 @@ void user_store::read_entry(std::string_view cn, context_t context) {
 void user_store::finish(context_t context, const ldap_event_search_result* read) {
     const pending_write write = std::move(pending_writes_.extract(context).mapped());
     if (busy_entry& busy = busy_[write.key]; !--busy.writes) {
-        expect_nothing(write.key, busy);
+        pending_ids_.assign(write.key, nullptr);
         busy_.erase(write.key);
     }
     if (read && connected())

@@ -8,7 +8,6 @@
 #include "common/pbx/record/user_record.h"
 
 #include <deque>
-#include <set>
 
 namespace tarv_os {
 
@@ -21,9 +20,8 @@ struct directory_write {
     // The entry's new contents, if known. In a rename, the guid of the record identifies the user.
     std::optional<user_record> user;
     std::optional<admin_record> admin;
-    // The change holds already: the PBX's own object has it, or gets it from write() if it is in
-    // the filters or networks of `admin`.
-    bool in_force = false;
+    // For a change that takes effect at once: called just before the request is sent.
+    std::function<void()> take_effect;
 
     // If set, each is called exactly once, even if the connection ends, and never before write()
     // returns. `applied` is called when the entry has been read again.
@@ -45,10 +43,9 @@ public:
 
     // Returns false without a connection; then no callback is called.
     bool write(directory_write what);
-    // Writes a change that takes effect at once: the PBX applies it to its own object in `apply`,
-    // and what observers do about it is sent first.
-    void write_applied(const user_record& before, const user_record& record,
-                       const std::function<void()>& apply);
+    // Writes a user's own change. `take_effect` is called even if it can't be written.
+    void write_own(const user_record& before, const user_record& changed,
+                   const std::function<void()>& take_effect);
     void ldap_ctl(text context); // deletes the naming context of that name
 
     // The record on which the next change builds: while writes are under way, the one written last.
@@ -57,23 +54,15 @@ public:
     // While an entry is being deleted, reject changes to it: they would create it again.
     bool is_being_deleted(const std::string& cn) const;
     const pending_ids& pending() const { return pending_ids_; }
-    const admin_record& latest_admin() const;
-    const admin_record& admin() const { return admin_; } // the PBX's own entry as last read
+    // The PBX's own entry as last read, but with the filters and networks that hold now.
+    const admin_record& admin() const { return admin_; }
+    void set_limits(const admin_record& by); // these filters and networks hold at once
 
 private:
-    // What the writes under way make of one entry, in their order, until the directory reports it.
-    template <class Record>
-    struct expected_reports {
-        std::deque<Record> records;
-
-        const Record* latest() const { return records.empty() ? nullptr : &records.back(); }
-        bool outdate(const Record& reported);
-    };
     struct busy_entry { // an entry with writes under way
         unsigned writes = 0;
-        expected_reports<user_record> users;
-        expected_reports<admin_record> admins;
-        bool stale = false;    // the PBX's object may be out of date, even if the writes fail
+        // The user after each write. Versions older than the one last reported are left out.
+        std::deque<user_record> versions;
         bool deleting = false; // the last of the writes deletes the entry
     };
     struct pending_write {
@@ -94,35 +83,30 @@ private:
     void on_add_replace_result(ldap_event_tarv_add_replace_result& e);
     void on_disconnected(ldap_event_disconnected& e);
 
-    void expect(const std::string& key, busy_entry& busy, user_record user);
-    void expect_nothing(const std::string& key, busy_entry& busy);
     pbx_user* find_user(const guid& id, std::string_view cn) const;
     std::string key_of(const guid& id, std::string_view cn) const;
     ldap_renewal merge_of(const directory_write& what, const std::string& key) const;
     enum class order : bool { answer_first, search_first };
     void on_written(context_t context, uint32_t result, order how);
     void read_again(context_t context);
-    void read_entry(std::string_view cn, context_t context);
     void finish(context_t context, const ldap_event_search_result* read);
     void handle_report(const ldap_entry& entry);
     void apply(const ldap_entry& entry);
     void remove(const guid& id, std::string_view cn);
     void send(event e);
-    void send_write(event request);
     void drop_connection();
 
     pbx_api& pbx_;
     const std::function<void()> state_changed_;
-    std::optional<std::vector<event>> held_writes_; // while a change takes effect
     serial_ptr<serial> connection_;
     bool closing_ = false;
     bool users_read_ = false;
     context_t last_context_ = 0;
     context_t notifications_ = 0;
     context_t first_search_ = 0;
+    std::vector<event> unsent_; // requests that wait until a change has taken effect
     std::map<context_t, pending_write> pending_writes_;
     std::map<std::string, busy_entry> busy_;
-    std::set<std::pair<std::string, std::string>> names_; // future names, with their keys in busy_
     pending_ids pending_ids_;
     admin_record admin_;
     access_lists verified_access_; // the networks by which the phones have been verified

@@ -101,8 +101,8 @@ void pbx_user::rewrite(const std::function<void(user_record&)>& change, user_wri
     const bool writes = written != latest || what == user_writes::always;
     if (writes)
         complete(written);
-    user_record in_force = &latest == &record_ ? written : record_;
-    if (&latest != &record_) // another change is being written, and takes effect when read back
+    user_record in_force = latest == record_ ? written : record_;
+    if (latest != record_) // another change is being written, and takes effect when read back
         change(in_force);
     const std::string phone_config = provisioning_of(*this);
     const auto take_effect = [&] {
@@ -110,7 +110,7 @@ void pbx_user::rewrite(const std::function<void(user_record&)>& change, user_wri
             apply(std::move(in_force), source::user);
     };
     if (writes && !is_reserved())
-        pbx_.store().write_applied(latest, written, take_effect);
+        pbx_.store().write_own(latest, written, take_effect);
     else
         take_effect();
     // Of what the phones get, users themselves change only the profiles.
@@ -126,7 +126,7 @@ void pbx_user::store_object(const std::function<void(user_record&)>& change) {
     if (ending_ || written == latest)
         return;
     complete(written);
-    pbx_.store().write_applied(latest, written, [this] { object().set_outdated(); });
+    pbx_.store().write_own(latest, written, [this] { object().set_outdated(); });
 }
 
 void pbx_user::complete(user_record& written) const {

@@ -330,6 +330,35 @@ TEST(pbx_users, lose_no_overlapping_changes) {
     EXPECT_EQ(rig.pbx().users().find_user_by_cn("anna"), nullptr);
 }
 
+// Anna adds a profile while an administrator's change is read. An observer adds a contact to it.
+TEST(pbx_users, keep_changes_made_while_older_ones_are_read) {
+    struct observer final : pbx_user_profile_info {
+        explicit observer(pbx_user& user) : user(user) {}
+        void profile_added(uint16_t id) override { user.profiles().add_contact(id, {.num = "20"}); }
+        pbx_user& user;
+    };
+    pbx_rig rig;
+    rig.put_user("anna", "10");
+    pbx_user& user = rig.user("anna");
+    observer adds_contact(user);
+    user_news anna;
+    user.profiles().add_info(anna);
+    user.profiles().add_info(adds_contact);
+
+    user_record named = user.record();
+    named.dn = "Anna B.";
+    rig.pbx().store().write(
+        {.request = ldap_event_tarv_add_replace{ldap_dn_of("anna"), named.write(&user.record())},
+         .cn = "anna",
+         .user = named,
+         .answered = [&](uint32_t) { user.profiles().add_profile("work"); }});
+    serial_queue_run();
+    EXPECT_EQ(anna.heard(), "+profile1 +contact1");
+    EXPECT_EQ(user.record().dn, "Anna B.");
+    EXPECT_EQ(user.record().profiles,
+              (std::vector<profile_record>{{1, "work", {{.id = 1, .num = "20"}}}}));
+}
+
 TEST(pbx_users, stay_deleted_despite_later_changes) {
     pbx_rig rig;
     rig.put_user("anna", "10");
