@@ -28,7 +28,8 @@ void pbx_registration::send(event e) const {
 }
 
 void pbx_registration::await_answer(serial& session) {
-    answer({});
+    if (awaiting_.get() != &session)
+        answer({});
     awaiting_ = &session;
 }
 

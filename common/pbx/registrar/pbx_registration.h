@@ -58,8 +58,8 @@ public:
     std::string ep_xml() const;
     std::string product_xml() const;
 
-    // Sets the SOAP connection that gets the data of the next RAS_NON_STANDARD_INFO. A connection
-    // that is still waiting gets an error, as for empty data.
+    // Sets the SOAP connection that gets the data of the next RAS_NON_STANDARD_INFO. Another
+    // connection that is still waiting gets an error, as for empty data.
     void await_answer(serial& session);
     void answer(std::string_view data);
 

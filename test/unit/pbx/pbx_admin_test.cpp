@@ -212,6 +212,7 @@ TEST_F(pbx_administration, a_message_to_an_endpoint_is_answered_by_it) {
     // If the phone can't answer the command, the PBX does.
     pbx_admin_client other(*this);
     EXPECT_EQ(admin.command("<client cn='anna'>x</client>"), "");
+    EXPECT_EQ(admin.command("<client cn='anna'>x</client>"), ""); // one answer for both
     EXPECT_EQ(other.command("<client cn='anna'>y</client>"), "");
     EXPECT_EQ(admin.replies(), error("parameters missing"));
     // A SIP phone gives an empty answer.
