@@ -166,11 +166,16 @@ std::string script_child(const char* name, const candidate_section& section) {
     return element.str();
 }
 
+static const char* part_without_script_name(const coder_entry& entry) {
+    if (!has_script_name(entry.coder))
+        return coder_text(entry.coder);
+    return entry.multicast_port || entry.multicast_addr != ip_addr() ? "a multicast port" : nullptr;
+}
+
 static std::string source_of(const char* name, const channels& record) {
     for (const coder_entry& entry : record.coders)
-        if (!has_script_name(entry.coder))
-            return lib_string("<!-- leave out <%s>: no script can name %s -->", name,
-                              coder_text(entry.coder));
+        if (const char* part = part_without_script_name(entry))
+            return lib_string("<!-- leave out <%s>: no script can name %s -->", name, part);
     script_source element(name);
     element.attribute("src", std::string(types[record.type]));
     element.attribute("id", record.id);

@@ -316,6 +316,11 @@ TEST(script_form, shows_a_sent_event_as_the_element_that_matches_it) {
         {sig_event_channels{
              .media = {.channels = {channels{.coders = {{.coder = coder::g723_63}}}.encode()}}},
          "<sig_channels><!-- leave out <channels>: no script can name G723-63 --></sig_channels>"},
+        {sig_event_channels{.media = {.channels = {channels{
+                                          .coders = {{.coder = coder::g711a, .multicast_port = 1}}}
+                                                       .encode()}}},
+         "<sig_channels><!-- leave out <channels>: no script can name a multicast port -->"
+         "</sig_channels>"},
         {sig_event_facility{.facilities = {{event_to_packet(fty_event_forked{}),
                                             event_to_packet(fty_event_mwi_interrogate{})}}},
          "<sig_facility><!-- leave out <fty>: no script can name FTY_MWI_INTERROGATE -->"
