@@ -102,16 +102,19 @@ private:
             known.watch->remove();
     }
 
+    static bool has_call(const pbx_connector_api& leg) {
+        return !leg.released() && !leg.state().is(call_state::idle) &&
+               !leg.state().is(call_state::disconnect_sent) &&
+               !leg.state().is(call_state::disconnect_received);
+    }
+
     // The leg whose call state is the most advanced.
     const pbx_connector_api* leg_to_show(const dialog& call) const {
         if (!(rights_ & (pbx_right::dialog | pbx_right::ids | pbx_right::on_the_phone)))
             return nullptr;
         const pbx_connector_api* best = nullptr;
         for (const pbx_connector_api* each : call.legs)
-            if (!each->released() && !each->state().is(call_state::idle) &&
-                !each->state().is(call_state::disconnect_sent) &&
-                !each->state().is(call_state::disconnect_received) &&
-                (!best || each->state().code() > best->state().code()))
+            if (has_call(*each) && (!best || each->state().code() > best->state().code()))
                 best = each;
         return best;
     }
@@ -150,8 +153,19 @@ private:
         if (now && !(before && looks_the_same(*before, *now)))
             leg()->xmit_fty(*now);
         else if (before && !now)
-            leg()->xmit_fty(
-                fty_event_cp_group_indication_off{.call_id = key.first, .member = before->member});
+            end_display(key.first, before->member);
+    }
+
+    // Phones identify a call by its id, so this also ends the display of the group's other members
+    // in the same call. Those who stay in it are shown again.
+    void end_display(const call_identifier& call_id, const sig_party& member) {
+        leg()->xmit_fty(fty_event_cp_group_indication_off{.call_id = call_id, .member = member});
+        for (const auto& [key, other] : dialogs_) {
+            const pbx_connector_api* stays = key.first == call_id ? leg_to_show(other) : nullptr;
+            const pbx_connector_api* far = stays ? stays->links().far_leg() : nullptr;
+            if (stays && other.shown && (!far || has_call(*far)))
+                leg()->xmit_fty(*other.shown);
+        }
     }
 
     static bool looks_the_same(const fty_event_cp_group_indication_on& a,
