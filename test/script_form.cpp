@@ -96,6 +96,10 @@ std::string script_value(const id8& value) {
     return value == id8() ? "" : lib_string("%I", value);
 }
 
+std::string script_value(const std::array<uint8_t, 16>& value) {
+    return value == std::array<uint8_t, 16>() ? "" : lib_string("%H", value);
+}
+
 std::string script_child(const char* name, const packet& value) {
     return value ? test_packet_source(name, value) : "";
 }

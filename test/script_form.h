@@ -45,6 +45,7 @@ std::string script_value(T value) {
 std::string script_value(const text& value);
 std::string script_value(const ip_addr& value);
 std::string script_value(const id8& value);
+std::string script_value(const std::array<uint8_t, 16>& value); // a call identifier
 std::string script_child(const char* name, const packet& value);
 
 // Builds the text of an element.

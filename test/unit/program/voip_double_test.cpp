@@ -278,6 +278,11 @@ TEST(voip_doubles, show_how_to_correct_a_wrong_script) {
          "event compare failed",
          "<dbg><![CDATA[facility mismatch\n]]></dbg>\n<dbg><![CDATA[FTY_FORKED\n]]></dbg>\n"
          "<dbg><![CDATA[FTY_MWI_ACTIVATE number=2\n]]></dbg>\n<dbg><![CDATA[fty mismatch\n"},
+        {call_of_ann + "<exe obj='ann'><ev><sig_facility><fty>"
+                       "<fty_cp_group_indication_off callIdentifier='01'/>"
+                       "</fty></sig_facility></ev></exe><chk obj='call'><ev><sig_rel/></ev></chk>",
+         "wrong event",
+         R"(<fty_cp_group_indication_off callIdentifier="01000000000000000000000000000000"/>)"},
         {call_of_ann + "<exe obj='ann'><ev><sig_setup dest_email='a'/></ev></exe>"
                        "<chk obj='call'><ev><sig_setup dest_email='b'/></ev></chk>",
          "event compare failed", "destination email mismatch"},
