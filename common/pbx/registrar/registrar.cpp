@@ -106,6 +106,7 @@ void registrar::refresh(pbx_registration& registration, pbx_user& user,
 // ask all of them to register again. This endpoint will then be refused.
 void registrar::release(pbx_registration& registration) {
     const registered_endpoint& endpoint = registration.endpoint();
+    end_calls(registration);
     remove(registration);
     verify(registration, !at_address_.contains({endpoint.addr, endpoint.port}));
 }

@@ -205,6 +205,29 @@ TEST(pbx_registrar, ends_the_registrations_of_a_deleted_device_or_user) {
     EXPECT_EQ(rig.pbx().registrations().count(), 0u);
 }
 
+TEST(pbx_registrar, ends_the_calls_of_a_phone_that_it_turns_away) {
+    registrar_rig rig;
+    rig.put_user("anna", "10", {rig.with_password("old"), "<device hw='desk'/>"});
+    const auto register_phone = [&](const char* hw, context_t before = 0) {
+        return pbx_phone{&rig.phones(), rig.stack().admit(hw, {.addr = phone_addr,
+                                                               .verify = before != 0,
+                                                               .authenticated = 1,
+                                                               .refreshed = before})};
+    };
+    const pbx_phone desk = register_phone("desk"), cell = register_phone("anna");
+    rig.add_phone("bob", "20").dial("10");
+    const fake_call_ptr at_desk = desk.call(), at_cell = cell.call();
+
+    rig.put_user("anna", "10", {rig.with_password("old")});
+    EXPECT_TRUE(at_desk->is_over());
+    EXPECT_FALSE(at_cell->is_over());
+    at_cell->answer();
+
+    rig.put_user("anna", "10", {rig.with_password("new")});
+    EXPECT_EQ(register_phone("anna", cell.reference).reference, 0u);
+    EXPECT_TRUE(at_cell->is_over());
+}
+
 TEST(pbx_registrar, provisions_phones) {
     registrar_rig rig;
     const auto provisioned = [&] {
