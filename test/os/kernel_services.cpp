@@ -13,16 +13,17 @@
 namespace tarv_os {
 
 // Returns the script's step for this kernel call. If the script has none, the error suggests a step
-// with ret="1", because some modules repeat the call when the result is 0.
-static script_element required_answer(const char* call) {
+// with the given number. It isn't 0, because some modules repeat the call when the result is 0.
+static script_element required_answer(const char* call, uint32_t suggested = 1) {
     const script_element step = the_kernel().optional_call(call);
     if (!step)
-        the_kernel().unexpected_call(call, {}, wrong_chk, "ret=\"1\"");
+        the_kernel().unexpected_call(call, {}, wrong_chk,
+                                     script_attribute("ret", std::to_string(suggested)).c_str());
     return step;
 }
 
-static uint32_t required_number(const char* call) {
-    const script_element step = required_answer(call);
+static uint32_t required_number(const char* call, uint32_t suggested = 1) {
+    const script_element step = required_answer(call, suggested);
     uint32_t number = 0;
     test_read_attr_u32(number, step, "ret");
     return number;
@@ -135,7 +136,7 @@ int kernel::increment(int& counter) {
 }
 
 uint32_t kernel::box_unique_id() {
-    return required_number("box_unique_id");
+    return required_number("box_unique_id", ++the_kernel().unique_ids);
 }
 
 uint32_t kernel::request_number() {
