@@ -20,12 +20,22 @@ using call_identifier = std::array<uint8_t, 16>;
 enum class channels_command : uint32_t { none, select, proposal, request, close };
 const char* channel_command_name(channels_command command);
 
+// If a party refuses new media, both parties keep their earlier ones: their two SIP calls tell each
+// other about the refusal. Other components ignore it.
+enum class media_refusal : uint8_t {
+    none,
+    refused,     // this party has refused the offer, and the channels are the earlier ones
+    refused_now, // the same, but the offer may be repeated
+    passed_on,   // the party that made the offer has been told, and keeps its earlier media, too
+};
+
 // The media members that most of these events have.
 struct call_media {
     packet channels; // an encoded channels record, or none
     channels_command command = channels_command::none;
     int16_t channel = 0;   // 0 for a call without media, -1 for any channel
     packet_list faststart; // proposals for fast start
+    media_refusal refusal = media_refusal::none;
 };
 
 struct sig_event_listen {

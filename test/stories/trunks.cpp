@@ -238,6 +238,10 @@ private:
         leg_of(who).hold_request();
         waits(100);
     }
+    bool is_held_by_notice(a_talk& held, const phone_user& who) const override {
+        return held_by_clients_.contains(held.peer_of(who).call) ||
+               people_with_phones::is_held_by_notice(held, who);
+    }
     void retrieves(phone_user& who, a_talk& held) override {
         const auto by_client = held_by_clients_.extract(held.of(who).call);
         if (!by_client)

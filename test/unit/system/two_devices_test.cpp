@@ -54,6 +54,34 @@ TEST(two_devices, phones_call_hold_consult_and_transfer) {
         }
 }
 
+TEST(two_devices, both_parties_hold_and_retrieve) {
+    for (int choice = 0; choice < 16; ++choice) {
+        const auto stack = [&](int phone) { return phone_stack{(choice >> phone & 1) != 0}; };
+        const bool caller_holds = choice & 4, caller_retrieves = choice & 8;
+        SCOPED_TRACE(lib_string("%s calls %s, the %s holds first, and the %s retrieves first",
+                                stack(0) == phone_stack::sip ? "SIP" : "H.323",
+                                stack(1) == phone_stack::sip ? "SIP" : "H.323",
+                                caller_holds ? "caller" : "callee",
+                                caller_retrieves ? "caller" : "callee"));
+        two_devices rig(ip_version::ip4);
+        desk_phone anna = rig.add_phone(rig.first, stack(0), "anna", "hers"),
+                   bob = rig.add_phone(rig.second, stack(1), "bob", "his");
+        run_for(10 * ticks_per_second);
+        desk_phone::conversation &out = anna.dial("20"), &in = bob.answer();
+        for (const bool caller : {caller_holds, !caller_holds}) {
+            run_for(2 * ticks_per_second);
+            caller ? anna.hold(out) : bob.hold(in);
+        }
+        for (const bool caller : {caller_retrieves, !caller_retrieves}) {
+            run_for(20 * ticks_per_second);
+            ASSERT_FALSE(out.over || in.over);
+            caller ? anna.retrieve(out) : bob.retrieve(in);
+        }
+        run_for(2 * ticks_per_second);
+        EXPECT_TRUE(desk_phone::talk(out, in));
+    }
+}
+
 TEST(two_devices, phones_also_work_while_frames_are_lost_doubled_and_overtaken) {
     for (int seed = 1; seed <= 16; ++seed) {
         SCOPED_TRACE(seed);

@@ -136,6 +136,7 @@ void sip_call_invites::send(sip_reinvite_reason reason, const sip_call_options& 
         sip_tac_invite::create(client, sip_next_sequence(), client.destination(), reason);
     sent_ = &invite;
     has_crossed_ = false;
+    timed_out_ = 0;
     invite.set_auth_data(call_.auth, sip_method::invite);
     invite.xmit_invite_request(call_.dialog, options);
 }

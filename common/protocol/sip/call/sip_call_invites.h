@@ -7,6 +7,8 @@
 #include "common/protocol/sip/transaction/sip_tac.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
 
+#include <utility>
+
 namespace tarv_os {
 
 // Only a call that is bound to an endpoint may send. Each request goes to the endpoint's address.
@@ -24,8 +26,14 @@ public:
     // The peer's UPDATE while it waits for the call layer's answer.
     sip_tas* update() const { return update_; }
     void set_opening(sip_tas_invite& invite) { opening_ = &invite; }
-    void set_modifying(sip_tas_invite& invite) { modifying_ = &invite; }
-    void set_update(sip_tas& update) { update_ = &update; }
+    void set_modifying(sip_tas_invite& invite) {
+        modifying_ = &invite;
+        timed_out_ = 0;
+    }
+    void set_update(sip_tas& update) {
+        update_ = &update;
+        timed_out_ = 0;
+    }
     // These functions detach the transaction from the call.
     sip_tas_invite* detach_opening() { return opening_.take(); }
     sip_tas_invite* take_modifying() { return modifying_.take(); }
@@ -53,6 +61,12 @@ public:
     void cancel(unsigned code);
     void forget_sent(); // also stops the retry timer
     void leave_sent() { sent_ = nullptr; }
+    // The re-INVITE with this CSeq number has timed out. Its answer may still arrive, but counts
+    // only until the next INVITE or UPDATE.
+    void set_timed_out(uint32_t cseq) { timed_out_ = cseq; }
+    bool take_timed_out(uint32_t cseq) {
+        return cseq == timed_out_ && std::exchange(timed_out_, 0);
+    }
     // A re-INVITE of the peer has crossed ours, and was rejected.
     void set_crossed() { has_crossed_ = true; }
     bool has_crossed() const { return has_crossed_; }
@@ -80,6 +94,7 @@ private:
     serial_ptr<sip_tac_invite> sent_, earlier_;
     sys_timer retry_timer_;
     bool has_crossed_ = false;
+    uint32_t timed_out_ = 0;
     text call_info_;
 };
 

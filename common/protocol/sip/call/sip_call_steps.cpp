@@ -65,6 +65,19 @@ bool sip_awaits_ack(const sip_tac_invite& invite) {
     return invite.final_code() / 100 == 2;
 }
 
+void sip_refuse_change(sip_call& call, unsigned code) {
+    sip_tas_invite* invite =
+        sip_is_unanswered(call.invites.modifying()) ? call.invites.take_modifying() : nullptr;
+    sip_tas* update = call.invites.take_update();
+    if (invite)
+        invite->xmit_reject(code);
+    if (update)
+        update->xmit_reject(code);
+    call.media.end_failed_exchange();
+    if (invite || update)
+        call.media.restore_direction();
+}
+
 void sip_assume_answer(sip_call& call) {
     if (!call.exchange.is(sip_exchange::peer_must_answer))
         return;

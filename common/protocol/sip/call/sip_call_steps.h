@@ -22,8 +22,13 @@ void sip_resume_after_invite(sip_call& call, const char* handler);
 // Continues an exchange of offer and answer that is still open after the end of an INVITE.
 void sip_continue_exchange(sip_call& call);
 
+// Refuses the peer's open re-INVITE or UPDATE, if there is one. The media stay as they were before.
+void sip_refuse_change(sip_call& call, unsigned code);
 // If the peer's answer is due but can't come any more, keeps the media as they were.
 void sip_assume_answer(sip_call& call);
+// Handles a 2xx to a re-INVITE that has already timed out. The peer uses its answer, so the other
+// leg must learn the peer's new address or SRTP key.
+void sip_read_overdue_answer(sip_call& call, const SIPMessage& ok);
 // Handles the peer's refusal of an UPDATE with our offer.
 void sip_handle_refused_update(sip_call& call);
 

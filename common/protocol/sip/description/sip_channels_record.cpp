@@ -60,6 +60,20 @@ uint16_t channels_first_coder(const channels& record) {
     return record.coders.empty() ? uint16_t{coder::undefined} : record.coders.front().coder;
 }
 
+bool channels_has_open_audio(const channels& record) {
+    return std::ranges::any_of(record.coders, [](const coder_entry& entry) {
+        return coder_among(audio_coders, entry.coder) && entry_has_port(entry);
+    });
+}
+
+bool channels_switches_to_fax(const channels& offer) {
+    const auto is_fax = [](const coder_entry& entry) {
+        return coder_among(t38_coders, entry.coder);
+    };
+    return coder_among(t38_coders, channels_first_coder(offer)) ||
+           (std::ranges::any_of(offer.coders, is_fax) && !channels_has_open_audio(offer));
+}
+
 uint16_t channels_payload_type(const channels& record, uint16_t coder) {
     const auto found = std::ranges::find(record.coders, coder, &coder_entry::coder);
     return found == record.coders.end() ? no_payload_type : found->pt;
@@ -136,6 +150,14 @@ void channels_remove_dtmf(channels& record, std::string& sdp) {
     record.coders.erase(dtmf);
     if (const size_t line = next_media_line(sdp, 0); line != sdp.npos)
         blank_dtmf_format(sdp, line);
+}
+
+channels channels_without_closed_audio(channels record) {
+    if (channels_has_open_audio(record))
+        std::erase_if(record.coders, [](const coder_entry& entry) {
+            return coder_among(audio_stream_coders, entry.coder) && !entry_has_port(entry);
+        });
+    return record;
 }
 
 void channels_remove_cn(channels& record) {

@@ -40,6 +40,10 @@ const coder_entry* channels_find_new_stream(const channels& record, const channe
 bool channels_has_fingerprint(const channels& record);
 // True if the record has a key or a DTLS fingerprint.
 bool channels_has_srtp(const channels& record);
+bool channels_has_open_audio(const channels& record);
+// True if the offer begins with T.38. Many gateways keep the line of their audio, closed, before
+// it.
+bool channels_switches_to_fax(const channels& offer);
 uint16_t channels_first_coder(const channels& record); // returns 0 if the record has no entries
 // Returns no_payload_type if the record doesn't have the codec.
 uint16_t channels_payload_type(const channels& record, uint16_t coder);
@@ -47,6 +51,9 @@ bool channels_equal(const channels& a, const channels& b);
 bool channels_has_srtp_alternatives(const channels& record);
 bool channels_mixes_media_kinds(const channels& record);
 
+// Drops an audio stream that the peer has closed, if another one is open. Phones offer audio twice,
+// with and without SRTP, and later close one of the streams.
+channels channels_without_closed_audio(channels record);
 void channels_add_dtmf(channels& record,
                        uint16_t payload_type); // does nothing if the record has DTMF or is empty
 // Removes DTMF from the SDP text, too.

@@ -32,7 +32,8 @@ private_event_media sip_read_media(event& e) {
     if (!media)
         return {};
     const auto sdp = std::ranges::find(media->faststart, sdp_packet_key, &packet::sort_key);
-    return {media->channels, media->command, sdp != media->faststart.end() ? *sdp : packet()};
+    return {media->channels, media->command, sdp != media->faststart.end() ? *sdp : packet(),
+            media->refusal};
 }
 
 void sip_replace_media(event& e, private_event_media by) {

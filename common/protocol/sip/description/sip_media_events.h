@@ -13,6 +13,7 @@ struct private_event_media {
     packet channels;
     channels_command command = channels_command::none;
     packet sdp;
+    media_refusal refusal = media_refusal::none;
     void trace(trace_text& out) const;
 };
 

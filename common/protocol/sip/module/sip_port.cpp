@@ -2,6 +2,7 @@
 #include "common/protocol/sip/provider/sip_port.h"
 
 #include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_registrar.h"
 #include "common/protocol/sip/interface/sip_reg.h"
@@ -72,6 +73,15 @@ void sip_port::late_invite_response(const SIPMessage& response, const sip_destin
                                        SIP_CSeq(response).number, call.auth);
     }
     cancelled_invites.recv_final(response, source);
+
+    sip_call* const call =
+        response.response_code() < 300
+            ? find_call({.call_id = response.call_id(),
+                         .remote_tag = callee,
+                         .local_tag = sip_get_tag(response.header(sip_header::from))})
+            : nullptr;
+    if (call && call->client() && call->client()->admission.is_at_peer(source.addr, call))
+        sip_read_overdue_answer(*call, response);
 }
 
 // ---- The owner of a new request

@@ -44,17 +44,6 @@ void sip_answer_deadline::answer_now() {
     call_.exchange.accept(sip_exchange_event::answer_sent);
 }
 
-// Refuses the peer's re-INVITE or UPDATE. The media stay as they were before it.
-static void refuse_change(sip_call& call) {
-    if (sip_is_unanswered(call.invites.modifying()))
-        call.invites.take_modifying()->xmit_reject(server_timeout);
-    if (sip_tas* update = call.invites.take_update())
-        update->xmit_reject(server_timeout);
-    if (!call.exchange.is_idle())
-        call.agreement.revert();
-    call.exchange.accept(sip_exchange_event::exchange_ends);
-}
-
 void sip_answer_deadline::on_timer() {
     constexpr uint32_t error_media_negotiation = 0x70007;
     if (call_.requests.has(sip_purpose::bye))
@@ -77,7 +66,7 @@ void sip_answer_deadline::on_timer() {
         (call_.exchange.is(sip_exchange::app_must_answer) || sip_awaits_ack(*open.sent()))) {
         call_.media.answer_with_peers_coder(); // an ACK or PRACK can't refuse the offer
     } else {
-        refuse_change(call_);
+        sip_refuse_change(call_, server_timeout);
         if (!open.any_open() && call_.hold.clear_due_retrieval()) {
             // Retrieves the peer with the media from before the hold.
             call_.media.renew_offer_direction();

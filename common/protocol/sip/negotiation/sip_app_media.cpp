@@ -14,23 +14,8 @@ static const char* role_name(const channels_descriptor& side) {
     return side.offers() ? "offer" : side.answers() ? "answer" : "null";
 }
 
-// Drops an audio stream that the peer has closed, if another one is open. Phones offer audio twice,
-// with and without SRTP, and later close one of the streams.
-static channels without_closed_audio(channels record) {
-    const auto is_audio = [](const coder_entry& entry) {
-        return coder_among(audio_coders, entry.coder) || entry.coder == coder::dtmf;
-    };
-    if (std::ranges::any_of(record.coders, [&](const coder_entry& entry) {
-            return coder_among(audio_coders, entry.coder) && entry_has_port(entry);
-        }))
-        std::erase_if(record.coders, [&](const coder_entry& entry) {
-            return is_audio(entry) && !entry_has_port(entry);
-        });
-    return record;
-}
-
 call_media sip_app_media::hand_out(channels_command command, const channels& whole) const {
-    const channels record = without_closed_audio(whole);
+    const channels record = channels_without_closed_audio(whole);
     const bool relay = type() == channels_type::relay;
     call_media media{.channels =
                          record.encode_as(relay ? channels_type::relay : channels_type::remote),
@@ -38,6 +23,23 @@ call_media sip_app_media::hand_out(channels_command command, const channels& who
     if (command != channels_command::request && !has_our_ports() && !descriptions_.peer.sdp.empty())
         media.faststart.add(descriptions_.peer.get_sdp());
     return media;
+}
+
+// Only SIP can tell the other party that the peer still holds the call. In other protocols, ICE and
+// DTLS with the peer would fail and end the call. So that party gets a stream to the discard port
+// until the peer retrieves the call.
+channels sip_app_media::answer_of_peer() {
+    channels answer = descriptions_.peer.record;
+    if (!call_.hold.peer_holds_on() || type() != channels_type::remote ||
+        !descriptions_.app.sdp.empty())
+        return answer;
+    constexpr uint16_t discard_port = 9; // port 0 would refuse the stream
+    answer.key = {};
+    answer.audio = {};
+    for (coder_entry& each : answer.coders)
+        each.port = discard_port;
+    descriptions_.agreed = {}; // the peer's next offer then reaches the call layer
+    return answer;
 }
 
 channels sip_app_media::active_channels() const {
@@ -70,7 +72,9 @@ call_media sip_app_media::channels_out() {
     if (exchange.is_one_of({peer_offered, app_must_answer})) {
         call_.note("sip_call::channels_out(0x%X) Provide channels offer ...", number);
         exchange.accept(offer_given);
-        return hand_out(channels_command::proposal, descriptions_.peer.record);
+        call_media offer = hand_out(channels_command::proposal, descriptions_.peer.record);
+        offer.refusal = std::exchange(last_.refusal, media_refusal::none);
+        return offer;
     }
     if (exchange.accept(answer_given)) {
         const auto wanted = std::exchange(last_.wanted_answer, channels_command::select);
@@ -79,7 +83,9 @@ call_media sip_app_media::channels_out() {
             return {};
         }
         call_.note("sip_call::channels_out(0x%X) Provide channels answer ...", number);
-        return hand_out(wanted, descriptions_.peer.record);
+        call_media answer = hand_out(wanted, answer_of_peer());
+        answer.refusal = std::exchange(last_.refusal, media_refusal::none);
+        return answer;
     }
     if (exchange.is(app_answered) && call_.channel() && call_.channel()->coders.audio().coder) {
         call_.note("sip_call::channels_out(0x%X) Provide active channel ...", number);
@@ -113,6 +119,11 @@ bool sip_app_media::complete(event& e) {
 
 void sip_app_media::report_channels() {
     call_.process_net_event(sig_event_channels{.media = {.command = channels_command::select}});
+}
+
+void sip_app_media::mark_refusal(unsigned code) {
+    constexpr unsigned request_pending = 491;
+    last_.refusal = code == request_pending ? media_refusal::refused_now : media_refusal::refused;
 }
 
 void sip_app_media::offer_music() {

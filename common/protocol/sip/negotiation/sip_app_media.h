@@ -19,6 +19,7 @@ struct sip_app_channels {
     bool no_address = false;       // the call layer can't receive, so we offer to send only
     bool has_closed_media = false; // the other party has closed its media for now
     bool next_is_new = false;      // the next channels count as new, even if they are the same
+    media_refusal refusal = media_refusal::none; // goes with the next answer of the peer
 };
 
 class sip_app_media {
@@ -38,7 +39,10 @@ public:
         return !last_.has_closed_media && last_.wanted_answer != channels_command::none;
     }
 
-    void begin_exchange() { last_.wanted_answer = channels_command::select; }
+    void begin_exchange() {
+        last_.wanted_answer = channels_command::select;
+        last_.refusal = media_refusal::none;
+    }
 
     // Handles the channels of an event from the call layer (sip_app_media_in.cpp). If the event has
     // to wait for another event, returns the type of that event, otherwise null.
@@ -50,14 +54,18 @@ public:
     call_media channels_out(); // the peer's channels that the call layer waits for; may be empty
     // Sends SIG_CHANNELS; channels_out() fills it on its way to the call layer.
     void report_channels();
+    // The peer has refused the call layer's offer, so its next answer has the earlier channels.
+    void mark_refusal(unsigned code);
 
     void offer_music(); // forgets both descriptions; the peer will only receive
     void treat_next_as_new() { last_.next_is_new = true; }
 
 private:
     const event_type* await_first_offer(const packet& request);
+    bool handle_refusal(media_refusal refusal);
     void fill(call_media& media);
     call_media hand_out(channels_command command, const channels& record) const;
+    channels answer_of_peer();
     channels active_channels() const;
 
     sip_call& call_;

@@ -1,6 +1,7 @@
 // Handles the channels of the call layer: what an offer, an answer or a request for an offer means
 // for the exchange with the peer.
 #include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/description/sip_answer_shape.h"
 #include "common/protocol/sip/negotiation/sip_app_media.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
@@ -71,6 +72,7 @@ private:
     bool audio_flows_both_ways() const;
     bool relay_switches_to_fax() const;
     bool call_is_on_hold() const { return call_.hold.mode() != sdp::direction::sendrecv; }
+    bool answer_is_outdated() const { return call_.media.take_restored(); }
     bool confirms_crossed_offer() const;
     bool relay_keeps_codec() const;
     bool peer_transfers_call() const { return new_.empty() && call_.transfer.is_peer_leaving(); }
@@ -84,7 +86,7 @@ private:
     void give_peers_offer_again();
     void postpone();
     void offer_placeholder();
-    void close_media() { exchange_.accept(app_closes_media); }
+    void close_media();
     void note_silence() { last_.has_closed_media |= is_silence(); }
     void turn_into_request();
     void offer_silence_to_app();
@@ -180,6 +182,8 @@ const received_channels::rule received_channels::end_of_media[] = {
 // An answer without an offer means that the call layer has other media now.
 const received_channels::rule received_channels::answers_without_offer[] = {
     {{select}, {idle}, &self::relay_switches_to_fax, do_nothing, go_on},
+    // The other party has accepted an offer of the peer that we have refused meanwhile.
+    {{select}, {idle}, &self::answer_is_outdated, &self::turn_into_request, go_on},
     // A call on hold gets no offer from the other party.
     {{select}, {idle}, &self::call_is_on_hold, &self::note_silence, go_on},
     {{select}, {idle}, &self::confirms_crossed_offer, do_nothing, handled},
@@ -345,6 +349,13 @@ bool received_channels::relay_keeps_codec() const {
            coders_match(channels_first_coder(new_.record), channel_.coders.audio().coder);
 }
 
+// A retrieval then waits for the next offer, because the media from before the hold have ended.
+void received_channels::close_media() {
+    if (call_.hold.retrieves_with_offer() && !call_.invites.any_open())
+        call_.answer_deadline.stop();
+    exchange_.accept(app_closes_media);
+}
+
 void received_channels::turn_into_request() {
     last_.has_closed_media = is_silence();
     new_.record.coders.clear();
@@ -425,7 +436,8 @@ void received_channels::give_known_answer() {
     if (!peer_.empty())
         channel_.coders.run_audio(peer_.record.coders.front());
     call_.process_net_event(sig_event_channels{
-        .media = {.channels = peer_.record.encode_as(last_.type), .command = select}});
+        .media = {.channels = channels_without_closed_audio(peer_.record).encode_as(last_.type),
+                  .command = select}});
 }
 
 // ---- Offer and answer
@@ -536,10 +548,39 @@ const event_type* sip_app_media::handle(event& e) {
                given.command != channels_command::close) {
         return nullptr;
     }
-    if (!channel || channel->state() == sip_channel::state_id::closed)
+    if (!channel || channel->state() == sip_channel::state_id::closed ||
+        handle_refusal(given.refusal))
         return nullptr;
+    if (call_.exchange.is_idle())
+        call_.media.save_session();
     const bool has_ports = received_channels(call_, descriptions_, last_, given).handle();
     return has_ports ? nullptr : &private_event_media::type;
+}
+
+// The other party has refused an offer of the peer, or the other way round. Returns true if nothing
+// else has to be done.
+bool sip_app_media::handle_refusal(media_refusal refusal) {
+    if (refusal == media_refusal::none)
+        return false;
+    if (refusal == media_refusal::passed_on) {
+        if (call_.exchange.is(sip_exchange::app_must_answer) && !call_.invites.any_open())
+            call_.media.end_failed_exchange();
+        else if (call_.exchange.is_idle())
+            call_.media.restore_session();
+        if (call_.exchange.is_idle() && std::exchange(last_.no_address, false))
+            call_.hold.change_mode(descriptions_.direction_before);
+        return true;
+    }
+    const bool can_refuse = sip_is_unanswered(call_.invites.modifying()) || call_.invites.update();
+    if (call_.exchange.is(sip_exchange::app_must_answer) && can_refuse)
+        sip_refuse_change(call_, refusal == media_refusal::refused_now ? 491 : 488);
+    else if (!call_.exchange.is_idle() || !descriptions_.is_restored)
+        return false;
+    call_.process_net_event(
+        sig_event_channels{.media = {.channels = descriptions_.peer.record.encode_as(type()),
+                                     .command = channels_command::select,
+                                     .refusal = media_refusal::passed_on}});
+    return true;
 }
 
 // A SIG_SETUP has brought no offer: either the peer must make one, or SIG_CHANNELS follows.

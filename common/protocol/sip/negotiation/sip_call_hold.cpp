@@ -8,6 +8,19 @@ namespace tarv_os {
 
 using sdp::direction;
 
+bool sip_call_hold::is_held_by_peer() const {
+    return call_.state() == sip_call_state::suspended || mode_ == direction::recvonly;
+}
+
+bool sip_call_hold::is_mutual() const {
+    return call_.state() == sip_call_state::suspended && app_hold_ == app_hold::requested;
+}
+
+bool sip_call_hold::peer_holds_on() const {
+    return call_.state() == sip_call_state::suspended && app_hold_ == app_hold::none &&
+           peer_knows_hold_;
+}
+
 void sip_call_hold::apply_to_channel() {
     sip_channel* channel = call_.channel();
     if (!channel)
@@ -71,15 +84,25 @@ void sip_call_hold::peer_offers(direction offered) {
         change_mode(direction::inactive);
         return peer_holds();
     case direction::recvonly:
-        return change_mode(direction::sendonly);
+        return held_peer_retrieves();
     case direction::sendonly:
         if (before != direction::sendrecv && before != direction::inactive)
             return;
         if (before == direction::inactive)
             peer_retrieves();
+        if (call_.state() == sip_call_state::holding)
+            return;
         change_mode(direction::recvonly);
         return call_.report_facility(fty_event_hold_notify{});
     }
+}
+
+void sip_call_hold::restore(direction before) {
+    if (before == mode_)
+        return;
+    peer_offers(before == direction::recvonly   ? direction::sendonly
+                : before == direction::sendonly ? direction::recvonly
+                                                : before);
 }
 
 void sip_call_hold::peer_holds() {
@@ -94,6 +117,27 @@ void sip_call_hold::peer_retrieves() {
         return;
     call_.change_state(sip_call_state::connected);
     call_.report_facility(fty_event_remote_retrieve{});
+    if (app_hold_ == app_hold::requested) {
+        call_.change_state(sip_call_state::holding);
+        change_mode(direction::inactive);
+    } else if (app_hold_ == app_hold::notified) {
+        change_mode(direction::sendonly);
+    }
+}
+
+void sip_call_hold::held_peer_retrieves() {
+    const bool held = is_held_by_peer(), by_notice = mode_ == direction::recvonly;
+    peer_retrieves();
+    if (call_.state() == sip_call_state::holding)
+        return;
+    change_mode(direction::sendonly);
+    if (!held || !std::exchange(peer_knows_hold_, false))
+        return;
+    if (by_notice)
+        call_.report_facility(fty_event_retrieve_notify{});
+    // The other party has retrieved the call, too, but the peer hasn't been notified.
+    if (app_hold_ == app_hold::none)
+        call_.postponed_facilities.add_notice(fty_event_retrieve_notify{});
 }
 
 void sip_call_hold::on_facility(const event& facility) {
@@ -101,19 +145,24 @@ void sip_call_hold::on_facility(const event& facility) {
         if (mode_ == from)
             change_mode(to);
     };
+    peer_knows_hold_ |= facility.is<fty_event_hold_notify, fty_event_remote_hold>();
     if (facility.is<fty_event_hold_notify>()) {
+        app_hold_ = app_hold::notified;
         hold_notice_ = notice::in_sdp;
         turn(direction::sendrecv, direction::sendonly);
     } else if (facility.is<fty_event_retrieve_notify>()) {
+        app_hold_ = app_hold::none;
         hold_notice_ = notice::none;
         turn(direction::sendonly, direction::sendrecv);
     } else if (facility.is<fty_event_remote_hold>()) {
         if (call_.state() == sip_call_state::connected)
             call_.change_state(sip_call_state::holding);
+        app_hold_ = app_hold::requested;
         if (mode_ == direction::recvonly)
             retrieve_notify_due_ = true;
         change_mode(direction::inactive);
     } else if (facility.is<fty_event_remote_retrieve>()) {
+        app_hold_ = app_hold::none;
         if (call_.state() == sip_call_state::holding)
             call_.change_state(sip_call_state::connected);
         turn(direction::inactive, direction::sendrecv);

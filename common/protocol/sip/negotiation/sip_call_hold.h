@@ -9,6 +9,7 @@
 //
 // - After FTY_HOLD_NOTIFY and "sendonly", the first of the two decides: sendonly or recvonly.
 // - A later offer of "sendrecv" by the peer ends the effect of FTY_HOLD_NOTIFY.
+// - A peer that is on hold ends its own hold with "recvonly".
 // - Options change what the call layer's hold offers: hold_as_sendonly and hold_with_zero_addr for
 //   FTY_REMOTE_HOLD, and /hold-notify-as-inactive for FTY_HOLD_NOTIFY.
 // - New SDP text from the call layer keeps its own direction.
@@ -27,13 +28,19 @@ public:
     explicit sip_call_hold(sip_call& call) : call_(call) {}
 
     sdp::direction mode() const { return mode_; }
+    bool is_held_by_peer() const;
+    bool is_mutual() const;     // both sides have closed their media
+    bool peer_holds_on() const; // both sides have held the call, and only the peer still does
     void change_mode(sdp::direction next);
     void apply_to_channel(); // sets the channel's direction; due after each step of the exchange
 
     void peer_offers(sdp::direction offered);
     void peer_answers(sdp::direction answered);
     void peer_retrieves();
+    void restore(sdp::direction before); // the peer's offer has been refused
+    void peer_sends() { peer_knows_hold_ = app_hold_ != app_hold::none; }
     void on_facility(const event& facility); // handles a hold or a retrieval by the call layer
+    void on_new_party() { app_hold_ = app_hold::none; } // the party that held the peer has left
 
     // How we notified the peer that the other party holds the call. Offers of the peer don't change
     // this.
@@ -61,9 +68,16 @@ public:
 
 private:
     void peer_holds();
+    void held_peer_retrieves();
+
+    // How the call layer holds the peer, whether or not the peer holds the call, too.
+    enum class app_hold : uint8_t { none, notified, requested };
 
     sip_call& call_;
     sdp::direction mode_ = sdp::direction::inactive;
+    app_hold app_hold_ = app_hold::none;
+    // The call layer has held the peer, which hasn't offered to send since that hold ended.
+    bool peer_knows_hold_ = false;
     notice hold_notice_ = notice::none;
     bool offer_retrieves_ = false;
     bool retrieve_notify_due_ = false;

@@ -31,6 +31,40 @@ void sip_dtls_roles::keep(sdp::text_variants& of_peer) {
     peer_role_ = of_peer.peer_role;
 }
 
+// ---- A change that fails
+
+void sip_call_media::save_session() {
+    if (peer().empty() || app().empty())
+        return;
+    descriptions_.before = descriptions_;
+    descriptions_.direction_before = call_.hold.mode();
+}
+
+void sip_call_media::restore_session() {
+    sip_session& before = descriptions_.before;
+    if (!before.peer.empty()) {
+        // Both sides have seen the later versions.
+        before.peer.id = peer().id;
+        before.peer.version = peer().version;
+        before.app.version = app().version + 1;
+        static_cast<sip_session&>(descriptions_) = before;
+    }
+    restore_local_codec();
+}
+
+void sip_call_media::restore_direction() {
+    descriptions_.is_restored = true;
+    call_.hold.restore(descriptions_.direction_before);
+}
+
+void sip_call_media::end_failed_exchange() {
+    if (call_.exchange.is_idle())
+        return;
+    restore_session();
+    call_.exchange.accept(sip_exchange_event::peer_cancels);
+    call_.exchange.accept(sip_exchange_event::exchange_ends);
+}
+
 void sip_call_media::keep_requested_offer_plain() {
     if (app().has_srtp() && app().offers() && channels_has_audio(descriptions_.agreed) &&
         !channels_has_srtp(peer().record) && !call_.client()->peer.same_vendor())
@@ -55,10 +89,14 @@ bool sip_call_media::assume_peer_coder(const coder_entry& coder) {
         return false;
     channels assumed = peer().record;
     assumed.coders = {coder};
+    // Only SDP text describes a codec that is unknown here, such as Opus. Without the text, the
+    // other leg would refuse the audio of its phone.
+    const str::view sdp =
+        coder.coder == coder::unknown_audio ? descriptions_.agreed_sdp.view() : str::view();
     if (offer) {
-        descriptions_.peer.set_offer(assumed);
+        descriptions_.peer.set_offer(assumed, sdp);
     } else {
-        descriptions_.peer.set_answer(assumed);
+        descriptions_.peer.set_answer(assumed, sdp);
         restore_local_codec();
     }
     call_.exchange.accept(offer ? sip_exchange_event::peer_offers_in_response
@@ -79,6 +117,7 @@ void sip_call_media::answer_with_peers_coder() {
     });
     if (!offered.empty())
         echo.add_coder(open == offered.end() ? offered.front() : *open);
+    call_.agreement.insert_app_address(echo);
     descriptions_.app.set_answer(echo);
     descriptions_.app.next_version();
     call_.exchange.accept(sip_exchange_event::app_answers);
@@ -88,18 +127,6 @@ void sip_call_media::abandon_exchange() {
     if (!call_.exchange.awaits_peer())
         return;
     call_.exchange.accept(sip_exchange_event::peer_answers);
-    call_.exchange.accept(sip_exchange_event::exchange_ends);
-}
-
-void sip_call_media::withdraw_peer_offer() {
-    if (call_.exchange.is_idle())
-        return;
-    if (peer().offers()) {
-        descriptions_.peer.copy_from(descriptions_.peer_before);
-        descriptions_.streams = descriptions_.streams_before;
-    }
-    restore_local_codec();
-    call_.exchange.accept(sip_exchange_event::peer_cancels);
     call_.exchange.accept(sip_exchange_event::exchange_ends);
 }
 

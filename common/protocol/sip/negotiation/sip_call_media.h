@@ -7,6 +7,7 @@
 #include "common/protocol/sip/transport/sip_protocol.h"
 
 #include <array>
+#include <utility>
 
 namespace tarv_os {
 
@@ -23,18 +24,23 @@ private:
     tls_role peer_role_ = tls_role::server;
 };
 
-// The descriptions of both sides of a call. Only the negotiating classes change them.
-struct sip_descriptions {
+// The descriptions of both sides, and the streams in the peer's latest one.
+struct sip_session {
     channels_descriptor peer{sip_side::peer};
-    channels_descriptor peer_before{
-        sip_side::peer}; // the peer's description before its latest offer
     channels_descriptor app{sip_side::app};
+    sip_session_streams streams;
+};
+
+// The descriptions of both sides of a call. Only the negotiating classes change them.
+struct sip_descriptions : sip_session {
+    // The session and its direction before the latest change.
+    sip_session before;
+    sdp::direction direction_before = sdp::direction::sendrecv;
+    bool is_restored = false; // the peer's latest change has been refused
     sip_dtls_roles dtls_roles;
-    sip_session_streams streams; // the streams in the peer's latest description
-    // The streams before the peer's latest offer; restored if the offer is refused.
-    sip_session_streams streams_before;
     bool message_session = false; // the call carries instant messages in place of media
     channels agreed;              // the peer's key and codecs when both sides last agreed
+    text agreed_sdp;              // the peer's SDP text at that time; may be empty
 
     void clear() {
         peer.clear();
@@ -61,11 +67,11 @@ public:
     // the peer doesn't have to give any.
     bool assume_peer_coder(const coder_entry& coder);
     void assume_current_coder();
-    // Answers with the first codec that the peer has offered, if possible one for audio or fax.
+    // Answers with the first codec that the peer has offered, if possible one for audio or fax. The
+    // call layer's address stays as it was.
     void answer_with_peers_coder();
     // Ends an exchange that waits for the peer, without notifying the call layer.
     void abandon_exchange();
-    void withdraw_peer_offer(); // restores the old state after the peer has cancelled its re-INVITE
     void extend_peer_offer(const coder_entry& coder);
 
     // True if the call layer's description has an SRTP key. A peer that refuses such an offer may
@@ -76,13 +82,26 @@ public:
     // can't refuse such an offer.
     void keep_requested_offer_plain();
     void move_local_media(const ip_addr& from, const ip_addr& to);
+    // The peer's next offer then reaches the call layer, even if it repeats the same media.
+    void forget_agreement() { descriptions_.agreed = {}; }
     // The call layer's next channels then count as new.
     void forget_app() { descriptions_.app.clear(); }
     void forget_both() { descriptions_.clear(); }
+
+    // save_session() must be called before each change, and restore_session() if the change fails.
+    // Both sides then have the media that they had before.
+    void save_session();
+    void restore_session();
+    void end_failed_exchange(); // also restores the session
+    // Must be called if the peer's offer was refused: it may have held or retrieved the call.
+    void restore_direction();
+    // True, but only once, if the peer's latest offer has been refused.
+    bool take_restored() { return std::exchange(descriptions_.is_restored, false); }
+
+private:
     // Our own media stop when an exchange begins. If it fails, they continue with the same codec.
     void restore_local_codec();
 
-private:
     sip_call& call_;
     sip_descriptions& descriptions_;
 };

@@ -86,13 +86,22 @@ sdp::options sip_call_sdp::options() const {
     return how;
 }
 
-// True if all audio codecs are unknown here, such as Opus: only the other leg's SDP describes them.
 static bool has_only_unknown_audio(const channels& record) {
     constexpr uint64_t named = audio_coders & ~coder_bit(coder::unknown_audio);
     return channels_has_audio(record) &&
            std::ranges::none_of(record.coders, [](const coder_entry& entry) {
                return coder_among(named, entry.coder);
            });
+}
+
+// True if the call uses a codec that is unknown here, such as Opus, or can use no other. Only the
+// other leg's SDP describes these codecs.
+static bool needs_sdp_of_app(const sip_call& call) {
+    const channels& record = call.media.app().record;
+    return has_only_unknown_audio(record) ||
+           (sip_current_coder(call).coder == coder::unknown_audio &&
+            std::ranges::find(record.coders, coder::unknown_audio, &coder_entry::coder) !=
+                record.coders.end());
 }
 
 std::string sip_call_sdp::origin() const {
@@ -119,7 +128,7 @@ text sip_call_sdp::describe_current_direction() const {
                descriptions_.app.record.coders.size());
     if (descriptions_.app.empty())
         return {};
-    if (descriptions_.app.sdp.empty() || !has_only_unknown_audio(descriptions_.app.record))
+    if (descriptions_.app.sdp.empty() || !needs_sdp_of_app(call_))
         return fitted(sip_sdp_text(sdp::encode(descriptions_.app.record, options())),
                       source::record);
 

@@ -42,11 +42,13 @@ private:
     void answer_inactive();
     result answer_as_before();
 
+    bool has_offered_to_listen() const;
     void follow_direction();
     result handle_request();
     result replace_offer();
     void handle_response();
     bool has_moved() const;
+    bool replaces_early_offer() const;
     void handle_late_answer();
     void store_offer();
     void store_answer(sip_exchange_event which = peer_answers);
@@ -137,7 +139,8 @@ std::optional<received_sdp::result> received_sdp::check_offer() {
     }
     if (modifies() && news_ == news::none)
         return answer_as_before();
-    if (modifies() && (direction_ == direction::inactive || call_.app_media.has_closed_media())) {
+    if (modifies() && (direction_ == direction::inactive || call_.app_media.has_closed_media() ||
+                       call_.hold.is_mutual())) {
         answer_inactive();
         return result::no_change;
     }
@@ -193,13 +196,25 @@ received_sdp::result received_sdp::answer_as_before() {
     return result::no_change;
 }
 
+// The call layer's own SDP text may have another direction than the call.
+bool received_sdp::has_offered_to_listen() const {
+    direction offered = call_.hold.mode();
+    channels unused;
+    if (reason_ == sip_reinvite_reason::modification && !app_.sdp.empty())
+        if (const auto of_app = sdp::decode(app_.sdp.view(), unused))
+            offered = of_app->audio_direction();
+    return offered == direction::sendrecv || offered == direction::recvonly;
+}
+
 void received_sdp::follow_direction() {
     const direction mode = call_.hold.mode();
     const bool both_listen = carrier_ == carrier::request && mode == direction::recvonly;
+    if (session_ && direction_ == direction::sendrecv)
+        call_.hold.peer_sends();
     if (direction_ == mode && !both_listen)
         return;
     if (exchange_.is(peer_must_answer)) {
-        if (direction_ == direction::inactive && mode == direction::sendonly &&
+        if (direction_ == direction::inactive && !has_offered_to_listen() &&
             call_.state() == sip_call_state::connected)
             return; // a held peer may answer "inactive"
         call_.hold.peer_answers(direction_);
@@ -250,7 +265,6 @@ received_sdp::result received_sdp::handle_request() {
         return result::handled;
     if (news_ != news::media)
         return answer_as_before();
-    descriptions_.peer_before.copy_from(peer_);
     exchange_.accept(peer_offers);
     store_offer();
     app_.clear();
@@ -275,9 +289,10 @@ void received_sdp::handle_response() {
     if (exchange_.is_one_of({peer_must_answer, peer_answered})) {
         store_answer();
     } else if (exchange_.is(peer_must_offer)) {
-        descriptions_.peer_before.copy_from(peer_);
         store_offer();
         exchange_.accept(peer_offers_in_response);
+    } else if (replaces_early_offer()) {
+        exchange_.is(peer_offered) ? store_offer() : void(replace_offer());
     } else if (!exchange_.is_idle()) {
         call_.note("sip_call::decode_session_description(0x%X) Ignore this one.",
                    call_.call_number);
@@ -294,6 +309,13 @@ bool received_sdp::has_moved() const {
         return false;
     return !entries_share_address(record_.coders.front(), before.coders.front()) ||
            record_.key != before.key || record_.audio.fingerprint != before.audio.fingerprint;
+}
+
+// An offerless INVITE gets its offer in the 200. A 183 before it may describe other media, such as
+// those of an announcement.
+bool received_sdp::replaces_early_offer() const {
+    return carrier_ == carrier::success && !call_.invites.update() && has_moved() &&
+           exchange_.is_one_of({peer_offered, app_must_answer});
 }
 
 // An answer outside an exchange comes from another phone that also rang, or follows a re-INVITE
@@ -347,10 +369,12 @@ sip_call_sdp::result sip_call_sdp::read(const char* description, carrier came_in
                                         sip_reinvite_reason reason) {
     call_.note("sip_call::decode_session_description(0x%X) %s ...", call_.call_number,
                sip_reinvite_reason_name(reason));
+    if (call_.exchange.is_idle())
+        call_.media.save_session();
     sip_session_streams before = descriptions_.streams;
     const result outcome = received_sdp(call_, descriptions_, came_in, reason).handle(description);
-    const bool refused = outcome == result::unusable || outcome == result::rejected;
-    (refused ? descriptions_.streams : descriptions_.streams_before) = std::move(before);
+    if (outcome == result::unusable || outcome == result::rejected)
+        descriptions_.streams = std::move(before);
     if (outcome == result::no_change && came_in == carrier::request &&
         reason == sip_reinvite_reason::modification)
         descriptions_.peer.set_sdp(description);

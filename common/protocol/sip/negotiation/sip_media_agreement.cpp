@@ -24,6 +24,7 @@ void sip_media_agreement::settle() {
     // This copy must be made before select_coders() drops a key that we refuse.
     channels now_agreed{.key = peer.record.key, .coders = peer.record.coders};
     descriptions_.dtls_roles.agree(peer, app);
+    const sip_active_coders running{channel->coders.audio(), channel->coders.video()};
     const bool selected = select_coders(*channel);
     if (leaves_caller_without_srtp()) {
         call_.note("sip_call::channels_updated(0x%X) No key for a caller who insists on SRTP!",
@@ -34,7 +35,7 @@ void sip_media_agreement::settle() {
         run_coders(offer, answer);
     } else if (call_.app_media.had_sdp()) { // the endpoints may share a codec that is unknown here
         call_.note("sip_call::channels_updated(0x%X) Unknown coder selected.", number);
-    } else if (!revert_fax_switch(offer)) {
+    } else if (!revert_fax_switch(offer, running)) {
         call_.note("sip_call::channels_updated(0x%X) Coder selection failed!", number);
         if (call_.note || call_.trace) {
             offer.dump();
@@ -43,8 +44,11 @@ void sip_media_agreement::settle() {
         return call_.call_user()->coder_selection_failed();
     }
 
-    if (!refuses_fax_ && call_.app_media.learns_peer_description())
+    if (!refuses_fax_ && call_.app_media.learns_peer_description()) {
         descriptions_.agreed = std::move(now_agreed);
+        descriptions_.agreed_sdp = peer.sdp;
+        call_.media.save_session();
+    }
     sip_report_media(call_);
     if (call_.app_media.ends_here() && peer.offers())
         call_.app_media.report_channels();
@@ -106,7 +110,7 @@ void sip_media_agreement::run_coders(const channels_descriptor& offer,
                    coder_among(t38_coders, channels_first_coder(offer.record)) &&
                    !coder_among(t38_coders, audio.coder);
     app_coders_ = app.record.coders;
-    app_srtp_streams_ = app.srtp_streams;
+    app_key_ = app.record.key;
     if (call_.app_media.has_our_ports())
         channel.media.activate();
 
@@ -136,14 +140,17 @@ bool sip_media_agreement::leaves_caller_without_srtp() const {
 }
 
 // A call goes on with its audio when the other side has no T.38.
-bool sip_media_agreement::revert_fax_switch(const channels_descriptor& offer) {
-    const uint16_t saved = call_.channel()->coders.saved_audio().coder;
-    if (!saved || coder_among(t38_coders, saved) ||
-        !coder_among(t38_coders, channels_first_coder(offer.record)))
+bool sip_media_agreement::revert_fax_switch(const channels_descriptor& offer,
+                                            const sip_active_coders& running) {
+    sip_channel_coders& coders = call_.channel()->coders;
+    // Our own media stop during an exchange.
+    const uint16_t before = running.audio.coder ? running.audio.coder : coders.saved_audio().coder;
+    if (!before || coder_among(t38_coders, before) || !channels_switches_to_fax(offer.record))
         return false;
     call_.note("sip_call::channels_updated(0x%X) Coder selection failed - restore channel config",
                call_.call_number);
-    revert();
+    coders.run(running);
+    call_.media.restore_session();
     // The roles of both sides in the exchange stay the same.
     call_.exchange.set_offerer(descriptions_.app.offers() ? sip_side::app : sip_side::peer);
     refuses_fax_ = true;
@@ -154,19 +161,22 @@ bool sip_media_agreement::is_agreed_address(const coder_entry& of_app) const {
     return !app_coders_.empty() && entries_share_address(app_coders_.front(), of_app);
 }
 
-bool sip_media_agreement::take_refusal() {
-    if (refuses_fax_)
-        descriptions_.streams = descriptions_.streams_before;
-    return std::exchange(refuses_fax_, false);
+void sip_media_agreement::insert_app_address(channels& answer) const {
+    const auto open = std::ranges::find_if(app_coders_, entry_has_port);
+    if (open == app_coders_.end())
+        return;
+    for (coder_entry& entry : answer.coders) {
+        entry.addr = open->addr;
+        entry.port = open->port;
+    }
+    if (answer.key.suite && answer.key.suite == app_key_.suite)
+        answer.key.material = app_key_.material;
 }
 
-void sip_media_agreement::revert() {
-    if (descriptions_.peer.offers() && !descriptions_.peer_before.empty())
-        descriptions_.peer.copy_from(descriptions_.peer_before);
-    descriptions_.app.clear();
-    descriptions_.app.record.coders = app_coders_;
-    descriptions_.app.srtp_streams = app_srtp_streams_;
-    call_.media.restore_local_codec();
+bool sip_media_agreement::take_refusal() {
+    if (refuses_fax_)
+        descriptions_.streams = descriptions_.before.streams;
+    return std::exchange(refuses_fax_, false);
 }
 
 } // namespace tarv_os

@@ -164,6 +164,7 @@ void sip_offer_answer::change_state(sip_exchange next, const char* reason) {
     if (begins) {
         call_.app_media.begin_exchange();
         call_.agreement.begin_exchange();
+        call_.media.take_restored();
         if (sip_call_user* user = call_.call_user())
             user->digits = {};
     }

@@ -181,6 +181,7 @@ void call_services::on_ct_initiate_result(fty_event_ct_initiate_result& result) 
 
 // Another party has joined the call: sends its identity to the peer (RFC 4916).
 void call_services::on_ct_complete(fty_event_ct_complete& complete) {
+    call_.hold.on_new_party();
     if (must_wait()) {
         call_.postponed_facilities.add(std::move(complete));
         return;
@@ -248,11 +249,12 @@ void call_services::hold_or_retrieve(const event& facility) {
             client_.name(), client_.level());
         return call_.hold.on_facility(facility);
     }
-    if (facility.is<fty_event_retrieve_notify>() && call_.hold.hold_notice() == notice::none &&
-        call_.hold.mode() == sdp::direction::sendrecv)
-        return;
-
+    const bool changes_nothing = facility.is<fty_event_retrieve_notify>() &&
+                                 call_.hold.hold_notice() == notice::none &&
+                                 call_.hold.mode() == sdp::direction::sendrecv;
     call_.hold.on_facility(facility);
+    if (changes_nothing)
+        return;
     call_.media.renew_offer_direction();
     using enum sip_reinvite_reason;
     call_.invites.send_again(facility.is<fty_event_remote_hold>()       ? hold

@@ -94,6 +94,8 @@ session_modification::result session_modification::handle_request_for_offer() {
         return result::no_change;
     }
     const sip_exchange before = call_.exchange.state();
+    if (before == sip_exchange::idle)
+        call_.media.save_session();
     if (!call_.exchange.accept(sip_exchange_event::peer_requests_offer))
         return result::rejected;
     if (before == sip_exchange::idle)

@@ -196,12 +196,17 @@ static void answer_offer_in_response(sip_call& call, sip_tac_invite& invite, con
 }
 
 // Glare: both the peer and the call layer want an offer. Rejects the re-INVITE; the peer retries.
+// Over TCP, devices of this vendor retry only if our re-INVITE has crossed theirs, so ours goes
+// first.
 static void reject_glare(sip_call& call) {
     if (!call.exchange.is(sip_exchange::peer_must_offer) ||
         !sip_is_unanswered(call.invites.modifying()))
         return;
     call.answer_deadline.stop();
-    call.invites.take_modifying()->xmit_reject(491);
+    sip_tas_invite* rejected = call.invites.take_modifying();
+    if (call.client()->port().reliable() && describe_in_new_invite(call))
+        call.invites.set_crossed();
+    rejected->xmit_reject(491);
 }
 
 static void describe_media(sip_call& call) {

@@ -172,6 +172,8 @@ static void read_final_media(sip_call& call, sip_reinvite_reason reason, const S
         debug::printf("SIP: Negotiation error: No SDP offer/answer in 200/OK from %a",
                       client.remote().addr);
         call.media.assume_current_coder();
+        if (reason != sip_reinvite_reason::call_setup)
+            call.app_media.mark_refusal(ok.response_code());
     }
 }
 
@@ -200,8 +202,7 @@ static void report_success(sip_call& call, sip_reinvite_reason reason, const SIP
         call.report_facility(fty_event_remote_hold_result{});
     } else if (reason == sip_reinvite_reason::retrieve) {
         call.report_facility(fty_event_remote_retrieve_result{});
-        // With "recvonly", the peer still holds the call.
-        if (call.hold.clear_due_retrieve_notify() && call.hold.mode() != sdp::direction::recvonly)
+        if (call.hold.clear_due_retrieve_notify() && !call.hold.is_held_by_peer())
             call.report_facility(fty_event_retrieve_notify{});
     }
 }

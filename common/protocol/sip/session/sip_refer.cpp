@@ -75,6 +75,10 @@ void begin_blind_transfer(const sip_client& client, sip_call& call, const SIPMes
              .raw_headers = header_lines_of(target)});
     }
     call.transfer.peer_leaves(true);
+    // For the call layer, this ends the hold. If the transfer fails, the phone's own retrieval must
+    // bring back its media.
+    if (call.state() == sip_call_state::suspended)
+        call.media.forget_agreement();
     call.hold.peer_retrieves();
     call.report_facility(std::move(initiate));
 }

@@ -13,6 +13,7 @@
 
 namespace tarv_os {
 
+constexpr unsigned request_timeout = 408;
 constexpr unsigned max_glare_retries = 2;
 constexpr unsigned max_invite_challenges = 4;
 constexpr uint32_t glare_retry_ticks = ticks_per_second / 2;
@@ -163,6 +164,22 @@ static void on_setup_rejected(sip_call& call, const SIPMessage& response) {
 
 // ---- Re-INVITEs
 
+// Returns an answer that leaves the session as it was. The other side keeps its audio if its offer
+// of T.38 is answered with audio. But an answer in another codec than those offered ends its call.
+static coder_entry unchanged_answer(const sip_call& call) {
+    const coder_entry current = sip_current_coder(call);
+    const std::vector<coder_entry>& offered = call.media.app().record.coders;
+    coder_entry answer = offered.empty() ? current : offered.front();
+    if (!entry_has_port(current)) // there was no audio before
+        return answer;
+    if (coder_among(t38_coders, answer.coder) ||
+        std::ranges::find(offered, current.coder, &coder_entry::coder) != offered.end())
+        return current;
+    answer.addr = current.addr;
+    answer.port = current.port;
+    return answer;
+}
+
 // Offers the audio without the switch to T.38.
 static void offer_audio_alone(sip_call& call) {
     const sip_client& client = *call.client();
@@ -180,7 +197,7 @@ static void offer_audio_alone(sip_call& call) {
 static bool offer_plain_media(sip_call& call, unsigned code) {
     if (!call.exchange.is(sip_exchange::peer_must_answer) ||
         coder_bit(channels_first_coder(call.media.app().record)) & t38_coders ||
-        !drop_refused_srtp(call, code))
+        is_from_caller_with_only_srtp(call.media.app()) || !drop_refused_srtp(call, code))
         return false;
     call.exchange.accept(sip_exchange_event::peer_refuses_srtp);
     call.invites.retry_after(plain_media_retry_ticks);
@@ -194,10 +211,12 @@ static bool on_modification_rejected(sip_call& call, unsigned code) {
     if (offer_plain_media(call, code))
         return true;
     if (call.exchange.is(sip_exchange::peer_must_answer) && fax &&
-        channels_has_audio(call.media.app().record))
+        channels_has_open_audio(call.media.app().record))
         offer_audio_alone(call);
-    if (call.media.assume_peer_coder(sip_current_coder(call)))
+    if (call.media.assume_peer_coder(sip_current_coder(call))) {
+        call.app_media.mark_refusal(code);
         call.app_media.report_channels();
+    }
     return false;
 }
 
@@ -234,10 +253,18 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
             return call.hold.retrieve_with_offer();
         // Reports success, because the call layer would otherwise remain on hold.
         call.report_facility(fty_event_remote_retrieve_result{});
+        // The phone on the other leg waits for the answer to its offer. Without one, it would be
+        // given its own address, and send its audio to itself.
+        if (call.media.assume_peer_coder(unchanged_answer(call))) {
+            call.app_media.mark_refusal(response.response_code());
+            call.app_media.report_channels();
+        }
         break;
     case sip_reinvite_reason::hold_notify:
     case sip_reinvite_reason::retrieve_notify:
-        if (drop_refused_srtp(call, response.response_code()))
+        // A peer that already uses SRTP has refused something else.
+        if (!channels_has_srtp(call.media.peer().record) &&
+            drop_refused_srtp(call, response.response_code()))
             return call.invites.send_again(reason);
         break;
     case sip_reinvite_reason::obsolete:
@@ -315,26 +342,27 @@ static bool on_setup_timeout(sip_call& call, const sip_tac_invite& invite) {
     return true;
 }
 
-// Returns an answer that leaves the session as it was. The other side keeps its audio if its offer
-// of T.38 is answered with audio. But an answer in another codec than those offered ends its call.
-static coder_entry unchanged_answer(const sip_call& call) {
-    const coder_entry current = sip_current_coder(call);
-    const std::vector<coder_entry>& offered = call.media.app().record.coders;
-    coder_entry answer = offered.empty() ? current : offered.front();
-    if (!entry_has_port(current)) // there was no audio before
-        return answer;
-    if (coder_among(t38_coders, answer.coder) ||
-        std::ranges::find(offered, current.coder, &coder_entry::coder) != offered.end())
-        return current;
-    answer.addr = current.addr;
-    answer.port = current.port;
-    return answer;
-}
-
-static void on_reinvite_timeout(sip_call& call) {
+static void on_reinvite_timeout(sip_call& call, const sip_tac_invite& invite) {
     debug::printf("SIP-Call(%s.%u) Timeout on outgoing reINVITE on call 0x%X ...", call.name(),
                   call.level(), call.call_number);
+    // Descriptions in the answer to a hold are ignored, and an overdue offer can't be answered.
+    const bool holds = invite.reason == sip_reinvite_reason::hold ||
+                       invite.reason == sip_reinvite_reason::hold_notify;
+    if (call.exchange.is(sip_exchange::peer_must_offer))
+        call.app_media.mark_refusal(request_timeout);
+    else if (!holds)
+        call.invites.set_timed_out(invite.cseq());
     if (call.media.assume_peer_coder(unchanged_answer(call)))
+        call.app_media.report_channels();
+}
+
+void sip_read_overdue_answer(sip_call& call, const SIPMessage& ok) {
+    const char* sdp = sip_sdp_of(ok);
+    if (!call.invites.take_timed_out(SIP_CSeq(ok).number) || !sdp || call.invites.any_open() ||
+        !call.exchange.is_idle())
+        return;
+    call.sdp.read(sdp, sip_call_sdp::carrier::success, sip_reinvite_reason::retrieve_notify);
+    if (call.client() && call.exchange.is(sip_exchange::peer_answered))
         call.app_media.report_channels();
 }
 
@@ -347,7 +375,7 @@ static void on_invite_timeout(sip_call& call, const sip_tac_invite& invite) {
                       call.level());
         call.lose_session();
     } else if (invite.reason != sip_reinvite_reason::obsolete) {
-        on_reinvite_timeout(call);
+        on_reinvite_timeout(call, invite);
     }
     call.invites.forget_sent();
     sip_resume_after_invite(call, "recv_timeout");

@@ -467,6 +467,22 @@ TEST(sip_incoming, audio_answers_a_switch_to_fax_only_if_the_peer_offered_it) {
     }
 }
 
+// Many gateways keep the line of their audio, closed, beside the line for T.38.
+TEST(sip_incoming, a_call_outlives_a_refused_switch_to_fax) {
+    const std::string audio = "m=audio 0 RTP/AVP 8", fax = "m=image 6200 udptl t38";
+    for (const std::string& offer : {audio + ";" + fax, fax + ";" + audio}) {
+        incoming_rig rig;
+        app_call& app = rig.connect_incoming();
+        rig.request("INVITE", {.body = sdp_at("10.0.0.9", offer, 2)});
+        app.received();
+        app.send(sig_event_channels{.media = app_media(channels_command::select)});
+        EXPECT_EQ(rig.sent() + app.received_until_release(), "488") << offer;
+        rig.request("ACK");
+        app.send_facility(fty_event_remote_hold{});
+        EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4000"));
+    }
+}
+
 TEST(sip_incoming, a_hold_waits_for_the_answer_to_an_update) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
@@ -638,6 +654,19 @@ TEST(sip_incoming, over_tcp_only_an_offerless_reinvite_that_crossed_another_is_r
         rig.pass(1);
         EXPECT_EQ(rig.sent(), each.ticks ? "INVITE" : "");
     }
+}
+
+// The call layer wants an offer while the peer waits for one.
+TEST(sip_incoming, over_tcp_a_reinvite_crosses_the_one_that_it_replaces) {
+    incoming_rig rig("", {}, sip_protocol::tcp);
+    app_call& app = rig.connect_outgoing();
+    rig.request("INVITE");
+    app.send(sig_event_channels{.media = media_of("", channels_command::request)});
+    EXPECT_EQ(rig.sent(), "INVITE 491");
+    rig.request("ACK");
+    rig.respond("INVITE", 491);
+    rig.pass(3 * ticks_per_second);
+    EXPECT_EQ(rig.sent(), "ACK INVITE");
 }
 
 TEST(sip_incoming, media_sent_in_an_answer_are_not_offered_again) {

@@ -74,6 +74,8 @@ TEST(sip_media, the_peer_changes_the_direction) {
         {"a=sendonly", "SIG_FACILITY(FTY_REMOTE_RETRIEVE) SIG_FACILITY(FTY_HOLD_NOTIFY)",
          "a=recvonly"},
         {"a=recvonly", "", "a=sendonly"},
+        {"a=inactive", "SIG_FACILITY(FTY_REMOTE_HOLD)", "a=inactive"},
+        {"a=recvonly", "SIG_FACILITY(FTY_REMOTE_RETRIEVE)", "a=sendonly"},
     };
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
@@ -232,6 +234,36 @@ TEST(sip_media, a_held_party_is_notified_of_its_retrieval_whatever_it_has_offere
     }
 }
 
+// Otherwise the call would stay silent after the retrieval.
+TEST(sip_media, a_held_party_that_wants_no_music_does_not_hold) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming();
+    app.send_facility(fty_event_hold_notify{});
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 2));
+    rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8", 3)); // the peer has changed its port
+    const auto held = [](uint16_t port, channels_command command) {
+        const std::string audio = lib_string("m=audio %u RTP/AVP 8;a=sendonly", port);
+        return sig_event_channels{.media = sdp_media(sdp_at("10.0.0.8", audio), command)};
+    };
+    app.send(held(4000, select));
+    rig.request("ACK");
+    app.received();
+    app.send(held(4002, proposal));
+    rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 8;a=inactive", 4));
+    EXPECT_EQ(app.received(), "SIG_CHANNELS");
+}
+
+// The other party holds the call, and its offer says so.
+TEST(sip_media, a_peer_that_is_offered_no_audio_does_not_hold) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming();
+    app.received();
+    app.send(sig_event_channels{
+        .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=inactive"), proposal)});
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 2));
+    EXPECT_EQ(app.received(), "SIG_CHANNELS");
+}
+
 TEST(sip_media, a_refresh_neither_holds_nor_retrieves) {
     sip_gateway_rig rig;
     rig.request("INVITE", {"Session-Expires: 90;refresher=uas\r\n", sdp_of_peer()});
@@ -249,17 +281,20 @@ TEST(sip_media, a_refresh_neither_holds_nor_retrieves) {
 }
 
 TEST(sip_media, a_party_that_still_holds_has_not_retrieved) {
-    sip_gateway_rig rig;
-    app_call& app = rig.connect_incoming();
-    rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8;a=sendonly", 2));
-    rig.request("ACK");
-    app.send_facility(fty_event_remote_hold{});
-    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 3));
-    app.send_facility(fty_event_remote_retrieve{});
-    app.send(sig_event_channels{.media = media_of("G711A", proposal)});
-    app.received();
-    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=sendonly", 4));
-    EXPECT_FALSE(str::contains(app.received(), "FTY_RETRIEVE_NOTIFY"));
+    for (const char* still : {"sendonly", "inactive"}) {
+        SCOPED_TRACE(still);
+        sip_gateway_rig rig;
+        app_call& app = rig.connect_incoming();
+        rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8;a=sendonly", 2));
+        rig.request("ACK");
+        app.send_facility(fty_event_remote_hold{});
+        rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 3));
+        app.send_facility(fty_event_remote_retrieve{});
+        app.send(sig_event_channels{.media = media_of("G711A", proposal)});
+        app.received();
+        rig.respond("INVITE", 200, offering(lib_string("m=audio 6000 RTP/AVP 8;a=%s", still), 4));
+        EXPECT_FALSE(str::contains(app.received(), "FTY_RETRIEVE_NOTIFY"));
+    }
 }
 
 TEST(sip_media, the_peers_offer_comes_before_an_unsent_one) {
@@ -485,6 +520,76 @@ TEST(sip_media, a_missing_answer_fails_the_reinvite_but_not_the_call) {
               "m=audio 4000 RTP/AVP 8 13;a=inactive");
 }
 
+// A phone may cancel its pending re-INVITE in order to hold the call at once.
+TEST(sip_media, a_cancelled_reinvite_leaves_a_call_that_can_be_held) {
+    for (const bool by_peer : {true, false}) {
+        sip_gateway_rig rig;
+        app_call& app = rig.connect_incoming();
+        rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8", 2));
+        rig.request("CANCEL");
+        rig.request("ACK");
+        EXPECT_EQ(rig.sent(), "487 200");
+        if (by_peer)
+            rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8;a=inactive", 3));
+        else
+            app.send_facility(fty_event_remote_hold{});
+        ASSERT_EQ(rig.sent(), by_peer ? "200" : "INVITE");
+        EXPECT_EQ(lines_of(rig.messages.back().body(), {"m=", "a=inactive"}),
+                  "m=audio 4000 RTP/AVP 8 13;a=inactive");
+    }
+}
+
+// Only SDP text describes a codec that is unknown here. Without the text, the other leg would
+// refuse the audio of its phone.
+TEST(sip_media, an_unknown_codec_stays_after_a_refused_offer) {
+    const std::string opus = " RTP/AVP 111;a=rtpmap:111 opus/48000/2";
+    sip_gateway_rig rig;
+    app_call& app =
+        rig.dial({.cdpn = party_number::from_text("100"),
+                  .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000" + opus), proposal)});
+    rig.peer.join(rig.last("INVITE"));
+    rig.respond("INVITE", 200, offering("m=audio 6000" + opus));
+    app.send(sig_event_channels{
+        .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4002" + opus, 2), proposal)});
+    rig.respond("INVITE", 500);
+    const packet_list& told = app.last<sig_event_channels>().media.faststart;
+    ASSERT_EQ(std::ranges::distance(told), 1);
+    EXPECT_EQ(lines_of(told.begin()->str()), "m=audio 6000 RTP/AVP 111");
+}
+
+// The two phones would otherwise speak in different codecs after the hold.
+TEST(sip_media, a_hold_offers_the_unknown_codec_in_use) {
+    const std::string opus = ";a=rtpmap:111 opus/48000/2";
+    sip_gateway_rig rig;
+    app_call& app = rig.dial(
+        {.cdpn = party_number::from_text("100"),
+         .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 111 8" + opus), proposal)});
+    rig.peer.join(rig.last("INVITE"));
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 111" + opus));
+    app.send_facility(fty_event_hold_notify{});
+    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=sendonly"}),
+              "m=audio 4000 RTP/AVP 111 8;a=sendonly");
+}
+
+// Phones repeat all formats of a refused line, such as comfort noise. Left alone in the record,
+// they would later become a line of their own.
+TEST(sip_media, a_refused_audio_stream_is_left_out_as_a_whole) {
+    sip_gateway_rig rig;
+    const std::string srtp = "m=audio 4000 RTP/SAVP 8 13;" + crypto_line;
+    app_call& app = rig.dial(
+        {.cdpn = party_number::from_text("100"),
+         .media = sdp_media(sdp_at("10.0.0.8", srtp + ";m=audio 4002 RTP/AVP 8 13"), proposal)});
+    rig.peer.join(rig.last("INVITE"));
+    rig.respond("INVITE", 200, offering("m=audio 0 RTP/SAVP 8 13;m=audio 6002 RTP/AVP 8"));
+    EXPECT_EQ(media_text(app.last<sig_event_conn>().media), "SELECT G711A");
+
+    // The other leg gets the same answer when it repeats its offer.
+    channels same = channels::decode(
+        sdp_media(sdp_at("10.0.0.8", srtp + ";m=audio 4002 RTP/AVP 8 13"), proposal).channels);
+    app.send(sig_event_channels{.media = {.channels = same.encode(), .command = proposal}});
+    EXPECT_EQ(media_text(app.last<sig_event_channels>().media), "SELECT G711A");
+}
+
 // The phone on the other leg has a new key in each description.
 TEST(sip_media, an_answer_replaces_an_older_offer_that_waits) {
     sip_gateway_rig rig;
@@ -587,7 +692,7 @@ TEST(sip_media, a_transfer_does_not_wait_for_an_answer_missing_in_the_ack) {
     EXPECT_EQ(rig.sent(), "INVITE");
     app.send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("300")});
     EXPECT_EQ(rig.sent(), "ACK REFER");
-    EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 6100 RTP/AVP 0 13");
+    EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 4000 RTP/AVP 0 13");
 }
 
 TEST(sip_media, an_ack_without_the_awaited_answer_keeps_the_audio_open) {
@@ -599,7 +704,8 @@ TEST(sip_media, an_ack_without_the_awaited_answer_keeps_the_audio_open) {
         rig.connect_outgoing().send(sig_event_channels{.media = media_of("", request)});
         rig.respond("INVITE", 200, offering(first, 2));
         rig.pass(6 * ticks_per_second);
-        EXPECT_TRUE(lines_of(rig.last("ACK").body()).ends_with(";" + audio + " 13")) << first;
+        EXPECT_TRUE(lines_of(rig.last("ACK").body()).ends_with(";m=audio 4000 RTP/AVP 8 13"))
+            << first;
     }
 }
 

@@ -412,6 +412,16 @@ TEST(sip_outgoing, an_offer_in_a_response_is_answered_in_its_acknowledgement) {
     }
 }
 
+TEST(sip_outgoing, the_offer_of_the_answer_replaces_that_of_an_announcement) {
+    outgoing_rig rig;
+    app_call& app = rig.call_out("100", app_media(channels_command::request));
+    rig.respond("INVITE", 183, {"", sdp_of_peer(1, "", 6002)});
+    rig.respond("INVITE", 200, {"", sdp_of_peer(2, "", 6004)});
+    EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6004);
+    app.send(sig_event_channels{.media = app_media(channels_command::select)});
+    EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4000"));
+}
+
 // The other leg may make an offer at the same time as the peer. The call layer later sends an
 // answer, too.
 TEST(sip_outgoing, crossing_offers_answer_each_other) {
@@ -602,6 +612,12 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_media_unchanged) {
         t38.coder = coder::t38udp;
         record.insert_coder(0, t38);
     });
+    const call_media fax_with_closed_audio = changed_offer([](channels& record) {
+        coder_entry t38 = record.coders.front();
+        t38.coder = coder::t38udp;
+        record.coders.front().port = 0;
+        record.insert_coder(0, t38);
+    });
     const call_media fax_alone =
         changed_offer([](channels& record) { record.coders.front().coder = coder::t38udp; });
     const call_media with_and_without_srtp = changed_offer([](channels& record) {
@@ -619,7 +635,7 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_media_unchanged) {
         {protected_offer(), 488, true},    {fax, 488, true},
         {protected_offer(), 500, false},   {protected_offer(), 491, false, sip_protocol::tcp},
         {protected_offer(), 0, false},     {fax_alone, 0, false},
-        {with_and_without_srtp, 0, false},
+        {with_and_without_srtp, 0, false}, {fax_with_closed_audio, 488, false},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(&each - cases);
@@ -642,6 +658,41 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_media_unchanged) {
                   "G711A 10.0.0.9:6000");
         EXPECT_FALSE(entry_is_srtp(audio));
     }
+}
+
+// The call layer makes a new offer when it retrieves the peer. Another phone may wait for the
+// answer.
+TEST(sip_outgoing, a_refused_retrieval_leaves_the_peers_address_as_it_was) {
+    outgoing_rig rig;
+    app_call& app = rig.connect_outgoing();
+    app.send_facility(fty_event_remote_hold{});
+    rig.respond("INVITE", 200);
+    app.send_facility(fty_event_remote_retrieve{});
+    app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    app.received();
+    rig.respond("INVITE", 500);
+    EXPECT_EQ(app.received_until_release(),
+              "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT) SIG_CHANNELS");
+    const channels told = channels::decode(app.last<sig_event_channels>().media.channels);
+    EXPECT_EQ(lib_string("%a:%u", told.coders.front().addr, told.coders.front().port),
+              "10.0.0.9:6000");
+}
+
+// The peer has accepted the offer, but its answer arrives only after we have given up.
+TEST(sip_outgoing, an_overdue_answer_with_a_new_address_reaches_the_call_layer) {
+    outgoing_rig rig;
+    app_call& app = rig.connect_outgoing();
+    app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    rig.respond("INVITE", 100);
+    rig.pass(3 * ticks_per_second);
+    app.received();
+    for (const char* told : {"SIG_CHANNELS", ""}) { // the peer retransmits the answer
+        rig.respond("INVITE", 200, {"", sdp_at("10.0.0.9", "m=audio 6100 RTP/AVP 8", 2)});
+        EXPECT_EQ(app.received_until_release(), told);
+    }
+    const channels peer = channels::decode(app.last<sig_event_channels>().media.channels);
+    EXPECT_EQ(peer.coders.front().port, 6100);
+    EXPECT_EQ(rig.sent(), "INVITE ACK ACK");
 }
 
 TEST(sip_outgoing, newer_media_replace_a_refused_offer) {

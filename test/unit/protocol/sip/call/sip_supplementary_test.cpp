@@ -1,5 +1,6 @@
 // Supplementary services within a call: the peer's INFO and REFER, and facilities from the call
 // layer.
+#include "common/voip/channel_event.h"
 #include "common/voip/ph_event.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
@@ -134,6 +135,17 @@ TEST(sip_transfer, a_failed_transfer_can_be_played_again) {
         rig.receive(digit); // the INFO is retransmitted, too
         EXPECT_EQ(rig.app.channel.received(), "");
     }
+}
+
+TEST(sip_transfer, a_held_party_is_heard_again_after_a_failed_transfer) {
+    talking_rig rig;
+    rig.request("INVITE", {.body = sdp_of_peer(2, "a=inactive\r\n")});
+    rig.request("ACK");
+    rig.refer("<sip:300@a>");
+    rig.app.send_facility(fty_event_ct_initiate_result{.error = 1});
+    rig.app.received();
+    rig.request("INVITE", {.body = sdp_of_peer(3)});
+    EXPECT_EQ(rig.app.received(), "SIG_CHANNELS");
 }
 
 TEST(sip_transfer, the_identity_of_a_call_never_equals_that_of_a_record) {
@@ -358,6 +370,20 @@ TEST(sip_facility, a_hold_ends_even_without_a_new_offer_from_the_call_layer) {
     EXPECT_TRUE(offer.ends_with("a=sendrecv\r\n")) << offer;
 }
 
+// The party that held the peer has transferred it, and the new party hasn't answered yet.
+TEST(sip_facility, without_another_party_the_retrieval_waits_for_an_offer) {
+    talking_rig rig;
+    rig.app.send_facility(fty_event_remote_hold{});
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
+    rig.app.send_facility(fty_event_remote_retrieve{});
+    rig.app.send(sig_event_channels{.media = {.command = channels_command::close}});
+    rig.pass(7 * ticks_per_second);
+    EXPECT_EQ(rig.sent(), "INVITE ACK");
+    rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    EXPECT_EQ(rig.sent(), "INVITE");
+    EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
+}
+
 TEST(sip_facility, a_call_that_ends_during_its_retrieval_is_not_retrieved) {
     talking_rig rig;
     rig.app.send_facility(fty_event_remote_hold{});
@@ -430,6 +456,71 @@ TEST(sip_facility, both_sides_hold_and_each_ends_its_own_hold) {
                                          : "recvonly recvonly recvonly sendrecv ");
         EXPECT_EQ(rig.app.received(),
                   "SIG_FACILITY(FTY_HOLD_NOTIFY) SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
+    }
+}
+
+// Otherwise the peer would expect media from a party that has closed them.
+TEST(sip_facility, the_call_layer_still_holds_after_the_peer_has_retrieved) {
+    const std::pair<event, const char*> holds[] = {{fty_event_remote_hold{}, "inactive"},
+                                                   {fty_event_hold_notify{}, "sendonly"}};
+    for (const auto& [hold, answer] : holds) {
+        SCOPED_TRACE(answer);
+        talking_rig rig;
+        rig.request("INVITE", {.body = sdp_of_peer(2, "a=inactive\r\n")});
+        rig.request("ACK");
+        rig.app.send_facility(hold.clone());
+        rig.respond("INVITE", 200, {.body = sdp_of_peer(3, "a=inactive\r\n")});
+        rig.request("INVITE", {.body = sdp_of_peer(4)});
+        EXPECT_EQ(direction_of(rig.last("200")), answer);
+    }
+}
+
+// A phone that is on hold offers to receive only, even if it ends its own hold.
+TEST(sip_facility, a_held_peer_retrieves_with_recvonly) {
+    const auto retrieve = [](talking_rig& rig) {
+        rig.app.received();
+        rig.request("INVITE", {.body = sdp_of_peer(9, "a=recvonly\r\n")});
+        EXPECT_EQ(direction_of(rig.last("200")), "sendonly");
+        rig.sent();
+        rig.request("ACK");
+    };
+    {
+        SCOPED_TRACE("the call layer still holds");
+        talking_rig rig;
+        rig.request("INVITE", {.body = sdp_of_peer(2, "a=sendonly\r\n")});
+        rig.request("ACK");
+        rig.app.send_facility(fty_event_hold_notify{});
+        rig.respond("INVITE", 200, {.body = sdp_of_peer(3, "a=sendonly\r\n")});
+        retrieve(rig);
+        EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
+        EXPECT_EQ(rig.sent(), "");
+    }
+    {
+        SCOPED_TRACE("the call layer has retrieved");
+        talking_rig rig;
+        rig.app.send_facility(fty_event_hold_notify{});
+        rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=recvonly\r\n")});
+        rig.request("INVITE", {.body = sdp_of_peer(3, "a=inactive\r\n")});
+        rig.request("ACK");
+        rig.app.send_facility(fty_event_retrieve_notify{});
+        rig.respond("INVITE", 200, {.body = sdp_of_peer(4, "a=inactive\r\n")});
+        retrieve(rig);
+        EXPECT_EQ(rig.sent(), "INVITE");
+        EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
+    }
+}
+
+TEST(sip_facility, a_held_call_does_not_end_without_media) {
+    for (const char* hold : {"", "a=sendonly\r\n", "a=inactive\r\n"}) {
+        SCOPED_TRACE(hold);
+        talking_rig rig;
+        if (*hold) {
+            rig.request("INVITE", {.body = sdp_of_peer(2, hold)});
+            rig.request("ACK");
+        }
+        rig.sent();
+        rig.app.channel.send(channel_event_media_config_failed{});
+        EXPECT_EQ(rig.sent(), *hold ? "" : "BYE");
     }
 }
 
