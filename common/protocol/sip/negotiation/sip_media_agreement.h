@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/protocol/sip/negotiation/sip_call_media.h"
-#include "common/protocol/sip/negotiation/sip_coder_selection.h"
+#include "common/protocol/sip/description/sip_coder_selection.h"
 
 #include <utility>
 
