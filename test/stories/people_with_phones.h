@@ -59,6 +59,10 @@ protected:
 
     // ---- Displays and audio
 
+    // Some phones lose the call if they hold a party that holds them by notice.
+    virtual bool is_held_by_notice(a_talk& held, const phone_user& who) const {
+        return held.peer_of(who).who->holds_by_notice;
+    }
     virtual bool may_hear_on_hold(const a_talk::side& side, const a_talk::side& /* other */,
                                   const std::string& sound) const {
         return sound.empty() || (sound == std::string(1, music) && !side.who->is_room);
@@ -141,6 +145,9 @@ protected:
         if (is_held || (active && !active->answered)) {
             if (one_in(4))
                 hangs_up(who, *active);
+            else if (is_held && who.is_person() && !who.holds_by_notice &&
+                     !is_held_by_notice(*active, who))
+                holds(who, *active);
         } else if (active && held) {
             if (one_in(2))
                 return joins(who, *held, *active);

@@ -12,6 +12,10 @@ namespace tarv_os {
 struct phone_abilities {
     std::vector<sdp_stream> streams;
     bool always_new_key = false; // a new SRTP key in each SDP, not one key per call
+    // How the phone answers a hold: as RFC 3264 says, without wanting to hear music, or as if it
+    // weren't held.
+    enum class when_held : uint8_t { listens, is_silent, takes_no_notice } held = {};
+    bool offers_less_when_held = false; // doesn't offer to send while the peer holds the call
 
     bool has_audio(bool secure) const {
         return std::ranges::any_of(streams, [&](const sdp_stream& each) {
@@ -43,9 +47,13 @@ public:
 
     std::string offer() {
         reopen_audio();
+        const bool sends = wants.sends && !(is_held_ && phone_.offers_less_when_held);
+        return describe({sends, wants.receives});
+    }
+    std::string offer_all() { // the offer that follows an offerless INVITE
+        reopen_audio();
         return describe(wants);
     }
-    std::string offer_all() { return offer(); } // the offer that follows an offerless INVITE
     std::string answer(const sdp_description& offer) {
         check_offer(offer);
         const sdp_stream* const chosen = phone_.choose(offer);
@@ -57,8 +65,11 @@ public:
             streams_.push_back({each.kind, taken ? profile(each) + " 8" : each.formats, taken});
         }
         theirs_ = offer;
-        agreed_ = wants.with(chosen->direction);
-        return describe(agreed_);
+        const media_direction peer_wants = chosen->direction;
+        if (peer_wants.receives || wants == media_direction{}) // else the phone holds the call
+            is_held_ = !peer_wants.receives;
+        agreed_ = wants.with(peer_wants);
+        return describe(answer_to(peer_wants));
     }
     void take_answer(const sdp_description& answer) {
         const std::string both = described_ + "answered by\n" + answer.text;
@@ -81,6 +92,7 @@ public:
         if (audio.is_secure() && audio.key.empty())
             wrong("SIP: SRTP without a key", both);
         agreed_ = wants.with(audio.direction);
+        is_held_ &= !audio.direction.receives;
     }
 
     // These functions return the address where the phone sends its audio, such as
@@ -106,6 +118,12 @@ private:
                                    streams_.begin());
     }
     const sdp_stream& peer_audio() const { return theirs_.streams[audio()]; }
+    media_direction answer_to(media_direction peer_wants) const {
+        using enum phone_abilities::when_held;
+        if (peer_wants == media_direction{} || phone_.held == listens)
+            return agreed_;
+        return phone_.held == is_silent ? media_direction{false, false} : wants;
+    }
     unsigned port_of(size_t stream) const { return port_ + 2 * static_cast<unsigned>(stream); }
 
     bool offers_audio(bool secure) const {
@@ -163,6 +181,7 @@ private:
     unsigned port_;                   // port of the first stream
     std::vector<sdp_stream> streams_; // our streams, as in our last SDP
     media_direction agreed_ = {};
+    bool is_held_ = false; // by the peer
     sdp_description theirs_;
     std::string described_; // our last SDP
     std::string key_;

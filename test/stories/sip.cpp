@@ -22,7 +22,7 @@ class sip : public story {
 public:
     using a_talk = talk<sip_user, sip_phone::call*>;
 
-    explicit sip(unsigned seed) : story(seed) {
+    explicit sip(unsigned seed) : story(seed), habits_(seed + 1) {
         rig_.kernel.unique_id_step = 1;
         box_.pbx().interfaces().add(provider_in(*module_));
         pbx_admin_client(box_).command("<add><admin pwd='master'/></add>");
@@ -85,9 +85,18 @@ private:
         const bool new_keys = one_in(2);
         tell(lib_string("%s's phone has%s%s, and answers new media after %i ticks", who.name, kinds,
                         new_keys ? " with new keys each time" : "", slowness));
+        using enum phone_abilities::when_held;
+        const auto held = habits_.pick({listens, listens, is_silent, takes_no_notice});
+        const bool offers_less = habits_.one_in(3);
+        tell(lib_string("  when held, it %s%s",
+                        held == listens     ? "listens"
+                        : held == is_silent ? "is silent"
+                                            : "takes no notice",
+                        offers_less ? ", and doesn't offer to send" : ""));
         const auto host = static_cast<uint8_t>(60 + (&who - people_.data()));
-        who.phone = std::make_unique<sip_phone>(rig_.net, who.name, host, rig_.b.addr,
-                                                phone_abilities{streams, new_keys}, slowness);
+        who.phone = std::make_unique<sip_phone>(
+            rig_.net, who.name, host, rig_.b.addr,
+            phone_abilities{streams, new_keys, held, offers_less}, slowness);
         who.phone->enroll();
     }
     void loses_messages() {
@@ -274,7 +283,7 @@ private:
     started_pbx box_{"PBX0", "/mode master /gk-id pbx.example", "", "B"};
     std::array<sip_user, 3> people_{{{"anna", "10"}, {"bob", "20"}, {"carl", "30"}}};
     talks<sip_user, sip_phone::call*> talks_;
-    chance network_{1};
+    chance network_{1}, habits_;
 };
 
 const plays<sip> known("sip", {.stories = 400, .steps = 40});

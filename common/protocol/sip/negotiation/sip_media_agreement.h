@@ -1,8 +1,8 @@
 // Selects the codecs that offer and answer have in common, and starts the media.
 #pragma once
 
-#include "common/protocol/sip/negotiation/sip_call_media.h"
 #include "common/protocol/sip/description/sip_coder_selection.h"
+#include "common/protocol/sip/negotiation/sip_call_media.h"
 
 #include <utility>
 
