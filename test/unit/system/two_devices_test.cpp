@@ -66,7 +66,7 @@ TEST(two_devices, both_parties_hold_and_retrieve) {
         two_devices rig(ip_version::ip4);
         desk_phone anna = rig.add_phone(rig.first, stack(0), "anna", "hers"),
                    bob = rig.add_phone(rig.second, stack(1), "bob", "his");
-        run_for(10 * ticks_per_second);
+        const std::string before = rig.alive();
         desk_phone::conversation &out = anna.dial("20"), &in = bob.answer();
         for (const bool caller : {caller_holds, !caller_holds}) {
             run_for(2 * ticks_per_second);
@@ -79,6 +79,10 @@ TEST(two_devices, both_parties_hold_and_retrieve) {
         }
         run_for(2 * ticks_per_second);
         EXPECT_TRUE(desk_phone::talk(out, in));
+        anna.hang_up(out);
+        run_for(ticks_per_second);
+        EXPECT_TRUE(out.over && in.over);
+        EXPECT_EQ(rig.alive(), before);
     }
 }
 
