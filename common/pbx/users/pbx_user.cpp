@@ -153,12 +153,12 @@ void pbx_user::apply(user_record next, source from) {
     if (record_.groups != before.groups || record_.loc != before.loc)
         peers().update_group_peers();
     pbx_.wakeups().update(*this);
-    parts_->locations.update();
     if (from == source::directory)
         pbx_.registrations().verify(*this);
 
     watchers().update(before);
     presence().changed();
+    parts_->locations.update();
     profiles().notify_differences(before.profiles);
     user_record but_for_presence = before;
     but_for_presence.presence = record_.presence;
