@@ -109,7 +109,9 @@ void credentials::write_entry(const block& password) const {
 }
 
 bool credentials::set_password(std::string_view password) {
-    if (database_.directory.connected() && !database_.directory.loaded())
+    // A new key would make the stored passwords of all users unreadable.
+    if (!key_ && !stored_ && database_.directory.connected() &&
+        !database_.directory.has_read_secrets())
         return false;
     const block wanted = password_block<block>(password);
     if (key_) {

@@ -34,8 +34,8 @@ public:
     void follow(const ldap_entry& admin);
 
     // Sets the password, of which only 15 characters count. If the directory already has secrets,
-    // they are decrypted with the password; if not, the password is stored there. Returns false
-    // until the directory entry has been read.
+    // they are decrypted with the password; if not, the password is stored there. Returns false if
+    // the directory hasn't answered yet whether it has secrets.
     bool set_password(std::string_view password);
 
     void on_variable(const vars_notify& e);

@@ -120,7 +120,7 @@ void directory_link::on_search_result(ldap_event_search_result& e, serial*) {
     if (e.context == all_entries)
         on_page(e);
     else if (e.context == admin_entry)
-        read_entry(database_.system_name.value(), system_entry);
+        has_read_secrets_ = true, read_entry(database_.system_name.value(), system_entry);
     else if (e.context == system_entry)
         read_page();
     else

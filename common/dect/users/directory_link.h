@@ -26,7 +26,8 @@ public:
 
     void connect();
     bool connected() const { return writer_.get(); }
-    bool loaded() const { return loaded_; }     // all entries have been read once
+    bool has_read_secrets() const { return has_read_secrets_; } // from the entry "_ADMIN_"
+    bool loaded() const { return loaded_; }                     // all entries have been read once
     bool has_more() const { return has_more_; } // part of a large directory is still unread
 
     void set_page_size(uint32_t entries) { page_size_ = entries; }
@@ -70,6 +71,7 @@ private:
     std::string cookie_;
     callback_timer next_page_;
     bool has_more_ = false;
+    bool has_read_secrets_ = false;
     bool loaded_ = false;
     std::map<context_t, request> requests_;
     context_t last_context_;

@@ -63,6 +63,22 @@ TEST(dectusers, reads_a_large_directory_page_by_page) {
     EXPECT_EQ(rig.master.news(), "add(000010000004) loaded settings");
 }
 
+TEST(dectusers, accepts_a_password_before_all_users_are_read) {
+    dect_users_rig rig("0", false);
+    rig.users().context().directory.set_page_size(1);
+    for (const char* number : {"10", "20"})
+        rig.put_dect_user(number, number, "");
+    credentials& secrets = rig.users().context().secrets;
+    rig.users().set_roles({.master = true});
+    rig.users().connect();
+    EXPECT_FALSE(secrets.set_password("early")); // the directory may have a password
+    run_for(1);
+    EXPECT_FALSE(rig.users().loaded());
+    EXPECT_TRUE(secrets.set_password("secret"));
+    run_for(1);
+    EXPECT_EQ(rig.pbx().secrets().password(), "secret");
+}
+
 TEST(dectusers, keeps_one_handset_per_user) {
     dect_users_rig rig;
     rig.put_user(
