@@ -154,19 +154,26 @@ void handset_table::drop(dectendpoint& handset) {
 
 // ---- Changes from the directory
 
-// Keeps the handset for a while: the entry of its new user may come later.
 void handset_table::release_handset(dectuser& user) {
-    constexpr uint32_t patience = 2250;
-    dectendpoint* const leaving = user.handset.get();
-    if (!leaving || leaving->ipei.empty())
-        return user.handset.reset();
-    unassign(*leaving, "");
-    leaving->start_removal(patience);
+    if (user.handset && !user.handset->ipei.empty())
+        unassign(*user.handset, "");
+    else
+        user.handset.reset();
 }
 
+// Keeps the handset that the user had for a while: the entry of its new user may come later.
 void handset_table::replace(dectuser& user, std::unique_ptr<dectendpoint> read, uint16_t changes) {
+    constexpr uint32_t patience = 2250;
     if (released_.contains({read->ipei, user.guid}))
         return; // the directory hasn't stored yet that the user has lost this handset
+    const std::string before = user.handset ? user.handset->ipei : "";
+    const bool loses_handset = before != read->ipei;
+    give(user, std::move(read), changes);
+    if (dectendpoint* const leaving = loses_handset ? find(before) : nullptr)
+        leaving->start_removal(patience);
+}
+
+void handset_table::give(dectuser& user, std::unique_ptr<dectendpoint> read, uint16_t changes) {
     read->assign_to(user);
     const auto known = handsets_.find(read->ipei);
     if (known == handsets_.end()) {

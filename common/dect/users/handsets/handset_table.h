@@ -72,6 +72,7 @@ private:
     void unassign(dectendpoint& handset, std::string_view code);
     directory_link::ended remember_release(const dectendpoint& handset);
     void release_handset(dectuser& user);
+    void give(dectuser& user, std::unique_ptr<dectendpoint> read, uint16_t changes);
     void drop(dectendpoint& handset);
     dectendpoint& add(std::unique_ptr<dectendpoint> anonymous);
 
