@@ -128,8 +128,8 @@ void dectmaster_sys_call::endpoint_changed(dectmaster_ep* replacement) {
 void dectmaster_sys_call::login_failed() {
     if (phase_ == phase::cleared)
         return;
-    clear(tone::refused);
     master_.users.handsets().unassign_handset(ipei_);
+    clear(tone::refused);
 }
 
 // A handset without a user can only log in a hot-desk user.
