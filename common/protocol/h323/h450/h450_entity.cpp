@@ -2,6 +2,8 @@
 
 #include "common/lib/asn1/per.h"
 #include "common/protocol/h323/h450/h450_operation.h"
+#include "common/voip/fty/fty_hold.h"
+#include "common/voip/fty/fty_transfer.h"
 
 namespace tarv_os {
 
@@ -11,13 +13,32 @@ using h450_outcome = h450::fields::outcome;
 static constexpr const auto& ros_apdus = h4501.serviceApdu.rosApdus;
 static constexpr const h450::ROS& ros = ros_apdus.item;
 
-int32_t h450_kind_of(const packet& apdu) {
+static std::vector<int> invoked_operations(const packet& apdu) {
     auto context = asn1_context_per::for_message(apdu.length());
     context.decode(h4501, apdu);
-    bool own = false;
+    std::vector<int> codes;
     ros_apdus.for_each(context,
-                       [&](int) { own |= ros.invoke.opcode.get(context).value_or(0) < 0; });
+                       [&](int) { codes.push_back(ros.invoke.opcode.get(context).value_or(0)); });
+    return codes;
+}
+
+int32_t h450_kind_of(const packet& apdu) {
+    const bool own =
+        std::ranges::any_of(invoked_operations(apdu), [](int code) { return code < 0; });
     return own ? h450_vendor_key : h450_standard_key;
+}
+
+std::optional<bool> h450_hold_by(const packet& apdu) {
+    for (const int code : invoked_operations(apdu)) {
+        const h450::operation* row = h450::find_operation(code);
+        const event_type* invoked = row ? row->invoke.stands_for : nullptr;
+        if (invoked == &fty_event_hold_notify::type || invoked == &fty_event_remote_hold::type)
+            return true;
+        if (invoked == &fty_event_retrieve_notify::type ||
+            invoked == &fty_event_remote_retrieve::type || invoked == &fty_event_ct_complete::type)
+            return false; // the new party of a transfer doesn't hold the call
+    }
+    return {};
 }
 
 h450_entity::h450_entity(serial& user, context_t context, uint16_t level, const char* name,

@@ -1,4 +1,5 @@
 // The H.323 channel in the whole module: with real RTP channels, and connected to SIP channels.
+#include "common/protocol/h323/h450/h450_entity.h"
 #include "test/unit/protocol/h323/channel/channel_rig.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 #include "test/unit/rig/device_certificate.h"
@@ -69,6 +70,37 @@ TEST(h323_media, audio_passes_between_real_rtp_channels_also_after_a_pause) {
             talk('V', options == efc_call ? security : "");
             hang_up(rig, caller, callee);
         }
+}
+
+TEST(h323_media, a_held_call_does_not_end_without_media) {
+    const struct {
+        event first, then;
+        bool ends;
+    } cases[] = {{{}, {}, true},
+                 {fty_event_hold_notify{}, {}, false},
+                 {fty_event_remote_hold{}, {}, false},
+                 {fty_event_hold_notify{}, fty_event_retrieve_notify{}, true},
+                 {fty_event_remote_hold{}, fty_event_remote_retrieve{}, true},
+                 {fty_event_remote_hold{}, fty_event_ct_complete{}, true}};
+    for (const auto& [first, then, ends] : cases) {
+        h323_rig rig;
+        const remembering_rtp::in_use rtp;
+        h323_line& to = rig.b.add_line({.port = 1720, .options = voip_option::send_facilities});
+        h323_line& from = rig.a.add_line({.addr = rig.b.addr, .port = 1720});
+        app_call& caller =
+            from.dial({.media = {channel_rig::own_media(), channels_command::proposal, -1}});
+        app_call& callee = to.accept();
+        callee.send(
+            sig_event_conn{.media = {channel_rig::own_media(), channels_command::select, -1}});
+        h450_entity services(callee, 0, 0, "H450", false);
+        for (const event* facility : {&first, &then})
+            if (*facility)
+                callee.send(sig_event_facility{.facilities = {{services.encode(*facility)}}});
+        caller.received();
+        caller.channel.send(channel_event_media_config_failed{});
+        EXPECT_EQ(str::contains(caller.received_until_release(), "SIG_REL"), ends)
+            << first.number() << " " << then.number();
+    }
 }
 
 // A SIP phone played by the test, and an H.323 phone, connected by the device `rig.a`.
