@@ -19,20 +19,20 @@ public:
     bool have_number_of(const user_record& record) const;
     bool have_name(std::string_view name) const {
         const pbx_user* holder = pbx_.users().find_user_by_h323(name);
-        return !name.empty() && (holder ? is_other(*holder) : pending().have_name(name, own_cn_));
+        return !name.empty() && (holder ? is_other(*holder) : pending().assign_name(name, own_cn_));
     }
     bool have_device(std::string_view hw) const {
         const pbx_user* holder = pbx_.users().find_user_by_device(hw);
-        return !hw.empty() && (holder ? is_other(*holder) : pending().have_device(hw, own_cn_));
+        return !hw.empty() && (holder ? is_other(*holder) : pending().assign_device(hw, own_cn_));
     }
     bool have_email(std::string_view address) const {
         const pbx_user* holder = pbx_.users().find_user_by_email(address);
-        return holder ? is_other(*holder) : pending().have_email(address, own_cn_);
+        return holder ? is_other(*holder) : pending().assign_email(address, own_cn_);
     }
 
 private:
     bool is_other(const pbx_user& holder) const { return holder.cn() != own_cn_; }
-    const pending_ids& pending() const { return pbx_.store().pending(); }
+    const pending_changes& pending() const { return pbx_.store().pending(); }
 
     pbx_api& pbx_;
     const std::string& own_cn_;
@@ -49,7 +49,7 @@ bool other_objects::have_number_of(const user_record& record) const {
     if (digits_of(record).empty())
         return false;
     const pbx_user* holder = holder_of_number(pbx_, record);
-    return holder ? is_other(*holder) : pending().have_number_of(record, own_cn_);
+    return holder ? is_other(*holder) : pending().assign_number_of(record, own_cn_);
 }
 
 } // namespace
@@ -104,7 +104,8 @@ void keep_ids_of_holders(pbx_api& pbx, const user_record& newcomer) {
     for (pbx_user* holder : holders)
         if (holder && holder->cn() != newcomer.cn && holder->record().gives_way &&
             holder->identity().fault().empty())
-            holder->rewrite([](user_record& record) { record.gives_way = false; });
+            holder->rewrite(
+                [](user_record& record) { return std::exchange(record.gives_way, false); });
 }
 
 } // namespace tarv_os

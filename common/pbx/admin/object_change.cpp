@@ -89,12 +89,10 @@ const char* modification::prepare(const admin_rights& rights) {
     if (const char* error = find_object())
         return error;
     const pbx_user* in_force = before_ ? pbx_.users().find_user_by_guid(before_->guid) : nullptr;
-    if (before_ && pbx_.store().is_being_deleted(in_force ? in_force->cn() : before_->cn))
+    if (before_ && pbx_.store().pending().is_being_deleted(in_force ? in_force->cn() : before_->cn))
         return found_by_ == found_by::cn ? invalid_cn : invalid_guid;
     if (before_)
-        record_ = *before_;
-    if (in_force)
-        in_force->complete(record_);
+        record_ = in_force ? in_force->next_record() : *before_;
     update_.apply_to(record_, inherited_settings(record_, finder_of(pbx_.templates())));
     // Keep the new name of an object that was found by its old one while a rename is pending.
     if (before_ && found_by_ == found_by::cn)

@@ -245,7 +245,10 @@ packet pbx_client_session::change_password(const pbx_client_request& request) {
         const auto stored = pbx().secrets().encipher(password);
         if (!stored)
             return packet("<error/>");
-        user_->rewrite([&](user_record& record) { record.password = stored; });
+        user_->rewrite([&](user_record& record) {
+            record.password = stored;
+            return true;
+        });
     }
     return replies_.make("ok");
 }

@@ -29,7 +29,7 @@ void set_request_context(event& request, context_t context) {
 } // namespace
 
 user_store::user_store(pbx_api& pbx, std::function<void()> state_changed)
-    : pbx_receiver(pbx), pbx_(pbx), state_changed_(std::move(state_changed)), pending_ids_(pbx) {}
+    : pbx_receiver(pbx), pbx_(pbx), state_changed_(std::move(state_changed)), pending_(pbx) {}
 
 user_store::~user_store() {
     drop_connection();
@@ -76,8 +76,8 @@ void user_store::on_disconnected(ldap_event_disconnected&) {
     drop_connection();
     closing_ = false;
     notifications_ = first_search_ = 0;
-    while (!pending_writes_.empty()) {
-        auto& [context, write] = *pending_writes_.begin();
+    while (!requests_.empty()) {
+        auto& [context, write] = *requests_.begin();
         if (const auto answered = std::exchange(write.answered, {}))
             answered(ldap_result::unavailable);
         finish(context, nullptr);
@@ -104,7 +104,7 @@ static bool may_come_first(const ldap_entry& entry) {
 }
 
 void user_store::on_search_result(ldap_event_search_result& e) {
-    if (pending_writes_.contains(e.context))
+    if (requests_.contains(e.context))
         return finish(e.context, &e);
     if (!e.context || (e.context != notifications_ && e.context != first_search_) || closing_)
         return;
@@ -121,27 +121,15 @@ pbx_user* user_store::find_user(const guid& id, std::string_view cn) const {
     return user ? user : pbx_.users().find_user_by_cn(cn);
 }
 
-// Key of the user's entry in busy_: its present name, even while a rename is pending.
-std::string user_store::key_of(const guid& id, std::string_view cn) const {
+// The name by which `pending_` knows the entry.
+std::string user_store::entry_of(const guid& id, std::string_view cn) const {
     const pbx_user* user = find_user(id, cn);
     return user ? user->cn() : std::string(cn);
 }
 
-// What the directory reports holds at once, even while writes are under way: they may never be
-// answered. Only a version that the PBX itself has replaced since is ignored: it would undo the
-// newer change.
 void user_store::handle_report(const ldap_entry& entry) {
-    const std::string key = key_of(guid_of_entry(entry), entry.value("cn"));
-    if (const auto busy = busy_.find(key); busy != busy_.end()) {
-        const user_record reported = user_record::read(entry);
-        std::deque<user_record>& versions = busy->second.versions;
-        versions.erase(versions.begin(), std::ranges::find(versions, reported));
-        if (!versions.empty() && versions.back() != reported)
-            return;
-        busy->second.deleting = false;
-        pending_ids_.assign(key, nullptr);
-    }
-    apply(entry);
+    if (pending_.accept(entry_of(guid_of_entry(entry), entry.value("cn")), entry))
+        apply(entry);
 }
 
 void user_store::apply(const ldap_entry& entry) {
@@ -181,53 +169,40 @@ void user_store::remove(const guid& id, std::string_view cn) {
 // ---- Writing
 
 const user_record& user_store::latest(const pbx_user& user) const {
-    const auto busy = busy_.find(user.cn());
-    return busy != busy_.end() && !busy->second.versions.empty() ? busy->second.versions.back()
-                                                                 : user.record();
+    const user_record* written = pending_.latest(user.cn());
+    return written ? *written : user.record();
 }
 
 const user_record* user_store::latest(std::string_view cn) const {
-    if (const pbx_user* user = pbx_.users().find_user_by_cn(cn))
-        return &latest(*user);
-    const std::string* key = pending_ids_.entry_called(cn);
-    return key ? &busy_.at(*key).versions.back() : nullptr;
+    const pbx_user* user = pbx_.users().find_user_by_cn(cn);
+    return user ? &latest(*user) : pending_.latest_of_name(cn);
 }
 
-bool user_store::is_being_deleted(const std::string& cn) const {
-    const auto busy = busy_.find(cn);
-    return busy != busy_.end() && busy->second.deleting;
-}
-
-ldap_renewal user_store::merge_of(const directory_write& what, const std::string& key) const {
+ldap_renewal user_store::merge_of(const directory_write& what, const std::string& entry) const {
     if (what.admin)
         return tarv_os::merge_of(admin_, *what.admin);
     if (!what.user)
         return {};
-    return tarv_os::merge_of(is_being_deleted(key) ? nullptr : latest(key), *what.user);
+    return tarv_os::merge_of(pending_.is_being_deleted(entry) ? nullptr : latest(entry),
+                             *what.user);
 }
 
 bool user_store::write(directory_write what) {
     if (!connected())
         return false;
     const context_t context = ++last_context_;
-    const std::string key = key_of(what.user ? what.user->guid : guid(), what.cn);
+    const std::string entry = entry_of(what.user ? what.user->guid : guid(), what.cn);
     if (auto* replace = what.request.as<ldap_event_tarv_add_replace>())
-        replace->renewal = merge_of(what, key);
-    busy_entry& busy = busy_[key];
-    ++busy.writes;
-    busy.deleting = what.request.is<ldap_event_delete>();
-    if (what.user) {
-        busy.versions.push_back(std::move(*what.user));
-        pending_ids_.assign(key, &busy.versions.back());
-    } else if (busy.deleting) {
-        pending_ids_.assign(key, nullptr);
-    }
-    const bool always_read =
-        what.take_effect || (what.answered && !what.request.is<ldap_event_add>());
-    pending_writes_[context] = {key, what.cn, std::move(what.answered), std::move(what.applied),
-                                always_read};
+        replace->renewal = merge_of(what, entry);
     set_request_context<ldap_event_add, ldap_event_modify, ldap_event_delete,
                         ldap_event_tarv_add_replace>(what.request, context);
+    using kind = pending_changes::kind;
+    pending_.begin(entry, what.request.is<ldap_event_delete>() ? kind::deletion : kind::write,
+                   std::move(what.user));
+    const bool always_read =
+        what.take_effect || (what.answered && !what.request.is<ldap_event_add>());
+    requests_[context] = {entry, what.cn, std::move(what.answered), std::move(what.applied),
+                          always_read};
 
     const bool is_first = unsent_.empty();
     unsent_.push_back(std::move(what.request));
@@ -239,14 +214,15 @@ bool user_store::write(directory_write what) {
     return true;
 }
 
-void user_store::write_own(const user_record& before, const user_record& changed,
+void user_store::write_own(const pbx_user& user, user_record changed,
                            const std::function<void()>& take_effect) {
-    if (!connected() || is_being_deleted(key_of(changed.guid, changed.cn)))
+    // A change of an entry that is being deleted would create it again.
+    if (!connected() || user.is_reserved() || pending_.is_being_deleted(user.cn()))
         return take_effect();
     write({.request = ldap_event_tarv_add_replace{.dn = ldap_dn_of(changed.cn),
-                                                  .mods = changed.write(&before)},
+                                                  .mods = changed.write(&latest(user))},
            .cn = changed.cn,
-           .user = changed,
+           .user = std::move(changed),
            .take_effect = take_effect});
 }
 
@@ -269,23 +245,22 @@ void user_store::on_add_replace_result(ldap_event_tarv_add_replace_result& e) {
 }
 
 void user_store::on_delete_result(ldap_event_delete_result& e) {
-    const auto found = pending_writes_.find(e.context);
-    if (found == pending_writes_.end())
+    const auto found = requests_.find(e.context);
+    if (found == requests_.end())
         return;
-    pending_write& write = found->second;
+    request& write = found->second;
     write.ok = e.result == ldap_result::success;
-    busy_[write.key].deleting = false;
-    remove({}, write.key);
+    remove({}, write.entry);
     if (const auto answered = std::exchange(write.answered, {}))
         answered(e.result);
     finish(e.context, nullptr);
 }
 
 void user_store::on_written(context_t context, uint32_t result, order how) {
-    const auto found = pending_writes_.find(context);
-    if (found == pending_writes_.end())
+    const auto found = requests_.find(context);
+    if (found == requests_.end())
         return;
-    pending_write& write = found->second;
+    request& write = found->second;
     write.ok = result == ldap_result::success;
     const bool reads = write.ok || write.always_read;
     const auto answered = std::exchange(write.answered, {});
@@ -301,19 +276,16 @@ void user_store::on_written(context_t context, uint32_t result, order how) {
 
 // After a failed rename, the entry still has its old name.
 void user_store::read_again(context_t context) {
-    const pending_write& write = pending_writes_.at(context);
-    const std::string& cn = write.ok ? write.cn : write.key;
+    const request& write = requests_.at(context);
+    const std::string& cn = write.ok ? write.cn : write.entry;
     send(ldap_event_search{.filter = lib_string("(&(cn=%s))", ldap_filter_escape(cn)),
                            .attributes = user_record::attribute_names(),
                            .context = context});
 }
 
 void user_store::finish(context_t context, const ldap_event_search_result* read) {
-    const pending_write write = std::move(pending_writes_.extract(context).mapped());
-    if (busy_entry& busy = busy_[write.key]; !--busy.writes) {
-        pending_ids_.assign(write.key, nullptr);
-        busy_.erase(write.key);
-    }
+    const request write = std::move(requests_.extract(context).mapped());
+    pending_.end(write.entry);
     if (read && connected())
         for (const ldap_entry& entry : read->entries)
             handle_report(entry);

@@ -1,13 +1,14 @@
-// The PBX's connection to its directory. It reads all entries, and keeps track of pending writes.
+// The PBX's connection to its directory.
+//
+// The directory owns the entries. The PBX's users are copies, which change when the directory
+// reports an entry: by a notification, or because it is read again after each write. A change by
+// the user alone takes effect at once, before it is written.
 #pragma once
 
 #include "common/os/serial_ptr.h"
-#include "common/pbx/directory/pending_ids.h"
+#include "common/pbx/directory/pending_changes.h"
 #include "common/pbx/pbx_receiver.h"
 #include "common/pbx/record/admin_record.h"
-#include "common/pbx/record/user_record.h"
-
-#include <deque>
 
 namespace tarv_os {
 
@@ -44,30 +45,22 @@ public:
     // Returns false without a connection; then no callback is called.
     bool write(directory_write what);
     // Writes a user's own change. `take_effect` is called even if it can't be written.
-    void write_own(const user_record& before, const user_record& changed,
+    void write_own(const pbx_user& user, user_record changed,
                    const std::function<void()>& take_effect);
     void ldap_ctl(text context); // deletes the naming context of that name
 
     // The record on which the next change builds: while writes are under way, the one written last.
     const user_record& latest(const pbx_user& user) const;
     const user_record* latest(std::string_view cn) const; // null if no entry has or gets the name
-    // While an entry is being deleted, reject changes to it: they would create it again.
-    bool is_being_deleted(const std::string& cn) const;
-    const pending_ids& pending() const { return pending_ids_; }
+    const pending_changes& pending() const { return pending_; }
     // The PBX's own entry as last read, but with the filters and networks that hold now.
     const admin_record& admin() const { return admin_; }
     void set_limits(const admin_record& by); // these filters and networks hold at once
 
 private:
-    struct busy_entry { // an entry with writes under way
-        unsigned writes = 0;
-        // The user after each write. Versions older than the one last reported are left out.
-        std::deque<user_record> versions;
-        bool deleting = false; // the last of the writes deletes the entry
-    };
-    struct pending_write {
-        std::string key; // key of the entry in busy_
-        std::string cn;
+    struct request {
+        std::string entry; // its name in `pending_`
+        std::string cn;    // its name after the write
         std::function<void(uint32_t)> answered;
         std::function<void(bool)> applied;
         bool always_read = false; // read the entry again even if the write has failed
@@ -84,8 +77,8 @@ private:
     void on_disconnected(ldap_event_disconnected& e);
 
     pbx_user* find_user(const guid& id, std::string_view cn) const;
-    std::string key_of(const guid& id, std::string_view cn) const;
-    ldap_renewal merge_of(const directory_write& what, const std::string& key) const;
+    std::string entry_of(const guid& id, std::string_view cn) const;
+    ldap_renewal merge_of(const directory_write& what, const std::string& entry) const;
     enum class order : bool { answer_first, search_first };
     void on_written(context_t context, uint32_t result, order how);
     void read_again(context_t context);
@@ -104,10 +97,9 @@ private:
     context_t last_context_ = 0;
     context_t notifications_ = 0;
     context_t first_search_ = 0;
-    std::vector<event> unsent_; // requests that wait until a change has taken effect
-    std::map<context_t, pending_write> pending_writes_;
-    std::map<std::string, busy_entry> busy_;
-    pending_ids pending_ids_;
+    std::vector<event> unsent_; // wait until a change has taken effect
+    std::map<context_t, request> requests_;
+    pending_changes pending_;
     admin_record admin_;
     access_lists verified_access_; // the networks by which the phones have been verified
 };

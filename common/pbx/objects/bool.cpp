@@ -173,24 +173,10 @@ private:
 
     // ---- Its mode
 
-    // The lamp follows with the next publication, or when a new object replaces this one because
-    // the changed entry has been read.
+    // The lamp follows with the next publication, or when the entry is read again.
     void set_mode(bool_mode mode) {
-        if (mode == std::exchange(config_.mode, mode))
-            return;
-        user_.store_object([mode](user_record& record) {
-            xml_io stored(record.pseudo);
-            if (record.pseudo_type() != "bool" || !stored.decode())
-                return;
-            bool_config config;
-            config.read_xml(stored, stored.get_tag(xml_io::none, "pseudo"));
-            config.mode = mode;
-            xml_io changed;
-            const xml_io::index pseudo = changed.add_tag(xml_io::none, "pseudo");
-            changed.add_attrib(pseudo, "type", "bool");
-            config.write_xml(changed, pseudo);
-            record.pseudo = changed.encode().str();
-        });
+        if (mode != std::exchange(config_.mode, mode))
+            user_.store_object();
     }
 
     // ---- Calls to the object

@@ -112,7 +112,4 @@ std::vector<const user_record*> templates_of(const user_record& user, const temp
 user_settings inherited_settings(const user_record& user, const template_finder& find);
 user_settings effective_settings(const user_record& user, const template_finder& find);
 
-// What is written to the directory: only what differs, or also what the user had before.
-enum class user_writes : bool { changes, always };
-
 } // namespace tarv_os

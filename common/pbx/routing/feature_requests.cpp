@@ -38,6 +38,7 @@ bool set_place(pbx_user& user, const membership_record& place, membership_record
         for (membership_record& each : record.groups) // the user may be leaving the group
             if (each.name == name)
                 each.dyn = to;
+        return true;
     });
     return true;
 }

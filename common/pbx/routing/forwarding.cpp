@@ -34,13 +34,13 @@ void set_forward(pbx_user& user, diversion_kind kind, const sig_party& target) {
     user.rewrite([&](user_record& record) {
         std::erase_if(record.diversions, is_plain_rule(kind));
         record.diversions.push_back({.type = kind, .target = party_record::of(target)});
+        return true;
     });
 }
 
 void clear_forward(pbx_user& user, diversion_kind kind) {
-    if (get_forward(user, kind))
-        user.rewrite(
-            [&](user_record& record) { std::erase_if(record.diversions, is_plain_rule(kind)); });
+    user.rewrite(
+        [&](user_record& record) { return std::erase_if(record.diversions, is_plain_rule(kind)); });
 }
 
 std::optional<sig_party> find_diversion(const pbx_user& user, diversion_kind kind,

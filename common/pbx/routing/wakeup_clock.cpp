@@ -89,8 +89,7 @@ void wakeup_clock::run(pbx_user& user, uint32_t time_key) {
     };
 
     const std::vector<wakeup_record> orders = user.record().wakeups;
-    if (std::ranges::any_of(orders, is_used_up))
-        user.rewrite([&](user_record& record) { std::erase_if(record.wakeups, is_used_up); });
+    user.rewrite([&](user_record& record) { return std::erase_if(record.wakeups, is_used_up); });
     for (const wakeup_record& order : orders)
         if (is_due(order))
             place_automatic_call(user, order);

@@ -92,53 +92,39 @@ void pbx_user::update(user_record next) {
         pbx_.registrations().verify(*this);
 }
 
-void pbx_user::rewrite(const std::function<void(user_record&)>& change, user_writes what) {
-    if (ending_)
-        return;
-    const user_record& latest = pbx_.store().latest(*this);
-    user_record written = latest;
-    change(written);
-    const bool writes = written != latest || what == user_writes::always;
-    if (writes)
-        complete(written);
-    user_record in_force = latest == record_ ? written : record_;
-    if (latest != record_) // another change is being written, and takes effect when read back
+bool pbx_user::rewrite(const std::function<bool(user_record&)>& change) {
+    const bool is_latest = pbx_.store().latest(*this) == record_;
+    user_record written = next_record();
+    if (ending_ || !change(written))
+        return false;
+    user_record in_force = is_latest ? written : record_;
+    if (!is_latest) // other changes are being written, and take effect when they are read
         change(in_force);
-    const std::string phone_config = provisioning_of(*this);
-    const auto take_effect = [&] {
+    pbx_.store().write_own(*this, std::move(written), [&] {
         if (in_force != record_)
             apply(std::move(in_force), source::user);
-    };
-    if (writes && !is_reserved())
-        pbx_.store().write_own(latest, written, take_effect);
-    else
-        take_effect();
-    // Of what the phones get, users themselves change only the profiles.
-    if (provisioning_of(*this) != phone_config)
-        for (const pbx_registration* registration : registrations().all())
-            provision_profiles(*registration);
+    });
+    return true;
 }
 
-void pbx_user::store_object(const std::function<void(user_record&)>& change) {
-    const user_record& latest = pbx_.store().latest(*this);
-    user_record written = latest;
-    change(written);
-    if (ending_ || written == latest)
-        return;
-    complete(written);
-    pbx_.store().write_own(latest, written, [this] { object().set_outdated(); });
+void pbx_user::store_object() {
+    object().set_outdated();
+    if (!ending_)
+        pbx_.store().write_own(*this, next_record(), [] {});
 }
 
-void pbx_user::complete(user_record& written) const {
-    if (written.emails == record_.emails && identity().has_all_keys())
-        written.emails = identity().emails();
-    if (written.pseudo == record_.pseudo)
-        written.pseudo = object().stored_element();
-    written.settings.change({}, inherited_settings(written, finder_of(pbx_.templates())));
+user_record pbx_user::next_record() const {
+    user_record next = pbx_.store().latest(*this);
+    if (next.emails == record_.emails && identity().has_all_keys())
+        next.emails = identity().emails(); // without the PBX's own domain
+    if (next.pseudo == record_.pseudo || object().is_outdated())
+        next.pseudo = object().stored_element();
+    next.settings.change({}, inherited_settings(next, finder_of(pbx_.templates())));
+    return next;
 }
 
 void pbx_user::apply(user_record next, source from) {
-    const std::string phone_config = provisioning_of(*this);
+    const std::string phone_config = from == source::directory ? provisioning_of(*this) : "";
     const bool had_number(address().number), had_name(address().h323);
     const user_table::key_list given_up = identity().leave();
     user_record before = std::exchange(record_, std::move(next));
@@ -170,10 +156,11 @@ void pbx_user::apply(user_record next, source from) {
                                           : pbx_user_info::change::state);
     templates().publish_template();
 
-    if (from == source::directory && provisioning_of(*this) != phone_config)
-        provision_all();
-    if (from == source::directory || record_.devices != before.devices)
+    if (from == source::directory) {
+        if (provisioning_of(*this) != phone_config)
+            provision_all();
         pbx_.registrations().follow_devices(*this);
+    }
     pbx_.users().reassign_keys(given_up);
 }
 
@@ -188,6 +175,11 @@ void pbx_user::template_changed() {
 void pbx_user::provision_all() const {
     for (const pbx_registration* registration : registrations().all())
         provision(*registration);
+}
+
+void pbx_user::send_profiles() const {
+    for (const pbx_registration* registration : registrations().all())
+        provision_profiles(*registration);
 }
 
 void pbx_user::state_changed() {

@@ -89,17 +89,18 @@ public:
 
     // Applies the record that the directory holds, and notifies all that the changes concern.
     void update(user_record next);
-    // A change by the user: it takes effect at once, and is then written to the directory.
-    void rewrite(const std::function<void(user_record&)>& change,
-                 user_writes what = user_writes::changes);
-    // A change that the user's special object has made to itself. The object is made anew when the
-    // entry is read again.
-    void store_object(const std::function<void(user_record&)>& change);
-    // Call this before the record of a changed entry is written. What the change has left alone is
-    // written as the user has it: addresses without the PBX's domain, no settings that equal the
-    // inherited ones, and a special object's settings in the object's own form.
-    void complete(user_record& written) const;
+    // A change by the user: it takes effect at once, and is then written to the directory, even if
+    // the user has made it before. `change` returns false if there is nothing to change; rewrite()
+    // then does nothing and returns false, too.
+    bool rewrite(const std::function<bool(user_record&)>& change);
+    // Writes the settings that the user's special object has changed itself. The object is replaced
+    // when the entry is read again.
+    void store_object();
+    // The record on which the next change builds: the latest one, in the form in which the PBX
+    // writes it.
+    user_record next_record() const;
     void template_changed();
+    void send_profiles() const; // to the user's phones
     void state_changed(); // call this when the user's registrations, calls or chats have changed
 
     enum class with_registrations : bool { no, yes };

@@ -31,6 +31,7 @@ void pbx_fork::set_off(bool off) {
         for (fork_record& fork : record.forks)
             if (is_same_fork(fork, own))
                 fork.off = off;
+        return true;
     });
 }
 
@@ -74,9 +75,10 @@ void user_forks::set_mobility(std::string_view hw, const std::optional<party_rec
     user_.rewrite([&](user_record& record) {
         const auto fork = std::ranges::find_if(record.forks, is_mobile_of(hw));
         if (fork == record.forks.end())
-            return;
+            return false;
         fork->target = target.value_or(fork->target);
         fork->off = off.value_or(fork->off);
+        return true;
     });
 }
 

@@ -31,7 +31,7 @@ void user_locations::entry::on_timeout() {
         return timer_.start(entry_lifetime);
     // This also deletes the entry whose timer has expired.
     user_.rewrite(
-        [of = list_, name = name_](user_record& record) { std::erase(record.*of, name); });
+        [of = list_, name = name_](user_record& record) { return std::erase(record.*of, name); });
 }
 
 void user_locations::update() {

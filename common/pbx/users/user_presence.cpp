@@ -59,12 +59,15 @@ void user_presence::set_presence(presence_record entry) {
     user_.rewrite([&](user_record& record) {
         auto& stored = record.presence;
         const auto old = std::ranges::find(stored, entry.contact, &presence_record::contact);
-        if (old == stored.end() && !says_nothing)
+        if (old == stored.end() && says_nothing)
+            return false;
+        if (old == stored.end())
             stored.push_back(entry);
-        else if (!says_nothing)
-            *old = entry;
-        else if (old != stored.end())
+        else if (says_nothing)
             stored.erase(old);
+        else
+            *old = entry;
+        return true;
     });
 }
 

@@ -70,37 +70,42 @@ bool user_profiles::contacts_full() const {
 
 // ---- Changes
 
-void user_profiles::change(uint16_t profile, const std::function<void(profile_record&)>& edit,
-                           user_writes what) {
-    user_.rewrite(
-        [&](user_record& record) {
-            if (profile_record* found = with_id(record.profiles, profile))
-                edit(*found);
-        },
-        what);
+// The phones get the new profiles after they have been written.
+void user_profiles::change(const std::function<bool(std::vector<profile_record>&)>& edit) {
+    if (user_.rewrite([&](user_record& record) { return edit(record.profiles); }))
+        user_.send_profiles();
+}
+
+void user_profiles::change(uint16_t profile, const std::function<bool(profile_record&)>& edit) {
+    change([&](std::vector<profile_record>& profiles) {
+        profile_record* found = with_id(profiles, profile);
+        return found && edit(*found);
+    });
 }
 
 uint16_t user_profiles::add_profile(std::string name) {
     const uint16_t id =
         free_id(user_.record().profiles, user_.pbx().store().latest(user_).profiles);
     if (id)
-        user_.rewrite([&](user_record& record) { record.profiles.push_back({id, name}); });
+        change([&](std::vector<profile_record>& profiles) {
+            profiles.push_back({id, name});
+            return true;
+        });
     return id;
 }
 
 void user_profiles::rename_profile(uint16_t profile, std::string name) {
-    const profile_record* old = find(profile);
-    if (!old)
-        return;
-    if (old->name == name)
+    if (const profile_record* old = find(profile); old && old->name == name)
         observers_.notify(&pbx_user_profile_info::profile_changed, profile);
-    change(
-        profile, [&](profile_record& changed) { changed.name = name; }, user_writes::always);
+    change(profile, [&](profile_record& changed) {
+        changed.name = name;
+        return true;
+    });
 }
 
 void user_profiles::remove_profile(uint16_t profile) {
-    user_.rewrite([&](user_record& record) {
-        std::erase_if(record.profiles, [&](const auto& each) { return each.id == profile; });
+    change([&](std::vector<profile_record>& profiles) {
+        return std::erase_if(profiles, [&](const auto& each) { return each.id == profile; }) > 0;
     });
 }
 
@@ -110,28 +115,30 @@ uint16_t user_profiles::add_contact(uint16_t profile, contact_record contact) {
     if (!in_force || !written || contacts_full() || (contact.name.empty() && contact.num.empty()))
         return 0;
     contact.id = free_id(in_force->contacts, written->contacts);
-    change(profile, [&](profile_record& changed) { changed.contacts.push_back(contact); });
+    change(profile, [&](profile_record& changed) {
+        changed.contacts.push_back(contact);
+        return true;
+    });
     return contact.id;
 }
 
 void user_profiles::update_contact(uint16_t profile, contact_record contact) {
-    const contact_record* old = find(profile, contact.id);
-    if (!old || (contact.name.empty() && contact.num.empty()))
+    if (contact.name.empty() && contact.num.empty())
         return;
-    if (*old == contact)
+    if (const contact_record* old = find(profile, contact.id); old && *old == contact)
         observers_.notify(&pbx_user_profile_info::contact_changed, profile, contact.id);
-    change(
-        profile,
-        [&](profile_record& changed) {
-            if (contact_record* found = with_id(changed.contacts, contact.id))
-                *found = contact;
-        },
-        user_writes::always);
+    change(profile, [&](profile_record& changed) {
+        contact_record* found = with_id(changed.contacts, contact.id);
+        if (found)
+            *found = contact;
+        return found != nullptr;
+    });
 }
 
 void user_profiles::remove_contact(uint16_t profile, uint16_t contact) {
     change(profile, [&](profile_record& changed) {
-        std::erase_if(changed.contacts, [&](const auto& each) { return each.id == contact; });
+        return std::erase_if(changed.contacts,
+                             [&](const auto& each) { return each.id == contact; }) > 0;
     });
 }
 

@@ -32,8 +32,8 @@ public:
     void notify_differences(const std::vector<profile_record>& before) const;
 
 private:
-    void change(uint16_t profile, const std::function<void(profile_record&)>& edit,
-                user_writes what = user_writes::changes);
+    void change(const std::function<bool(std::vector<profile_record>&)>& edit);
+    void change(uint16_t profile, const std::function<bool(profile_record&)>& edit);
 
     pbx_user& user_;
     observer_list<pbx_user_profile_info> observers_;

@@ -70,19 +70,18 @@ std::vector<watcher_identity> user_watchers::unallowed() const {
 }
 
 void user_watchers::set_allow(const std::string& name, bool group, std::optional<uint32_t> rights) {
-    user_.rewrite(
-        [&](user_record& record) {
-            const auto entry = std::ranges::find_if(record.allows, [&](const allow_record& each) {
-                return each.name == name && each.group == group;
-            });
-            if (entry == record.allows.end() && rights)
-                record.allows.push_back({name, group, *rights});
-            else if (rights)
-                entry->rights = *rights;
-            else if (entry != record.allows.end())
-                record.allows.erase(entry);
-        },
-        user_writes::always);
+    user_.rewrite([&](user_record& record) {
+        const auto entry = std::ranges::find_if(record.allows, [&](const allow_record& each) {
+            return each.name == name && each.group == group;
+        });
+        if (entry == record.allows.end() && rights)
+            record.allows.push_back({name, group, *rights});
+        else if (rights)
+            entry->rights = *rights;
+        else if (entry != record.allows.end())
+            record.allows.erase(entry);
+        return true;
+    });
 }
 
 // Adds the watcher to the unallowed ones, or removes it. True if that changes anything.

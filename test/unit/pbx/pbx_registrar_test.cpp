@@ -155,7 +155,10 @@ TEST(pbx_registrar, verifies_a_phone_each_time_its_user_is_read) {
 
     rig.put_user("anna", "10");
     EXPECT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY");
-    rig.user("anna").rewrite([](user_record& record) { record.dn = "Anna"; });
+    rig.user("anna").rewrite([](user_record& record) {
+        record.dn = "Anna";
+        return true;
+    });
     EXPECT_EQ(rig.gatekeeper().received(), "");
     serial_queue_run(); // The directory reports the changed entry, and the PBX reads it once more.
     EXPECT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY RAS_REGISTRATION_VERIFY");

@@ -76,8 +76,10 @@ TEST_F(pbx_soap, handles_work_only_for_the_account_that_created_them) {
 // An attendant's console, for example, may log in with the account of a colleague.
 TEST_F(pbx_soap, every_account_controls_all_calls_and_phones) {
     pbx().secrets().create("master");
-    user("carol").rewrite(
-        [&](user_record& record) { record.password = pbx().secrets().encipher("secret"); });
+    user("carol").rewrite([&](user_record& record) {
+        record.password = pbx().secrets().encipher("secret");
+        return true;
+    });
     soap_client console(pbx().own_serial(), {.user = "carol", .password = "secret"});
     const auto first = [&](const char* method, const std::string& parameters,
                            const char* element = "return") {

@@ -1,0 +1,131 @@
+#include "common/pbx/directory/pending_changes.h"
+
+#include "common/lib/str.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/settings/pbx_settings.h"
+#include "common/pbx/users/number_plan.h"
+#include "common/voip/endpoint_addr.h"
+
+namespace tarv_os {
+
+std::string digits_of(const user_record& record) {
+    endpoint_addr address;
+    address.set_e164(std::string_view(record.e164));
+    return std::string(address.number.digits());
+}
+
+// ---- The requests
+
+void pending_changes::begin(const std::string& entry, kind what,
+                            std::optional<user_record> written) {
+    changes& of = entries_[entry];
+    ++of.requests;
+    of.deletes = what == kind::deletion;
+    if (written || of.deletes)
+        release_ids(of);
+    if (!written)
+        return;
+    for (id& each : ids_of(*written))
+        of.ids.push_back(ids_.emplace(std::move(each), entry));
+    of.versions.push_back(std::move(*written));
+}
+
+void pending_changes::end(const std::string& entry) {
+    const auto found = entries_.find(entry);
+    if (--found->second.requests)
+        return;
+    release_ids(found->second);
+    entries_.erase(found);
+}
+
+bool pending_changes::accept(const std::string& entry, const ldap_entry& reported) {
+    const auto found = entries_.find(entry);
+    if (found == entries_.end())
+        return true;
+    changes& of = found->second;
+    const user_record now = user_record::read(reported);
+    of.versions.erase(of.versions.begin(), std::ranges::find(of.versions, now));
+    if (!of.versions.empty() && of.versions.back() != now)
+        return false;
+    release_ids(of);
+    of.deletes = false;
+    return true;
+}
+
+const user_record* pending_changes::latest(const std::string& entry) const {
+    const auto found = entries_.find(entry);
+    return found == entries_.end() || found->second.versions.empty()
+               ? nullptr
+               : &found->second.versions.back();
+}
+
+const user_record* pending_changes::latest_of_name(std::string_view cn) const {
+    const auto found = ids_.find({id_kind::cn, std::string(cn)});
+    return found == ids_.end() ? nullptr : latest(found->second);
+}
+
+bool pending_changes::is_being_deleted(const std::string& entry) const {
+    const auto found = entries_.find(entry);
+    return found != entries_.end() && found->second.deletes;
+}
+
+// ---- Numbers, names and addresses
+
+bool pending_changes::id_order::operator()(const id& a, const id& b) const {
+    if (a.first != b.first)
+        return a.first < b.first;
+    const bool ignores_case = a.first > id_kind::number;
+    return ignores_case ? str::utf8_casecmp(a.second, b.second) < 0 : a.second < b.second;
+}
+
+void pending_changes::release_ids(changes& of) {
+    for (const id_index::iterator& each : std::exchange(of.ids, {}))
+        ids_.erase(each);
+}
+
+// A number is unique only within its node.
+pending_changes::id pending_changes::number_of(const user_record& record) const {
+    const std::string& node = record.node.empty() ? pbx_.numbers().local().name() : record.node;
+    return {id_kind::number, digits_of(record) + "@" + node};
+}
+
+// The PBX's own domain may follow a name.
+pending_changes::id pending_changes::name_id(id_kind kind, std::string_view name) const {
+    return {kind, std::string(pbx_.settings().without_system_name(name))};
+}
+
+std::vector<pending_changes::id> pending_changes::ids_of(const user_record& record) const {
+    std::vector<id> ids{{id_kind::cn, record.cn}};
+    if (!digits_of(record).empty())
+        ids.push_back(number_of(record));
+    if (!record.h323.empty())
+        ids.push_back(name_id(id_kind::name, record.h323));
+    for (const device_record& each : record.all_devices())
+        ids.emplace_back(id_kind::device, each.hw);
+    for (const std::string& each : record.emails)
+        ids.push_back(name_id(id_kind::email, each));
+    return ids;
+}
+
+bool pending_changes::assign(const id& wanted, const std::string& own) const {
+    const auto [first, last] = ids_.equal_range(wanted);
+    return std::any_of(first, last, [&](const auto& filed) { return filed.second != own; });
+}
+
+bool pending_changes::assign_number_of(const user_record& record, const std::string& own) const {
+    return assign(number_of(record), own);
+}
+
+bool pending_changes::assign_name(std::string_view name, const std::string& own) const {
+    return assign(name_id(id_kind::name, name), own);
+}
+
+bool pending_changes::assign_device(std::string_view hw, const std::string& own) const {
+    return assign({id_kind::device, std::string(hw)}, own);
+}
+
+bool pending_changes::assign_email(std::string_view address, const std::string& own) const {
+    return assign(name_id(id_kind::email, address), own);
+}
+
+} // namespace tarv_os
