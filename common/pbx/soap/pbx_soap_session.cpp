@@ -30,9 +30,7 @@ std::unique_ptr<soap_handle_session> pbx_soap_session::create(pbx_api& pbx, soap
 
 pbx_soap_session::pbx_soap_session(pbx_user& user, text application, uint32_t version)
     : soap_handle_session(user.pbx().soap()), user_(user.ref()),
-      application_(std::move(application)), version_(version) {
-    user.add_holder(*this);
-}
+      application_(std::move(application)), version_(version) {}
 
 pbx_soap_session::~pbx_soap_session() {
     pbx_user_info::stop_observing();

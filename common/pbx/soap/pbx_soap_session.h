@@ -22,11 +22,9 @@ struct pbx_soap_user_report;
 
 void write_soap_version(pbx_api& pbx, soap_writer& answer);
 
-// Reports its own user and those that this user monitors through groups. Ends when its user is
-// deleted.
-class pbx_soap_session final : public soap_handle_session,
-                               private pbx_user_info,
-                               private pbx_user_holder {
+// Reports its own user, until that user is deleted, and those that this user monitors through
+// groups.
+class pbx_soap_session final : public soap_handle_session, private pbx_user_info {
 public:
     MEM_CLASS(pbx_soap_session, "pbx_soap_session")
     static std::unique_ptr<soap_handle_session> create(pbx_api& pbx, soap_reader& request);
@@ -52,10 +50,9 @@ private:
     void user_added(pbx_user* user) override;
     void user_changed(pbx_user& user, change what) override;
     void user_removed(pbx_user& user) override;
-    void user_ends(pbx_user&) override { end(); }
     void queue_user_item(const pbx_soap_user_report& report);
 
-    const user_ref user_;
+    const user_ref user_; // null once the user is deleted
     const text application_;
     const uint32_t version_;
     std::deque<packet> user_items_;

@@ -415,13 +415,16 @@ TEST_F(pbx_soap, numbers_are_dialled_by_the_conventions_of_the_users_site) {
     }
 }
 
-TEST_F(pbx_soap, objects_of_a_deleted_user_end) {
+TEST_F(pbx_soap, watching_a_user_ends_when_the_user_is_deleted) {
     const std::string of_bob = watch("bob");
     connect(anna, "20", bob);
     delete_entry("bob");
     EXPECT_EQ(ask("UserCall", of_bob + "<e164>30</e164>"), "0");
-    delete_entry("anna");
-    EXPECT_EQ(watch("carol"), "<user>0</user>");
+    poll();
+    delete_entry("anna"); // the session's own user
+    const std::string reported = poll();
+    EXPECT_EQ(texts_of(reported, "cn") + texts_of(reported, "active"), "anna false ");
+    EXPECT_NE(watch("carol"), "<user>0</user>");
 }
 
 } // namespace tarv_os
