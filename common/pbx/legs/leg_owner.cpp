@@ -1,7 +1,6 @@
 #include "common/pbx/legs/leg_owner.h"
 
 #include "common/pbx/legs/pbx_connector_api.h"
-#include "common/pbx/registrar/registrar.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
 
@@ -63,17 +62,6 @@ void leg_owner::count_busy(bool on) {
 void leg_owner::count_alerting(bool on) {
     if (std::exchange(counted_alerting_, on) != on && user_)
         user_->calls().count_alerting(on ? 1 : -1);
-}
-
-// A stack forgets the calls of an endpoint that it unregisters. Without a release, the phone would
-// go on ringing or talking.
-void registrar::end_calls(const pbx_registration& registration) {
-    const std::string hw = registration.endpoint().hw;
-    if (registration.origin() == registration_origin::endpoint && !hw.empty())
-        registration.user().calls().each_leg([&](pbx_connector_api& leg, const leg_start&) {
-            if (leg.parties().device == hw)
-                leg.release();
-        });
 }
 
 } // namespace tarv_os

@@ -102,12 +102,20 @@ void registrar::refresh(pbx_registration& registration, pbx_user& user,
         user.registrations().changed(registration);
 }
 
+// Releases the endpoint's calls first: a stack forgets the calls of an endpoint that it
+// unregisters, and the phone would go on ringing or talking.
+void registrar::turn_away(pbx_registration& registration) {
+    const std::string hw = registration.endpoint().hw;
+    if (registration.origin() == registration_origin::endpoint && !hw.empty())
+        registration.user().release_calls(hw);
+    remove(registration);
+}
+
 // A stack can only unregister all endpoints at an address. If other endpoints share the address,
 // ask all of them to register again. This endpoint will then be refused.
 void registrar::release(pbx_registration& registration) {
     const registered_endpoint& endpoint = registration.endpoint();
-    end_calls(registration);
-    remove(registration);
+    turn_away(registration);
     verify(registration, !at_address_.contains({endpoint.addr, endpoint.port}));
 }
 

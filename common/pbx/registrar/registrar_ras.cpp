@@ -80,10 +80,8 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
                           (found.password.empty() || authenticated || e.addr == in_the_device) &&
                           pbx_.store().admin().access.admits(e.addr, authenticated);
     if (!admitted) {
-        if (known) {
-            end_calls(*known);
-            remove(*known);
-        }
+        if (known)
+            turn_away(*known);
         return interface.send_ras(ras_event_registration_reject{
             .context = e.context, .addr = found.elsewhere, .verify = e.verify});
     }

@@ -198,6 +198,13 @@ void pbx_user::release(with_registrations what) {
         pbx_.registrations().release(*this);
 }
 
+void pbx_user::release_calls(const std::string& device) {
+    calls().each_leg([&](pbx_connector_api& leg, const leg_start&) {
+        if (leg.parties().device == device)
+            leg.release();
+    });
+}
+
 user_table::key_list pbx_user::end() {
     ending_ = true;
     if (pseudo())

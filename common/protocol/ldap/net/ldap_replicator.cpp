@@ -167,6 +167,7 @@ void ldap_replicator::complete() {
             surplus.push_back(cn);
     for (const std::string& cn : surplus)
         copy_->remove(cn);
+    std::erase_if(originals_, [&](const auto& each) { return !copied_.contains(each.first); });
     copied_.clear();
     set_state(ldap_replicator_state::completed);
 }
