@@ -70,7 +70,8 @@ std::optional<conference_room_plan> conference_room_plan::read_static(xml_body_e
 std::optional<conference_room_plan> conference_room_plan::read_reservation(xml_body_element from,
                                                                            uint16_t digits) {
     reservation window{.id = kernel::create_guid()};
-    str::hex_to_bytes(from.text_attribute("guid"), window.id);
+    if (const text id = from.attribute("guid"))
+        str::hex_to_bytes(id.view(), window.id);
     window.start =
         reservation_time(from.text_attribute("start-date"), from.text_attribute("start-time"));
     window.end = reservation_time(from.text_attribute("end-date"), from.text_attribute("end-time"));

@@ -439,6 +439,7 @@ TEST(pbx_conference, builds_its_element_from_options) {
                                            "media: video | numbers: 1 2\r\n");
     ASSERT_EQ(config.reservations.size(), 1u);
     EXPECT_EQ(config.reservations[0].number, 34u);
+    EXPECT_NE(config.reservations[0].reserved->id, guid{});
     EXPECT_EQ(conference_time_text(config.reservations[0].reserved->end), "28.02.2023 11:30");
 }
 
