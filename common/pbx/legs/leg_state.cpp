@@ -59,6 +59,13 @@ std::optional<call_message> message_from_endpoint(const event& e) {
     return message_of(e, call_message::x_setup);
 }
 
+call_state state_after(call_message message) {
+    const call_state state = kind_of(message).state;
+    return state == call_state::disconnect_sent && is_from_endpoint(message)
+               ? call_state::disconnect_received
+               : state;
+}
+
 const char* leg_state::name() const {
     static constexpr enum_words<call_state> names{
         "-",         "Calling",       "Incomplete",    "Complete", "Alerting",
@@ -111,9 +118,7 @@ void leg_state::update(const event& e, std::optional<call_message> message) {
 
 void leg_state::set_call_state(call_message message) {
     seen_ |= 1u << static_cast<int>(message);
-    code_ = kind_of(message).state;
-    if (code_ == call_state::disconnect_sent && is_from_endpoint(message))
-        code_ = call_state::disconnect_received;
+    code_ = state_after(message);
     if (message == call_message::r_conn)
         change_flag(call_flag::waiting, false);
     owner_.count(message);

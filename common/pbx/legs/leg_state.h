@@ -60,6 +60,8 @@ enum : uint16_t {
 };
 }
 
+call_state state_after(call_message message);
+
 // The call state of a PBX leg. Each change is reported to the intercepts of the leg.
 class leg_state {
 public:

@@ -68,7 +68,7 @@ void pbx_mobility_call::add_waiting(pbx_connector_api& caller, const sig_event_s
     line.known().ringing = time;
     lines_.add_waiting(line);
     line.begin_for(caller, setup);
-    line.alert({.facilities = {{event_to_packet(fty_event_call_waiting{})}}});
+    line.wait();
     if (first)
         control_.call_waits();
     line.await_answer(how.no_reply_time);

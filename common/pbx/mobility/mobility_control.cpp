@@ -39,15 +39,25 @@ void mobility_control::activate(pbx_mobility_local& line) {
     line.links().set_mobility_pair(phone_.leg());
 }
 
-// Holds the mobile's party, and gives the mobile a new line without one.
-pbx_mobility_local& mobility_control::open_line() {
-    pbx_mobility_local* former = lines_.active();
+void mobility_control::hold_active() {
+    pbx_mobility_local* line = lines_.active();
+    if (!line)
+        return;
+    lines_.hold_active();
+    line->links().set_mobility_pair(nullptr);
+    hold(*line);
+}
+
+// Holds the mobile's party, and gives the mobile a new line without one. Null if an observer of the
+// hold has ended the mobile's call.
+pbx_mobility_local* mobility_control::open_line() {
+    hold_active();
+    if (!phone_.leg())
+        return nullptr;
     pbx_mobility_local& line = new_line_();
     activate(line);
-    if (former)
-        hold(*former);
     line.begin(pbx_mobility_local::direction::to_user, {});
-    return line;
+    return &line;
 }
 
 void mobility_control::switch_to(pbx_mobility_local& line) {
@@ -81,8 +91,8 @@ void mobility_control::hold_and_dial() {
         return;
     if (lines_.held())
         lines_.held()->known().clears_mobile = true;
-    open_line();
-    phone_.play(pbx_tone::dialling);
+    if (open_line())
+        phone_.play(pbx_tone::dialling);
 }
 
 bool mobility_control::on_r_key() {
@@ -125,9 +135,7 @@ void mobility_control::on_feature(char digit) {
 void mobility_control::hold_line(pbx_mobility_local& line) {
     if (&line != lines_.active())
         return;
-    lines_.hold_active();
-    line.links().set_mobility_pair(nullptr);
-    hold(line);
+    hold_active();
     if (pbx_connector_api* leg = phone_.leg())
         leg->media().pause();
 }
@@ -140,12 +148,14 @@ void mobility_control::retrieve_line(pbx_mobility_local& line) {
 pbx_connector_api* mobility_control::add_call(sig_event_setup setup) {
     if (!phone_.leg() || (lines_.active() && !lines_.party()))
         return nullptr;
-    pbx_mobility_local& line = open_line();
-    line.parties().remote.set_number(setup.cdpn);
-    line.parties().remote.h323 = setup.dest_email;
-    if (route(line, std::move(setup)))
+    pbx_mobility_local* line = open_line();
+    if (!line)
+        return nullptr;
+    line->parties().remote.set_number(setup.cdpn);
+    line->parties().remote.h323 = setup.dest_email;
+    if (route(*line, std::move(setup)))
         timers_.alive.stop();
-    return line.ended() ? nullptr : &line;
+    return line->ended() ? nullptr : line;
 }
 
 void mobility_control::call_waits() {

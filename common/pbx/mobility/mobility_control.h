@@ -63,7 +63,8 @@ private:
     void on_wrong_key() override;
 
     void activate(pbx_mobility_local& line);
-    pbx_mobility_local& open_line();
+    void hold_active();
+    pbx_mobility_local* open_line();
     void switch_to(pbx_mobility_local& line);
     void hold_and_dial();
     void return_to_held();

@@ -2,9 +2,11 @@
 
 #include "common/os/kernel.h"
 #include "common/pbx/mobility/mobility_call.h"
+#include "common/pbx/routing/call_flow.h"
 #include "common/pbx/routing/forwarding.h"
 #include "common/pbx/routing/hold.h"
 #include "common/pbx/routing/joining.h"
+#include "common/voip/fty_event.h"
 
 namespace tarv_os {
 
@@ -59,19 +61,39 @@ bool pbx_mobility_local::rings_alone() const {
 void pbx_mobility_local::alert(sig_event_alert alert) {
     if (!links().calling_leg()) // the party is on hold, and the mobile is called again for it
         return;
+    pass_to_caller(std::move(alert), "alert-from");
+}
+
+void pbx_mobility_local::wait() {
+    if (released())
+        return;
+    state().set_call_state(call_message::x_alert);
     record("alert-from");
-    recv(std::move(alert));
+    event alert = sig_event_alert{.facilities = {{event_to_packet(fty_event_call_waiting{})}}};
+    if (!released())
+        pass_received(*this, alert);
 }
 
 void pbx_mobility_local::connect(sig_event_conn conn) {
     if (pbx_connector_api* caller = links().calling_leg()) {
-        record("conn-from");
         caller->media().set_needs_new_media(); // the mobile has never seen the caller's offer
-        recv(std::move(conn));
+        pass_to_caller(std::move(conn), "conn-from");
     } else if (pbx_connector_api* peer = links().peer()) {
         end_hold(*this);
         connect_media(*this, *peer);
     }
+}
+
+// Unlike recv(), reports the new call state only after the caller has the event.
+void pbx_mobility_local::pass_to_caller(event e, const char* message) {
+    if (released() || !intercepts().intercept_recv(e) || released())
+        return;
+    const std::optional<call_message> passed = message_from_endpoint(e);
+    pass_received(*this, e);
+    if (released() || !passed)
+        return;
+    state().set_call_state(*passed);
+    record(message);
 }
 
 void pbx_mobility_local::hang_up(const cause_ie& cause) {

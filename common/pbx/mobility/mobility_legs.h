@@ -46,6 +46,7 @@ public:
 
     // The following operations report the mobile's actions to the other party.
     void alert(sig_event_alert alert);
+    void wait(); // tells the caller that the user has another call
     // Answers the caller, or retrieves the held party; the leg must be paired.
     void connect(sig_event_conn conn = {});
     void hang_up(const cause_ie& cause = {});
@@ -60,6 +61,7 @@ private:
     void on_xmit(event& e) override;
     void send(event e) override;
     void on_end() override;
+    void pass_to_caller(event e, const char* message);
     void record(const char* message); // `message` is "setup-to", "conn-from" and so on
 
     pbx_mobility_call* call_;

@@ -81,7 +81,8 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
     if (is_in_band(e))
         complete_media(leg, media);
     admit_early_media(leg, caller, media);
-    if (e.is<sig_event_progress>() || caller.state().code() < leg.state().code())
+    const std::optional<call_message> message = message_from_endpoint(e);
+    if (!message || caller.state().code() < state_after(*message))
         caller.xmit(std::move(e));
     else if (media.channels) // the caller knows the state already, but not the media
         caller.xmit(sig_event_progress{.media = std::move(media), .in_band_info = true});
