@@ -90,7 +90,7 @@ void rtp_channel::on_datagram(const media_arrival& arrival, event& e) {
     if (fax) {
         // During an audio call, the fax port must not learn new addresses: an attacker could send
         // to it and divert the audio, even encrypted audio.
-        if (carries_fax() ? peer_.admits_fax(arrival.from) : peer_.is_expected(arrival.from))
+        if (carries_fax() ? peer_.accept_fax(arrival.from) : peer_.is_expected(arrival.from))
             t38_.receive(std::move(datagram));
     } else if (arrival.flow == media_flow::rtp) {
         on_rtp(arrival, std::move(datagram));

@@ -93,7 +93,7 @@ void rtp_dtmf_sender::send_packet() {
 bool rtp_dtmf_sender::replaces_audio(uint32_t timestamp) {
     const auto since = static_cast<int32_t>(timestamp - timestamp_);
     if (since > digit_duration)
-        silences_ = false;
+        silences_ = false; // otherwise the same time stamps would match again after an overflow
     return silences_ && since >= 0;
 }
 

@@ -30,7 +30,7 @@ public:
     void finish();        // completes the current digit immediately and drops the others
     void stop_timer() { timer_.stop(); }
 
-    bool replaces_audio(uint32_t timestamp);
+    bool replaces_audio(uint32_t timestamp); // true: a digit is sent instead of this audio
 
 private:
     void timeout();

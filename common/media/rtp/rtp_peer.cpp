@@ -38,16 +38,17 @@ bool rtp_peer::is_current_source(const media_port& source) const {
     return is_unnamed(source) || multicast_ || current.at == source;
 }
 
-bool rtp_peer::admits_rtp(const media_port& source, uint32_t source_ssrc, proof shown) {
-    return is_unnamed(source) || multicast_ ||
-           admits({source, source_ssrc}, judge_audio({source, source_ssrc}, shown), shown);
+bool rtp_peer::accept_rtp(const media_port& source, uint32_t source_ssrc, proof shown) {
+    if (is_unnamed(source) || multicast_)
+        return true;
+    return accept({source, source_ssrc}, judge_audio({source, source_ssrc}, shown), shown);
 }
 
-bool rtp_peer::admits_fax(const media_port& source) {
-    return admits({source}, judge_fax(source), proof::none);
+bool rtp_peer::accept_fax(const media_port& source) {
+    return accept({source}, judge_fax(source), proof::none);
 }
 
-bool rtp_peer::admits(const source_id& source, verdict judged, proof shown) {
+bool rtp_peer::accept(const source_id& source, verdict judged, proof shown) {
     if (judged == verdict::rejected || judged == verdict::accepted)
         return judged == verdict::accepted;
     if (judged == verdict::peer_after_some_packets) {

@@ -25,8 +25,9 @@ public:
     const media_ports& ports() const { return ports_; } // current destination of our media
 
     enum class proof : uint8_t { none, keys };
-    bool admits_rtp(const media_port& source, uint32_t ssrc, proof shown);
-    bool admits_fax(const media_port& source);
+    // Return false if the packet must be dropped. Its source may become the peer.
+    bool accept_rtp(const media_port& source, uint32_t ssrc, proof shown);
+    bool accept_fax(const media_port& source);
     // The candidate counts as the current source until a source is accepted as the peer.
     bool is_current_source(const media_port& source) const;
     // Compares addresses without changing the peer.
@@ -44,7 +45,7 @@ private:
     // Whether a source is accepted, and whether it becomes the peer.
     enum class verdict : uint8_t { rejected, accepted, peer_after_some_packets, peer };
 
-    bool admits(const source_id& source, verdict judged, proof shown);
+    bool accept(const source_id& source, verdict judged, proof shown);
     verdict judge_audio(const source_id& source, proof shown);
     verdict judge_fax(const media_port& source) const;
     int rank(const media_port& source) const;

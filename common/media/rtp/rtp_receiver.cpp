@@ -29,9 +29,10 @@ bool rtp_receiver::unprotect(packet& datagram, srtp_session& session) {
 
 void rtp_receiver::receive(packet datagram, const media_port& from, bool was_protected) {
     rtp_header header;
-    if (!header.take_from(datagram) || (was_protected && may_be_copy(header, from)) ||
-        !peer_.admits_rtp(from, header.ssrc,
-                          was_protected ? rtp_peer::proof::keys : rtp_peer::proof::none))
+    if (!header.take_from(datagram) || (was_protected && may_be_copy(header, from)))
+        return;
+    const auto proof = was_protected ? rtp_peer::proof::keys : rtp_peer::proof::none;
+    if (!peer_.accept_rtp(from, header.ssrc, proof))
         return;
     if (std::exchange(peer_.ssrc, header.ssrc) != header.ssrc)
         source = {};
