@@ -31,13 +31,13 @@ packet ecm_sender::next_frame() {
     if (block_sent())
         return {};
     debug::printf("facsimile_ECM: send RCP frame %u.", ++rcp_sent_);
-    return t30_frame_of(t30_input::rcp, false, {});
+    return t30_frame_of(t30_input::rcp);
 }
 
 packet ecm_sender::data_frame(size_t number) const {
     debug::printf("facsimile_ECM: send FCD frame %u (%u,%u).", number, page_, block_);
-    packet frame = t30_frame_of(t30_input::fcd, false,
-                                std::array{reversed_bits(static_cast<uint8_t>(number))});
+    packet frame =
+        t30_frame_of(t30_input::fcd, std::array{reversed_bits(static_cast<uint8_t>(number))});
     frame.join(frames_[number]);
     return frame;
 }

@@ -108,7 +108,7 @@ bool t30_event::ends_message() const {
     return is(eom, pri_eom, pps_eom, pps_pri_eom, eor_eom, eor_pri_eom);
 }
 
-packet t30_frame_of(t30_input kind, bool x_bit, byte_view information) {
+packet t30_frame_of(t30_input kind, byte_view information, bool x_bit) {
     const t30_frame_kind& frame = kind_of(kind);
     const bool more = frame.use == optional || t30_event(kind).is(t30_input::fcd, t30_input::rcp);
     std::vector<uint8_t> bytes;

@@ -55,7 +55,7 @@ struct t30_event {
 };
 
 // The X bit is set by the terminal that has received a DIS.
-packet t30_frame_of(t30_input kind, bool x_bit, byte_view information);
+packet t30_frame_of(t30_input kind, byte_view information = {}, bool x_bit = false);
 
 struct t30_frame {
     // The event's information points into the bytes passed to read().

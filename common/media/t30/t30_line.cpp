@@ -150,7 +150,7 @@ void t30::queue_frame(input kind) {
     else if (frame.is(input::ppr))
         out.bytes(block_receiver().ppr_map());
 
-    packet whole = t30_frame_of(kind, x_bit_, information);
+    packet whole = t30_frame_of(kind, information, x_bit_);
     trace_("Transmit event %s: %.*H.", t30_name(kind), whole.length(), byte_view(whole.str()));
     transmitter_.queue_frame(std::move(whole));
 }

@@ -243,8 +243,9 @@ bool t30::on_response(const t30_event& frame) {
 // DCN ends the call. That is normal after a complete document, even if the sender had announced
 // another.
 bool t30::on_dcn() {
-    if (report_.status == fax_status::receiving && t30_event(last_post_message_).ends_message() &&
-        page_receiver().page_complete())
+    const bool was_last_page =
+        report_.status == fax_status::receiving && t30_event(last_post_message_).ends_message();
+    if (was_last_page && page_receiver().page_complete())
         end_received_document();
     return report_.status < fax_status::completed
                ? abort(fax_cause::by_remote, "early disconnect by remote", node_b)

@@ -61,9 +61,11 @@ bool t30::on_f(const t30_event& e) {
 }
 
 bool t30::on_no_command() {
-    if (t2_.running())
-        return received_signal_ < fax_indicator::v21_preamble ||
-               go(receives_v21() ? command_rec : receive_facsimile);
+    if (t2_.running()) {
+        if (received_signal_ < fax_indicator::v21_preamble)
+            return true;
+        return go(receives_v21() ? command_rec : receive_facsimile);
+    }
     // The document is complete, and only the DCN was lost.
     if (report_.status >= fax_status::completed)
         return go(node_b);
@@ -86,8 +88,11 @@ bool t30::on_receive_tcf(const t30_event& e) {
         return stay(g2_, longest_signal);
     if (e.is(input::no_signal) && g1_.running()) // the DCS has ended, and the check will start
         return stay(g1_, 94);
-    if (e.is(input::transmit_ended))
-        return g1_.running() || g2_.running() || go_back(input::back);
+    if (e.is(input::transmit_ended)) {
+        if (g1_.running() || g2_.running())
+            return true;
+        return go_back(input::back);
+    }
     if (!e.is(input::no_signal, input::g1, input::g2))
         return false;
     g1_.stop();
@@ -115,7 +120,9 @@ bool t30::on_receive_facsimile(const t30_event& e) {
     } else if (!ended) {
         return false;
     }
-    return !ended || go_back(input::back);
+    if (ended)
+        return go_back(input::back);
+    return true;
 }
 
 // ---- Phase D without error correction

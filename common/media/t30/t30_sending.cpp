@@ -155,10 +155,11 @@ bool t30::on_ii(const t30_event& e) {
     if (e.is(input::transmit_ended))
         return go(response_rec);
     if (e.is(input::rtn)) {
+        // After too many rejections, the page is repeated only with a slower modem.
         const bool may_repeat = ++rejected_ <= max_corrections || capabilities_.fall_back();
-        return may_repeat && pages_out_->repeat_page()
-                   ? go(node_d)
-                   : abort(fax_cause::bad_connection, "bad quality by remote");
+        if (may_repeat && pages_out_->repeat_page())
+            return go(node_d);
+        return abort(fax_cause::bad_connection, "bad quality by remote");
     }
     if (!e.is(input::mcf, input::rtp))
         return unexpected(e, node_c);

@@ -34,7 +34,7 @@ public:
     void send_frame(t30_input frame, const char* information = "",
                     fax_field end = fax_field::hdlc_fcs_ok) {
         procedure_->receive(
-            {{end, fax_carrier::v21}, t30_frame_of(frame, receives_, bytes(information))});
+            {{end, fax_carrier::v21}, t30_frame_of(frame, bytes(information), receives_)});
     }
     void signal(fax_indicator what) { procedure_->receive({what}); }
     void send_data(const std::string& data, fax_indicator start = training,
