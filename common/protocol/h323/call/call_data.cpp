@@ -42,11 +42,12 @@ void call_data::set_cause(uint8_t value) {
         release.cause = own_cause(value);
 }
 
+// Does nothing if the event has another type.
 template <class E>
-static bool read_contents(const event& any, call_contents& to, std::optional<q931_type> qsig) {
+static void read_contents(const event& any, call_contents& to, std::optional<q931_type> qsig) {
     const E* e = any.as<E>();
     if (!e)
-        return false;
+        return;
     to.qsig = qsig;
     if constexpr (requires { e->cause; })
         to.cause = e->cause;
@@ -72,22 +73,22 @@ static bool read_contents(const event& any, call_contents& to, std::optional<q93
         to.conference_id = e->conf_id;
     if constexpr (requires { e->media; })
         to.media = e->media;
-    return true;
 }
 
 call_contents call_contents::of(const event& e) {
     call_contents c;
-    read_contents<sig_event_setup>(e, c, q931_type::setup) ||
-        read_contents<sig_event_setup_ack>(e, c, q931_type::setup_acknowledge) ||
-        read_contents<sig_event_call_proc>(e, c, q931_type::call_proceeding) ||
-        read_contents<sig_event_progress>(e, c, q931_type::progress) ||
-        read_contents<sig_event_alert>(e, c, q931_type::alerting) ||
-        read_contents<sig_event_conn>(e, c, q931_type::connect) ||
-        read_contents<sig_event_disc>(e, c, q931_type::disconnect) ||
-        read_contents<sig_event_rel>(e, c, q931_type::release) ||
-        read_contents<sig_event_facility>(e, c, q931_type::facility) ||
-        read_contents<sig_event_info>(e, c, {}) || read_contents<sig_event_user_info>(e, c, {}) ||
-        read_contents<sig_event_channels>(e, c, {});
+    read_contents<sig_event_setup>(e, c, q931_type::setup);
+    read_contents<sig_event_setup_ack>(e, c, q931_type::setup_acknowledge);
+    read_contents<sig_event_call_proc>(e, c, q931_type::call_proceeding);
+    read_contents<sig_event_progress>(e, c, q931_type::progress);
+    read_contents<sig_event_alert>(e, c, q931_type::alerting);
+    read_contents<sig_event_conn>(e, c, q931_type::connect);
+    read_contents<sig_event_disc>(e, c, q931_type::disconnect);
+    read_contents<sig_event_rel>(e, c, q931_type::release);
+    read_contents<sig_event_facility>(e, c, q931_type::facility);
+    read_contents<sig_event_info>(e, c, {});
+    read_contents<sig_event_user_info>(e, c, {});
+    read_contents<sig_event_channels>(e, c, {});
     return c;
 }
 

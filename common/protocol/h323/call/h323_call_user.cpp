@@ -90,7 +90,8 @@ void h323_call_user::on_accept(sig_event_accept& e) {
         offered = offers_.front();
         offers_.pop_front();
     }
-    if ((offered && offered->recipient().answer(*this, accepting, e)) || !accepting)
+    const bool answered = offered && offered->recipient().answer(*this, accepting, e);
+    if (answered || !accepting)
         return;
     accepting->send_bound(sig_event_accept_complete{.cancelled = true});
     accepting->release_without_call({});
@@ -195,7 +196,7 @@ h323_media_settings h323_call_user::media_settings() {
             .fast_start =
                 has_option(call_option::faststart) && (!call_ || call_->data().peer_version > 1),
             .no_efc = has_option(call_option::no_efc),
-            .plain_peer = has_option(call_option::h245_after_conn),
+            .h245_after_conn = has_option(call_option::h245_after_conn),
             .keep_master_slave = has_option(call_option::keep_master_slave),
             .terminal_type = settings.terminal_type,
             .user_input_as_dtmf = settings.has(voip_option::dtmf_no_transit),

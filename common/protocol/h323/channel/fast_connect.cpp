@@ -20,7 +20,7 @@ bool fast_connect::efc_allowed() const {
 
 // Selects the keys that encrypt the media of a proposal and its answer. False if H.235 requires
 // keys that don't match; the call then ends.
-bool fast_connect::check_keys() {
+bool fast_connect::choose_keys() {
     if (h235_key_ && local_.own().key.suite != peer_.key.suite) {
         call_.media_alarm(0x60005, "SRTP Key Mismatch");
         return false;
@@ -58,13 +58,13 @@ h323_media_message fast_connect::setup(const call_media& user) {
         setup.efc_command = setup.fast_start.empty() ? efc::request : efc::proposal;
     }
     setup.symmetric_operation =
-        (efc_announced_ || !setup.fast_start.empty()) && !settings.plain_peer;
+        (efc_announced_ || !setup.fast_start.empty()) && !settings.h245_after_conn;
     setup_unanswered_ = true;
     return setup;
 }
 
-bool fast_connect::ends_wait(const h323_media_message& message, const h323_peer_media& peer,
-                             bool has_h245) {
+bool fast_connect::end_wait_if_answered(const h323_media_message& message,
+                                        const h323_peer_media& peer, bool has_h245) {
     const bool has_efc = efc_announced_ && (peer.efc || message.efc_command);
     if (message.fast_start.empty() && !message.fast_connect_refused && !message.h245_port &&
         !has_h245 && message.in != h323_media_message::carrier::connect && !has_efc)
@@ -104,7 +104,7 @@ call_media fast_connect::on_answer(packet_list elements) {
     channel_numbers opened;
     peer_ = read_answer(elements, opened, rules());
     forget_proposal();
-    if (!check_keys())
+    if (!choose_keys())
         return {};
     session_.media.adopt(adopt_answer(peer_, local_.own()), opened);
     if (!session_.media.selected().audio.coder && !peer_.coders.empty()) {
@@ -221,7 +221,7 @@ packet_list fast_connect::answer_proposal(const call_media& user) {
     const bool nearby = local_.ends_here() && call_.check_local_addr(peer_.coders.front().addr);
     if (!std::exchange(own_proposal_pending_, false) || user.channels)
         session_.media.complete_capabilities(nearby ? peer_place::nearby : peer_place::remote);
-    if (local_.own().coders.empty() || !check_keys())
+    if (local_.own().coders.empty() || !choose_keys())
         return {};
     auto answer = select_answer(peer_, local_.own(),
                                 {.peers_preference = local_.ends_here() && !nearby,

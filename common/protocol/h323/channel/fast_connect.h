@@ -19,8 +19,9 @@ public:
 
     h323_media_message setup(const call_media& user);
     bool awaits_answer() const { return setup_unanswered_; }
-    // True if the message ends the wait for the peer's answer to fast start.
-    bool ends_wait(const h323_media_message& message, const h323_peer_media& peer, bool has_h245);
+    // True if the message answers our fast start, or shows that no answer will come.
+    bool end_wait_if_answered(const h323_media_message& message, const h323_peer_media& peer,
+                              bool has_h245);
     call_media answer_faststart(h323_media_message& message); // returns the media for the other leg
     void drop_late_answer(h323_media_message& message);
 
@@ -59,7 +60,7 @@ private:
 
     fast_start_rules rules() const;
     bool efc_allowed() const;
-    bool check_keys();
+    bool choose_keys();
 
     packet_list own_proposal(const packet_list& from_call_layer);
     bool adopt_setup_offer();

@@ -155,8 +155,10 @@ void h323_channel::cancel_close() {
 }
 
 void h323_channel::deactivate_if_closed() {
-    if (!close_requested_ || !user() || session_.transport.has_sockets() || !media_close())
+    if (!close_requested_ || !user() || session_.transport.has_sockets())
         return;
+    if (!media_close())
+        return; // media_closed() will call this again
     send_bound(ph_event_deactivate{});
     unbind();
 }

@@ -169,8 +169,10 @@ void h323_channel::open_anew(const packet& offer) {
 
 void h323_channel::pause_progress() {
     if (local_.mode() != media_mode::start || !(unpause_.started || unpause_.done) ||
-        !(session_.is_down() || lacks_h245()) || !media_close())
+        !(session_.is_down() || lacks_h245()))
         return;
+    if (!media_close())
+        return; // media_closed() will call this again
     if (std::exchange(unpause_.started, false))
         send_bound(describe_media());
     if (std::exchange(unpause_.done, false))

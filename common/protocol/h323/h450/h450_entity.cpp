@@ -31,7 +31,7 @@ int32_t h450_kind_of(const packet& apdu) {
 std::optional<bool> h450_hold_by(const packet& apdu) {
     for (const int code : invoked_operations(apdu)) {
         const h450::operation* row = h450::find_operation(code);
-        const event_type* invoked = row ? row->invoke.stands_for : nullptr;
+        const event_type* invoked = row ? row->invoke.event_kind : nullptr;
         if (invoked == &fty_event_hold_notify::type || invoked == &fty_event_remote_hold::type)
             return true;
         if (invoked == &fty_event_retrieve_notify::type ||
@@ -161,7 +161,7 @@ packet h450_entity::encode(const event& facility) {
 
 static event get_value(asn1_context& context, const h450::message& as,
                        h450::common_members members) {
-    if (!as.stands_for)
+    if (!as.event_kind)
         return {};
     event facility = as.make(members);
     h450::fields pairs(context, h450::fields::way::read);
@@ -176,7 +176,7 @@ event h450_entity::decode_invoke(asn1_context& context) {
         return {};
     event facility = get_value(context, row->invoke, {});
     const auto id = static_cast<uint16_t>(ros.invoke.invokeId.get_int(context));
-    if (!facility || !id || !row->result.stands_for)
+    if (!facility || !id || !row->result.event_kind)
         return facility;
     constexpr size_t max_waiting = 100; // the oldest is unlikely to be answered
     auto& waiting = received_ops_[row->code];

@@ -18,8 +18,8 @@ operation_table::operation_table() {
         for (const operation& listed : service()) {
             const operation& row = by_code.emplace(listed.code, listed).first->second;
             for (const message* as : {&row.invoke, &row.result})
-                if (as->stands_for)
-                    by_event.emplace(as->stands_for, operation_use{&row, as});
+                if (as->event_kind)
+                    by_event.emplace(as->event_kind, operation_use{&row, as});
         }
 }
 

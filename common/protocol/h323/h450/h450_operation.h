@@ -17,7 +17,7 @@ struct common_members {
 // The invoke of an operation, or its answer.
 struct message {
     const asn1* type = nullptr;             // type of the argument or result
-    const event_type* stands_for = nullptr; // null: never sent, and ignored on receipt
+    const event_type* event_kind = nullptr; // null: never sent, and ignored on receipt
     std::function<event(common_members)> make;
     std::function<bool(const event&)> fits; // selects the operation if several share the event type
     std::function<void(fields&, event&)> map;
@@ -89,7 +89,7 @@ template <class E>
 message as(const asn1* type = nullptr,
            std::type_identity_t<std::function<void(fields&, E&)>> map = {}) {
     message made{.type = type,
-                 .stands_for = &E::type,
+                 .event_kind = &E::type,
                  .make = event_with<E>,
                  .members_of = common_members_of<E>,
                  .has_error = with_error<E>};

@@ -169,7 +169,7 @@ void ras_endpoint::on_rrj(const ras::registration_reject& rrj) {
 // ---- Requests
 
 // False for a retransmission, or a replay by an eavesdropper. Both are answered again.
-bool ras_endpoint::is_new_message(const ras_message& request) const {
+bool ras_endpoint::record_proof(const ras_message& request) const {
     const byte_view key = owner_.key().view();
     return key.empty() ||
            owner_.provider().gatekeeper_proofs.record(request.proof(key), link_.gatekeeper().ip) ==
@@ -184,23 +184,27 @@ bool ras_endpoint::is_of_this_registration(const ras_message& request) const {
 
 // A script may play a registration twice, to the byte. As its clock stands still, the second
 // message isn't older than the second registration, and so isn't a replay.
-bool ras_endpoint::has_effect(const ras_message& request) const {
-    return is_new_message(request) || (is_registered() && is_of_this_registration(request));
+bool ras_endpoint::accept_order(const ras_message& request) const {
+    const bool is_new = record_proof(request);
+    return is_new || (is_registered() && is_of_this_registration(request));
 }
 
 // Commands run with administrator rights, and a datagram's source address can be forged, so a
 // command in a datagram must be signed. A replay from before a restart is recognised by its time:
 // it is older than the registration. Both times are by the gatekeeper's clock. If that clock has
 // been set since the last confirm, the command may be refused until the next confirm.
-bool ras_endpoint::may_run_command(const ras_message& request, bool from_gatekeeper) {
-    if (from_gatekeeper && (link_.over_connection() || ip_addr_is_loopback(link_.gatekeeper().ip)))
-        return true;
-    if (owner_.key().empty())
-        return false;
-    if (is_of_this_registration(request))
-        return true;
-    refresh();
-    return false;
+bool ras_endpoint::accept_command(const ras_message& request, bool from_gatekeeper) {
+    const bool is_trusted_path =
+        from_gatekeeper && (link_.over_connection() || ip_addr_is_loopback(link_.gatekeeper().ip));
+    if (!is_trusted_path) {
+        if (owner_.key().empty())
+            return false;
+        if (!is_of_this_registration(request)) {
+            refresh();
+            return false;
+        }
+    }
+    return record_proof(request);
 }
 
 void ras_endpoint::on_request(const ras_message& request, bool from_gatekeeper) {
@@ -212,17 +216,15 @@ void ras_endpoint::on_request(const ras_message& request, bool from_gatekeeper) 
     }
     if (is_one_of<ras::unregistration_request>(request)) {
         link_.send(link_.encode(number, ras::unregistration_confirm{}));
-        if (has_effect(request))
+        if (accept_order(request))
             on_urq();
     } else if (const auto* drq = std::get_if<ras::disengage_request>(&request.body)) {
         link_.send(link_.encode(number, ras::disengage_confirm{}));
-        if (has_effect(request))
+        if (accept_order(request))
             owner_.calls().disengage(drq->call.conference_id);
     } else if (const auto* irq = std::get_if<ras::info_request>(&request.body);
                irq && is_registered()) {
-        const bool has_command = !irq->own_data.empty() &&
-                                 may_run_command(request, from_gatekeeper) &&
-                                 is_new_message(request);
+        const bool has_command = !irq->own_data.empty() && accept_command(request, from_gatekeeper);
         commands_.on_request(number, has_command ? *irq : ras::info_request{});
     }
 }

@@ -104,10 +104,11 @@ private:
     bool is_authentic(const ras_message& message, bool from_gatekeeper) const;
     void on_answer(const ras_message& answer);
     void on_request(const ras_message& request, bool from_gatekeeper);
-    bool is_new_message(const ras_message& request) const;
+    // Functions that remember the request. They return false if it must have no effect.
+    bool record_proof(const ras_message& request) const;
+    bool accept_order(const ras_message& request) const;
+    bool accept_command(const ras_message& request, bool from_gatekeeper);
     bool is_of_this_registration(const ras_message& request) const;
-    bool has_effect(const ras_message& request) const;
-    bool may_run_command(const ras_message& request, bool from_gatekeeper);
     void on_gcf(const ras::gatekeeper_confirm& gcf);
     void on_rcf(const ras::registration_confirm& rcf);
     void on_rrj(const ras::registration_reject& rrj);
