@@ -193,12 +193,15 @@ bool http::configure(arguments args) {
 
 // ---- Connections
 
-bool http::admits(const ip_addr& peer) {
+bool http::make_room_for(const ip_addr& peer) {
     const bool passes = filter_.admits(peer);
     settings_.http_trace("%s %a", passes ? "match" : "MISmatch", peer);
-    if (!passes || connected_.count() + pending_.count() < http_session_limit ||
-        unauthenticated_.end_oldest())
-        return passes;
+    if (!passes)
+        return false;
+    if (connected_.count() + pending_.count() < http_session_limit)
+        return true;
+    if (unauthenticated_.end_oldest())
+        return true;
     debug::printf("http: session limit (%u) exceeded", http_session_limit);
     return false;
 }
@@ -213,7 +216,7 @@ void http::on_listen_result(socket_event_listen_result& e, serial* sender) {
     const bool misrouted = !sender || at == listeners_.end();
     if (misrouted)
         debug::printf("http: reject misrouted request");
-    if (misrouted || !admits(e.remote_addr) || !commands_)
+    if (misrouted || !make_room_for(e.remote_addr) || !commands_)
         return send(serial_ref(sender), socket_event_accept{});
 
     auto request = std::make_unique<http_request>(

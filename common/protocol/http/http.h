@@ -57,7 +57,7 @@ private:
     void on_listen_result(socket_event_listen_result& e, serial* sender);
     void on_close(serial_event_close& e, serial*);
     void on_cmd(module_event_cmd& e, serial* sender);
-    bool admits(const ip_addr& peer);
+    bool make_room_for(const ip_addr& peer); // false if the connection must be refused
     void drop(request_list& from, http_request& request);
 
     void read_options(arguments args);

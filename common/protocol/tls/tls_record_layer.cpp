@@ -55,7 +55,7 @@ void tls_record_layer::close_notify() {
 }
 
 void tls_record_layer::send_alert(tls_alert alert) {
-    if (alert == tls_alert::no_renegotiation && !allows_idle_message())
+    if (alert == tls_alert::no_renegotiation && !count_idle_message())
         alert = tls_alert::unexpected_message;
     const bool fatal = tls_alert_level(alert) == tls_alert_severity::fatal;
     if (alert != tls_alert::close_notify)
@@ -70,7 +70,7 @@ void tls_record_layer::send_alert(tls_alert alert) {
 
 // Limits alerts and handshakes of the peer. Each costs us an entry in the log, a decryption, or an
 // answer that the peer may not read.
-bool tls_record_layer::allows_idle_message() {
+bool tls_record_layer::count_idle_message() {
     constexpr int enough = 100;
     return ++idle_messages_ <= enough;
 }
@@ -129,7 +129,7 @@ void tls_record_layer::recv_alert(const packet& body) {
         fail(tls_close_reason::connection);
     else if (alert == tls_alert::close_notify)
         socket_.recv_close_notify();
-    else if (!allows_idle_message())
+    else if (!count_idle_message())
         send_alert(tls_alert::unexpected_message);
 }
 

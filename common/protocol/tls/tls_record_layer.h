@@ -54,7 +54,7 @@ private:
     void write_records(packet data, tls_content type, flush when);
     void change_write_cipher();
     void send_alert(tls_alert alert);
-    bool allows_idle_message();
+    bool count_idle_message(); // false if the peer has sent too many
 
     void recv_change_cipher_spec(const packet& body);
     void recv_alert(const packet& body);

@@ -79,7 +79,7 @@ void tls_record_layer::recv_hello_request() {
         return send_alert(tls_alert::unexpected_message);
     if (!renegotiates())
         return send_alert(tls_alert::no_renegotiation);
-    if (!allows_idle_message())
+    if (!count_idle_message())
         return send_alert(tls_alert::unexpected_message);
     send_client_hello();
 }
@@ -96,7 +96,7 @@ void tls_record_layer::send_client_hello() {
 void tls_record_layer::recv_client_hello(const packet& body) {
     if (!expects_client_hello())
         return send_alert(tls_alert::no_renegotiation);
-    if (!allows_idle_message())
+    if (!count_idle_message())
         return send_alert(tls_alert::unexpected_message);
     begin_handshake();
     const tls_alert alert = context_.read_client_hello(body);

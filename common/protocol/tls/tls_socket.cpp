@@ -139,7 +139,8 @@ void tls_socket::on_listen_assign(socket_event_listen_assign& e) {
 void tls_socket::on_accept(socket_event_accept& e) {
     if (e.socket)
         return to_tcp(socket_event_accept{.socket = start_server(e.socket, e.local_cert_name)});
-    records_->use_certificate(e.local_cert_name); // for a connection that was assigned before
+    // on_listen_assign() has already made this socket the server of a connection.
+    records_->use_certificate(e.local_cert_name);
     to_tcp(std::move(e));
 }
 

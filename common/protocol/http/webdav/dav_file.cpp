@@ -34,7 +34,7 @@ void dav_directory::close() {
         send(file_event_closedir{});
 }
 
-bool dav_directory::closed() {
+bool dav_directory::on_closed() {
     return_to_provider();
     return begin_closing();
 }
@@ -65,7 +65,7 @@ void dav_file::record_close_state(const char* from, const char* to) {
 }
 
 // A handle closes unasked when its drive is removed.
-bool dav_file::closed() {
+bool dav_file::on_closed() {
     return_to_provider();
     record_close_state(is_closing() ? "CLOSING" : "IDLE", "CLOSED");
     return begin_closing() || transfer_ != transfer::idle;

@@ -36,8 +36,8 @@ public:
 
     // Opens a directory. Returns false if no handle is available.
     bool open(const dav_request& request, uint32_t order, trace_switch trace);
-    void close();  // does nothing if it is closing already
-    bool closed(); // true if the close was not requested
+    void close();     // does nothing if it is closing already
+    bool on_closed(); // true if the close was not requested
 };
 
 class dav_file : public dav_handle {
@@ -47,8 +47,8 @@ public:
 
     bool open(const dav_request& request, uint32_t flags); // false if no handle is available
     bool is_open() const { return exists() && !is_closing(); }
-    void close();  // does nothing if it is closing already
-    bool closed(); // true if the close was not requested, or interrupts a transfer
+    void close();     // does nothing if it is closing already
+    bool on_closed(); // true if the close was not requested, or interrupts a transfer
     void return_to_provider();
 
     enum class transfer : uint8_t { idle, waiting, busy }; // busy: a read or write is pending

@@ -161,7 +161,7 @@ const webdav_lock* dav_locks::find_lock(const dav_path& path) {
     return locks ? locks->first() : nullptr;
 }
 
-bool dav_locks::allow_change(const dav_path& path, std::string_view if_header) {
+bool dav_locks::may_change(const dav_path& path, std::string_view if_header) {
     const auto* locks = locks_of(path);
     return !locks || std::ranges::any_of(*locks, [&](const webdav_lock& lock) {
         return lock.is_named_in(if_header);

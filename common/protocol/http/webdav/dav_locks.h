@@ -44,7 +44,7 @@ public:
 
     // Newest lock of the path; null if there is none.
     const webdav_lock* find_lock(const dav_path& path);
-    bool allow_change(const dav_path& path, std::string_view if_header);
+    bool may_change(const dav_path& path, std::string_view if_header);
 
 private:
     struct filed_lock;

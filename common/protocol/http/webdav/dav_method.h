@@ -29,7 +29,7 @@ protected:
     void open_directory();
 
     bool may_change(const dav_path& path) const { // false if another client has locked the resource
-        return backend.share.locks.allow_change(path, request.head.if_tokens);
+        return backend.share.locks.may_change(path, request.head.if_tokens);
     }
     void answer_locked() { answer.send("423 Locked"); }
 

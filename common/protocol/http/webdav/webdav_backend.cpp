@@ -148,12 +148,12 @@ void webdav_backend::close_handle(const char* caller) {
 }
 
 void webdav_backend::on_file_closed(file_event_close&) {
-    if (file.closed())
+    if (file.on_closed())
         answer.send_error();
 }
 
 void webdav_backend::on_directory_closed(file_event_closedir&) {
-    if (directory.closed())
+    if (directory.on_closed())
         answer.send_error();
 }
 

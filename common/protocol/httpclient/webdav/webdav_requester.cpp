@@ -22,7 +22,7 @@ void webdav_requester::request(httpclient_event_request request, connection use)
         client_ = the_httpclient_provider->create_httpclient(*this, client_name_);
     if (!client_)
         return body_ended(false);
-    if (use == connection::own || running_ || !context_)
+    if (use == connection::own || running_ || !context_) // each context has its own connection
         context_ = next_webdav_context++;
     if (request.method == httpclient_method::propfind)
         reader_.emplace(static_cast<webdav_xml_callback&>(*this), traces.xml);
