@@ -32,6 +32,13 @@ private:
         bool is(const char* button) const { return fields["save"] == button; }
     };
     using route_lines = std::vector<std::string>;
+    struct change {
+        bool of_route = false;
+        bool shown = false; // the answer shows the changed object, not only "ok"
+        id8 id{};
+        uint16_t map = 0;
+        bool passwords_differ = false;
+    };
 
     // ---- interface_forms.cpp
     void answer();
@@ -53,8 +60,7 @@ private:
     packet insert_route(const form& sent, const gk_to* beside, const std::string& text);
     std::string route_line(const id8& id, const std::string& text) const;
     route_lines unsaved_routes();
-    packet change_routes(const form& sent, route_lines lines, const id8& route, uint16_t map,
-                         bool shown);
+    packet change_routes(const form& sent, route_lines lines, change made);
     packet changed_route_xml() const;
 
     serial& gk_;
@@ -64,13 +70,7 @@ private:
     bool has_features_ = false;
 
     config_writer writer_;
-    struct {
-        bool of_route = false;
-        bool shown = false; // the answer shows the changed object, not only "ok"
-        id8 id{};
-        uint16_t map = 0;
-        bool passwords_differ = false;
-    } changed_; // what the last form has changed
+    change changed_; // what the last form has changed
 };
 
 } // namespace tarv_os

@@ -53,7 +53,7 @@ std::optional<mib_var> relay_mib::read(const mib_cell& cell) const {
             return std::nullopt;
         const gk_alias& alias = *interface.aliases().all()[cell.row[1] - 1];
         const gk_registration* holder = registration_of(alias, interface, registrar_);
-        constexpr uint32_t kinds[] = {3, 2, 4, 0};
+        constexpr uint32_t kinds[] = {3, 2, 4, 0}; // the numbers in the MIB, by registration kind
         values = {values[0],
                   holder ? kinds[static_cast<size_t>(holder->is)] : 0,
                   holder ? holder->addr : ip_addr(),

@@ -51,10 +51,10 @@ relay_forms::route_lines relay_forms::unsaved_routes() {
     return lines;
 }
 
-packet relay_forms::change_routes(const form& sent, route_lines lines, const id8& route,
-                                  uint16_t map, bool shown) {
+packet relay_forms::change_routes(const form& sent, route_lines lines, change made) {
     answer_previous(sent.requester);
-    changed_ = {.of_route = true, .shown = shown, .id = route, .map = map};
+    changed_ = made;
+    changed_.of_route = true;
     writer_.write(gk_, &sent.requester, lines);
     return {};
 }
@@ -120,7 +120,8 @@ packet relay_forms::insert_route(const form& sent, const gk_to* beside, const st
     route_lines lines = unsaved_routes();
     for (size_t i = 0; i < texts.size(); ++i)
         lines.push_back(route_line(ids[first + i], texts[i]));
-    return change_routes(sent, std::move(lines), ids[first + own], 0, sent.is("Apply"));
+    return change_routes(sent, std::move(lines),
+                         {.shown = sent.is("Apply"), .id = ids[first + own]});
 }
 
 // ---- Deleting
@@ -135,9 +136,10 @@ packet relay_forms::delete_map(const form& sent) {
     const uint16_t map = map_id_of(sent.fields);
     return change_routes(sent,
                          {route_line(route->id, routes_.write_route(*route, 0, map_edit{map, ""}))},
-                         route->id, map, true);
+                         {.shown = true, .id = route->id, .map = map});
 }
 
+// Routes are stored in order, one in each line. So the routes after the deleted one move up.
 packet relay_forms::delete_route(const form& sent, const gk_to& route) {
     const std::vector<id8>& ids = routes_.line_ids();
     const size_t first = std::ranges::find(ids, route.id) - ids.begin();
@@ -150,7 +152,7 @@ packet relay_forms::delete_route(const form& sent, const gk_to& route) {
     route_lines lines = unsaved_routes();
     for (size_t i = 0; i < texts.size() || first + i < routes_.lines_in_use(); ++i)
         lines.push_back(route_line(ids[first + i], i < texts.size() ? texts[i] : ""));
-    return change_routes(sent, std::move(lines), route.id, 0, false);
+    return change_routes(sent, std::move(lines), {.id = route.id});
 }
 
 // ---- Editing
@@ -200,8 +202,10 @@ packet relay_forms::edit_map(const form& sent) {
         edit.where = insert == "prev-map" ? map_edit::place::before : map_edit::place::after;
     route_lines lines = unsaved_routes();
     lines.push_back(route_line(route->id, routes_.write_route(*route, sources, edit)));
-    return change_routes(sent, std::move(lines), route->id, id + (insert == "next-map"),
-                         sent.is("Apply"));
+    return change_routes(sent, std::move(lines),
+                         {.shown = sent.is("Apply"),
+                          .id = route->id,
+                          .map = static_cast<uint16_t>(id + (insert == "next-map"))});
 }
 
 // Each row of the form ends with the field "cgpn".
@@ -236,7 +240,8 @@ packet relay_forms::submit_cgpn(const form& sent) {
     const map_edit edit{.id = map_id_of(sent.fields), .cgpn_maps = cgpn_maps_of_form(sent.words)};
     route_lines lines = unsaved_routes();
     lines.push_back(route_line(route->id, routes_.write_route(*route, 0, edit)));
-    return change_routes(sent, std::move(lines), route->id, edit.id, sent.is("Apply"));
+    return change_routes(sent, std::move(lines),
+                         {.shown = sent.is("Apply"), .id = route->id, .map = edit.id});
 }
 
 } // namespace tarv_os

@@ -54,8 +54,9 @@ bool fail_with(relay_entity& call, cause_ie cause, const char* word) {
 }
 
 bool wait_for_digits(relay_entity& call) {
-    return !call.routing.number_is_complete() ||
-           fail_with(call, {0x81, 0x80 | cause_invalid_number}, "No-Route");
+    if (call.routing.number_is_complete())
+        return fail_with(call, {0x81, 0x80 | cause_invalid_number}, "No-Route");
+    return true;
 }
 
 gk_route_result evaluate(relay_entity& call) {
@@ -111,7 +112,7 @@ std::optional<sig_event_setup> build_setup(relay_entity& call, const gk_interfac
     setup.media.command = channels_command::proposal;
     setup.media.channel = call.request.channel;
     if (setup.user_user.empty() && !map.uui.empty())
-        setup.user_user = octets(byte_view('\3' + map.uui));
+        setup.user_user = octets(byte_view('\3' + map.uui)); // 3: the protocol discriminator
 
     const size_t comma = setup.cdpn.digits().find(',');
     if (leg.at.scn && call.attempt.post_dial.empty() && comma != std::string_view::npos) {
@@ -168,14 +169,16 @@ bool place_call(relay_entity& call, gk_interface& to, uint32_t options, sig_even
 bool route_call(relay_entity& call) {
     using outcome = gk_route_result::outcome;
     call.outgoing.release_counter();
-    if (replaces_another_call(call))
+    if (replace_another_call(call))
         return true;
     const gk_route_result found = evaluate(call);
     if (found.is == outcome::none && !found.cause.empty())
         return fail_with(call, found.cause, "DISC");
-    if (found.is == outcome::none)
-        return call.routing.cause().empty() &&
-               fail_with(call, {0x81, 0x80 | cause_unallocated_number}, "No-Route");
+    if (found.is == outcome::none) {
+        if (call.routing.cause().empty())
+            fail_with(call, {0x81, 0x80 | cause_unallocated_number}, "No-Route");
+        return false;
+    }
     if (found.is == outcome::incomplete)
         return wait_for_digits(call);
 
@@ -236,8 +239,10 @@ static bool open_outgoing_channel(relay_entity& call, const gk_interface& to,
     leg.media = to.media_settings(setup.bc);
     if (!leg.create_channel(leg.media.channel_kind, "RELAY-CH-OUT"))
         return false;
+    if (from.media.moh && leg.at.scn)
+        return start_music_source(call);
     if (from.media.moh)
-        return !leg.at.scn || start_music_source(call);
+        return true;
     const bool crosses_networks = from.at.private_net != leg.at.private_net;
     if (!from.at.scn && !leg.at.scn &&
         (from.media.media_relay || leg.media.media_relay || crosses_networks))

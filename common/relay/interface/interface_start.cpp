@@ -175,8 +175,10 @@ void gk_interface_table::start_gateway(gk_interface& gateway) {
 void gk_interface_table::start_sip(gk_interface& trunk) {
     const interface_settings& wanted = trunk.settings();
     const auto password = read_password(trunk);
-    if (wanted.disabled || (!wanted.has_addr && !wanted.gk_id && !wanted.is_federation()) ||
-        !open_signaling(trunk, "SIP_SIG", wanted.id, false, password))
+    const bool has_peer = wanted.has_addr || wanted.gk_id || wanted.is_federation();
+    if (wanted.disabled || !has_peer)
+        return;
+    if (!open_signaling(trunk, "SIP_SIG", wanted.id, false, password))
         return;
     voip_provider& provider = *trunk.provider();
     signaling& sig = *trunk.sig_.get();
@@ -195,8 +197,9 @@ void gk_interface_table::start_registration(gk_interface& registration, const gk
     const interface_settings& wanted = registration.settings();
     const auto password = read_password(registration);
     gk_interface* const old = predecessor_of(registration);
-    if (owner.settings().disabled ||
-        !open_signaling(registration, "T_VOIP_SIG", owner.id(), gk_.trace, password))
+    if (owner.settings().disabled)
+        return;
+    if (!open_signaling(registration, "T_VOIP_SIG", owner.id(), gk_.trace, password))
         return;
     registration.provider()->tune(*registration.sig_.get(), {.user_flags = 1});
     registration.listen_ = listen(registration, wanted.call_options, "R_LISTEN", false);

@@ -124,7 +124,7 @@ private:
                                                          : try_destination(map, *match);
     }
 
-    static next behind(const gk_map& map) {
+    static next next_after(const gk_map& map) {
         if (map.flags.has(map_flag::final))
             return next::pass;
         return map.flags.has(map_flag::stop) ? next::route : next::map;
@@ -132,10 +132,10 @@ private:
 
     next pass_full_counter(const gk_map& map) {
         result_.cause = cause_of_private_network(cause_channel_unavailable);
-        trace(behind(map) == next::map ? "CALL-LIMIT REACHED, CONTINUE TO NEXT MAP"
-                                       : "CALL-LIMIT REACHED, CONTINUE TO NEXT ROUTE",
+        trace(next_after(map) == next::map ? "CALL-LIMIT REACHED, CONTINUE TO NEXT MAP"
+                                           : "CALL-LIMIT REACHED, CONTINUE TO NEXT ROUTE",
               "counter='%s':%u>=%u", map.counter, routes_.calls_on(map.counter), map.limit);
-        return behind(map);
+        return next_after(map);
     }
 
     next apply_rewriting_map(const gk_map& map, const map_match& match) {
@@ -151,9 +151,11 @@ private:
         }
         if (!rewriting_stopped_) {
             number_ = rewrite_called(map, match);
-            if (!found_ && !result_.enblock && apply_enblock(map)) {
-                enblock_by_map_ = true;
-                end_at_hash(map, match.rest);
+            if (!found_ && !result_.enblock) {
+                apply_enblock(map);
+                enblock_by_map_ = result_.enblock;
+                if (result_.enblock)
+                    end_at_hash(map, match.rest);
             }
         }
         rewriting_stopped_ |= map.flags.has(map_flag::stop);
@@ -192,10 +194,10 @@ private:
             return skip_map("'verify cgpn failed'");
         if (skip_) {
             --skip_;
-            if (behind(map) == next::map)
+            if (next_after(map) == next::map)
                 return skip_map("'retry>0' found=false");
             trace("CONTINUE TO NEXT ROUTE", "reason='retry>0' final-map=true found=false");
-            return behind(map);
+            return next_after(map);
         }
         choose(map, match.incomplete ? outcome::incomplete : outcome::found);
         if (match.incomplete)
@@ -204,7 +206,9 @@ private:
         result_.destination = destination;
         result_.calling = calling;
         result_.diverting = diverting;
-        if (result_.enblock || apply_enblock(map))
+        if (!result_.enblock)
+            apply_enblock(map);
+        if (result_.enblock)
             collect_enblock(map, match.rest);
         result_.called = rewrite_called(map, match);
         trace("APPLY CDPN-MAP", "in='%n'->out='%n'", number_, result_.called);
@@ -244,18 +248,20 @@ private:
         return made.number;
     }
 
-    bool apply_enblock(const gk_map& map) {
+    void apply_enblock(const gk_map& map) {
         result_.dial_timeout = map.dial_timeout;
-        return result_.enblock = map.flags.has(map_flag::enblock);
+        result_.enblock = map.flags.has(map_flag::enblock);
     }
 
+    // Returns false if the number has no "#".
     bool end_at_hash(const gk_map& map, size_t from) {
         const size_t hash = number_.digits().find('#', from);
         if (hash == std::string_view::npos)
             return false;
         if (!map.flags.has(map_flag::keep_hash))
             number_ = with_digits(number_, number_.digits().substr(0, hash));
-        return result_.sending_complete = true;
+        result_.sending_complete = true;
+        return true;
     }
 
     void collect_enblock(const gk_map& map, size_t rest) {
@@ -339,11 +345,11 @@ private:
     gk_route_result result_;
 
     unsigned pass_ = 0;
-    unsigned skip_;
+    unsigned skip_;       // number of destinations still to be skipped
     party_number number_; // the called number after the maps so far
     bool found_ = false;
     bool rewriting_stopped_ = false;
-    bool enblock_by_map_ = false;
+    bool enblock_by_map_ = false; // a map that only rewrites the number has asked for enblock
 
     // These members are used only for the trace.
     const gk_to *route_ = nullptr, *chosen_route_ = nullptr;

@@ -117,15 +117,15 @@ std::optional<enum_target> parse_uri(const std::string& uri, std::string_view sc
     enum_target found;
     (is_number ? found.number : found.user) = user;
     const str::ip_text literal = str::to_ip(host);
-    const std::string_view behind = host.substr(literal.end);
+    const std::string_view after = host.substr(literal.end);
     if (!literal || ip_addr_is_unspecified(literal.address) ||
-        (!behind.empty() && behind[0] != ':')) {
+        (!after.empty() && after[0] != ':')) {
         found.host = host;
         return found;
     }
     found.addr = literal.address;
-    if (!behind.empty())
-        found.port = static_cast<uint16_t>(str::to_decimal(behind.substr(1)).value_or(0));
+    if (!after.empty())
+        found.port = static_cast<uint16_t>(str::to_decimal(after.substr(1)).value_or(0));
     return found;
 }
 

@@ -302,7 +302,7 @@ void release_replaced_leg(relay_connector& by) {
         replaced->send(sig_event_rel{});
 }
 
-bool replaces_another_call(relay_entity& call) {
+bool replace_another_call(relay_entity& call) {
     facility_entity* const decoder = call.incoming.facilities();
     if (!decoder || call.transfer.at == transfer_step::rerouting)
         return false;
@@ -404,7 +404,7 @@ private:
             action = unknown;
     }
 
-    // An FTY_CT_SETUP that arrives in a SETUP was already handled by replaces_another_call().
+    // An FTY_CT_SETUP that arrives in a SETUP was already handled by replace_another_call().
     void on_setup(fty_event_ct_setup& e) {
         if (carrier.is<sig_event_setup>() || !setup_transfer(from, e))
             action = known;

@@ -18,7 +18,7 @@ void reset_for_new_party(relay_connector& leg);
 
 // Handles an FTY_CT_SETUP in the call's setup. Returns true if the call replaces another one, and
 // therefore needs no route.
-bool replaces_another_call(relay_entity& call);
+bool replace_another_call(relay_entity& call);
 packet_list transfer_setup_facility(const relay_entity& call);
 void complete_transfer_initiate(relay_entity& call); // called at the target's first response
 void on_transfer_call_released(relay_connector& leg);
