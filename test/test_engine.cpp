@@ -36,7 +36,7 @@ void test_engine::error(const char* text) {
     fflush(stdout);
     if (!std::exchange(failed_, true)) { // writing the error may fail and come here again
         if (later_steps_taken_)
-            remark_on_ignored(executed_, executed_at_, false);
+            remark_on_ignored(executed_, executed_at_, step_is::under_way);
         if (!files_.empty() && files_.back().has_too_many_nodes())
             remark("too many short steps in one file; include a second one");
         const std::string help = explanation();
@@ -86,7 +86,7 @@ script_element test_engine::advance() {
     if (std::exchange(put_back_, false))
         return step_;
     if (std::exchange(check_taken_, false))
-        remark_on_ignored(step_, place(), true);
+        remark_on_ignored(step_, place(), step_is::done);
     later_steps_taken_ = true;
     for (;;) {
         if (files_.empty()) {
@@ -172,7 +172,7 @@ void test_engine::execute(const script_element& step) {
     executed_at_ = place();
     later_steps_taken_ = false;
     object->exe(step);
-    remark_on_ignored(std::exchange(executed_, {}), executed_at_, true);
+    remark_on_ignored(std::exchange(executed_, {}), executed_at_, step_is::done);
 }
 
 // ---- Remarks for the author
@@ -193,15 +193,15 @@ void test_engine::remark(const std::string& text, const script_place& place) {
 }
 
 // Adds remarks on ignored attributes and elements. Test objects skip whatever they don't know, so
-// without these remarks a typing error shows late, if at all. While a step is not `done`, further
+// without these remarks a typing error shows late, if at all. While a step is under way, further
 // commands in it may still be read.
 void test_engine::remark_on_ignored(const script_element& step, const script_place& place,
-                                    bool done) {
+                                    step_is reached) {
     for (const std::string& text : step.ignored()) {
         const std::string element = text[0] == '<' ? text.substr(1, text.size() - 2) : "";
         const bool is_command = !element.empty() && step.child(element.c_str());
         const bool lacks_ev = is_command && script_form_base::find(element.c_str());
-        if (done || !is_command)
+        if (reached == step_is::done || !is_command)
             remark("ignored: " + text + (lacks_ev ? ", an event that isn't in <ev>" : ""), place);
     }
 }

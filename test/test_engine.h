@@ -43,7 +43,8 @@ private:
 
     script_place place() const; // of the current step
     void remark(const std::string& text, const script_place& place);
-    void remark_on_ignored(const script_element& step, const script_place& place, bool done);
+    enum class step_is : uint8_t { under_way, done };
+    void remark_on_ignored(const script_element& step, const script_place& place, step_is reached);
     std::string explanation() const;
 
     test_report report_;

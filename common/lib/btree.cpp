@@ -15,12 +15,12 @@ void btree_base::duplicate_key() {
     assertion_failed("btree-put");
 }
 
-void btree_base::hang(btree_node& parent, bool after, btree_node* child) {
-    parent.child_[after] = child;
+void btree_base::hang(btree_node& parent, bool at, btree_node* child) {
+    parent.child_[at] = child;
     if (child)
         child->parent_ = &parent;
     if (parent.count_) // only the head has the count 0
-        parent.count_ = count_of(parent.child_[0]) + count_of(parent.child_[1]) + 1;
+        parent.count_ = count_of(parent.child_[left]) + count_of(parent.child_[right]) + 1;
 }
 
 // Moves the child on the heavy side up, above the node.
@@ -35,7 +35,7 @@ btree_node* btree_base::rotate(btree_node& node, bool heavy) {
 // Rotates as soon as the outer grandchild outweighs the light side, so that keys inserted in order
 // give a full tree.
 btree_node* btree_base::balance(btree_node& node) {
-    const bool heavy = count_of(node.child_[1]) > count_of(node.child_[0]);
+    const bool heavy = count_of(node.child_[right]) > count_of(node.child_[left]);
     const uint32_t light_weight = weight(node.child_[!heavy]);
     btree_node* child = node.child_[heavy];
     if (!child)
@@ -54,13 +54,13 @@ btree_node* btree_base::join(btree_node* before, btree_node& middle, btree_node*
     btree_node* root = &middle;
     if (weight(before) > 3 * weight(after)) {
         root = before;
-        hang(*root, true, join(root->child_[1], middle, after));
+        hang(*root, right, join(root->child_[right], middle, after));
     } else if (weight(after) > 3 * weight(before)) {
         root = after;
-        hang(*root, false, join(before, middle, root->child_[0]));
+        hang(*root, left, join(before, middle, root->child_[left]));
     } else {
-        hang(middle, false, before);
-        hang(middle, true, after);
+        hang(middle, left, before);
+        hang(middle, right, after);
     }
     return balance(*root);
 }
@@ -70,35 +70,34 @@ btree_node* btree_base::merge(btree_node* before, btree_node* after) {
     if (!before || !after)
         return before ? before : after;
     if (count_of(after) < count_of(before))
-        return join(merge(before, after->child_[0]), *after, after->child_[1]);
-    return join(before->child_[0], *before, merge(before->child_[1], after));
+        return join(merge(before, after->child_[left]), *after, after->child_[right]);
+    return join(before->child_[left], *before, merge(before->child_[right], after));
 }
 
 // Restores counts and balance from a node up to the root.
 void btree_base::rebalance_from(btree_node* from) {
     while (from->count_) {
         btree_node& parent = *from->parent_;
-        const bool after = parent.child_[1] == from;
-        hang(parent, after, balance(*from));
+        hang(parent, parent.child_[right] == from, balance(*from));
         from = &parent;
     }
 }
 
-void btree_base::put(btree_node& node, btree_node* parent, bool after) {
+void btree_base::put(btree_node& node, btree_node* parent, bool at) {
     if (node.parent_)
         duplicate_key();
     if (!parent) {
-        hang(head_, false, &node);
+        hang(head_, left, &node);
         return;
     }
-    hang(*parent, after, &node);
+    hang(*parent, at, &node);
     rebalance_from(parent);
 }
 
 void btree_base::detach(btree_node& node) {
     btree_node& parent = *node.parent_;
-    hang(parent, parent.child_[1] == &node, merge(node.child_[0], node.child_[1]));
-    node.parent_ = node.child_[0] = node.child_[1] = nullptr;
+    hang(parent, parent.child_[right] == &node, merge(node.child_[left], node.child_[right]));
+    node.parent_ = node.child_[left] = node.child_[right] = nullptr;
     node.count_ = 1;
     rebalance_from(&parent);
 }
@@ -112,27 +111,27 @@ void btree_base::get(btree_node& node) {
     detach(node);
 }
 
-btree_node* btree_base::outermost(bool last) const {
-    btree_node* at = root();
-    while (at && at->child_[last])
-        at = at->child_[last];
-    return at;
+btree_node* btree_base::outermost(side at) const {
+    btree_node* node = root();
+    while (node && node->child_[at])
+        node = node->child_[at];
+    return node;
 }
 
-btree_node* btree_base::neighbour(const btree_node& node, bool after) {
-    if (btree_node* at = node.child_[after]) {
-        while (at->child_[!after])
-            at = at->child_[!after];
-        return at;
+btree_node* btree_base::neighbour(const btree_node& node, side at) {
+    if (btree_node* nearest = node.child_[at]) {
+        while (nearest->child_[!at])
+            nearest = nearest->child_[!at];
+        return nearest;
     }
-    const btree_node* at = &node;
-    while (at->parent_ && at->parent_->child_[after] == at)
-        at = at->parent_;
-    return at->parent_ && at->parent_->count_ ? at->parent_ : nullptr;
+    const btree_node* up = &node;
+    while (up->parent_ && up->parent_->child_[at] == up)
+        up = up->parent_;
+    return up->parent_ && up->parent_->count_ ? up->parent_ : nullptr;
 }
 
 void btree_base::clear() {
-    forget(std::exchange(head_.child_[0], nullptr));
+    forget(std::exchange(head_.child_[left], nullptr));
 }
 
 void btree_base::forget(btree_node* subtree) {

@@ -42,7 +42,7 @@ private:
     friend class btree_base;
 
     btree_node* parent_ = nullptr; // the root's parent is the head; null if the node is in no tree
-    btree_node* child_[2] = {};    // [0] sorts before this node, [1] after it
+    btree_node* child_[2] = {};    // left, which sorts before this node, and right
     uint32_t count_ = 1;           // number of nodes in this subtree; 0 marks the head
 };
 
@@ -59,25 +59,27 @@ public:
     void clear();
 
 protected:
+    enum side : bool { left, right };
+
     btree_base() { head_.count_ = 0; }
     ~btree_base() { clear(); }
 
-    btree_node* root() const { return head_.child_[0]; }
-    static btree_node* child(const btree_node& node, bool after) { return node.child_[after]; }
+    btree_node* root() const { return head_.child_[left]; }
+    static btree_node* child(const btree_node& node, bool at) { return node.child_[at]; }
     static uint32_t count_of(const btree_node* node) { return node ? node->count_ : 0; }
 
     [[noreturn]] static void duplicate_key();
     // Attaches a node to a parent that has no child on that side. With a null parent, the node
     // becomes the root of an empty tree.
-    void put(btree_node& node, btree_node* parent, bool after);
+    void put(btree_node& node, btree_node* parent, bool at);
     void get(btree_node& node);
-    btree_node* outermost(bool last) const;
-    static btree_node* neighbour(const btree_node& node, bool after);
+    btree_node* outermost(side at) const;
+    static btree_node* neighbour(const btree_node& node, side at);
 
 private:
     friend class btree_node;
     static uint32_t weight(const btree_node* node) { return count_of(node) + 1; }
-    static void hang(btree_node& parent, bool after, btree_node* child);
+    static void hang(btree_node& parent, bool at, btree_node* child);
     static btree_node* rotate(btree_node& node, bool heavy);
     static btree_node* balance(btree_node& node);
     static btree_node* join(btree_node* before, btree_node& middle, btree_node* after);
@@ -165,10 +167,10 @@ public:
                                   false, [&](auto order) { return order > 0; }, key);
     }
 
-    T* first() const { return as_object(outermost(false)); }
-    T* last() const { return as_object(outermost(true)); }
-    static T* next(const T& object) { return as_object(neighbour(node_of(object), true)); }
-    static T* previous(const T& object) { return as_object(neighbour(node_of(object), false)); }
+    T* first() const { return as_object(outermost(left)); }
+    T* last() const { return as_object(outermost(right)); }
+    static T* next(const T& object) { return as_object(neighbour(node_of(object), right)); }
+    static T* previous(const T& object) { return as_object(neighbour(node_of(object), left)); }
 
     iterator begin() const { return iterator(first()); }
     iterator end() const { return {}; }

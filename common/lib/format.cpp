@@ -165,7 +165,8 @@ private:
     void print_identifier();
     void print_padded(const directive& d, std::string_view prefix, int zeros,
                       std::string_view body);
-    void print_text(const directive& d, std::string_view body, bool with_sign);
+    void print_text(const directive& d, std::string_view body);
+    void print_text_with_sign(const directive& d, std::string_view body);
 
     const format_value* next() {
         return used_values_ < values_.size() ? &values_[used_values_++] : nullptr;
@@ -307,10 +308,14 @@ void format_writer::print_padded(const directive& d, std::string_view prefix, in
         fill(' ', d.width - total);
 }
 
-void format_writer::print_text(const directive& d, std::string_view body, bool with_sign) {
-    if (d.precision >= 0)
-        body = body.substr(0, d.precision);
-    print_padded(d, std::string_view(&d.sign, with_sign && d.sign ? 1 : 0), 0, body);
+void format_writer::print_text(const directive& d, std::string_view body) {
+    print_padded(d, {}, 0, body.substr(0, d.precision >= 0 ? d.precision : body.npos));
+}
+
+// Addresses, times and identifiers print the sign of the directive, as numbers do.
+void format_writer::print_text_with_sign(const directive& d, std::string_view body) {
+    print_padded(d, std::string_view(&d.sign, d.sign ? 1 : 0), 0,
+                 body.substr(0, d.precision >= 0 ? d.precision : body.npos));
 }
 
 void format_writer::print_number(const directive& d) {
@@ -429,62 +434,58 @@ void format_writer::print(const directive& d) {
         const format_value* value = next_of(kind::text);
         const char* source = pointer<char>(value);
         if (!source)
-            return print_text(d, "(NULL)", false);
+            return print_text(d, "(NULL)");
         const size_t limit = d.precision >= 0 ? d.precision : format_value::unbounded;
         const size_t size =
             value->size_ == format_value::unbounded ? strnlen(source, limit) : value->size_;
-        return print_text(d, {source, size}, false);
+        return print_text(d, {source, size});
     }
     case 'c': {
         const char c = static_cast<char>(next_integer());
-        return print_text(d, {&c, 1}, false);
+        return print_text(d, {&c, 1});
     }
     case 'A': {
         const uint8_t* b = next_bytes(4);
-        return print_text(d, b ? format_text("%i.%i.%i.%i", b[0], b[1], b[2], b[3]) : "NULL", true);
+        return print_text_with_sign(d, b ? format_text("%i.%i.%i.%i", b[0], b[1], b[2], b[3])
+                                         : "NULL");
     }
     case 'a': {
         const auto* address = pointer<ip_addr>(next_of(kind::address));
         if (!address)
-            return print_text(d, "NULL", true);
+            return print_text_with_sign(d, "NULL");
         const uint8_t* b = address->v4_bytes();
         if (ip_addr_is_v4_mapped(*address))
-            return print_text(d, format_text("%i.%i.%i.%i", b[0], b[1], b[2], b[3]), true);
+            return print_text_with_sign(d, format_text("%i.%i.%i.%i", b[0], b[1], b[2], b[3]));
         area[0] = '[';
         char* end = put_ipv6(area + 1, *address);
         *end = ']';
-        return print_text(
-            d, d.alternate ? std::string_view(area, end + 1) : std::string_view(area + 1, end),
-            true);
+        return print_text_with_sign(d, d.alternate ? std::string_view(area, end + 1)
+                                                   : std::string_view(area + 1, end));
     }
     case 'm': {
         const uint8_t* b = next_bytes(6);
-        return print_text(
-            d,
-            b ? format_text("%02x-%02x-%02x-%02x-%02x-%02x", b[0], b[1], b[2], b[3], b[4], b[5])
-              : "NULL",
-            true);
+        return print_text_with_sign(
+            d, b ? format_text("%02x-%02x-%02x-%02x-%02x-%02x", b[0], b[1], b[2], b[3], b[4], b[5])
+                 : "NULL");
     }
     case 'd':
     case 'D': {
         const auto* t = pointer<std::tm>(next_of(kind::time));
         if (!t)
-            return print_text(d, "NULL", true);
+            return print_text_with_sign(d, "NULL");
         const int month = t->tm_mon + 1;
         const int year = t->tm_year + 1900;
-        return print_text(d,
-                          d.conversion == 'd'
-                              ? format_text("%02i.%02i.%04i-%02i:%02i:%02i", t->tm_mday, month,
-                                            year, t->tm_hour, t->tm_min, t->tm_sec)
-                              : format_text("%04i%02i%02i-%02i%02i%02i", year, month, t->tm_mday,
-                                            t->tm_hour, t->tm_min, t->tm_sec),
-                          true);
+        return print_text_with_sign(
+            d, d.conversion == 'd' ? format_text("%02i.%02i.%04i-%02i:%02i:%02i", t->tm_mday, month,
+                                                 year, t->tm_hour, t->tm_min, t->tm_sec)
+                                   : format_text("%04i%02i%02i-%02i%02i%02i", year, month,
+                                                 t->tm_mday, t->tm_hour, t->tm_min, t->tm_sec));
     }
     case 'I': {
         const format_value* value = next_of(kind::text);
         const char* id = pointer<char>(value);
         const size_t size = id ? strnlen(id, std::min<size_t>(value->size_, 8)) : 0;
-        return print_text(d, size ? std::string_view(id, size) : "*", true);
+        return print_text_with_sign(d, size ? std::string_view(id, size) : "*");
     }
     case 'o':
         return print_identifier();
@@ -499,7 +500,7 @@ void format_writer::print(const directive& d) {
         const format_value* value = next_of(kind::utf16);
         const auto* units = pointer<char16_t>(value);
         if (!units)
-            return print_text(directive{}, "(NULL)", false);
+            return print_text(directive{}, "(NULL)");
         return put_converted(d, [&](char* at, size_t room) {
             return str::n_ucs2_to_utf8(units, std::min(count, value->size_), at, room);
         });
@@ -509,7 +510,7 @@ void format_writer::print(const directive& d) {
         const format_value* value = next_of(kind::text);
         const char* source = pointer<char>(value);
         if (!source)
-            return print_text(directive{}, "(NULL)", false);
+            return print_text(directive{}, "(NULL)");
         return put_converted(d, [&](char* at, size_t room) {
             const size_t size = std::min(count, value->size_);
             return d.conversion == 'E' ? lib_url_encode(source, size, at, room)
@@ -531,7 +532,7 @@ void format_writer::print(const directive& d) {
             d, [&](char* at, size_t room) { return lib_url_encode_utf16(units, size, at, room); });
     }
     default: // every other character stands for itself
-        return print_text(d, {&d.conversion, 1}, false);
+        return print_text(d, {&d.conversion, 1});
     }
 }
 

@@ -11,7 +11,7 @@ namespace tarv_os {
 // ---- Building
 
 json_io::index json_io::add(const char* operation, index parent, const char* name, item_type type,
-                            bool quoted, document_text value) {
+                            form written, document_text value) {
     const bool top = parent >= items_.size();
     if (!name && !top && items_[parent].type != item_type::array)
         assertion_failed(lib_string("%s - item must have a name", operation).c_str());
@@ -20,7 +20,7 @@ json_io::index json_io::add(const char* operation, index parent, const char* nam
     const std::string_view text = value.view();
     const index added =
         items_.add(parent, {.type = type,
-                            .quoted = quoted,
+                            .written = written,
                             .length = static_cast<uint32_t>(text.size()),
                             .name = name,
                             .value = value.is_none() ? nullptr : texts_.keep(text)});
@@ -37,27 +37,28 @@ json_io::index json_io::add_array(index parent, const char* name) {
 
 void json_io::add_string(index parent, const char* name, document_text value) {
     if (!value.is_none())
-        add("json_io::add_string", parent, name, item_type::value, true, value);
+        add("json_io::add_string", parent, name, item_type::value, form::quoted, value);
 }
 
 void json_io::add_bool(index parent, const char* name, bool value) {
-    add("json_io::add_bool", parent, name, item_type::value, false, value ? "true" : "false");
+    add("json_io::add_bool", parent, name, item_type::value, form::bare, value ? "true" : "false");
 }
 
 void json_io::add_int(index parent, const char* name, int64_t value) {
-    add("json_io::add_int", parent, name, item_type::value, false, std::to_string(value));
+    add("json_io::add_int", parent, name, item_type::value, form::bare, std::to_string(value));
 }
 
 void json_io::add_unsigned(index parent, const char* name, uint64_t value) {
-    add("json_io::add_unsigned", parent, name, item_type::value, false, std::to_string(value));
+    add("json_io::add_unsigned", parent, name, item_type::value, form::bare, std::to_string(value));
 }
 
 void json_io::add_ip(index parent, const char* name, const ip_addr& address) {
-    add("json_io::add_ip", parent, name, item_type::value, true, lib_string("%a", address));
+    add("json_io::add_ip", parent, name, item_type::value, form::quoted, lib_string("%a", address));
 }
 
 void json_io::add_hexstring(index parent, const char* name, std::span<const uint8_t> bytes) {
-    add("json_io::add_hexstring", parent, name, item_type::value, true, lib_string("%H", bytes));
+    add("json_io::add_hexstring", parent, name, item_type::value, form::quoted,
+        lib_string("%H", bytes));
 }
 
 // ---- Navigation
@@ -79,24 +80,24 @@ json_io::index json_io::next_child(item_type type, index parent, index after) co
 }
 
 // Finds the first child of that type and name. If `name` is null, finds one without a name.
-json_io::index json_io::find(index parent, item_type type, bool quoted, const char* name) const {
+json_io::index json_io::find(index parent, item_type type, form written, const char* name) const {
     index i = first_child(type, parent);
     for (; i != none; i = next_child(type, parent, i)) {
         const item& child = items_[i];
         const bool named = name && child.name ? *name == *child.name && !strcmp(name, child.name)
                                               : name == child.name;
-        if (named && child.quoted == quoted)
+        if (named && child.written == written)
             break;
     }
     return i;
 }
 
 json_io::index json_io::get_object(index parent, const char* name) const {
-    return find(parent, item_type::object, false, name);
+    return find(parent, item_type::object, form::bare, name);
 }
 
 json_io::index json_io::get_array(index parent, const char* name) const {
-    return find(parent, item_type::array, false, name);
+    return find(parent, item_type::array, form::bare, name);
 }
 
 json_io::index json_io::next(item_type type, index parent, index& iterator) const {
@@ -118,21 +119,21 @@ json_io::index json_io::next_array(index parent, index& iterator) const {
 
 // ---- Values
 
-const char* json_io::get_value(index parent, bool quoted, const char* name) const {
-    const index found = find(parent, item_type::value, quoted, name);
+const char* json_io::get_value(index parent, form written, const char* name) const {
+    const index found = find(parent, item_type::value, written, name);
     return found == none ? nullptr : items_[found].value;
 }
 
 int32_t json_io::get_int(index parent, const char* name, bool* present) const {
-    return str::to_int(found(get_value(parent, false, name), present));
+    return str::to_int(found(get_value(parent, form::bare, name), present));
 }
 
 uint32_t json_io::get_unsigned(index parent, const char* name, bool* present) const {
-    return str::to_unsigned(found(get_value(parent, false, name), present));
+    return str::to_unsigned(found(get_value(parent, form::bare, name), present));
 }
 
 bool json_io::get_bool(index parent, const char* name, bool* present) const {
-    const std::string_view value = str::view(get_value(parent, false, name));
+    const std::string_view value = str::view(get_value(parent, form::bare, name));
     if (present)
         *present = value == "true" || value == "false";
     return value == "true";
@@ -150,8 +151,8 @@ void json_io::dump() const {
         const item& it = items_[i];
         const unsigned base = it.parent == none ? 4095 : it.parent;
         const unsigned count = it.type == item_type::value ? it.length : items_.end(i) - i - 1;
-        debug::printf("(%u): base=%u count=%u flags=%u %s=%s/%s", i, base, count, it.quoted,
-                      names[it.type], it.name, it.value);
+        debug::printf("(%u): base=%u count=%u flags=%u %s=%s/%s", i, base, count,
+                      it.written == form::quoted, names[it.type], it.name, it.value);
     }
 }
 

@@ -23,6 +23,7 @@ public:
     static constexpr int max_items = 3072; // largest number of items that can be read
 
     enum class item_type : uint8_t { object, array, value };
+    enum class form : uint8_t { bare, quoted }; // of a value: a number or word, or a string
 
     json_io() = default;               // creates an empty document, to be built
     explicit json_io(std::string text) // creates a document from this text
@@ -51,7 +52,7 @@ public:
     template <class... Values>
     void add_printf(index parent, const char* name, format_for<Values...> format,
                     const Values&... values) {
-        add("json_io::add_printf", parent, name, item_type::value, true,
+        add("json_io::add_printf", parent, name, item_type::value, form::quoted,
             lib_string(format, values...));
     }
 
@@ -91,9 +92,9 @@ public:
 
     // ---- Values: `present` receives whether there is one
     // Null if there is no such member.
-    const char* get_value(index parent, bool quoted, const char* name) const;
+    const char* get_value(index parent, form written, const char* name) const;
     const char* get_string(index parent, const char* name) const {
-        return get_value(parent, true, name);
+        return get_value(parent, form::quoted, name);
     }
     int32_t get_int(index parent, const char* name, bool* present = nullptr) const;
     uint32_t get_unsigned(index parent, const char* name, bool* present = nullptr) const;
@@ -107,15 +108,15 @@ private:
         index parent; // `parent` and `end` are set by the tree
         index end;
         item_type type;
-        bool quoted; // true for a string, false for a number or a bare word
+        form written;
         uint32_t length;
         const char* name;
         const char* value;
     };
 
     index add(const char* operation, index parent, const char* name, item_type type,
-              bool quoted = false, document_text value = nullptr);
-    index find(index parent, item_type type, bool quoted, const char* name) const;
+              form written = form::bare, document_text value = nullptr);
+    index find(index parent, item_type type, form written, const char* name) const;
     index next(item_type type, index parent, index& iterator) const;
 
     document_tree<item> items_;

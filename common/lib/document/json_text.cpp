@@ -118,7 +118,7 @@ void json_io::encode(packet& out) const {
             open = i;
             break;
         case item_type::value:
-            if (!it.quoted) {
+            if (it.written == form::bare) {
                 writer.put(value);
                 break;
             }
@@ -183,7 +183,7 @@ static char* read_item(char* at, auto& read) {
         at = read_string(begin + 1, has_escapes);
         if (!at)
             return nullptr;
-        read.quoted = true;
+        read.written = json_io::form::quoted;
         read.value = begin + 1;
         read.length = static_cast<uint32_t>(has_escapes ? json_unescape(begin + 1, begin + 1)
                                                         : at - begin - 2);
@@ -239,7 +239,7 @@ bool json_io::decode() {
 
     // Terminate numbers and words, now that the character after them is no longer needed.
     for (index i = 0; i < items_.size(); ++i)
-        if (items_[i].type == item_type::value && !items_[i].quoted)
+        if (items_[i].type == item_type::value && items_[i].written == form::bare)
             text_[items_[i].value - text_ + items_[i].length] = 0;
     return true;
 }
