@@ -52,8 +52,9 @@ bool user_forwarding::set(forwarding when, const std::string& number) {
     constexpr size_t max_number = 31;
     const std::string_view own = user_.own.number.digits();
     const bool to_himself = !own.empty() && (own.starts_with(number) || number.starts_with(own));
-    if (to_himself || number.size() > max_number || str::contains(number, ",") ||
-        !user_.phone.set_feature(stored_items[when], number))
+    if (to_himself || number.size() > max_number || str::contains(number, ","))
+        return false;
+    if (!user_.phone.set_feature(stored_items[when], number))
         return false;
     change(when, true);
     if (when == forwarding::unconditional)

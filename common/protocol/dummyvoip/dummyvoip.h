@@ -72,9 +72,9 @@ public:
 
     void serial_event(serial* sender, event& e) override;
 
-    // True if the call layer's media descriptions go to the line. The first description decides
-    // whether the media are local.
-    bool negotiates(const packet& described);
+    void choose_mode(const packet& described); // the first description decides
+    // True if the call layer's media descriptions go to the line.
+    bool negotiates() const { return mode_ == mode::local || mode_ == mode::remote; }
     void line_selected(const packet& selected); // starts the media inside the device
     void deactivate();                          // notifies its user once all media are closed
     void call_gone() { call_ = nullptr; }

@@ -147,7 +147,10 @@ void dummyvoip_call_state::answer() {
 // ---- Media
 
 void dummyvoip_call_state::media_from_user(call_media& described) {
-    if (media && channel() && channel()->negotiates(described.channels))
+    if (!media || !channel())
+        return;
+    channel()->choose_mode(described.channels);
+    if (channel()->negotiates())
         media->media_from_user(described.command, std::move(described.channels));
 }
 

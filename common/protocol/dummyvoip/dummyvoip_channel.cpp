@@ -38,11 +38,10 @@ void dummyvoip_channel::media_closed() {
 
 // ---- Media
 
-bool dummyvoip_channel::negotiates(const packet& described) {
+void dummyvoip_channel::choose_mode(const packet& described) {
     if (mode_ == mode::undecided && described)
         mode_ = channels_packet_peek(described).type == channels_type::local ? mode::local
                                                                              : mode::remote;
-    return mode_ == mode::local || mode_ == mode::remote;
 }
 
 // Finds the first codec of the line that RTP channels and the other side support, and moves it to
@@ -151,7 +150,9 @@ void dummyvoip_channel::on_unpause_done(channel_event_unpause_done& e) {
 }
 
 void dummyvoip_channel::continue_unpause() {
-    if (!(start_seen_ || done_seen_) || !media_close())
+    if (!start_seen_ && !done_seen_)
+        return;
+    if (!media_close())
         return; // media_closed() will call this again
     if (std::exchange(start_seen_, false))
         send_bound(

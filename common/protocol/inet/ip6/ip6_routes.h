@@ -40,8 +40,8 @@ public:
     // has flags, the route must have one of them, too.
     ip6_route* find(const ip6_route& like) const;
 
-    void add(ip6_route route); // does nothing if find() finds the route
-    void remove(const ip6_route& like);
+    void add(ip6_route route);          // does nothing if find() finds the route
+    void remove(const ip6_route& like); // keeps a route that has further users
     void remove_interface(int if_num);
     void expire();
 

@@ -146,7 +146,9 @@ void routers::apply_prefix(const nd_prefix& advertised, nd_clock& now) {
     if (!advertised.length || advertised.length > 128 || ip6_is_link_local(advertised.prefix) ||
         ip_addr_is_multicast(advertised.prefix))
         return;
-    if ((!advertised.autonomous || addresses_.apply_prefix(advertised, now)) && advertised.on_link)
+    if (advertised.autonomous && !addresses_.apply_prefix(advertised, now))
+        return;
+    if (advertised.on_link)
         keep_route({advertised.prefix, advertised.length}, advertised.lifetimes.valid, now);
 }
 
