@@ -23,12 +23,12 @@ std::string test_read_hex(std::string_view digits) {
     const char* stray = nullptr; // first letter or digit that isn't part of a pair
     for (const char* at = digits.data(); at < end;) {
         uint8_t byte = 0;
-        const char* behind = std::from_chars(at, std::min(at + 2, end), byte, 16).ptr;
-        if (behind == at + 2)
+        const char* after = std::from_chars(at, std::min(at + 2, end), byte, 16).ptr;
+        if (after == at + 2)
             bytes += static_cast<char>(byte);
         else if (!stray && isalnum(static_cast<unsigned char>(*at))) // the rest are separators
             stray = at;
-        at = std::max(behind, at + 1);
+        at = std::max(after, at + 1);
     }
     if (stray)
         remark(lib_string("no pair of digits: %s",

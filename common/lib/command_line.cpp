@@ -27,8 +27,8 @@ static char* end_of_group(char* start) {
 
 static char* end_of_word(char* at, word_rule rule) {
     if (rule == word_rule::quotes_and_groups && (*at == '[' || *at == '{'))
-        if (char* behind = end_of_group(at))
-            at = behind;
+        if (char* after = end_of_group(at))
+            at = after;
     bool quoted = false;
     for (; *at && *at != '\n' && *at != '\r' && (quoted || !is_blank(*at)); ++at)
         quoted ^= *at == '"' && rule != word_rule::blanks;

@@ -169,20 +169,20 @@ void asn1_context_ber::read_choice(const asn1_choice& type, ber_header h, packet
 
 // Counts the elements before reading them.
 void asn1_context_ber::read_list(const asn1_sequence_of& type, int length, packet_asn1_in& in) {
-    packet_asn1_in behind = in;
+    packet_asn1_in after = in;
     uint32_t count = 0;
-    ber_for_each(length, behind, [&](ber_header h) {
-        ber_skip(h.length, behind);
+    ber_for_each(length, after, [&](ber_header h) {
+        ber_skip(h.length, after);
         ++count;
     });
-    if (behind.failed())
+    if (after.failed())
         return in.fail();
     read_elements(type, count, in, [&] {
         const ber_header h = ber_read_header(in);
         read_element(type.element(*this), h, in);
     });
     if (!in.failed())
-        in = behind;
+        in = after;
 }
 
 // ---- Writing

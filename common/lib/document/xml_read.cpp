@@ -54,10 +54,10 @@ struct xml_io::reader {
             assertion_failed("XML read max index.");
         return added;
     }
-    result close_element(char* behind) {
+    result close_element(char* after) {
         doc.nodes_[doc.current_].closed = true;
         doc.current_ = doc.nodes_[doc.current_].parent;
-        return go_on(behind, doc.current_ == none ? state::done : state::text);
+        return go_on(after, doc.current_ == none ? state::done : state::text);
     }
     state behind_markup() const { return doc.current_ == none ? state::no_text : state::text; }
 

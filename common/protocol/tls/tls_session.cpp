@@ -82,8 +82,8 @@ void tls_session_cbc::protect_record(packet& record) {
     record.get_head(blocks.data(), static_cast<int>(length));
 
     const mac made = mac_of(header, blocks.first(length));
-    const auto behind = std::copy(made.begin(), made.end(), blocks.begin() + length);
-    std::fill(behind, blocks.end(), static_cast<uint8_t>(padding - 1));
+    const auto after = std::copy(made.begin(), made.end(), blocks.begin() + length);
+    std::fill(after, blocks.end(), static_cast<uint8_t>(padding - 1));
     if (iv_length_) {
         random_bytes(std::span(iv_).first(iv_length_));
         std::copy_n(iv_.begin(), iv_length_, out.begin() + header_length_);

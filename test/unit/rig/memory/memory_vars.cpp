@@ -38,8 +38,8 @@ std::optional<vars_record> memory_vars::read(const char* module, const char* nam
 
 std::optional<vars_record> memory_vars::read_next_right(const char* module, const char* name,
                                                         int index) {
-    const auto behind = records_.lower_bound(variable_key(module, name, index));
-    return behind == records_.begin() ? std::nullopt : std::optional(listed(*std::prev(behind)));
+    const auto after = records_.lower_bound(variable_key(module, name, index));
+    return after == records_.begin() ? std::nullopt : std::optional(listed(*std::prev(after)));
 }
 
 std::optional<vars_record> memory_vars::read_next_left(const char* module, const char* name,
