@@ -19,15 +19,15 @@ public:
     bool have_number_of(const user_record& record) const;
     bool have_name(std::string_view name) const {
         const pbx_user* holder = pbx_.users().find_user_by_h323(name);
-        return !name.empty() && (holder ? is_other(*holder) : pending().assign_name(name, own_cn_));
+        return !name.empty() && (holder ? is_other(*holder) : pending().has_name(name, own_cn_));
     }
     bool have_device(std::string_view hw) const {
         const pbx_user* holder = pbx_.users().find_user_by_device(hw);
-        return !hw.empty() && (holder ? is_other(*holder) : pending().assign_device(hw, own_cn_));
+        return !hw.empty() && (holder ? is_other(*holder) : pending().has_device(hw, own_cn_));
     }
     bool have_email(std::string_view address) const {
         const pbx_user* holder = pbx_.users().find_user_by_email(address);
-        return holder ? is_other(*holder) : pending().assign_email(address, own_cn_);
+        return holder ? is_other(*holder) : pending().has_email(address, own_cn_);
     }
 
 private:
@@ -49,7 +49,7 @@ bool other_objects::have_number_of(const user_record& record) const {
     if (digits_of(record).empty())
         return false;
     const pbx_user* holder = holder_of_number(pbx_, record);
-    return holder ? is_other(*holder) : pending().assign_number_of(record, own_cn_);
+    return holder ? is_other(*holder) : pending().has_number_of(record, own_cn_);
 }
 
 } // namespace

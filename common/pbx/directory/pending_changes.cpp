@@ -107,25 +107,25 @@ std::vector<pending_changes::id> pending_changes::ids_of(const user_record& reco
     return ids;
 }
 
-bool pending_changes::assign(const id& wanted, const std::string& own) const {
+bool pending_changes::others_get(const id& wanted, const std::string& own) const {
     const auto [first, last] = ids_.equal_range(wanted);
     return std::any_of(first, last, [&](const auto& filed) { return filed.second != own; });
 }
 
-bool pending_changes::assign_number_of(const user_record& record, const std::string& own) const {
-    return assign(number_of(record), own);
+bool pending_changes::has_number_of(const user_record& record, const std::string& own) const {
+    return others_get(number_of(record), own);
 }
 
-bool pending_changes::assign_name(std::string_view name, const std::string& own) const {
-    return assign(name_id(id_kind::name, name), own);
+bool pending_changes::has_name(std::string_view name, const std::string& own) const {
+    return others_get(name_id(id_kind::name, name), own);
 }
 
-bool pending_changes::assign_device(std::string_view hw, const std::string& own) const {
-    return assign({id_kind::device, std::string(hw)}, own);
+bool pending_changes::has_device(std::string_view hw, const std::string& own) const {
+    return others_get({id_kind::device, std::string(hw)}, own);
 }
 
-bool pending_changes::assign_email(std::string_view address, const std::string& own) const {
-    return assign(name_id(id_kind::email, address), own);
+bool pending_changes::has_email(std::string_view address, const std::string& own) const {
+    return others_get(name_id(id_kind::email, address), own);
 }
 
 } // namespace tarv_os

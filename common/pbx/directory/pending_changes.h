@@ -35,10 +35,10 @@ public:
 
     // Whether an entry other than `own` gets the number, name or address. No two users may have the
     // same.
-    bool assign_number_of(const user_record& record, const std::string& own) const;
-    bool assign_name(std::string_view name, const std::string& own) const;
-    bool assign_device(std::string_view hw, const std::string& own) const;
-    bool assign_email(std::string_view address, const std::string& own) const;
+    bool has_number_of(const user_record& record, const std::string& own) const;
+    bool has_name(std::string_view name, const std::string& own) const;
+    bool has_device(std::string_view hw, const std::string& own) const;
+    bool has_email(std::string_view address, const std::string& own) const;
 
 private:
     enum class id_kind : uint8_t { cn, number, name, device, email };
@@ -59,7 +59,7 @@ private:
     id name_id(id_kind kind, std::string_view name) const;
     std::vector<id> ids_of(const user_record& record) const;
     void release_ids(changes& of);
-    bool assign(const id& wanted, const std::string& own) const;
+    bool others_get(const id& wanted, const std::string& own) const;
 
     pbx_api& pbx_;
     std::map<std::string, changes> entries_;
