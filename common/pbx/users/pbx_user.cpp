@@ -87,9 +87,10 @@ std::string pbx_user::mail_text() const {
 void pbx_user::update(user_record next) {
     // A number or name that another user had first may be free by now.
     if (next != record_ || object().is_outdated() || !identity().has_all_keys())
-        apply(std::move(next), source::directory);
-    else
-        pbx_.registrations().verify(*this);
+        return apply(std::move(next), source::directory);
+    pbx_.registrations().verify(*this);
+    peers().notify_changed(pbx_user_info::change::state);
+    pbx_.registrations().follow_devices(*this);
 }
 
 bool pbx_user::rewrite(const std::function<bool(user_record&)>& change) {

@@ -264,12 +264,14 @@ TEST_F(pbx_soap, restricted_numbers_are_never_shown) {
 }
 
 TEST_F(pbx_soap, an_answer_has_thirty_items_and_the_next_one_the_rest) {
-    for (int i = 0; i < 31; ++i)
+    // Each change is reported when it takes effect, when the directory reports it, and when it is
+    // read again.
+    for (int i = 0; i < 11; ++i)
         ask("SetPresence", "<presence><note>" + std::to_string(i) +
                                "</note></presence><guid>*</guid><h323>anna</h323>");
     const std::string first = poll(), second = poll();
     EXPECT_EQ(texts_of(first, "cn").size(), 30 * sizeof "anna");
-    EXPECT_HAS(second, "<note>30</note>");
+    EXPECT_HAS(second, "<note>10</note>");
 }
 
 TEST_F(pbx_soap, a_session_of_the_first_version_gets_lists) {
