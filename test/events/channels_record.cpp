@@ -180,7 +180,7 @@ static std::string source_of(const char* name, const channels& record) {
     element.attribute("src", std::string(types[record.type]));
     element.attribute("id", record.id);
     if (record.flags != channels().flags)
-        element.attribute("flags", record.flags);
+        element.attribute("flags", std::to_string(record.flags)); // may be 0
     if (record.key.suite)
         element.child(source_of(record.key));
     for (const coder_entry& entry : record.coders)

@@ -14,7 +14,7 @@ namespace tarv_os {
 static void name(script_fields& f, const char* attribute, text& field) {
     f.write(attribute, field);
     const text sent = std::exchange(field, f.element().attribute(attribute));
-    f.compare(attribute, bool(sent) == bool(field) && str::equal_nocase(sent, field));
+    f.compare(attribute, str::equal_nocase(sent, field));
 }
 
 static void flags(script_fields& f, uint32_t& field) {

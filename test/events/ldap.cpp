@@ -114,13 +114,17 @@ static ldap_mods read_ldap_mods(const script_element& mods) {
     return all;
 }
 
+static bool is_control_code(char c) {
+    return static_cast<uint8_t>(c) < ' ' && c != '\r' && c != '\n';
+}
+
 static std::string ldap_mods_source(const ldap_mods& mods) {
     std::string source = "<mods>";
     for (const auto& [op, name, value] : mods) {
-        const bool binary = name == "guid";
+        const bool binary = name == "guid" || std::ranges::any_of(value, is_control_code);
         source += lib_string("<mod op=\"%s\" name=\"%s\"%s>%s</mod>", ldap_op_name(op), name,
                              binary ? " type=\"bin\"" : "",
-                             binary ? test_hex_source(packet(value)) : str::xml_escape(value));
+                             binary ? test_hex_source(packet(value)) : test_text_source(value));
     }
     return source + "</mods>";
 }

@@ -68,8 +68,9 @@ static const script_form ras_registration_up([](ras_event_registration_up& e, sc
 static const script_form ras_tarvelonics_data([](ras_event_tarvelonics_data& e, script_fields& f) {
     f("reference", e.reference, as::not_compared);
     f("cmd", e.cmd);
-    f.write("data", e.data.str());
     const packet sent = e.data;
+    if (const std::string message = sent.str(); message.find('\0') == message.npos)
+        f.write("data", message);
     if (const char* message = f.element().attribute("data"))
         e.data = packet(std::string_view(message));
     f.compare("data", test_same_bytes(sent, e.data));

@@ -30,13 +30,22 @@ static void test_read_attr(element<1>& out, const script_element& element, const
 }
 
 // Reads a text and cuts it off after 31 characters. An empty text equals a missing one.
+static octets read_text(const char* value) {
+    return pstring_from_text(value, 32);
+}
+
 static void test_read_attr(octets& out, const script_element& element, const char* name) {
     if (const char* value = element.attribute(name))
-        out = pstring_from_text(value, 32);
+        out = read_text(value);
+}
+
+static std::string characters(const octets& value) {
+    return {reinterpret_cast<const char*>(value.data()), value.size()};
 }
 
 static std::string script_value(const octets& value) {
-    return {reinterpret_cast<const char*>(value.data()), value.size()};
+    const std::string written = characters(value);
+    return read_text(written.c_str()) == value ? written : "";
 }
 
 static void display_unless_empty(script_fields& f, octets& field) {
@@ -60,7 +69,7 @@ static void cause(script_fields& f, cause_ie& field) {
 static void user_user(script_fields& f, octets& field) {
     if (field) {
         f.write("pd", field.data()[0]);
-        f.write("uui", script_value(field).substr(1));
+        f.write("uui", characters(field).substr(1));
     }
     const octets sent = std::exchange(field, test_read_user_user(f.element()));
     f.compare("uui", sent == field);

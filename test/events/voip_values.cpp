@@ -6,6 +6,8 @@
 
 namespace tarv_os {
 
+constexpr size_t longest_name = 128;
+
 void test_read_attr(char& out, const script_element& element, const char* name) {
     if (const char* value = element.attribute(name))
         out = *value;
@@ -29,6 +31,10 @@ octets test_read_user_user(const script_element& element) {
 
 // ---- Parties
 
+bool test_equal(const party_number& a, const party_number& b) {
+    return bool(a) == bool(b) && lib_string("%n", a) == lib_string("%n", b);
+}
+
 void test_read_attr(party_number& out, const script_element& element, const char* name) {
     if (const char* value = element.attribute(name))
         out = party_number::from_text(value);
@@ -36,7 +42,7 @@ void test_read_attr(party_number& out, const script_element& element, const char
 
 void test_read_attr(ucs2_text& out, const script_element& element, const char* name) {
     if (const char* value = element.attribute(name))
-        out = ucs2_text::from_utf8(value, 128);
+        out = ucs2_text::from_utf8(value, longest_name);
 }
 
 void test_read_attr(sig_party& out, const script_element& element, const char* name) {
@@ -58,15 +64,12 @@ std::string script_value(const party_number& value) {
                        : value.octet3() == party_number::international      ? "I"
                        : value.octet3() == party_number::international_e164 ? "+"
                                                                             : "";
-    return value ? type + std::string(value.digits()) : "";
+    const std::string written = type + std::string(value.digits());
+    return value && test_equal(party_number::from_text(written), value) ? written : "";
 }
 
 std::string script_value(const ucs2_text& value) {
-    return value.utf8();
-}
-
-bool test_equal(const party_number& a, const party_number& b) {
-    return bool(a) == bool(b) && lib_string("%n", a) == lib_string("%n", b);
+    return value.size() <= longest_name ? value.utf8() : "";
 }
 
 bool test_equal(const sig_party& a, const sig_party& b) {

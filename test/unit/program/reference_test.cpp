@@ -198,8 +198,9 @@ enum class meaning { none, only_sent, compared, always_compared };
 
 // Builds an event with one of two values in the named field, whatever its type.
 static std::string event_with(const char* event, const std::string& field, int value) {
-    static constexpr const char* values[] = {"1",        "2",    "true",  "false", "10.0.0.1",
-                                             "10.0.0.2", "busy", "error", "R",     "W"};
+    static constexpr const char* values[] = {"1",        "2",        "true",    "false",
+                                             "10.0.0.1", "10.0.0.2", "busy",    "error",
+                                             "R",        "W",        "\t&lt; ", "&#13;&#10;"};
     const char* v = values[value];
     if (!field.starts_with('<'))
         return lib_string("<%s %s='%s'/>", event, field, v);
@@ -211,7 +212,7 @@ static std::string event_with(const char* event, const std::string& field, int v
 
 static meaning meaning_of(const char* event, const std::string& field) {
     meaning found = meaning::none;
-    for (int value = 0; value < 10; value += 2) {
+    for (int value = 0; value < 12; value += 2) {
         const script_element element = element_of(event_with(event, field, value));
         const auto sent = read_event(element);
         EXPECT_EQ(difference(sent, source_of(sent)), "")

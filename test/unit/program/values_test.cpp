@@ -2,10 +2,12 @@
 
 #include "common/os/file_events.h"
 #include "common/os/module.h"
+#include "common/protocol/ldap/ldap_event.h"
 #include "common/voip/channel_event.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/media/channels.h"
 #include "common/voip/ph_event.h"
+#include "common/voip/ras_event.h"
 #include "common/voip/sig_event.h"
 #include "common/voip/signaling.h"
 #include "test/unit/event_check.h"
@@ -325,6 +327,19 @@ TEST(script_form, shows_a_sent_event_as_the_element_that_matches_it) {
                                             event_to_packet(fty_event_mwi_interrogate{})}}},
          "<sig_facility><!-- leave out <fty>: no script can name FTY_MWI_INTERROGATE -->"
          "</sig_facility>"},
+        {sig_event_channels{
+             .media = {.channels = {channels{.type = channels_type::sip, .flags = 0}.encode()}}},
+         R"(<sig_channels><channels src="SIP" flags="0"/></sig_channels>)"},
+        {ldap_event_tarv_add_replace{.mods = {{ldap_mod_op::add, "a", " b\r\n"},
+                                              {ldap_mod_op::add, "c", std::string("\0", 1)}}},
+         R"(<ldap_tarv_add_replace><mods><mod op="LDAP_MOD_ADD" name="a"><s/>b<crlf/></mod>)"
+         R"(<mod op="LDAP_MOD_ADD" name="c" type="bin">00</mod></mods></ldap_tarv_add_replace>)"},
+        // These values can't be written.
+        {ras_event_tarvelonics_data{.data = packet(std::string("a\0", 2))},
+         "<ras_tarvelonics_data/>"},
+        {sig_event_info{.cdpn = party_number(0xa0, "1"), .display = octets(std::string(32, 'x'))},
+         "<sig_info/>"},
+        {sig_event_setup{.source_email = ucs2_text(std::u16string(129, 'x'))}, "<sig_setup/>"},
         {module_event_leak_check{}, ""}, // scripts have no name for this event
     };
     for (const auto& c : cases) {
