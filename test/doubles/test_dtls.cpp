@@ -68,10 +68,14 @@ private:
     }
     void connected(context_t) override { expect_call("connected", wrong_chk); }
     void connection_closed(context_t, dtls_error error) override {
+        const std::string came = lib_string("error=\"%u\"", error);
+        const script_element step = the_test->next_step_of(name()).child("connection_closed");
+        if (!step)
+            unexpected_call("connection_closed", {}, wrong_chk, came.c_str());
         uint32_t expected = 0;
-        test_read_attr_flags(expected, expect_call("connection_closed", wrong_chk), "error");
+        test_read_attr_flags(expected, step, "error");
         if (expected != static_cast<uint32_t>(error)) {
-            remark(lib_string("came: error=\"%u\"", error));
+            remark("came: " + came);
             fail("error value mismatch");
         }
     }
@@ -80,12 +84,16 @@ private:
         check_data("recv_application_data", data);
     }
     void check_data(const char* call, const packet& data) {
-        const script_element step = expect_call(call, wrong_chk);
-        if (test_packet_equal(test_read_packet(step.child("data")), data))
+        const script_element step = the_test->next_step_of(name()).child(call);
+        if (step && test_packet_equal(test_read_packet(step.child("data")), data))
             return;
-        debug::dump_packet(data);
-        remark("came: " + test_packet_source("data", data));
-        fail("data mismatch");
+        if (step)
+            debug::dump_packet(data);
+        else
+            debug::printf("<chk obj=\"%s\"><%s/></chk>", name(), call);
+        remark(lib_string("came: <chk obj=\"%s\"><%s>%s</%s></chk>", name(), call,
+                          test_packet_source("data", data), call));
+        fail(step ? "data mismatch" : wrong_chk);
     }
     void timer_start(context_t, uint32_t) override { expect_call("timer_start", wrong_chk); }
     void timer_stop(context_t) override { expect_call("timer_stop", wrong_chk); }

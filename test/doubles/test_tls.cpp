@@ -16,7 +16,10 @@ public:
 
     std::unique_ptr<tls_session> create_session(uint16_t suite, uint16_t version,
                                                 const tls_session_keys&) override {
-        const script_element step = expect_call("create_session", wrong_chk);
+        const script_element step = the_test->next_step_of(name()).child("create_session");
+        if (!step)
+            unexpected_call("create_session", {}, wrong_chk,
+                            lib_string("cs=\"0x%x\" ver=\"0x%x\"", suite, version).c_str());
         check(step, "cs", suite, "wrong cipher suite");
         check(step, "ver", version, "wrong protocol version");
         return std::make_unique<tls_session_null>();

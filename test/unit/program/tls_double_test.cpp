@@ -107,7 +107,7 @@ TEST(tls_doubles, report_what_they_received_and_what_differs) {
          "error value mismatch", "came: error=\"1\""},
         {start("tls_provider TLS") + dtls_step("<connect/>") + stopped +
              chk("test_dtls", "<get_session/>") + client_random + chk("test_dtls", "<send/>"),
-         "data mismatch", "came: <data type=\"hex\">16feff"},
+         "data mismatch", "<send><data type=\"hex\">16feff"},
 
         {"<exe obj='test_dtls_buffer'><put_fragment type='1'><data data='x'/></put_fragment></exe>",
          "&lt;put_fragment type=&quot;...&quot; length=&quot;...&quot; offset=&quot;...&quot; "
