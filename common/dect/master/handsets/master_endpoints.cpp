@@ -229,8 +229,8 @@ void master_endpoints::add(dectmaster_eps_monitor& monitor) {
 void master_endpoints::forget(std::unique_ptr<dectmaster_ep> endpoint) {
     dectmaster_ep& gone = *endpoint;
     master_.locations.forget(gone.ipei());
-    close(std::move(endpoint));
     release_monitors(gone);
+    close(std::move(endpoint));
 }
 
 void master_endpoints::close(std::unique_ptr<dectmaster_ep> endpoint) {

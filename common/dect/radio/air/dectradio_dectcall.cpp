@@ -216,9 +216,9 @@ void dectradio_dectcall::on_rel(const sig_event_rel& rel) {
     cause_ = rel.cause;
     if (paged || unanswered || rel.cause.is(cause_no_route_to_destination))
         cause_ = cause_ie::of(cause_no_user_responding);
+    handovers_.air_call_released();
     air_.close();
     media_.leave_air();
-    handovers_.air_call_released();
 }
 
 // ---- From the radio that has the handset now

@@ -59,15 +59,15 @@ void dectradio_call::on_disc(const sig_event_disc& disc) {
     parts_->menu.close();
     const bool calls_go_on = parts_->transfers.hang_up(disc);
     parts_->anonymous.stop();
+    if (calls_go_on)
+        parts_->handset.to_air(sig_event_disc{});
     if (radio_master_leg* const unit = parts_->legs.conference())
         parts_->calls.release(*unit, cause_ie::of(cause_normal));
 
     const radio_master_leg* const active = parts_->legs.active();
     const bool master_answers = active ? active->state() != master_leg_state::disc_in
                                        : parts_->legs.any({leg_place::released});
-    if (calls_go_on)
-        parts_->handset.to_air(sig_event_disc{});
-    else if (!master_answers && !parts_->clearing.will_release_handset())
+    if (!calls_go_on && !master_answers && !parts_->clearing.will_release_handset())
         parts_->handset.to_air(sig_event_rel{});
 }
 

@@ -110,12 +110,10 @@ void leg_transfer::on_diverted(fty_event_diversion_callreroute_result& result) {
 }
 
 void leg_transfer::cancel() {
-    const bool waited = step_ == transfer_step::waits_for_target;
-    if (!waited && step_ != transfer_step::target_waits && step_ != transfer_step::target_asked)
-        return;
-    dectradio_mastercall* const partner = stop();
-    if (waited)
-        owner_.transfer_result(leg_, partner, transfer_failed);
+    if (step_ == transfer_step::waits_for_target)
+        owner_.transfer_result(leg_, stop(), transfer_failed);
+    else if (step_ == transfer_step::target_waits || step_ == transfer_step::target_asked)
+        leave();
 }
 
 // Transfers the call to a number. A call that still rings is diverted instead.
@@ -164,9 +162,9 @@ void leg_transfer::finish(bool success) {
         result = event_list(fty_event_diversion_callreroute_result{.error = error});
     else
         return;
-    stop();
     leg_.send_to_master(success ? event(sig_event_rel{}) : event(sig_event_facility{}),
                         std::move(result));
+    stop();
 }
 
 void leg_transfer::fail_completion() {
