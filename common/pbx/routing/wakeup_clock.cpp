@@ -17,21 +17,25 @@ constexpr uint32_t seconds_of_a_day = 24 * 3600;
 
 wakeup_clock::wakeup_clock(pbx_api& pbx) : pbx_(pbx), timer_(pbx, [this] { check(); }) {}
 
+// An order for a time at which the user already had one keeps its place.
 void wakeup_clock::update(pbx_user& user) {
-    forget(user);
-    std::set<uint32_t> times;
-    for (const wakeup_record& order : user.record().wakeups)
-        if (times.insert(order.time_key()).second)
-            by_user_.emplace(&user, schedule_.emplace(order.time_key(), &user));
-    keep_time();
+    std::multimap<uint32_t, schedule::iterator> before;
+    auto [known, last] = by_user_.equal_range(&user);
+    for (; known != last; known = by_user_.erase(known))
+        before.emplace(known->second->first, known->second);
+    for (const wakeup_record& order : user.record().wakeups) {
+        if (const auto same_time = before.extract(order.time_key())) {
+            by_user_.emplace(&user, same_time.mapped());
+            continue;
+        }
+        by_user_.emplace(&user, schedule_.emplace(order.time_key(), &user));
+        keep_time();
+    }
+    for (const auto& [time, gone] : before)
+        schedule_.erase(gone);
 }
 
 void wakeup_clock::remove(const pbx_user& user) {
-    forget(user);
-    keep_time();
-}
-
-void wakeup_clock::forget(const pbx_user& user) {
     const auto [first, last] = by_user_.equal_range(&user);
     for (auto entry = first; entry != last; ++entry)
         schedule_.erase(entry->second);
@@ -39,12 +43,8 @@ void wakeup_clock::forget(const pbx_user& user) {
 }
 
 void wakeup_clock::keep_time() {
-    if (schedule_.empty()) {
-        timer_.stop_if_pending();
-        last_check_.reset();
-    } else if (!timer_.running()) {
+    if (!timer_.running())
         timer_.start(wakeup_interval * ticks_per_second);
-    }
 }
 
 // Calls that lie between the last check and now are due. After a change of the clock none are,
@@ -63,14 +63,19 @@ void wakeup_clock::check() {
 
     std::vector<std::pair<uint32_t, user_ref>> due;
     for (uint32_t ago = gap; ago-- > 0;) {
+        std::set<pbx_user*> users; // run() places all of a user's calls for that time
         const auto [first, last] = schedule_.equal_range(since(ago));
         for (auto entry = first; entry != last; ++entry)
-            due.emplace_back(entry->first, entry->second->ref());
+            if (users.insert(entry->second).second)
+                due.emplace_back(entry->first, entry->second->ref());
     }
     for (const auto& [time, user] : due)
         if (user && is_served_here(*user))
             run(*user, time);
-    keep_time();
+    if (schedule_.empty())
+        last_check_.reset();
+    else
+        keep_time();
 }
 
 // Every PBX with a copy of a user has the user's wake-up orders, but only one may call.

@@ -25,7 +25,6 @@ private:
     // Users by the second of the day when they are called.
     using schedule = std::multimap<uint32_t, pbx_user*>;
 
-    void forget(const pbx_user& user);
     void keep_time();
     void check();
     bool is_served_here(const pbx_user& user) const;
