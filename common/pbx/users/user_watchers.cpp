@@ -121,9 +121,10 @@ void user_watchers::decide_again() {
 
 void user_watchers::update(const user_record& before) {
     const user_record& now = user_.record();
-    const bool renamed = now.groups != before.groups || now.h323 != before.h323;
+    const bool regrouped = !std::ranges::is_permutation(now.groups, before.groups);
+    const bool renamed = regrouped || now.h323 != before.h323;
     if (renamed)
-        own_.notify(&pbx_own_monitor::set_names);
+        own_.notify(&pbx_own_monitor::set_names, regrouped);
     if (renamed || now.allows != before.allows || now.config != before.config ||
         now.e164 != before.e164 || now.loc != before.loc || now.node != before.node)
         decide_again();

@@ -30,7 +30,8 @@ protected:
 // Notifies a monitor of changes to its owner, the user who has requested it.
 class pbx_own_monitor : public observer {
 public:
-    virtual void set_names() = 0; // the owner's name or groups have changed
+    // The owner's name or, if `regrouped`, the owner's groups have changed.
+    virtual void set_names(bool regrouped) = 0;
     virtual void owner_ends() = 0;
 
 protected:

@@ -215,11 +215,12 @@ void pbx_monitor::target_changed() {
     }
 }
 
-void pbx_monitor::set_names() {
+void pbx_monitor::set_names(bool regrouped) {
     if (request_.on_behalf_of)
         return;
     identity_ = watcher_identity::of(*owner_);
-    identity_changed();
+    if (!leg_ || regrouped) // another PBX is only told of the groups
+        identity_changed();
 }
 
 void pbx_monitor::set_groups(std::vector<std::string> groups) {

@@ -65,7 +65,7 @@ private:
     const watcher_identity& identity() const override { return identity_; }
     void target_changed() override;
     void target_ends() override { target_lost(); }
-    void set_names() override;
+    void set_names(bool regrouped) override;
     void owner_ends() override;
     void member_added(pbx_user& member) override {
         if (members_wanted_)

@@ -312,6 +312,9 @@ TEST(pbx_watching, asks_the_pbx_that_serves_the_target) {
 
     rig.put_user("anna", "10", {"<grp name='board'/>"});
     EXPECT_EQ(there->last<fty_event_monitor_group>().group, "board");
+    there->received();
+    rig.put_entry("anna", {{"h323", "anne"}, {"e164", "10"}, {"pbx", "<grp name='board'/>"}});
+    EXPECT_EQ(there->received(), "");
     there->hang_up();
     EXPECT_EQ(app.heard(), "-call down");
     run_for(1000);
