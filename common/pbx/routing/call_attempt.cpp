@@ -261,6 +261,8 @@ void call_attempt::called_leg_proceeds(const pbx_connector_api& called_leg) {
     const pbx_user* user = callee();
     if (!user || (no_reply_timer_.is_pending() && first_to_proceed_ != called_leg.id()))
         return;
+    if (first_to_proceed_ != called_leg.id())
+        no_reply_timer_.renew(); // scripts see a timer for each phone
     first_to_proceed_ = called_leg.id();
     if (const uint32_t ticks = no_reply_time(*user))
         no_reply_timer_.start(ticks);
