@@ -11,11 +11,9 @@ constexpr uint8_t type_international = 0x10;
 constexpr uint8_t type_national = 0x20;
 constexpr uint8_t type_subscriber = 0x40;
 
-bool strip_beginning(party_number& number, std::string_view digits) {
-    if (digits.empty() || !number.digits().starts_with(digits))
-        return false;
-    number.strip_digits(static_cast<int>(digits.size()));
-    return true;
+void strip_beginning(party_number& number, std::string_view digits) {
+    if (!digits.empty() && number.digits().starts_with(digits))
+        number.strip_digits(static_cast<int>(digits.size()));
 }
 
 party_number of_unknown_type(const party_number& number) {
@@ -50,8 +48,9 @@ party_number trunk_numbering::extension_from_line(party_number number) const {
     else if (type == type_subscriber)
         number.prefix(intl + country + area);
     number = of_unknown_type(number);
-    if (!strip_beginning(number, international_number()))
-        strip_beginning(number, national_number());
+    // An empty international number matches, too. So with `ntl` alone, nothing is removed.
+    const bool international = number.digits().starts_with(international_number());
+    strip_beginning(number, international ? international_number() : national_number());
     return number;
 }
 
