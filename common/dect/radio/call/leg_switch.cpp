@@ -34,6 +34,13 @@ void leg_switch::send_out(radio_master_leg& leg, event e, std::vector<event> fac
     leg.send_to_master(std::move(e), std::move(facilities));
 }
 
+void leg_switch::set_up(radio_master_leg& leg, const sig_event_setup& setup,
+                        std::vector<event> facilities) {
+    const event facility = facilities.empty() ? event() : facilities.front().clone();
+    leg.send_to_master(setup, std::move(facilities));
+    parts_.handset.show_sent(&leg, setup, facility);
+}
+
 void leg_switch::release(radio_master_leg& leg, const cause_ie& cause) {
     if (parts_.legs.has(&leg, leg_place::released))
         return;
@@ -88,7 +95,7 @@ bool leg_switch::consult() {
         make(*parts_.registration, call_direction::from_handset);
     radio_master_leg& leg = parts_.legs.add(std::move(made), leg_place::held);
     activate(&leg);
-    send_out(leg, setup_to({}));
+    set_up(leg, setup_to({}));
     parts_.signals.set(handset_signal::off);
     parts_.signals.expect_dial_tone(true);
     return true;

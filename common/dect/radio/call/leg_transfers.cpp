@@ -129,8 +129,8 @@ radio_master_leg* leg_transfers::place_for(radio_master_leg& leg, const sig_part
     parts_.legs.move(leg, leg_place::transferred);
     std::vector<event> facilities;
     facilities.push_back(std::move(why));
-    parts_.calls.send_out(target, parts_.calls.setup_to(called.number, called.name),
-                          std::move(facilities));
+    parts_.calls.set_up(target, parts_.calls.setup_to(called.number, called.name),
+                        std::move(facilities));
     if (place == leg_place::active)
         parts_.handset.unpause();
     target.transfer().complete_for(leg);
