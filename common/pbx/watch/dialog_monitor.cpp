@@ -65,7 +65,7 @@ private:
         if (!ended())
             info_.monitor_state(address(), up, rights());
     }
-    void report_rights() override { info_.set_flags(rights()); }
+    void report_rights(uint32_t /*before*/) override { info_.set_flags(rights()); }
 
     void add(pbx_connector_api& leg, bool to_endpoint) {
         if (shown_.emplace(leg.id(), &leg).second)

@@ -255,8 +255,8 @@ void pbx_monitor::members_wanted_changed() {
 }
 
 void pbx_monitor::set_rights(uint32_t rights) {
-    if (std::exchange(rights_, rights) != rights)
-        report_rights();
+    if (const uint32_t before = std::exchange(rights_, rights); before != rights)
+        report_rights(before);
 }
 
 // ---- The end

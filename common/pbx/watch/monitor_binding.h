@@ -44,7 +44,7 @@ protected:
 
     // Reports whether the target is being watched. Does nothing after the monitor's end.
     virtual void report_state(bool up) = 0;
-    virtual void report_rights() {}
+    virtual void report_rights(uint32_t /*before*/) {}
     virtual void watch(pbx_user&) {} // starts watching the target, or a member of the target group
     virtual void unwatch(pbx_user&) {}
     // Stops watching all users, and removes the calls that another system has reported.

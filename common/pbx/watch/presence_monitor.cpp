@@ -34,10 +34,16 @@ private:
             info_.monitor_state(address(), up, rights());
     }
 
-    void report_rights() override {
-        info_.presence_flags(rights());
-        if (pbx_user* user = target_user())
+    // The watcher shows what it knows when its rights change. So lost rights end before the
+    // presence is reported with the new rights, and gained ones begin after it.
+    void report_rights(uint32_t before) override {
+        const uint32_t kept = before & rights();
+        if (kept != before)
+            info_.presence_flags(kept);
+        if (const pbx_user* user = target_user(); user && !ended())
             report(*user);
+        if (kept != rights() && !ended())
+            info_.presence_flags(rights());
     }
 
     void watch(pbx_user& user) override {

@@ -52,7 +52,8 @@ void pbx_websocket_subscription::presence_flags(uint32_t rights) {
 
 void pbx_websocket_subscription::presence_update(
     const std::vector<fty_event_presence_notify>& entries) {
-    state& now = reported_.emplace(state{});
+    const std::optional<state> before = std::exchange(reported_, state());
+    state& now = *reported_;
     if (!entries.empty()) {
         now.activity = entries.front().activity;
         now.note = entries.front().note;
@@ -63,7 +64,18 @@ void pbx_websocket_subscription::presence_update(
         else if (str::after_prefix(entry.contact, user_presence::chats))
             now.im = entry.status;
     }
-    send(rights_);
+    if (!before || visible(*before) != visible(now))
+        send(rights_);
+}
+
+pbx_websocket_subscription::state pbx_websocket_subscription::visible(state presence) const {
+    if (!(rights_ & pbx_right::online))
+        presence.phone = presence.im = presence::closed;
+    if (!(rights_ & pbx_right::activity))
+        presence.activity = presence::none;
+    if (!(rights_ & pbx_right::activity) || !(rights_ & pbx_right::note))
+        presence.note = {};
+    return presence;
 }
 
 void pbx_websocket_subscription::send(uint32_t rights) const {

@@ -156,7 +156,7 @@ TEST(pbx_watching, shows_presence_within_the_rights) {
     EXPECT_EQ(app.heard(), "");
     rig.user("bob").watchers().set_allow(
         "anna", false, pbx_right::online | pbx_right::activity | pbx_right::on_the_phone);
-    EXPECT_EQ(app.heard(), "rights(25) tel:open,9, |");
+    EXPECT_EQ(app.heard(), "tel:open,9, | rights(25)");
     EXPECT_EQ(bobs_app.heard(), "unallowed");
     EXPECT_TRUE(rig.user("anna").record().presence.empty());
 

@@ -105,7 +105,7 @@ void pbx_client_contact::presence_flags(uint32_t rights) {
 }
 
 void pbx_client_contact::presence_update(const std::vector<fty_event_presence_notify>& entries) {
-    presence_ = {};
+    const presence_texts before = std::exchange(presence_, {});
     if (!entries.empty()) {
         presence_.activity = presence_activity_name(entries.front().activity);
         presence_.note = entries.front().note;
@@ -115,23 +115,34 @@ void pbx_client_contact::presence_update(const std::vector<fty_event_presence_no
             presence_.phone_status = presence_status_name(entry.status);
         else if (entry.contact == user_presence::chats)
             presence_.im_status = presence_status_name(entry.status);
-    if (rights_ & (pbx_right::online | pbx_right::activity | pbx_right::note))
+    const bool is_first = before.phone_status.empty();
+    if (rights_ & (pbx_right::online | pbx_right::activity | pbx_right::note) &&
+        (is_first || visible(before) != visible(presence_)))
         report_presence();
+}
+
+pbx_client_contact::presence_texts
+pbx_client_contact::visible(const presence_texts& presence) const {
+    const auto if_allowed = [this](uint32_t right, const text& value) {
+        return rights_ & right ? value : text();
+    };
+    return {.phone_status = if_allowed(pbx_right::online, presence.phone_status),
+            .im_status = if_allowed(pbx_right::online, presence.im_status),
+            .activity = if_allowed(pbx_right::activity, presence.activity),
+            .note = if_allowed(pbx_right::note, presence.note)};
 }
 
 void pbx_client_contact::report_presence() const {
     if (session_.client().options().disable_presence)
         return;
-    const auto if_allowed = [this](uint32_t right, const text& value) {
-        return rights_ & right ? value.view() : std::string_view();
-    };
+    const presence_texts seen = visible(presence_);
     xml_body_writer update(xml_declaration::none, "update-contact-presence");
     update.root()
         .number_attribute("id", record_.id)
-        .text_if_any("phone-status", if_allowed(pbx_right::online, presence_.phone_status))
-        .text_if_any("im-status", if_allowed(pbx_right::online, presence_.im_status))
-        .text_if_any("activity", if_allowed(pbx_right::activity, presence_.activity))
-        .text_if_any("note", if_allowed(pbx_right::note, presence_.note));
+        .text_if_any("phone-status", seen.phone_status)
+        .text_if_any("im-status", seen.im_status)
+        .text_if_any("activity", seen.activity)
+        .text_if_any("note", seen.note);
     session_.queue_notification(update.to_packet());
 }
 

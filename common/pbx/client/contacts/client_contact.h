@@ -24,6 +24,7 @@ private:
         text phone_status, im_status;
         text activity;
         text note;
+        bool operator==(const presence_texts&) const = default;
     };
 
     void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) override;
@@ -31,6 +32,7 @@ private:
     void presence_update(const std::vector<fty_event_presence_notify>& entries) override;
 
     void report(const char* element) const;
+    presence_texts visible(const presence_texts& presence) const;
     void report_presence() const;
     void start();
     void stop();
