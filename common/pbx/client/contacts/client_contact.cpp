@@ -98,7 +98,7 @@ void pbx_client_contact::presence_flags(uint32_t rights) {
     const bool changed =
         has_changed(pbx_right::online, presence_.phone_status || presence_.im_status) ||
         has_changed(pbx_right::activity, !presence_.activity.empty()) ||
-        has_changed(pbx_right::note, !presence_.note.empty());
+        (((rights ^ rights_) & pbx_right::note) && !presence_.note.empty());
     rights_ = rights;
     if (changed)
         report_presence();
