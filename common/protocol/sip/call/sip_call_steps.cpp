@@ -73,9 +73,10 @@ void sip_refuse_change(sip_call& call, unsigned code) {
         invite->xmit_reject(code);
     if (update)
         update->xmit_reject(code);
-    call.media.end_failed_exchange();
     if (invite || update)
-        call.media.restore_direction();
+        call.media.undo_change_of_peer();
+    else
+        call.media.end_failed_exchange();
 }
 
 void sip_assume_answer(sip_call& call) {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "common/protocol/sip/description/sip_media_events.h"
-#include "common/protocol/sip/negotiation/sip_call_media.h"
+#include "common/protocol/sip/negotiation/sip_session.h"
 
 namespace tarv_os {
 
@@ -12,14 +12,10 @@ struct sip_app_channels {
     // LOCAL, REMOTE or RELAY; none before the first channels.
     channels_type type = channels_type::none;
     channels_descriptor offer{sip_side::app}; // the offer in the last PROPOSAL
-    // The command with which the call layer gets the peer's answer; none if the call layer has
-    // already chosen the codecs.
-    channels_command wanted_answer = channels_command::select;
     bool had_sdp = false;          // the last event brought SDP, with or without channels
     bool no_address = false;       // the call layer can't receive, so we offer to send only
     bool has_closed_media = false; // the other party has closed its media for now
     bool next_is_new = false;      // the next channels count as new, even if they are the same
-    media_refusal refusal = media_refusal::none; // goes with the next answer of the peer
 };
 
 class sip_app_media {
@@ -36,12 +32,8 @@ public:
     bool has_closed_media() const { return last_.has_closed_media; }
     // False if the call layer won't be given the peer's latest description.
     bool learns_peer_description() const {
-        return !last_.has_closed_media && last_.wanted_answer != channels_command::none;
-    }
-
-    void begin_exchange() {
-        last_.wanted_answer = channels_command::select;
-        last_.refusal = media_refusal::none;
+        return !last_.has_closed_media &&
+               descriptions_.change.wanted_answer != channels_command::none;
     }
 
     // Handles the channels of an event from the call layer (sip_app_media_in.cpp). If the event has

@@ -20,8 +20,8 @@ public:
     received_channels(sip_call& call, sip_descriptions& descriptions, sip_app_channels& last,
                       const private_event_media& given)
         : call_(call), exchange_(call.exchange), channel_(*call.channel()),
-          peer_(descriptions.peer), app_(descriptions.app), last_(last), given_(given),
-          new_(call, peer_.record, given) {}
+          change_(descriptions.change), before_(descriptions.before), peer_(descriptions.peer),
+          app_(descriptions.app), last_(last), given_(given), new_(call, peer_.record, given) {}
 
     // Returns false if the local ports aren't open yet. The channels come again when the ports are
     // open.
@@ -72,7 +72,7 @@ private:
     bool audio_flows_both_ways() const;
     bool relay_switches_to_fax() const;
     bool call_is_on_hold() const { return call_.hold.mode() != sdp::direction::sendrecv; }
-    bool answer_is_outdated() const { return call_.media.take_restored(); }
+    bool answer_is_outdated() const { return change_.has_failed; }
     bool confirms_crossed_offer() const;
     bool relay_keeps_codec() const;
     bool peer_transfers_call() const { return new_.empty() && call_.transfer.is_peer_leaving(); }
@@ -118,6 +118,8 @@ private:
     sip_call& call_;
     sip_offer_answer& exchange_;
     sip_channel& channel_;
+    sip_session_change& change_;
+    const sip_session& before_;
     channels_descriptor &peer_, &app_;
     sip_app_channels& last_;
     const private_event_media& given_;
@@ -243,7 +245,7 @@ bool received_channels::handle() {
         return true;
     if (apply(end_of_media) == handled)
         return true;
-    offer_has_crossed_ = call_.agreement.take_crossed_answer();
+    offer_has_crossed_ = std::exchange(change_.answer_has_crossed, false);
     if (apply(answers_without_offer) == handled)
         return true;
 
@@ -477,7 +479,7 @@ void received_channels::begin_exchange() {
     }
     exchange_.accept(app_offers);
     app_.next_version();
-    last_.wanted_answer = command_for_answer();
+    change_.wanted_answer = command_for_answer();
 }
 
 void received_channels::make_awaited_offer() {
@@ -510,7 +512,7 @@ void received_channels::answer_with_offer() {
     write_offer(app_);
     app_.keep_srtp_variant(peer_.record.key.suite && app_.record.key.suite);
     exchange_.accept(app_offers);
-    call_.agreement.offers_collide();
+    change_.offers_cross = true;
 }
 
 void received_channels::take_app_answer() {
@@ -519,7 +521,8 @@ void received_channels::take_app_answer() {
     app_.record = sip_shape_answer(new_.record, peer_);
     // H.323 phones send their key only once.
     if (!app_.record.key.suite && key_before.suite == peer_.record.key.suite && !app_.empty() &&
-        call_.agreement.is_agreed_address(app_.record.coders.front()))
+        !before_.app.empty() &&
+        entries_share_address(app_.record.coders.front(), before_.app.record.coders.front()))
         app_.record.key = key_before;
     if (!new_.sdp.empty() && !app_.set_sdp(new_.sdp))
         app_.sdp = {};
@@ -568,13 +571,13 @@ bool sip_app_media::handle_refusal(media_refusal refusal) {
         else if (call_.exchange.is_idle())
             call_.media.restore_session();
         if (call_.exchange.is_idle() && std::exchange(last_.no_address, false))
-            call_.hold.change_mode(descriptions_.direction_before);
+            call_.hold.follow_holds();
         return true;
     }
     const bool can_refuse = sip_is_unanswered(call_.invites.modifying()) || call_.invites.update();
     if (call_.exchange.is(sip_exchange::app_must_answer) && can_refuse)
         sip_refuse_change(call_, refusal == media_refusal::refused_now ? 491 : 488);
-    else if (!call_.exchange.is_idle() || !descriptions_.is_restored)
+    else if (!call_.exchange.is_idle() || !descriptions_.change.has_failed)
         return false;
     call_.process_net_event(
         sig_event_channels{.media = {.channels = descriptions_.peer.record.encode_as(type()),

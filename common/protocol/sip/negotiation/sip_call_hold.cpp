@@ -8,17 +8,16 @@ namespace tarv_os {
 
 using sdp::direction;
 
-bool sip_call_hold::is_held_by_peer() const {
-    return call_.state() == sip_call_state::suspended || mode_ == direction::recvonly;
-}
-
-bool sip_call_hold::is_mutual() const {
-    return call_.state() == sip_call_state::suspended && app_hold_ == app_hold::requested;
-}
-
 bool sip_call_hold::peer_holds_on() const {
-    return call_.state() == sip_call_state::suspended && app_hold_ == app_hold::none &&
-           peer_knows_hold_;
+    return peer_holds_ == hold::by_request && app_holds_ == hold::no && peer_knows_hold_;
+}
+
+direction sip_call_hold::mode_of_holds() const {
+    if (peer_holds_ == hold::by_request || app_holds_ == hold::by_request)
+        return direction::inactive;
+    if (peer_holds_ == hold::by_notice)
+        return direction::recvonly;
+    return app_holds_ == hold::by_notice ? direction::sendonly : direction::sendrecv;
 }
 
 void sip_call_hold::apply_to_channel() {
@@ -46,66 +45,52 @@ void sip_call_hold::change_mode(direction next) {
     apply_to_channel();
 }
 
-void sip_call_hold::peer_answers(direction answered) {
-    const bool suspended = call_.state() == sip_call_state::suspended;
-    if (!suspended && call_.state() != sip_call_state::connected)
-        return;
-    if (suspended ? answered != direction::inactive : mode_ == direction::inactive)
-        change_mode(direction::sendrecv);
-    if (answered == direction::inactive) {
-        change_mode(direction::inactive);
-        return peer_holds();
-    }
-    peer_retrieves();
-    if (answered == direction::sendonly && mode_ == direction::sendrecv) {
-        change_mode(direction::recvonly);
-        call_.report_facility(fty_event_hold_notify{});
-    } else if (answered == direction::sendrecv && mode_ == direction::recvonly) {
-        change_mode(direction::sendrecv);
-        call_.report_facility(fty_event_retrieve_notify{});
-    }
-}
+// ---- The peer
 
 void sip_call_hold::peer_offers(direction offered) {
     if (call_.state() == sip_call_state::holding)
         return;
-    const direction before = mode_;
     switch (offered) {
     case direction::sendrecv:
-        if (before == direction::inactive && call_.state() == sip_call_state::disconnected)
-            return;
-        change_mode(direction::sendrecv);
-        if (before == direction::inactive)
-            peer_retrieves();
-        else if (before == direction::recvonly)
-            call_.report_facility(fty_event_retrieve_notify{});
-        return;
-    case direction::inactive:
-        change_mode(direction::inactive);
-        return peer_holds();
+        return peer_offers_to_talk();
     case direction::recvonly:
         return held_peer_retrieves();
     case direction::sendonly:
-        if (before != direction::sendrecv && before != direction::inactive)
-            return;
-        if (before == direction::inactive)
-            peer_retrieves();
-        if (call_.state() == sip_call_state::holding)
-            return;
-        change_mode(direction::recvonly);
-        return call_.report_facility(fty_event_hold_notify{});
+        if (mode_ == direction::sendrecv || mode_ == direction::inactive)
+            peer_holds(hold::by_notice);
+        return;
+    case direction::inactive:
+        return peer_holds(hold::by_request);
     }
 }
 
-void sip_call_hold::restore(direction before) {
-    if (before == mode_)
+void sip_call_hold::peer_answers(direction answered) {
+    const bool suspended = call_.state() == sip_call_state::suspended;
+    if (!suspended && call_.state() != sip_call_state::connected)
         return;
-    peer_offers(before == direction::recvonly   ? direction::sendonly
-                : before == direction::sendonly ? direction::recvonly
-                                                : before);
+    if (answered == direction::inactive)
+        return peer_holds(hold::by_request);
+    if (suspended || mode_ == direction::inactive) {
+        peer_retrieves();
+        peer_holds_ = hold::no;
+        follow_holds();
+    }
+    if (answered == direction::sendonly && mode_ == direction::sendrecv)
+        peer_holds(hold::by_notice);
+    else if (answered == direction::sendrecv && mode_ == direction::recvonly)
+        peer_offers_to_talk();
 }
 
-void sip_call_hold::peer_holds() {
+void sip_call_hold::peer_holds(hold how) {
+    if (how == hold::by_notice) {
+        peer_retrieves();
+        if (call_.state() == sip_call_state::holding)
+            return;
+    }
+    peer_holds_ = how;
+    follow_holds();
+    if (how == hold::by_notice)
+        return call_.report_facility(fty_event_hold_notify{});
     if (call_.state() != sip_call_state::connected || call_.sig_app.has(sip_option::no_remote_hold))
         return;
     call_.change_state(sip_call_state::suspended);
@@ -115,57 +100,89 @@ void sip_call_hold::peer_holds() {
 void sip_call_hold::peer_retrieves() {
     if (call_.state() != sip_call_state::suspended)
         return;
-    call_.change_state(sip_call_state::connected);
+    peer_holds_ = hold::no;
+    call_.change_state(app_holds_ == hold::by_request ? sip_call_state::holding
+                                                      : sip_call_state::connected);
     call_.report_facility(fty_event_remote_retrieve{});
-    if (app_hold_ == app_hold::requested) {
-        call_.change_state(sip_call_state::holding);
-        change_mode(direction::inactive);
-    } else if (app_hold_ == app_hold::notified) {
-        change_mode(direction::sendonly);
-    }
+    if (app_holds_ != hold::no)
+        follow_holds();
+}
+
+void sip_call_hold::peer_offers_to_talk() {
+    if (mode_ == direction::inactive && call_.state() == sip_call_state::disconnected)
+        return;
+    const hold before = peer_holds_;
+    peer_retrieves();
+    peer_holds_ = hold::no;
+    change_mode(before == hold::by_request ? mode_of_holds() : direction::sendrecv);
+    if (before == hold::by_notice)
+        call_.report_facility(fty_event_retrieve_notify{});
 }
 
 void sip_call_hold::held_peer_retrieves() {
-    const bool held = is_held_by_peer(), by_notice = mode_ == direction::recvonly;
+    const hold before = peer_holds_;
     peer_retrieves();
+    peer_holds_ = hold::no;
     if (call_.state() == sip_call_state::holding)
         return;
     change_mode(direction::sendonly);
-    if (!held || !std::exchange(peer_knows_hold_, false))
+    if (before == hold::no || !std::exchange(peer_knows_hold_, false))
         return;
-    if (by_notice)
+    if (before == hold::by_notice)
         call_.report_facility(fty_event_retrieve_notify{});
     // The other party has retrieved the call, too, but the peer hasn't been notified.
-    if (app_hold_ == app_hold::none)
+    if (app_holds_ == hold::no)
         call_.postponed_facilities.add_notice(fty_event_retrieve_notify{});
 }
 
+void sip_call_hold::peer_joins_parties() {
+    if (mode_ == direction::recvonly)
+        peer_offers_to_talk();
+}
+
+bool sip_call_hold::take_late_retrieval() {
+    if (peer_holds_ != hold::by_notice || mode_ != direction::sendrecv)
+        return false;
+    peer_holds_ = hold::no;
+    return true;
+}
+
+void sip_call_hold::restore() {
+    if (call_.state() == sip_call_state::holding)
+        return;
+    const auto before = before_;
+    if (before.peer_holds != hold::no && before.peer_holds != peer_holds_)
+        peer_holds(before.peer_holds);
+    else if (before.peer_holds != peer_holds_)
+        peer_offers_to_talk();
+    change_mode(before.mode);
+}
+
+// ---- The call layer
+
 void sip_call_hold::on_facility(const event& facility) {
-    const auto turn = [&](direction from, direction to) {
-        if (mode_ == from)
-            change_mode(to);
-    };
     peer_knows_hold_ |= facility.is<fty_event_hold_notify, fty_event_remote_hold>();
     if (facility.is<fty_event_hold_notify>()) {
-        app_hold_ = app_hold::notified;
+        app_holds_ = hold::by_notice;
         hold_notice_ = notice::in_sdp;
-        turn(direction::sendrecv, direction::sendonly);
+        if (mode_ == direction::sendrecv)
+            follow_holds();
     } else if (facility.is<fty_event_retrieve_notify>()) {
-        app_hold_ = app_hold::none;
+        app_holds_ = hold::no;
         hold_notice_ = notice::none;
-        turn(direction::sendonly, direction::sendrecv);
+        if (mode_ == direction::sendonly)
+            follow_holds();
     } else if (facility.is<fty_event_remote_hold>()) {
+        app_holds_ = hold::by_request;
         if (call_.state() == sip_call_state::connected)
             call_.change_state(sip_call_state::holding);
-        app_hold_ = app_hold::requested;
-        if (mode_ == direction::recvonly)
-            retrieve_notify_due_ = true;
-        change_mode(direction::inactive);
+        follow_holds();
     } else if (facility.is<fty_event_remote_retrieve>()) {
-        app_hold_ = app_hold::none;
+        app_holds_ = hold::no;
         if (call_.state() == sip_call_state::holding)
             call_.change_state(sip_call_state::connected);
-        turn(direction::inactive, direction::sendrecv);
+        if (mode_ == direction::inactive)
+            change_mode(direction::sendrecv);
     }
 }
 

@@ -13,31 +13,13 @@ bool sip_call_media::peer_insists_on_srtp() const {
            !call_.client()->peer.accepts_plain_media();
 }
 
-void sip_dtls_roles::agree(channels_descriptor& peer, const channels_descriptor& own) {
-    const auto place = [](const channels_descriptor& side) {
-        const coder_entry first = side.empty() ? coder_entry{} : side.record.coders.front();
-        return sip_socket_addr{first.addr, first.port};
-    };
-    const std::array places{place(peer), place(own)};
-    const bool on_hold = ip_addr_is_any(places[0].addr) || ip_addr_is_any(places[1].addr);
-    if (!on_hold && std::exchange(places_, places) != places)
-        peer_role_ = tls_role::server;
-    keep(peer.variants);
-}
-
-void sip_dtls_roles::keep(sdp::text_variants& of_peer) {
-    if (of_peer.peer_role == tls_role::none)
-        of_peer.peer_role = peer_role_;
-    peer_role_ = of_peer.peer_role;
-}
-
 // ---- A change that fails
 
 void sip_call_media::save_session() {
     if (peer().empty() || app().empty())
         return;
     descriptions_.before = descriptions_;
-    descriptions_.direction_before = call_.hold.mode();
+    call_.hold.save();
 }
 
 void sip_call_media::restore_session() {
@@ -52,17 +34,18 @@ void sip_call_media::restore_session() {
     restore_local_codec();
 }
 
-void sip_call_media::restore_direction() {
-    descriptions_.is_restored = true;
-    call_.hold.restore(descriptions_.direction_before);
-}
-
 void sip_call_media::end_failed_exchange() {
     if (call_.exchange.is_idle())
         return;
     restore_session();
-    call_.exchange.accept(sip_exchange_event::peer_cancels);
+    call_.answer_deadline.stop();
     call_.exchange.accept(sip_exchange_event::exchange_ends);
+}
+
+void sip_call_media::undo_change_of_peer() {
+    end_failed_exchange();
+    descriptions_.change.has_failed = true;
+    call_.hold.restore();
 }
 
 void sip_call_media::keep_requested_offer_plain() {
@@ -92,7 +75,7 @@ bool sip_call_media::assume_peer_coder(const coder_entry& coder) {
     // Only SDP text describes a codec that is unknown here, such as Opus. Without the text, the
     // other leg would refuse the audio of its phone.
     const str::view sdp =
-        coder.coder == coder::unknown_audio ? descriptions_.agreed_sdp.view() : str::view();
+        coder.coder == coder::unknown_audio ? descriptions_.before.peer.sdp.view() : str::view();
     if (offer) {
         descriptions_.peer.set_offer(assumed, sdp);
     } else {
@@ -109,6 +92,19 @@ void sip_call_media::assume_current_coder() {
     descriptions_.peer.next_version();
 }
 
+// Puts the call layer's last address and key into an answer that we create.
+static void insert_app_address(channels& answer, const channels& of_app) {
+    const auto open = std::ranges::find_if(of_app.coders, entry_has_port);
+    if (open == of_app.coders.end())
+        return;
+    for (coder_entry& entry : answer.coders) {
+        entry.addr = open->addr;
+        entry.port = open->port;
+    }
+    if (answer.key.suite && answer.key.suite == of_app.key.suite)
+        answer.key.material = of_app.key.material;
+}
+
 void sip_call_media::answer_with_peers_coder() {
     channels echo{.type = app().record.type, .key = peer().record.key};
     const std::vector<coder_entry>& offered = peer().record.coders;
@@ -117,7 +113,7 @@ void sip_call_media::answer_with_peers_coder() {
     });
     if (!offered.empty())
         echo.add_coder(open == offered.end() ? offered.front() : *open);
-    call_.agreement.insert_app_address(echo);
+    insert_app_address(echo, descriptions_.before.app.record);
     descriptions_.app.set_answer(echo);
     descriptions_.app.next_version();
     call_.exchange.accept(sip_exchange_event::app_answers);

@@ -1,52 +1,11 @@
-// The media descriptions of both sides of a call.
+// Changes the media descriptions of both sides of a call.
 #pragma once
 
-#include "common/protocol/sip/description/sip_session_streams.h"
 #include "common/protocol/sip/negotiation/sip_offer_answer.h"
+#include "common/protocol/sip/negotiation/sip_session.h"
 #include "common/protocol/sip/sip_forward.h"
-#include "common/protocol/sip/transport/sip_protocol.h"
-
-#include <array>
-#include <utility>
 
 namespace tarv_os {
-
-// The peer may leave its DTLS role open (RFC 5763). Then it keeps the role that it had, as long as
-// both media addresses stay the same. After a change of address our side is the client, because
-// H.323 phones are clients when they answer.
-class sip_dtls_roles {
-public:
-    void agree(channels_descriptor& peer, const channels_descriptor& own);
-    void keep(sdp::text_variants& of_peer);
-
-private:
-    std::array<sip_socket_addr, 2> places_;
-    tls_role peer_role_ = tls_role::server;
-};
-
-// The descriptions of both sides, and the streams in the peer's latest one.
-struct sip_session {
-    channels_descriptor peer{sip_side::peer};
-    channels_descriptor app{sip_side::app};
-    sip_session_streams streams;
-};
-
-// The descriptions of both sides of a call. Only the negotiating classes change them.
-struct sip_descriptions : sip_session {
-    // The session and its direction before the latest change.
-    sip_session before;
-    sdp::direction direction_before = sdp::direction::sendrecv;
-    bool is_restored = false; // the peer's latest change has been refused
-    sip_dtls_roles dtls_roles;
-    bool message_session = false; // the call carries instant messages in place of media
-    channels agreed;              // the peer's key and codecs when both sides last agreed
-    text agreed_sdp;              // the peer's SDP text at that time; may be empty
-
-    void clear() {
-        peer.clear();
-        app.clear();
-    }
-};
 
 // Changes the descriptions, and substitutes missing ones. sip_call_sdp reads the descriptions of
 // the peer, sip_app_media those of the call layer. Once both exist, sip_media_agreement selects the
@@ -88,15 +47,12 @@ public:
     void forget_app() { descriptions_.app.clear(); }
     void forget_both() { descriptions_.clear(); }
 
-    // save_session() must be called before each change, and restore_session() if the change fails.
-    // Both sides then have the media that they had before.
+    // Must be called before each change, and when both sides have agreed on one.
     void save_session();
+    // The change has failed: both sides have the media again that they had before.
     void restore_session();
     void end_failed_exchange(); // also restores the session
-    // Must be called if the peer's offer was refused: it may have held or retrieved the call.
-    void restore_direction();
-    // True, but only once, if the peer's latest offer has been refused.
-    bool take_restored() { return std::exchange(descriptions_.is_restored, false); }
+    void undo_change_of_peer(); // also undoes a hold or retrieval that came with the peer's offer
 
 private:
     // Our own media stop when an exchange begins. If it fails, they continue with the same codec.

@@ -44,9 +44,8 @@ void sip_media_agreement::settle() {
         return call_.call_user()->coder_selection_failed();
     }
 
-    if (!refuses_fax_ && call_.app_media.learns_peer_description()) {
+    if (!descriptions_.change.refuses_fax && call_.app_media.learns_peer_description()) {
         descriptions_.agreed = std::move(now_agreed);
-        descriptions_.agreed_sdp = peer.sdp;
         call_.media.save_session();
     }
     sip_report_media(call_);
@@ -88,8 +87,9 @@ bool sip_media_agreement::select_coders(sip_channel& channel) {
     if (peer_offered)
         sip_settle_keying(peer, app,
                           {.keying = general.keying,
-                           .own_fingerprint = call_.app_media.has_our_ports() || collision_,
-                           .own_key = ends_here || collision_});
+                           .own_fingerprint =
+                               call_.app_media.has_our_ports() || descriptions_.change.offers_cross,
+                           .own_key = ends_here || descriptions_.change.offers_cross});
     return true;
 }
 
@@ -106,17 +106,16 @@ void sip_media_agreement::run_coders(const channels_descriptor& offer,
                    coder_text(video.coder), video.rate);
 
     channels_descriptor &peer = descriptions_.peer, &app = descriptions_.app;
-    refuses_fax_ = std::exchange(peer.has_added_audio, false) && peer.offers() &&
-                   coder_among(t38_coders, channels_first_coder(offer.record)) &&
-                   !coder_among(t38_coders, audio.coder);
-    app_coders_ = app.record.coders;
-    app_key_ = app.record.key;
+    descriptions_.change.refuses_fax =
+        std::exchange(peer.has_added_audio, false) && peer.offers() &&
+        coder_among(t38_coders, channels_first_coder(offer.record)) &&
+        !coder_among(t38_coders, audio.coder);
     if (call_.app_media.has_our_ports())
         channel.media.activate();
 
-    if (!std::exchange(collision_, false))
+    if (!std::exchange(descriptions_.change.offers_cross, false))
         return;
-    answer_has_crossed_ = true;
+    descriptions_.change.answer_has_crossed = true;
     if (call_.app_media.had_sdp()) { // the text of an offer can't be sent as an answer
         call_.note("sip_call::channels_updated(0x%X) Stop SDP transit on Offer/Offer collision.",
                    number);
@@ -153,30 +152,14 @@ bool sip_media_agreement::revert_fax_switch(const channels_descriptor& offer,
     call_.media.restore_session();
     // The roles of both sides in the exchange stay the same.
     call_.exchange.set_offerer(descriptions_.app.offers() ? sip_side::app : sip_side::peer);
-    refuses_fax_ = true;
+    descriptions_.change.refuses_fax = true;
     return true;
 }
 
-bool sip_media_agreement::is_agreed_address(const coder_entry& of_app) const {
-    return !app_coders_.empty() && entries_share_address(app_coders_.front(), of_app);
-}
-
-void sip_media_agreement::insert_app_address(channels& answer) const {
-    const auto open = std::ranges::find_if(app_coders_, entry_has_port);
-    if (open == app_coders_.end())
-        return;
-    for (coder_entry& entry : answer.coders) {
-        entry.addr = open->addr;
-        entry.port = open->port;
-    }
-    if (answer.key.suite && answer.key.suite == app_key_.suite)
-        answer.key.material = app_key_.material;
-}
-
 bool sip_media_agreement::take_refusal() {
-    if (refuses_fax_)
+    if (descriptions_.change.refuses_fax)
         descriptions_.streams = descriptions_.before.streams;
-    return std::exchange(refuses_fax_, false);
+    return std::exchange(descriptions_.change.refuses_fax, false);
 }
 
 } // namespace tarv_os

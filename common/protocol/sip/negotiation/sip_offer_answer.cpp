@@ -4,6 +4,7 @@
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
+#include "common/protocol/sip/negotiation/sip_session.h"
 
 #include <algorithm>
 
@@ -90,8 +91,6 @@ constexpr exchange_step exchange_steps[] = {
 
     // The exchange fails or ends early.
     {peer_refuses_srtp, {peer_must_answer}, app_offered, "488"},
-    {peer_cancels, offered_by_peer, app_answered}, // afterwards, no description is awaited any more
-    {peer_cancels, offered_by_app, peer_answered},
     {app_closes_media, any, idle, "SIG_CHANNELS_CLOSE"},
     {exchange_ends, any, idle},
 };
@@ -162,9 +161,7 @@ void sip_offer_answer::change_state(sip_exchange next, const char* reason) {
 
     const bool begins = is_idle();
     if (begins) {
-        call_.app_media.begin_exchange();
-        call_.agreement.begin_exchange();
-        call_.media.take_restored();
+        descriptions_.change = {};
         if (sip_call_user* user = call_.call_user())
             user->digits = {};
     }

@@ -37,7 +37,6 @@ enum class sip_exchange_event : uint8_t {
     peer_offers_first,   // the peer makes an offer before the call layer's offer was sent
     peer_wins_glare,     // both INVITEs got 491, and the peer retries first
     peer_refuses_srtp,
-    peer_cancels,         // the peer cancels its re-INVITE
     peer_moves_media,     // the peer's answer to a retrieval may have a new media address
     another_fork_answers, // our INVITE rang several phones, and another one answers
 

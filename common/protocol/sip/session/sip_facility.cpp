@@ -132,10 +132,7 @@ void call_services::on_ct_identify_result(fty_event_ct_identify_result& result) 
     sip_call* partner = call_.transfer.partner();
     if (!partner)
         return call_.process_net_event(sig_event_disc{});
-    if (partner->hold.mode() == sdp::direction::recvonly) {
-        partner->hold.change_mode(sdp::direction::sendrecv);
-        partner->report_facility(fty_event_retrieve_notify{});
-    }
+    partner->hold.peer_joins_parties();
     partner->report_facility(
         fty_event_ct_initiate{.id = result.id, .rerouting = result.rerouting, .name = result.name});
     call_.transfer.unlink();

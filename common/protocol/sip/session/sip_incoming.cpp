@@ -46,8 +46,7 @@ void resume_after_ack(sip_client& client, sip_call& call) {
 // After a CANCEL of a re-INVITE, the session stays as it was (RFC 3261, section 14.1).
 void withdraw_reinvite(sip_call& call) {
     sip_terminate_invite(call.invites.modifying());
-    call.media.end_failed_exchange();
-    call.media.restore_direction();
+    call.media.undo_change_of_peer();
 }
 
 cause_ie cause_of_bye(const SIPMessage& bye) {

@@ -202,7 +202,7 @@ static void report_success(sip_call& call, sip_reinvite_reason reason, const SIP
         call.report_facility(fty_event_remote_hold_result{});
     } else if (reason == sip_reinvite_reason::retrieve) {
         call.report_facility(fty_event_remote_retrieve_result{});
-        if (call.hold.clear_due_retrieve_notify() && !call.hold.is_held_by_peer())
+        if (call.hold.take_late_retrieval())
             call.report_facility(fty_event_retrieve_notify{});
     }
 }

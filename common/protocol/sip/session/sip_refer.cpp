@@ -51,8 +51,7 @@ void begin_attended_transfer(const sip_client& client, sip_call& call, sip_call&
     client.note("sip_client::recv_refer(%s.%u) Transfer of [0x%X] and [0x%X] ...", client.name(),
                 client.level(), call.call_number, replaced.call_number);
     for (sip_call* held : {&call, &replaced})
-        if (held->hold.mode() == sdp::direction::recvonly)
-            held->hold.peer_offers(sdp::direction::sendrecv);
+        held->hold.peer_joins_parties();
     replaced.report_facility(fty_event_ct_identify{});
 }
 
