@@ -26,6 +26,7 @@ enum class media_refusal : uint8_t {
     none,
     refused,     // this party has refused the offer, and the channels are the earlier ones
     refused_now, // the same, but the offer may be repeated
+    unanswered,  // the same, but this party may still answer the offer
     passed_on,   // the party that made the offer has been told, and keeps its earlier media, too
 };
 
