@@ -59,9 +59,8 @@ protected:
 
     // ---- Displays and audio
 
-    // Some phones lose the call if they hold a party that holds them by notice.
-    virtual bool is_held_by_notice(a_talk& held, const phone_user& who) const {
-        return held.peer_of(who).who->holds_by_notice;
+    virtual bool may_hold_holder(a_talk& /* held */, const phone_user& /* who */) const {
+        return true;
     }
     virtual bool may_hear_on_hold(const a_talk::side& side, const a_talk::side& /* other */,
                                   const std::string& sound) const {
@@ -145,8 +144,7 @@ protected:
         if (is_held || (active && !active->answered)) {
             if (one_in(4))
                 hangs_up(who, *active);
-            else if (is_held && who.is_person() && !who.holds_by_notice &&
-                     !is_held_by_notice(*active, who))
+            else if (is_held && who.is_person() && may_hold_holder(*active, who))
                 holds(who, *active);
         } else if (active && held) {
             if (one_in(2))

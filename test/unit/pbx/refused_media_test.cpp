@@ -73,13 +73,15 @@ TEST(refused_media, both_phones_keep_their_earlier_media) {
     const struct {
         std::string anna, bob; // their media before the change
         std::string offer;     // Anna's new media
-        unsigned code;         // Bob's answer
+        unsigned code;         // Bob's answer; 0: none
     } cases[] = {
         {plain_anna, plain_bob, "m=audio 6010 RTP/AVP 8 0", 488},
         {plain_anna, plain_bob, "m=audio 6000 RTP/AVP 0", 500},
         {plain_anna, plain_bob, "m=audio 0 RTP/AVP 8;m=image 6010 udptl t38", 488},
         {"m=audio 6000 RTP/SAVP 8;" + key + "01", "m=audio 7000 RTP/SAVP 8;" + key + "02",
          "m=audio 6000 RTP/SAVP 8;" + key + "03", 500},
+        {"m=audio 6000 RTP/SAVP 8;" + key + "01", "m=audio 7000 RTP/SAVP 8;" + key + "02",
+         "m=audio 6000 RTP/SAVP 8;" + key + "03", 0},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.offer);
@@ -101,9 +103,11 @@ TEST(refused_media, both_phones_keep_their_earlier_media) {
         anna.request("ACK");
 
         anna.request("INVITE", each.offer);
-        bob.respond(each.code);
-        run_for(ticks_per_second);
-        anna.last("488"); // ends the test if Anna's phone has been told otherwise
+        if (each.code)
+            bob.respond(each.code);
+        run_for(each.code ? ticks_per_second : 10 * ticks_per_second);
+        // Ends the test if Anna's phone has been told otherwise.
+        anna.last(each.code ? "488" : "504");
         anna.request("ACK");
 
         // Anna holds and retrieves Bob.

@@ -55,12 +55,17 @@ TEST(two_devices, phones_call_hold_consult_and_transfer) {
 }
 
 TEST(two_devices, both_parties_hold_and_retrieve) {
-    for (int choice = 0; choice < 16; ++choice) {
+    using hold_kind = desk_phone::hold_kind;
+    for (int choice = 0; choice < 64; ++choice) {
         const auto stack = [&](int phone) { return phone_stack{(choice >> phone & 1) != 0}; };
         const bool caller_holds = choice & 4, caller_retrieves = choice & 8;
+        const hold_kind by_caller{(choice & 16) != 0}, by_callee{(choice & 32) != 0};
+        const auto text = [&](int phone, hold_kind kind) {
+            return std::string(stack(phone) == phone_stack::sip ? "SIP" : "H.323") +
+                   (kind == hold_kind::notified ? " by notice" : "");
+        };
         SCOPED_TRACE(lib_string("%s calls %s, the %s holds first, and the %s retrieves first",
-                                stack(0) == phone_stack::sip ? "SIP" : "H.323",
-                                stack(1) == phone_stack::sip ? "SIP" : "H.323",
+                                text(0, by_caller), text(1, by_callee),
                                 caller_holds ? "caller" : "callee",
                                 caller_retrieves ? "caller" : "callee"));
         two_devices rig(ip_version::ip4);
@@ -70,7 +75,7 @@ TEST(two_devices, both_parties_hold_and_retrieve) {
         desk_phone::conversation &out = anna.dial("20"), &in = bob.answer();
         for (const bool caller : {caller_holds, !caller_holds}) {
             run_for(2 * ticks_per_second);
-            caller ? anna.hold(out) : bob.hold(in);
+            caller ? anna.hold(out, by_caller) : bob.hold(in, by_callee);
         }
         for (const bool caller : {caller_retrieves, !caller_retrieves}) {
             run_for(20 * ticks_per_second);

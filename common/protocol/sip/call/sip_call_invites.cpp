@@ -166,6 +166,7 @@ void sip_call_invites::send_again(sip_reinvite_reason reason) {
 }
 
 void sip_call_invites::send_ack(sip_tac_invite& invite, const text& sdp) {
+    older_is_open_ = false;
     invite.xmit_ack_request({.request_uri = call_.dialog.target(),
                              .route_set = call_.dialog.routes(),
                              .sdp = sdp,

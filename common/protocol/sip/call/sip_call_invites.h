@@ -61,8 +61,11 @@ public:
     void cancel(unsigned code);
     void forget_sent(); // also stops the retry timer
     void leave_sent() { sent_ = nullptr; }
-    // The re-INVITE with this CSeq number has timed out. Its answer may still arrive, but counts
-    // only until the next INVITE or UPDATE.
+    // Our re-INVITE has timed out. The peer may still work on it, and refuse the next one with 491.
+    void expect_overdue_response() { older_is_open_ = true; }
+    bool older_is_open() const { return older_is_open_; }
+    // The answer of the re-INVITE with this CSeq number may still arrive, but counts only until the
+    // next INVITE or UPDATE.
     void set_timed_out(uint32_t cseq) { timed_out_ = cseq; }
     bool take_timed_out(uint32_t cseq) {
         return cseq == timed_out_ && std::exchange(timed_out_, 0);
@@ -94,6 +97,7 @@ private:
     serial_ptr<sip_tac_invite> sent_, earlier_;
     sys_timer retry_timer_;
     bool has_crossed_ = false;
+    bool older_is_open_ = false;
     uint32_t timed_out_ = 0;
     text call_info_;
 };

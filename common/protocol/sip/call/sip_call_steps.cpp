@@ -75,7 +75,7 @@ void sip_refuse_change(sip_call& call, unsigned code) {
         update->xmit_reject(code);
     if (invite || update)
         call.media.undo_change_of_peer();
-    else
+    else if (!call.exchange.is_idle())
         call.media.end_failed_exchange();
 }
 

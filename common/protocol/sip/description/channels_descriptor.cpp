@@ -126,26 +126,16 @@ void channels_descriptor::set_answer(const channels& answer, str::view descripti
     record.coders = std::move(taken);
 }
 
-static void copy_key_and_candidates(channels& to, const channels& from) {
-    to.key = from.key;
-    to.audio = from.audio;
-    to.video = from.video;
-    to.collab = from.collab;
-    to.t38 = from.t38;
-}
-
 void channels_descriptor::copy_all_but_coders(const channels& from, str::view description) {
     if (!set_sdp(description))
         sdp = {};
     srtp_streams = 0;
     record.type = from.type;
-    copy_key_and_candidates(record, from);
-}
-
-void channels_descriptor::copy_from(const channels_descriptor& other) {
-    role_ = other.role_;
-    record.coders = other.record.coders;
-    copy_key_and_candidates(record, other.record);
+    record.key = from.key;
+    record.audio = from.audio;
+    record.video = from.video;
+    record.collab = from.collab;
+    record.t38 = from.t38;
 }
 
 bool channels_descriptor::has_srtp() const {

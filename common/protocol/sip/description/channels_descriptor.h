@@ -23,7 +23,6 @@ public:
     void set_offer(const channels& offer, str::view sdp = {}, bool srtp_alternatives = false);
     void set_answer(const channels& answer, str::view sdp = {});
 
-    void copy_from(const channels_descriptor& other); // copies role, codecs, key and candidates
     void keep_srtp_variant(bool srtp);
     void drop_srtp();
     void clear(); // removes codecs and SDP text, and keeps the role

@@ -48,6 +48,11 @@ void sip_answer_deadline::on_timer() {
     constexpr uint32_t error_media_negotiation = 0x70007;
     if (call_.requests.has(sip_purpose::bye))
         return; // the call has ended
+    // The ACK has waited in vain for a better answer than the one that we keep.
+    if (call_.exchange.is(sip_exchange::app_must_answer) && call_.postponed_channels.has_answer()) {
+        call_.postponed_channels.resume();
+        return;
+    }
     sip_client* client = call_.client();
     debug::printf("SIP-Call(%s.%u) Timeout during media negotiation for call 0x%X ...",
                   call_.name(), call_.level(), call_.call_number);

@@ -73,19 +73,18 @@ call_media sip_app_media::channels_out() {
         call_.note("sip_call::channels_out(0x%X) Provide channels offer ...", number);
         exchange.accept(offer_given);
         call_media offer = hand_out(channels_command::proposal, descriptions_.peer.record);
-        offer.refusal = std::exchange(descriptions_.change.refusal, media_refusal::none);
+        offer.refusal = descriptions_.change.refusal;
         return offer;
     }
     if (exchange.accept(answer_given)) {
-        const auto wanted =
-            std::exchange(descriptions_.change.wanted_answer, channels_command::select);
+        const channels_command wanted = descriptions_.change.wanted_answer;
         if (wanted == channels_command::none) {
             call_.note("sip_call::channels_out(0x%X) Don't provide channels answer.", number);
             return {};
         }
         call_.note("sip_call::channels_out(0x%X) Provide channels answer ...", number);
         call_media answer = hand_out(wanted, answer_of_peer());
-        answer.refusal = std::exchange(descriptions_.change.refusal, media_refusal::none);
+        answer.refusal = descriptions_.change.refusal;
         return answer;
     }
     if (exchange.is(app_answered) && call_.channel() && call_.channel()->coders.audio().coder) {
@@ -120,12 +119,6 @@ bool sip_app_media::complete(event& e) {
 
 void sip_app_media::report_channels() {
     call_.process_net_event(sig_event_channels{.media = {.command = channels_command::select}});
-}
-
-void sip_app_media::mark_refusal(unsigned code) {
-    constexpr unsigned request_pending = 491;
-    descriptions_.change.refusal =
-        code == request_pending ? media_refusal::refused_now : media_refusal::refused;
 }
 
 void sip_app_media::offer_music() {

@@ -15,6 +15,7 @@ struct sip_app_channels {
     bool had_sdp = false;          // the last event brought SDP, with or without channels
     bool no_address = false;       // the call layer can't receive, so we offer to send only
     bool has_closed_media = false; // the other party has closed its media for now
+    bool closes_to_hold = false;   // it has done so because it holds the call
     bool next_is_new = false;      // the next channels count as new, even if they are the same
 };
 
@@ -30,6 +31,8 @@ public:
     bool had_sdp() const { return last_.had_sdp; }
     // The other party has closed its media for now. It answers no new offer until it resumes.
     bool has_closed_media() const { return last_.has_closed_media; }
+    // The same, because it holds the call. The peer may still hear music.
+    bool has_closed_media_to_hold() const { return last_.closes_to_hold; }
     // False if the call layer won't be given the peer's latest description.
     bool learns_peer_description() const {
         return !last_.has_closed_media &&
@@ -46,15 +49,14 @@ public:
     call_media channels_out(); // the peer's channels that the call layer waits for; may be empty
     // Sends SIG_CHANNELS; channels_out() fills it on its way to the call layer.
     void report_channels();
-    // The peer has refused the call layer's offer, so its next answer has the earlier channels.
-    void mark_refusal(unsigned code);
 
     void offer_music(); // forgets both descriptions; the peer will only receive
     void treat_next_as_new() { last_.next_is_new = true; }
 
 private:
     const event_type* await_first_offer(const packet& request);
-    bool handle_refusal(media_refusal refusal);
+    bool handle_refusal(const private_event_media& given);
+    void restore_earlier_media();
     void fill(call_media& media);
     call_media hand_out(channels_command command, const channels& record) const;
     channels answer_of_peer();

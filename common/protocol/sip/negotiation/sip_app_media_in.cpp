@@ -77,6 +77,7 @@ private:
     bool relay_keeps_codec() const;
     bool peer_transfers_call() const { return new_.empty() && call_.transfer.is_peer_leaving(); }
     bool media_have_changed() const { return have_changed_; }
+    bool peer_lacks_new_party() const;
 
     // ---- Actions
 
@@ -87,6 +88,7 @@ private:
     void postpone();
     void offer_placeholder();
     void close_media();
+    void note_hold() { last_.closes_to_hold = true; }
     void note_silence() { last_.has_closed_media |= is_silence(); }
     void turn_into_request();
     void offer_silence_to_app();
@@ -101,6 +103,7 @@ private:
     void request_offer_from_peer() { exchange_.accept(app_requests_offer); }
     void make_awaited_offer();
     void restart_answer();
+    void offer_answer();
     void answer_with_offer();
     void take_app_answer();
 
@@ -179,6 +182,7 @@ const received_channels::rule received_channels::end_of_media[] = {
     {{close}, {app_must_offer}, &self::peer_holds_call, &self::offer_placeholder, go_on},
     {{close}, not_idle, always, &self::close_media, handled},
     {{close}, {idle}, &self::audio_flows_both_ways, do_nothing, handled},
+    {{close}, {idle}, &self::call_is_on_hold, &self::note_hold, go_on},
 };
 
 // An answer without an offer means that the call layer has other media now.
@@ -218,6 +222,8 @@ const received_channels::rule received_channels::offers_and_answers[] = {
     {{request}, {app_must_offer}, always, &self::request_offer_from_peer, go_on},
     {any, {app_must_offer}, always, &self::make_awaited_offer, go_on},
     {{request}, {app_must_answer}, always, &self::restart_answer, go_on},
+    // The peer has refused to make an offer, so only an offer can tell it about its new party.
+    {{select}, {app_must_answer}, &self::peer_lacks_new_party, &self::offer_answer, go_on},
     {{proposal}, {app_must_answer}, always, &self::answer_with_offer, go_on},
     {any, {app_must_answer}, always, &self::take_app_answer, go_on},
 };
@@ -240,7 +246,7 @@ bool received_channels::handle() {
                !new_.sdp.empty(), static_cast<unsigned>(new_.record.type),
                static_cast<unsigned>(exchange_.media_state()));
     if (!new_.empty())
-        last_.has_closed_media = false;
+        last_.has_closed_media = last_.closes_to_hold = false;
     if (transaction_is_open() && apply(during_transaction) == handled)
         return true;
     if (apply(end_of_media) == handled)
@@ -504,6 +510,18 @@ void received_channels::restart_answer() {
                                            : sip_answer_deadline::due::final);
 }
 
+bool received_channels::peer_lacks_new_party() const {
+    return change_.refusal != media_refusal::none && !new_.empty() && !before_.app.empty() &&
+           !call_.invites.any_open() &&
+           !entries_share_address(new_.record.coders.front(), before_.app.record.coders.front());
+}
+
+void received_channels::offer_answer() {
+    end_exchange();
+    new_.command = proposal;
+    begin_exchange();
+}
+
 // Both sides have made an offer. The call layer's offer counts as its answer to the peer's offer.
 void received_channels::answer_with_offer() {
     if (new_.empty())
@@ -551,8 +569,7 @@ const event_type* sip_app_media::handle(event& e) {
                given.command != channels_command::close) {
         return nullptr;
     }
-    if (!channel || channel->state() == sip_channel::state_id::closed ||
-        handle_refusal(given.refusal))
+    if (!channel || channel->state() == sip_channel::state_id::closed || handle_refusal(given))
         return nullptr;
     if (call_.exchange.is_idle())
         call_.media.save_session();
@@ -562,28 +579,44 @@ const event_type* sip_app_media::handle(event& e) {
 
 // The other party has refused an offer of the peer, or the other way round. Returns true if nothing
 // else has to be done.
-bool sip_app_media::handle_refusal(media_refusal refusal) {
+bool sip_app_media::handle_refusal(const private_event_media& given) {
+    const media_refusal refusal = given.refusal;
     if (refusal == media_refusal::none)
         return false;
     if (refusal == media_refusal::passed_on) {
-        if (call_.exchange.is(sip_exchange::app_must_answer) && !call_.invites.any_open())
-            call_.media.end_failed_exchange();
-        else if (call_.exchange.is_idle())
-            call_.media.restore_session();
-        if (call_.exchange.is_idle() && std::exchange(last_.no_address, false))
-            call_.hold.follow_holds();
+        restore_earlier_media();
         return true;
     }
+    const sip_offer_answer& exchange = call_.exchange;
+    // The answer in the ACK may have a new key, which the other party would never learn.
+    const bool is_offer_with_srtp = exchange.is(sip_exchange::app_must_offer) &&
+                                    channels_has_srtp(descriptions_.before.peer.record);
     const bool can_refuse = sip_is_unanswered(call_.invites.modifying()) || call_.invites.update();
-    if (call_.exchange.is(sip_exchange::app_must_answer) && can_refuse)
+    if (can_refuse && (is_offer_with_srtp || exchange.is(sip_exchange::app_must_answer)))
         sip_refuse_change(call_, refusal == media_refusal::refused_now ? 491 : 488);
-    else if (!call_.exchange.is_idle() || !descriptions_.change.has_failed)
+    else if (refusal == media_refusal::unanswered && exchange.is(sip_exchange::app_must_answer) &&
+             call_.answer_deadline.is_due()) {
+        call_.postponed_channels.keep(given); // our ACK can still wait for the real answer
+        return true;
+    } else if (!exchange.is_idle() || !descriptions_.change.has_failed)
         return false;
     call_.process_net_event(
         sig_event_channels{.media = {.channels = descriptions_.peer.record.encode_as(type()),
                                      .command = channels_command::select,
                                      .refusal = media_refusal::passed_on}});
     return true;
+}
+
+// The other party keeps its earlier media, although the peer may still accept the offer of new
+// ones.
+void sip_app_media::restore_earlier_media() {
+    const bool awaits_answer =
+        call_.exchange.is(sip_exchange::app_must_answer) && !call_.invites.any_open();
+    if (!awaits_answer && !call_.exchange.is_idle())
+        return;
+    call_.media.end_failed_exchange();
+    if (std::exchange(last_.no_address, false))
+        call_.hold.follow_holds();
 }
 
 // A SIG_SETUP has brought no offer: either the peer must make one, or SIG_CHANNELS follows.

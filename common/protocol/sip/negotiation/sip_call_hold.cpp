@@ -8,10 +8,6 @@ namespace tarv_os {
 
 using sdp::direction;
 
-bool sip_call_hold::peer_holds_on() const {
-    return peer_holds_ == hold::by_request && app_holds_ == hold::no && peer_knows_hold_;
-}
-
 direction sip_call_hold::mode_of_holds() const {
     if (peer_holds_ == hold::by_request || app_holds_ == hold::by_request)
         return direction::inactive;

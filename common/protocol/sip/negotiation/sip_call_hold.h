@@ -1,5 +1,5 @@
 // The two holds of a call. The peer may hold it, and the call layer may hold the peer, each without
-// the other. What we offer, what the channel does and what the call layer is told follow from both:
+// the other. The direction of our audio follows from both:
 //
 //                                 the peer holds
 //     the call layer holds        no         by notice    by request
@@ -8,15 +8,15 @@
 //     by request                  inactive   inactive     inactive
 //
 // A hold by notice is FTY_HOLD_NOTIFY and "sendonly": the held party may hear music. A hold by
-// request is FTY_REMOTE_HOLD and "inactive".
+// request is FTY_REMOTE_HOLD and "inactive". The call states "suspended" and "holding" also follow
+// from the holds by request.
 //
-// - A party that is on hold limits its media, too, and that is no hold. So an offer of "sendonly"
-//   doesn't count after FTY_HOLD_NOTIFY, and no offer does after FTY_REMOTE_HOLD.
-// - The offer that ends the call layer's hold is "sendrecv", because only the answer tells whether
-//   the peer still holds the call.
-// - A peer that offers "sendrecv" in spite of FTY_HOLD_NOTIFY gets that as an answer. A peer that
-// is
-//   on hold ends its own hold with "recvonly".
+// - A held party limits its media, too, which is no hold. So "sendonly" doesn't count after
+//   FTY_HOLD_NOTIFY, and no offer of the peer does after FTY_REMOTE_HOLD.
+// - Only the peer's answer tells whether it still holds the call after the call layer's retrieval,
+//   so that retrieval always offers "sendrecv".
+// - If a peer offers "sendrecv" in spite of FTY_HOLD_NOTIFY, the answer is "sendrecv".
+// - A held peer ends its own hold with "recvonly".
 // - Options change what the call layer's hold offers: hold_as_sendonly and hold_with_zero_addr for
 //   FTY_REMOTE_HOLD, and /hold-notify-as-inactive for FTY_HOLD_NOTIFY.
 // - New SDP text from the call layer keeps its own direction.
@@ -38,10 +38,16 @@ public:
 
     sdp::direction mode() const { return mode_; } // the direction of our audio
     bool is_held_by_peer() const { return peer_holds_ != hold::no; }
-    bool is_mutual() const { // both sides have closed their media
+    // Both parties have closed their media, so an offer of the peer is answered without the other.
+    bool is_mutual() const {
         return peer_holds_ == hold::by_request && app_holds_ == hold::by_request;
     }
-    bool peer_holds_on() const; // both sides have held the call, and only the peer still does
+    // The other party offers media while the peer, which it has held before, still holds the call.
+    // The peer's media are closed then.
+    bool peer_holds_on() const {
+        return peer_holds_ == hold::by_request && app_holds_ != hold::by_request &&
+               peer_knows_hold_;
+    }
     void change_mode(sdp::direction next);
     void follow_holds() { change_mode(mode_of_holds()); }
     void apply_to_channel(); // sets the channel's direction; due after each step of the exchange
@@ -51,9 +57,11 @@ public:
     void peer_offers(sdp::direction offered);
     void peer_answers(sdp::direction answered);
     void peer_sends() { peer_knows_hold_ = app_holds_ != hold::no; }
-    void peer_retrieves();      // ends a hold by request, and doesn't change the direction
-    void peer_joins_parties();  // ends a hold by notice: the peer transfers the call
-    bool take_late_retrieval(); // the peer's hold by notice has ended during the call layer's hold
+    void peer_retrieves();     // ends a hold by request, but keeps the direction
+    void peer_joins_parties(); // ends a hold by notice, because the peer transfers the call
+    // The call layer has retrieved a peer that held the call by notice before. True, but only once,
+    // if the peer has answered that it doesn't hold any more.
+    bool take_late_retrieval();
 
     // The peer's offer may hold or retrieve the call. If the offer is refused, that doesn't count.
     void save() { before_ = {peer_holds_, mode_}; }
@@ -64,8 +72,8 @@ public:
     void on_facility(const event& facility);
     void on_new_party() { app_holds_ = hold::no; } // the party that held the peer has left
 
-    // How we notified the peer that the other party holds the call. Offers of the peer don't change
-    // this.
+    // What the peer was last told about the call layer's hold. After a transfer the new party
+    // doesn't hold the call, but the peer still has to be told.
     enum class notice : uint8_t {
         none,
         in_sdp,  // by "a=sendonly" in our SDP

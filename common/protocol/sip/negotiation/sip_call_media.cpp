@@ -35,16 +35,16 @@ void sip_call_media::restore_session() {
 }
 
 void sip_call_media::end_failed_exchange() {
-    if (call_.exchange.is_idle())
-        return;
     restore_session();
-    call_.answer_deadline.stop();
+    if (!call_.exchange.is_idle())
+        call_.answer_deadline.stop();
     call_.exchange.accept(sip_exchange_event::exchange_ends);
+    descriptions_.change.has_failed = true;
 }
 
 void sip_call_media::undo_change_of_peer() {
-    end_failed_exchange();
-    descriptions_.change.has_failed = true;
+    if (!call_.exchange.is_idle())
+        end_failed_exchange();
     call_.hold.restore();
 }
 
@@ -66,12 +66,17 @@ void sip_call_media::restore_local_codec() {
 
 // ---- Substitutes for a missing description
 
-bool sip_call_media::assume_peer_coder(const coder_entry& coder) {
+bool sip_call_media::assume_peer_coder(const coder_entry& coder, media_refusal why) {
     const bool offer = call_.exchange.is(sip_exchange::peer_must_offer);
     if (!offer && !call_.exchange.is(sip_exchange::peer_must_answer))
         return false;
     channels assumed = peer().record;
     assumed.coders = {coder};
+    // Otherwise a call would go on without its video.
+    for (const coder_entry& entry : descriptions_.before.peer.record.coders)
+        if (coder_among(video_coders, entry.coder) && entry_has_port(entry) &&
+            (offer || channels_has_stream(app().record, entry.number)))
+            assumed.add_coder(entry);
     // Only SDP text describes a codec that is unknown here, such as Opus. Without the text, the
     // other leg would refuse the audio of its phone.
     const str::view sdp =
@@ -82,13 +87,14 @@ bool sip_call_media::assume_peer_coder(const coder_entry& coder) {
         descriptions_.peer.set_answer(assumed, sdp);
         restore_local_codec();
     }
+    descriptions_.change.refusal = why;
     call_.exchange.accept(offer ? sip_exchange_event::peer_offers_in_response
                                 : sip_exchange_event::peer_answers);
     return true;
 }
 
-void sip_call_media::assume_current_coder() {
-    assume_peer_coder(sip_current_coder(call_));
+void sip_call_media::assume_current_coder(media_refusal why) {
+    assume_peer_coder(sip_current_coder(call_), why);
     descriptions_.peer.next_version();
 }
 

@@ -22,10 +22,10 @@ public:
     // The next offer repeats the previous offer with another direction.
     void renew_offer_direction();
 
-    // Substitutes this codec for an offer or answer that the peer failed to give. Returns false if
-    // the peer doesn't have to give any.
-    bool assume_peer_coder(const coder_entry& coder);
-    void assume_current_coder();
+    // Substitutes this codec for an offer or answer that the peer has refused or failed to give.
+    // Returns false if the peer doesn't have to give any.
+    bool assume_peer_coder(const coder_entry& coder, media_refusal why = media_refusal::none);
+    void assume_current_coder(media_refusal why = media_refusal::none);
     // Answers with the first codec that the peer has offered, if possible one for audio or fax. The
     // call layer's address stays as it was.
     void answer_with_peers_coder();

@@ -48,6 +48,7 @@ private:
     result replace_offer();
     void handle_response();
     bool has_moved() const;
+    bool differs_from_assumed() const;
     bool replaces_early_offer() const;
     void handle_late_answer();
     void store_offer();
@@ -139,8 +140,10 @@ std::optional<received_sdp::result> received_sdp::check_offer() {
     }
     if (modifies() && news_ == news::none)
         return answer_as_before();
+    const bool retrieves_from_silence =
+        call_.hold.is_held_by_peer() && call_.app_media.has_closed_media_to_hold();
     if (modifies() && (direction_ == direction::inactive || call_.app_media.has_closed_media() ||
-                       call_.hold.is_mutual())) {
+                       retrieves_from_silence || call_.hold.is_mutual())) {
         answer_inactive();
         return result::no_change;
     }
@@ -177,6 +180,8 @@ void received_sdp::answer_inactive() {
         descriptions_.agreed = {}; // a new agreement on a key is needed when the audio resumes
     app_.next_version();
     call_.hold.peer_offers(direction_);
+    if (call_.app_media.has_closed_media_to_hold())
+        call_.hold.follow_holds(); // no audio would come, even if the peer wants it
 }
 
 // Repeats the call layer's last description. If that was an offer, it loses the keying methods that
@@ -209,9 +214,11 @@ bool received_sdp::has_offered_to_listen() const {
 void received_sdp::follow_direction() {
     const direction mode = call_.hold.mode();
     const bool both_listen = carrier_ == carrier::request && mode == direction::recvonly;
+    const bool ends_hold =
+        direction_ == direction::sendrecv && call_.state() == sip_call_state::suspended;
     if (session_ && direction_ == direction::sendrecv)
         call_.hold.peer_sends();
-    if (direction_ == mode && !both_listen)
+    if (direction_ == mode && !both_listen && !ends_hold)
         return;
     if (exchange_.is(peer_must_answer)) {
         if (direction_ == direction::inactive && !has_offered_to_listen() &&
@@ -296,7 +303,7 @@ void received_sdp::handle_response() {
     } else if (!exchange_.is_idle()) {
         call_.note("sip_call::decode_session_description(0x%X) Ignore this one.",
                    call_.call_number);
-    } else if (news_ != news::none) {
+    } else if (news_ != news::none || differs_from_assumed()) {
         handle_late_answer();
     }
     store_session();
@@ -318,10 +325,20 @@ bool received_sdp::replaces_early_offer() const {
            exchange_.is_one_of({peer_offered, app_must_answer});
 }
 
+// True if the peer's answer comes too late, and the other leg goes on with something else: with
+// another codec, or with the media that it had before.
+bool received_sdp::differs_from_assumed() const {
+    const sip_session_change& last = descriptions_.change;
+    return last.has_failed ||
+           (last.refusal == media_refusal::unanswered &&
+            !coders_match(channels_first_coder(record_), channels_first_coder(peer_.record)));
+}
+
 // An answer outside an exchange comes from another phone that also rang, or follows a re-INVITE
 // that changed only the direction.
 void received_sdp::handle_late_answer() {
-    const bool tell_other_side = call_.app_media.type() == channels_type::remote && has_moved();
+    const bool tell_other_side =
+        call_.app_media.type() == channels_type::remote && (has_moved() || differs_from_assumed());
     if (reason_ == sip_reinvite_reason::retrieve ||
         (reason_ == sip_reinvite_reason::retrieve_notify && tell_other_side)) {
         store_answer(peer_moves_media);

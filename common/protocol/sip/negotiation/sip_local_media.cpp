@@ -229,6 +229,8 @@ void sip_local_media::offer() {
 void sip_local_media::answer() {
     channel_.note("sip_channel::get_local_answer(%s.%u) ...", channel_.name(), channel_.level());
     channels answer = offered_;
+    if (!engine_.own.rtp_port) // closed during a hold, so ICE and DTLS with the peer would fail
+        answer.audio = answer.t38 = {};
     // The relay's other leg keeps the current codec.
     channels_prefer_coder(answer, sip_current_coder(*channel_.call()));
     channel_.send_channels(answer.encode_as(channel_.call()->app_media.type()),

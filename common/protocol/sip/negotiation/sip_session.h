@@ -20,12 +20,13 @@ struct sip_session_change {
     // The command with which the call layer gets the peer's answer; none if the call layer has
     // already chosen the codecs.
     channels_command wanted_answer = channels_command::select;
-    media_refusal refusal = media_refusal::none; // goes with the peer's next offer or answer
+    // The peer has refused, or not given, its offer or answer, so we have assumed the earlier one.
+    media_refusal refusal = media_refusal::none;
     // Both sides have made an offer, and the call layer's offer counts as its answer to the peer's
     // offer. The call layer still gets the peer's offer, and answers it.
     bool offers_cross = false, answer_has_crossed = false;
     bool refuses_fax = false; // the peer's switch to T.38 has failed, and gets a 488
-    bool has_failed = false;  // an answer that still comes from the call layer is outdated
+    bool has_failed = false;  // it was undone, so answers that still come are outdated
 };
 
 struct sip_descriptions : sip_session {

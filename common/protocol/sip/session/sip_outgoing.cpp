@@ -171,9 +171,9 @@ static void read_final_media(sip_call& call, sip_reinvite_reason reason, const S
     if (call.exchange.awaits_peer()) { // the response has no SDP, or none that can be read
         debug::printf("SIP: Negotiation error: No SDP offer/answer in 200/OK from %a",
                       client.remote().addr);
-        call.media.assume_current_coder();
-        if (reason != sip_reinvite_reason::call_setup)
-            call.app_media.mark_refusal(ok.response_code());
+        call.media.assume_current_coder(reason == sip_reinvite_reason::call_setup
+                                            ? media_refusal::none
+                                            : media_refusal::refused);
     }
 }
 

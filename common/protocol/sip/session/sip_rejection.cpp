@@ -13,7 +13,6 @@
 
 namespace tarv_os {
 
-constexpr unsigned request_timeout = 408;
 constexpr unsigned max_glare_retries = 2;
 constexpr unsigned max_invite_challenges = 4;
 constexpr uint32_t glare_retry_ticks = ticks_per_second / 2;
@@ -180,6 +179,17 @@ static coder_entry unchanged_answer(const sip_call& call) {
     return answer;
 }
 
+static media_refusal how_refused(unsigned code) {
+    constexpr unsigned request_pending = 491;
+    return code == request_pending ? media_refusal::refused_now : media_refusal::refused;
+}
+
+// If the call layer waits for the peer's offer or answer, gives it the earlier one.
+static void keep_session(sip_call& call, media_refusal why) {
+    if (call.media.assume_peer_coder(unchanged_answer(call), why))
+        call.app_media.report_channels();
+}
+
 // Offers the audio without the switch to T.38.
 static void offer_audio_alone(sip_call& call) {
     const sip_client& client = *call.client();
@@ -213,10 +223,7 @@ static bool on_modification_rejected(sip_call& call, unsigned code) {
     if (call.exchange.is(sip_exchange::peer_must_answer) && fax &&
         channels_has_open_audio(call.media.app().record))
         offer_audio_alone(call);
-    if (call.media.assume_peer_coder(sip_current_coder(call))) {
-        call.app_media.mark_refusal(code);
-        call.app_media.report_channels();
-    }
+    keep_session(call, how_refused(code));
     return false;
 }
 
@@ -255,10 +262,7 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
         call.report_facility(fty_event_remote_retrieve_result{});
         // The phone on the other leg waits for the answer to its offer. Without one, it would be
         // given its own address, and send its audio to itself.
-        if (call.media.assume_peer_coder(unchanged_answer(call))) {
-            call.app_media.mark_refusal(response.response_code());
-            call.app_media.report_channels();
-        }
+        keep_session(call, how_refused(response.response_code()));
         break;
     case sip_reinvite_reason::hold_notify:
     case sip_reinvite_reason::retrieve_notify:
@@ -274,18 +278,22 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
     sip_resume_after_invite(call, "recv_reject");
 }
 
-// Over TCP, only an offerless re-INVITE that crossed a re-INVITE of the peer is retried: both were
-// rejected, so otherwise neither side would learn the other's new media address. The side that
-// began the dialog waits longer, so that the retries don't cross again.
+// Over TCP, a re-INVITE is retried only in two cases. If the peer still works on an earlier one
+// that has timed out here, the peer would otherwise stay with that one. If an offerless re-INVITE
+// has crossed one of the peer, both were rejected, so otherwise neither side would learn the
+// other's new media address. Then the side that began the dialog waits longer, so that the retries
+// don't cross again.
 static bool repeat_after_glare(sip_call& call, sip_tac_invite& invite) {
     uint32_t ticks = glare_retry_ticks;
     if (invite.restart_count() >= max_glare_retries)
         return false;
     if (call.client()->port().reliable()) {
-        if (!call.invites.has_crossed() || !call.exchange.is(sip_exchange::peer_must_offer))
+        const bool crosses =
+            call.invites.has_crossed() && call.exchange.is(sip_exchange::peer_must_offer);
+        if (!crosses && !call.invites.older_is_open())
             return false;
         invite.linger_for_restart();
-        if (!call.dialog.is_begun_by_peer())
+        if (crosses && !call.dialog.is_begun_by_peer())
             ticks = glare_owner_ticks;
     }
     call.invites.retry_after(ticks);
@@ -345,15 +353,14 @@ static bool on_setup_timeout(sip_call& call, const sip_tac_invite& invite) {
 static void on_reinvite_timeout(sip_call& call, const sip_tac_invite& invite) {
     debug::printf("SIP-Call(%s.%u) Timeout on outgoing reINVITE on call 0x%X ...", call.name(),
                   call.level(), call.call_number);
+    call.invites.expect_overdue_response();
     // Descriptions in the answer to a hold are ignored, and an overdue offer can't be answered.
     const bool holds = invite.reason == sip_reinvite_reason::hold ||
                        invite.reason == sip_reinvite_reason::hold_notify;
-    if (call.exchange.is(sip_exchange::peer_must_offer))
-        call.app_media.mark_refusal(request_timeout);
-    else if (!holds)
+    const bool owes_offer = call.exchange.is(sip_exchange::peer_must_offer);
+    if (!holds && !owes_offer)
         call.invites.set_timed_out(invite.cseq());
-    if (call.media.assume_peer_coder(unchanged_answer(call)))
-        call.app_media.report_channels();
+    keep_session(call, owes_offer ? media_refusal::refused : media_refusal::unanswered);
 }
 
 void sip_read_overdue_answer(sip_call& call, const SIPMessage& ok) {

@@ -678,6 +678,20 @@ TEST(sip_outgoing, a_refused_retrieval_leaves_the_peers_address_as_it_was) {
               "10.0.0.9:6000");
 }
 
+// After a transfer, the peer must learn the address of its new party.
+TEST(sip_outgoing, a_peer_that_refuses_to_make_an_offer_gets_one) {
+    outgoing_rig rig;
+    app_call& app = rig.connect_outgoing();
+    app.send(sig_event_channels{.media = {.command = channels_command::request}});
+    rig.respond("INVITE", 488);
+    EXPECT_EQ(app.received_until_release(), "SIG_CHANNELS");
+    app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
+    EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4002 "));
+    rig.respond("INVITE", 200, {"", sdp_of_peer(2)});
+    EXPECT_EQ(app.received_until_release(), "SIG_CHANNELS"); // the peer's answer
+}
+
 // The peer has accepted the offer, but its answer arrives only after we have given up.
 TEST(sip_outgoing, an_overdue_answer_with_a_new_address_reaches_the_call_layer) {
     outgoing_rig rig;
@@ -693,6 +707,20 @@ TEST(sip_outgoing, an_overdue_answer_with_a_new_address_reaches_the_call_layer) 
     const channels peer = channels::decode(app.last<sig_event_channels>().media.channels);
     EXPECT_EQ(peer.coders.front().port, 6100);
     EXPECT_EQ(rig.sent(), "INVITE ACK ACK");
+}
+
+// The peer still works on a re-INVITE that we have given up, and would otherwise stay with it.
+TEST(sip_outgoing, over_tcp_a_reinvite_is_retried_until_an_older_one_has_ended) {
+    outgoing_rig rig("", {}, sip_protocol::tcp);
+    app_call& app = rig.connect_outgoing();
+    app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    rig.respond("INVITE", 100);
+    rig.pass(3 * ticks_per_second);
+    app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4004)});
+    rig.respond("INVITE", 491);
+    rig.pass(ticks_per_second / 2);
+    EXPECT_EQ(rig.sent(), "INVITE INVITE ACK INVITE");
+    EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4004 "));
 }
 
 TEST(sip_outgoing, newer_media_replace_a_refused_offer) {
