@@ -72,6 +72,9 @@ private:
     bool audio_flows_both_ways() const;
     bool relay_switches_to_fax() const;
     bool call_is_on_hold() const { return call_.hold.mode() != sdp::direction::sendrecv; }
+    bool other_party_holds() const {
+        return call_.hold.hold_notice() == sip_call_hold::notice::in_sdp;
+    }
     bool answer_is_outdated() const { return change_.has_failed; }
     bool confirms_crossed_offer() const;
     bool relay_keeps_codec() const;
@@ -182,7 +185,7 @@ const received_channels::rule received_channels::end_of_media[] = {
     {{close}, {app_must_offer}, &self::peer_holds_call, &self::offer_placeholder, go_on},
     {{close}, not_idle, always, &self::close_media, handled},
     {{close}, {idle}, &self::audio_flows_both_ways, do_nothing, handled},
-    {{close}, {idle}, &self::call_is_on_hold, &self::note_hold, go_on},
+    {{close}, {idle}, &self::other_party_holds, &self::note_hold, go_on},
 };
 
 // An answer without an offer means that the call layer has other media now.

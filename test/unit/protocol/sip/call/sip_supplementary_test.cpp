@@ -510,6 +510,30 @@ TEST(sip_facility, a_held_peer_retrieves_with_recvonly) {
     }
 }
 
+// Some parties close their media while they are on hold, and others while they hold.
+TEST(sip_facility, a_retrieval_needs_no_answer_of_a_party_that_holds_with_closed_media) {
+    for (const bool both_hold : {false, true}) {
+        SCOPED_TRACE(both_hold);
+        talking_rig rig;
+        rig.request("INVITE", {.body = sdp_of_peer(2, "a=inactive\r\n")});
+        rig.request("ACK");
+        if (both_hold) {
+            rig.app.send_facility(fty_event_hold_notify{});
+            rig.respond("INVITE", 200, {.body = sdp_of_peer(3, "a=inactive\r\n")});
+        }
+        rig.app.send(sig_event_channels{.media = {.command = channels_command::close}});
+        rig.sent();
+        rig.app.received();
+        rig.request("INVITE", {.body = sdp_at("10.0.0.9", "m=audio 6100 RTP/AVP 8", 4)});
+        EXPECT_EQ(rig.sent(), both_hold ? "200" : "");
+        EXPECT_EQ(rig.app.received(), both_hold ? "SIG_FACILITY(FTY_REMOTE_RETRIEVE)"
+                                                : "SIG_FACILITY(FTY_REMOTE_RETRIEVE) SIG_CHANNELS");
+        if (both_hold) {
+            EXPECT_EQ(direction_of(rig.last("200")), "sendonly");
+        }
+    }
+}
+
 TEST(sip_facility, a_held_call_does_not_end_without_media) {
     for (const char* hold : {"", "a=sendonly\r\n", "a=inactive\r\n"}) {
         SCOPED_TRACE(hold);
