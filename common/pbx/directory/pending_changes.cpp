@@ -30,12 +30,12 @@ void pending_changes::begin(const std::string& entry, kind what,
     of.versions.push_back(std::move(*written));
 }
 
-void pending_changes::end(const std::string& entry) {
+std::optional<ldap_entry> pending_changes::end(const std::string& entry) {
     const auto found = entries_.find(entry);
     if (--found->second.requests)
-        return;
+        return std::nullopt;
     release_ids(found->second);
-    entries_.erase(found);
+    return std::move(entries_.extract(found).mapped().ignored);
 }
 
 bool pending_changes::accept(const std::string& entry, const ldap_entry& reported) {
@@ -45,7 +45,11 @@ bool pending_changes::accept(const std::string& entry, const ldap_entry& reporte
     changes& of = found->second;
     const user_record now = user_record::read(reported);
     of.versions.erase(of.versions.begin(), std::ranges::find(of.versions, now));
-    if (!of.versions.empty() && of.versions.back() != now)
+    // The last version may be of a new entry, which gets the old name of this one.
+    const bool is_old =
+        !of.versions.empty() && of.versions.back() != now && of.versions.back().guid == now.guid;
+    of.ignored = is_old ? std::optional(reported) : std::nullopt;
+    if (is_old)
         return false;
     release_ids(of);
     of.deletes = false;

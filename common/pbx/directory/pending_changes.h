@@ -23,7 +23,8 @@ public:
     // entry's new contents, if they are known.
     enum class kind : bool { write, deletion };
     void begin(const std::string& entry, kind what, std::optional<user_record> written);
-    void end(const std::string& entry);
+    // Returns the last report that was ignored, if it holds after all: newer changes have failed.
+    std::optional<ldap_entry> end(const std::string& entry);
     // Call this for each report of an entry. Returns false if the report is older than the PBX's
     // last change, and must be ignored: it would undo that change for a while.
     bool accept(const std::string& entry, const ldap_entry& reported);
@@ -53,6 +54,7 @@ private:
         std::deque<user_record> versions;
         std::vector<id_index::iterator> ids; // of the last version, until it is reported
         bool deletes = false;                // the last request deletes the entry
+        std::optional<ldap_entry> ignored;   // the last report, if it was ignored
     };
 
     id number_of(const user_record& record) const;

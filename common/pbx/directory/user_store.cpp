@@ -250,6 +250,8 @@ void user_store::on_delete_result(ldap_event_delete_result& e) {
         return;
     request& write = found->second;
     write.ok = e.result == ldap_result::success;
+    if (write.ok)
+        pending_.accept(write.entry, {}); // this result counts as a report
     remove({}, write.entry);
     if (const auto answered = std::exchange(write.answered, {}))
         answered(e.result);
@@ -285,10 +287,11 @@ void user_store::read_again(context_t context) {
 
 void user_store::finish(context_t context, const ldap_event_search_result* read) {
     const request write = std::move(requests_.extract(context).mapped());
-    pending_.end(write.entry);
     if (read && connected())
         for (const ldap_entry& entry : read->entries)
             handle_report(entry);
+    if (const auto holds = pending_.end(write.entry); holds && connected())
+        apply(*holds);
     if (write.applied)
         write.applied(write.ok);
 }

@@ -1,4 +1,5 @@
 // PBX users as stored in the directory, and the numbers that reach them.
+#include "common/pbx/admin/object_change.h"
 #include "common/pbx/directory/user_store.h"
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/pbx_bool.h"
@@ -8,6 +9,7 @@
 #include "common/pbx/users/user_presence.h"
 #include "common/pbx/users/user_profiles.h"
 #include "common/pbx/users/user_table.h"
+#include "test/unit/rig/pbx_admin_client.h"
 #include "test/unit/rig/pbx_rig.h"
 
 #include <gtest/gtest.h>
@@ -357,6 +359,17 @@ TEST(pbx_users, keep_changes_made_while_older_ones_are_read) {
     EXPECT_EQ(user.record().dn, "Anna B.");
     EXPECT_EQ(user.record().profiles,
               (std::vector<profile_record>{{1, "work", {{.id = 1, .num = "20"}}}}));
+}
+
+// Another administrator still uses Anna's old name, so that change fails.
+TEST(pbx_users, get_their_new_name_if_a_later_change_fails) {
+    pbx_rig rig;
+    rig.put_user("anna", "10");
+    pbx_admin_client other(rig);
+    object_modify(rig.pbx(), nullptr, {.object = rig.user("anna").record().guid, .cn = "Anna B."});
+    EXPECT_NE(other.command("<add-attrib><user cn='anna'><grp name='sales'/></user></add-attrib>"),
+              "<ok/>\r\n");
+    EXPECT_TRUE(rig.pbx().users().find_user_by_cn("Anna B."));
 }
 
 TEST(pbx_users, stay_deleted_despite_later_changes) {
