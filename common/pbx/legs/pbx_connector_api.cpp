@@ -44,7 +44,9 @@ void pbx_connector_api::end() {
 // ---- Events
 
 void pbx_connector_api::xmit(event e) {
-    if (released_ || !intercepts_.intercept_xmit(e) || released_)
+    if (released_ || !intercepts_.intercept_xmit(e))
+        return;
+    if (released_) // by an intercept
         return;
     released_ = e.is<sig_event_rel>();
     on_xmit(e);

@@ -212,7 +212,7 @@ void mobility_control::on_digit(char digit) {
     if (!line.links().has_called_legs()) {
         if (!line.known().routed)
             dial_in(pause_after_last_digit);
-    } else if (check_filter(line)) {
+    } else if (admit_number(line)) {
         for (pbx_connector_api* called_leg : line.links().called_legs()) {
             called_leg->parties().own.number.append(dialled);
             called_leg->xmit(info.clone());
@@ -240,7 +240,7 @@ void mobility_control::dial_in(uint32_t ticks) {
 }
 
 // Releases the mobile if its user may not call the dialled number.
-bool mobility_control::check_filter(const pbx_mobility_local& line) {
+bool mobility_control::admit_number(const pbx_mobility_local& line) {
     if (owner_.pbx().filters().allows(filter_at(line, owner_), line.parties().remote.number))
         return true;
     phone_.release(cause_ie::of(cause_outgoing_calls_barred));
@@ -259,7 +259,9 @@ static party_number in_private_plan(const party_number& number) {
 
 void mobility_control::dial() {
     pbx_mobility_local* line = lines_.active();
-    if (!line || !phone_.leg() || line->known().routed || !check_filter(*line))
+    if (!line || !phone_.leg() || line->known().routed)
+        return;
+    if (!admit_number(*line))
         return;
     const party_number& given = digits_.calling_number();
     line->marks().calling_number_given = static_cast<bool>(given);

@@ -70,7 +70,7 @@ private:
     void return_to_held();
     void transfer_held();
     void dial_in(uint32_t ticks);
-    bool check_filter(const pbx_mobility_local& line);
+    bool admit_number(const pbx_mobility_local& line);
 
     pbx_user& owner_;
     const uint32_t alive_timeout_;

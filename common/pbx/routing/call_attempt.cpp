@@ -276,7 +276,7 @@ void call_attempt::on_no_reply() {
 
 // ---- Failure
 
-bool call_attempt::called_leg_failed(const pbx_connector_api& called_leg, cause_ie& cause) {
+bool call_attempt::continue_after_failure(const pbx_connector_api& called_leg, cause_ie& cause) {
     found_busy_ |= cause.is(cause_user_busy);
     if (placing_ != placing::no) {
         placing_ = placing::has_lost_a_leg;

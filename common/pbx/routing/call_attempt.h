@@ -50,7 +50,7 @@ public:
                          diversion_kind kind);
     // Returns true if the call continues at another party. Otherwise `cause` may have been replaced
     // by a more fitting cause.
-    bool called_leg_failed(const pbx_connector_api& called_leg, cause_ie& cause);
+    bool continue_after_failure(const pbx_connector_api& called_leg, cause_ie& cause);
     // `transferred` becomes the calling leg, also of the legs that ring.
     void hand_to(pbx_connector_api& transferred);
     // Call this when the caller is another party: legs placed later then show the new caller.

@@ -189,7 +189,7 @@ void lose_dependent(pbx_connector_api& caller, pbx_connector_api& leg, sig_event
     if (caller.released())
         return;
     call_attempt* attempt = call_attempt::of(caller);
-    if ((attempt && attempt->called_leg_failed(leg, release.cause)) || still_rings(caller)) {
+    if ((attempt && attempt->continue_after_failure(leg, release.cause)) || still_rings(caller)) {
         const std::vector<pbx_connector_api*> left = caller.links().called_legs();
         if (!left.empty() && std::ranges::all_of(left, &pbx_connector_api::is_delayed))
             left.front()->start_now();

@@ -50,8 +50,10 @@ void pbx_trunk_call::trunk_ends() {
 // ---- Towards the line
 
 bool pbx_trunk_call::intercept_xmit(event& e) {
-    if (const cause_ie* cause = clearing_cause(e))
-        return outgoing_ || !divert_failure(*cause);
+    if (const cause_ie* cause = clearing_cause(e)) {
+        const bool diverted = !outgoing_ && divert_failure(*cause);
+        return !diverted;
+    }
     if (config().fake_conn && !outgoing_ && !connected_ && !fake_connect(e))
         return false;
 
@@ -67,7 +69,7 @@ bool pbx_trunk_call::intercept_xmit(event& e) {
         conn->cn = config().extension_to_line(conn->cn);
         alerted_ = connected_ = true;
     }
-    return !connect_faked_ || follow_fake_connect(e);
+    return connect_faked_ ? follow_fake_connect(e) : true;
 }
 
 // Sends the connect without changing the leg's state: for the PBX the call still rings, and may be
@@ -177,8 +179,8 @@ void pbx_trunk_call::accept_from_line(sig_event_setup& setup) {
 bool pbx_trunk_call::intercept_recv(event& e) {
     if (e.is<sig_event_setup>())
         return !leg()->setup().held;
-    if (auto* info = e.as<sig_event_info>())
-        return outgoing_ || alerted_ || add_digits(*info);
+    if (auto* info = e.as<sig_event_info>(); info && !outgoing_ && !alerted_)
+        return add_digits(*info);
     if (e.is<sig_event_conn>()) {
         connected_ = true;
         retry_.reset();
