@@ -141,7 +141,7 @@ packet dectmaster::path_cmd(serial& requester, arguments words, const char*) {
         return xml_info(words);
     if (command != "form")
         return commands_.run(words);
-    if (form_.is_button(words))
+    if (form_.handle_button(words))
         return xml_info(words);
     form_.begin();
     const bool taken = mod_form(*this, requester, full_name(), words.subspan(1));

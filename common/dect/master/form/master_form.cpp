@@ -78,7 +78,7 @@ packet master_form::xml_info(arguments words, const write_options& options) {
 // ---- A submitted form
 
 // With "/userlevel" the user may only view the form, so buttons have no effect.
-bool master_form::is_button(arguments words) {
+bool master_form::handle_button(arguments words) {
     const bool may_act = !has(words, "/userlevel");
     if (has(words, "/switch-pri")) {
         if (may_act && master_.trunks.may_switch_back())

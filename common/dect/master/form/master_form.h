@@ -22,7 +22,7 @@ public:
 
     // Handles a form that was submitted by a button for a single action, such as activating the
     // mirror. Returns false for any other form; the fields of that form must be stored.
-    bool is_button(arguments words);
+    bool handle_button(arguments words);
     void begin(); // call before the fields of a form that will be stored
     void row_field(arguments group, config_lines& lines); // handles a field that isn't an option
 

@@ -44,7 +44,8 @@ void dectmaster_ep::refresh_registration(refresh how) {
     }
     const running_trunk* trunk = master_.trunks.at(pbx_.stack());
     const bool works = trunk && trunk->state == trunk_line_state::active;
-    if ((works && !how.force) || adopt_trunk())
+    const bool keeps_trunk = works && !how.force;
+    if (keeps_trunk || adopt_trunk())
         registered_over_trunk();
 }
 

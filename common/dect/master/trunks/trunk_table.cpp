@@ -108,10 +108,11 @@ const running_trunk* trunk_table::next_up(const signaling* after) const {
     size_t start = 0;
     while (start < trunks_.size() && trunks_[start].stack() != after)
         ++start;
-    for (size_t i = 1; i <= trunks_.size(); ++i) {
-        const size_t next = start == trunks_.size() ? i - 1 : (start + i) % trunks_.size();
-        if (trunks_[next].state == trunk_line_state::active)
-            return &trunks_[next];
+    const size_t first = start == trunks_.size() ? 0 : start + 1;
+    for (size_t i = 0; i < trunks_.size(); ++i) {
+        const running_trunk& next = trunks_[(first + i) % trunks_.size()];
+        if (next.state == trunk_line_state::active)
+            return &next;
     }
     return nullptr;
 }

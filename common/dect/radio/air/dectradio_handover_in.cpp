@@ -60,7 +60,7 @@ void dectradio_handover_in::on_channel_event(event e) {
 
 // Media to the other radio continue while the handset switches between its calls. If the master
 // resumes the media meanwhile, this leg answers as the handset's channel would.
-bool dectradio_handover_in::answers_unpause(const event& e) {
+bool dectradio_handover_in::answer_unpause(const event& e) {
     constexpr uint32_t own_ref = 1;
     if (e.is<channel_event_unpause>())
         slave_.send(channel_event_unpause_ack{own_ref});
@@ -84,7 +84,7 @@ void dectradio_handover_in::serial_event(serial* sender, event& e) {
             owner_->handover_fault(std::move(*fault));
     } else if (e.is<channel_event_media_initialized>() && !has_channel()) {
         slave_.send(channel_event_media_reject{});
-    } else if (!e.is<ph_event_recv_result>() && !answers_unpause(e)) {
+    } else if (!e.is<ph_event_recv_result>() && !answer_unpause(e)) {
         send_to_channel(std::move(e));
     }
 }

@@ -53,7 +53,7 @@ private:
     void serial_event(serial* sender, event& e) override;
     void on_master_signal(event e, std::vector<event> facilities) override;
     void on_channel_event(event e) override;
-    bool answers_unpause(const event& e);
+    bool answer_unpause(const event& e);
     bool busy() const override { return has_channel() || slave_.exists(); }
     void ended() override;
 
