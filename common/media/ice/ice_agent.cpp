@@ -160,7 +160,7 @@ void ice_agent::abort_connect() {
 }
 
 // If no pair works, reports an empty path.
-void ice_agent::complete() {
+void ice_agent::use_selected_pair() {
     const ice_check* selected = checks_.list.selected(parameters_.controlling);
     const ice_check pair = selected ? *selected : ice_check{};
     path_ = {{pair.local_addr, pair.rtp.local_port, pair.rtcp.local_port},

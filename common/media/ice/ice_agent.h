@@ -45,7 +45,7 @@ private:
     void end_gathering();
     void switch_role();
     void on_error(uint16_t error); // handles an error response to one of our checks
-    void complete();
+    void use_selected_pair();
 
     // ---- Our checks (ice_agent_checks.cpp)
     void pace();

@@ -84,7 +84,7 @@ void ice_agent::nominated_by_peer(ice_check& check, ice_component& c) {
         }
     }
     if (check.chosen_by_peer())
-        complete();
+        use_selected_pair();
 }
 
 // Adds the address from which the peer's request came: it was changed by a NAT unknown to the peer.

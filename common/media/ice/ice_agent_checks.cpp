@@ -31,7 +31,7 @@ void ice_agent::pace() {
     // never answer.
     if (!parameters_.controlling && list.former_pair_works()) {
         if (std::exchange(checks_.waited, true))
-            return complete();
+            return use_selected_pair();
         trace_("The former path works, wait 0.5s for another");
         return timer_.start(repetition_ticks);
     }
@@ -39,7 +39,7 @@ void ice_agent::pace() {
         return timer_.start(shortest_pass - std::min(sent, shortest_pass - 1));
     if (parameters_.controlling || std::exchange(checks_.waited, true)) {
         trace_("Abort");
-        return complete();
+        return use_selected_pair();
     }
     trace_("No more checks, wait 2s");
     timer_.start(nomination_ticks);
@@ -132,7 +132,7 @@ void ice_agent::checked_as_controlling(ice_check& check, ice_component& c) {
         return send_request(check, check.rtcp);
     }
     check.rtcp.state = ice_state::nominated;
-    complete();
+    use_selected_pair();
 }
 
 void ice_agent::checked_as_controlled(ice_check& check, ice_component& c) {
@@ -148,7 +148,7 @@ void ice_agent::checked_as_controlled(ice_check& check, ice_component& c) {
         send_request(check, check.rtcp);
     }
     if (check.chosen_by_peer())
-        complete();
+        use_selected_pair();
 }
 
 } // namespace tarv_os

@@ -37,7 +37,7 @@ void rtp_channel::media_config(const struct media_config& remote) {
     multicast_ = {remote.multicast_addr, remote.multicast_port};
     keep_alive_ = remote.keep_alive;
     dtls_role_ = remote.dtls_role;
-    peer_.signalled({remote.addr, remote.rtp_port, remote.rtcp_port}, type_, multicast_.port);
+    peer_.set_signalled({remote.addr, remote.rtp_port, remote.rtcp_port}, type_, multicast_.port);
     if (reports_to)
         reports_to->source_changed();
     sender_.new_source();
@@ -79,7 +79,7 @@ void rtp_channel::ice_connected(const ice_path& path, byte_view peer_fingerprint
     if (ip_addr_is_any(path.remote.addr) || !path.remote.rtp)
         return config_failed(media_failure::no_path);
     sockets_.set_primary(family_of(path.remote.addr));
-    peer_.found(path.remote);
+    peer_.set_found(path.remote);
     use_path(path.local.of(media_flow::rtp), peer_fingerprint, controlling);
 }
 
@@ -94,7 +94,7 @@ void rtp_channel::use_path(const media_port& local, byte_view peer_fingerprint, 
     if (awaits_keys_) {
         const tls_role by_ice = controlling ? tls_role::server : tls_role::client;
         return security_.connect(dtls_role_ == tls_role::none ? by_ice : dtls_role_,
-                                 peer_fingerprint, {local, peer_.agreed()});
+                                 peer_fingerprint, {local, peer_.signalled()});
     }
     if (type_ != media_type::none) // until the media are known, a handshake may continue
         security_.abort_connect();

@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-void rtp_peer::signalled(const media_ports& ports, uint8_t media_type, bool multicast) {
+void rtp_peer::set_signalled(const media_ports& ports, uint8_t media_type, bool multicast) {
     if (current_source_ && rank(current_source_->at) && ports == signalled_ &&
         media_type == media_type_ && multicast == multicast_)
         return;
@@ -18,7 +18,7 @@ void rtp_peer::signalled(const media_ports& ports, uint8_t media_type, bool mult
     multicast_ = multicast;
 }
 
-void rtp_peer::found(const media_ports& ports) {
+void rtp_peer::set_found(const media_ports& ports) {
     ports_ = signalled_ = ports;
     current_source_.reset();
     seen_at_signalled_address_ = symmetric_ = false;

@@ -19,9 +19,9 @@ namespace tarv_os {
 class rtp_peer {
 public:
     // If the same addresses are signalled again, the current source is kept.
-    void signalled(const media_ports& ports, uint8_t media_type, bool multicast);
-    void found(const media_ports& ports); // sets the address found by ICE
-    const media_ports& agreed() const { return signalled_; }
+    void set_signalled(const media_ports& ports, uint8_t media_type, bool multicast);
+    void set_found(const media_ports& ports); // the address found by ICE
+    const media_ports& signalled() const { return signalled_; }
     const media_ports& ports() const { return ports_; } // current destination of our media
 
     enum class proof : uint8_t { none, keys };

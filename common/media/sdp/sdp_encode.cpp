@@ -146,17 +146,18 @@ private:
 
     void write_stream(const stream& s) {
         const candidate_section& ice = *candidates_for(s.type, media_);
-        const bool named_srtp = how_.srtp_streams >> s.number & 1;
-        const bool may_protect = named_srtp || !how_.srtp_streams;
-        const bool sdes = may_protect && media_.key.suite && !how_.no_sdes;
-        const bool dtls = may_protect && !ice.fingerprint.empty() && !how_.no_fingerprint;
+        const bool must_encrypt = how_.srtp_streams >> s.number & 1;
+        const bool may_encrypt = must_encrypt || !how_.srtp_streams;
+        const bool sdes = may_encrypt && media_.key.suite && !how_.no_sdes;
+        const bool dtls = may_encrypt && !ice.fingerprint.empty() && !how_.no_fingerprint;
 
         if (ice.lite && !std::exchange(wrote_lite_, true))
             line("a=ice-lite");
-        const bool named_dtls = dtls && how_.variants.dtls_streams;
-        const bool protects = dtls || named_srtp || (sdes && !how_.optional_key);
-        const char* const profile = !protects                ? "RTP/AVP"
-                                    : !named_dtls            ? "RTP/SAVP"
+        const bool names_dtls = // the profile says that the keys come from DTLS
+            dtls && how_.variants.dtls_streams;
+        const bool encrypts = dtls || must_encrypt || (sdes && !how_.optional_key);
+        const char* const profile = !encrypts                ? "RTP/AVP"
+                                    : !names_dtls            ? "RTP/SAVP"
                                     : how_.variants.feedback ? "UDP/TLS/RTP/SAVPF"
                                                              : "UDP/TLS/RTP/SAVP";
         line("m=%s%s", media_line(s, profile), further_formats(s));
@@ -172,7 +173,7 @@ private:
             line("a=ice-pwd:%s", ice.pwd);
         if (const auto digest = write_fingerprint(ice.fingerprint); digest && dtls)
             line("a=fingerprint:%s", *digest);
-        if (named_dtls)
+        if (names_dtls)
             line("a=setup:%s", !how_.one_coder_per_stream                    ? "actpass"
                                : how_.variants.peer_role == tls_role::client ? "passive"
                                                                              : "active");

@@ -77,11 +77,11 @@ void t38::receive(packet datagram) {
         if (receive_backlog_.size() < max_waiting_datagrams)
             receive_backlog_.push_back(std::move(datagram));
     } else if (std::optional<udptl_datagram> read = udptl_decode(datagram, trace_)) {
-        process(std::move(*read));
+        deliver_in_order(std::move(*read));
     }
 }
 
-void t38::process(udptl_datagram datagram) {
+void t38::deliver_in_order(udptl_datagram datagram) {
     // Extends the 16-bit number. Before the first datagram there is nothing to compare it with.
     const int64_t number =
         expected_ ? expected_ + static_cast<int16_t>(datagram.number - expected_) : datagram.number;

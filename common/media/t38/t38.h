@@ -44,7 +44,7 @@ private:
 
     void send_piece(fax_message piece);
     void repeat();
-    void process(udptl_datagram datagram);
+    void deliver_in_order(udptl_datagram datagram);
     void deliver(fax_messages messages); // passes on the messages of the expected datagram
     void deliver_held();
     void skip_missing();
