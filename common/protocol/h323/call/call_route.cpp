@@ -34,7 +34,7 @@ std::optional<call_route> call_route::direct(h323_signaling& from, const transpo
     if (settings.type == voip_type::registrar && gatekeeper) {
         if (std::optional<gk_peer> peer = gatekeeper->calls().peer(from, endpoint)) {
             call.endpoint = endpoint;
-            call.own_peer = peer->same_vendor;
+            call.same_vendor = peer->same_vendor;
             call.peer_version = peer->version;
             call.credentials = std::move(peer->credentials);
             return call_route{peer->address, peer->tls, peer->connection};

@@ -75,10 +75,10 @@ h323_call::verdict h323_basic_call::during_call(call_input& in) {
         return disconnect(in);
     if (in.is<sig_event_rel>())
         return release(in);
-    for (const auto rows : {&h323_basic_call::facilities, &h323_basic_call::peer_clears,
-                            &h323_basic_call::information, &h323_basic_call::user_information,
-                            &h323_basic_call::status})
-        if (const verdict next = (this->*rows)(in))
+    for (const auto handler : {&h323_basic_call::facilities, &h323_basic_call::peer_clears,
+                               &h323_basic_call::information, &h323_basic_call::user_information,
+                               &h323_basic_call::status})
+        if (const verdict next = (this->*handler)(in))
             return next;
     return {};
 }

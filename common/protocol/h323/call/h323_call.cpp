@@ -35,7 +35,7 @@ h323_call::h323_call(h323_signaling& signaling, q931_reference reference)
     : serial("H323_CALL", mem_stamp_of_block(this), signaling.provider().options().h225_trace,
              signaling.owner()),
       signaling_(signaling), reference_(reference) {
-    data_.own_peer = settings().own_peer;
+    data_.same_vendor = settings().same_vendor;
 }
 
 void h323_call::describe(const void* object, packet& into) {

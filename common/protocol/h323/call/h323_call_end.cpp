@@ -30,7 +30,7 @@ void h323_basic_call::store_release(call_input& in) {
 // Only devices of the same vendor understand DISCONNECT. For others, PROGRESS announces the tones.
 h323_call_state h323_basic_call::disconnect(call_input& in) {
     const bool is_active = state() == h323_call_state::active;
-    if (data().own_peer && (channel().get() || !is_active)) {
+    if (data().same_vendor && (channel().get() || !is_active)) {
         messages().disconnect(in.e);
         return h323_call_state::disconnect_request;
     }

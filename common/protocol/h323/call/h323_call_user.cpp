@@ -40,7 +40,7 @@ void h323_call_user::describe(const void* object, packet& into) {
 
 void h323_call_user::serial_event(serial*, event& e) {
     using u = h323_call_user;
-    signaling_.start();
+    signaling_.start(); // has an effect only for the first event
     if (dispatch<&u::on_listen, &u::on_listen_cancel, &u::on_accept, &u::on_close>(*this, e))
         return;
     signaling_.users().active().put_tail(*this);

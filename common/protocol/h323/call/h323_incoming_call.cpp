@@ -49,7 +49,7 @@ h323_call_state h323_incoming_call::on_setup(received_message& setup) {
     if (!setup.decode(data(), settings().layout(), trace))
         return refuse();
     if (settings().registers() &&
-        !signaling().ras()->accepts_call(*connection().get(), setup.proof(data().credentials.key)))
+        !signaling().ras()->accept_call(*connection().get(), setup.proof(data().credentials.key)))
         return refuse();
     identify_caller(setup);
 
@@ -77,7 +77,7 @@ void h323_incoming_call::identify_caller(const received_message& setup) {
     if (auto caller = gatekeeper->calls().caller(signaling(), data().call_id, *connection().get(),
                                                  signature)) {
         data().endpoint = caller->reference;
-        data().own_peer = caller->same_vendor;
+        data().same_vendor = caller->same_vendor;
         data().credentials = std::move(caller->credentials);
     }
 }

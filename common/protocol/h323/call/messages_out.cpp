@@ -67,7 +67,7 @@ user_user& message_sender::add_element(draft& message, h225_body body) const {
     if (call_.settings().has(voip_option::send_facilities))
         for (const packet& apdu : message.from.facilities)
             if (apdu.sort_key() == h450_standard_key ||
-                (apdu.sort_key() == h450_vendor_key && data.own_peer))
+                (apdu.sort_key() == h450_vendor_key && data.same_vendor))
                 element.h450.add(apdu);
     return element;
 }
@@ -114,7 +114,7 @@ bool message_sender::send(draft message) {
     if (message.element)
         message.q931.add_user_user(user_user_encode(*message.element, call_.settings().layout(),
                                                     credentials, call_.trace));
-    if (call_.data().own_peer)
+    if (call_.data().same_vendor)
         message.q931.add(q931_ie::own_extension, message.from.extra_ie.view());
     packet written = message.q931.finish(credentials.key);
     const bool fits = static_cast<bool>(written);
@@ -154,7 +154,7 @@ void message_sender::fill_setup(user_user& element, const sig_event_setup& setup
 
     element.endpoint = settings.describe_endpoint();
     element.can_overlap_send = !setup.sending_complete;
-    if (data.own_peer)
+    if (data.same_vendor)
         element.hop_count = hops_left(setup.hops);
     element.own_data = setup.extra_data;
 }

@@ -26,7 +26,7 @@ call_media running_media::media_update(const channels* peer, cause why) {
     call_media shown = local_.is_transit() ? call_media{.command = channels_command::select}
                                            : this->selected(peer);
     if (local_.is_local())
-        run(selected, peer, shown, why == cause::answer);
+        configure_media(selected, peer, shown, why == cause::answer);
     if (why != cause::change || selected.audio.coder)
         report(selected, dtls ? peer : nullptr, selected.has_keys() ? "SDES" : dtls ? "DTLS" : "");
     return shown;
@@ -38,8 +38,8 @@ static void trace_ice(const char* whose, const candidate_section& section) {
     debug::printf("%s ICE %s", whose, shown.str());
 }
 
-void running_media::run(const media_selection& selected, const channels* peer,
-                        const call_media& shown, bool answered) {
+void running_media::configure_media(const media_selection& selected, const channels* peer,
+                                    const call_media& shown, bool answered) {
     media_config config = local_.engine_config(selected, peer);
     if (!selected.audio.coder) {
         engine_.bearer().media_config(config);

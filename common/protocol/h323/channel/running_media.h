@@ -46,8 +46,8 @@ public:
     channels_type descriptor_type() const; // type of the descriptor for the call layer
 
 private:
-    void run(const media_selection& selected, const channels* peer, const call_media& shown,
-             bool answered);
+    void configure_media(const media_selection& selected, const channels* peer,
+                         const call_media& shown, bool answered);
     void report(const media_selection& selected, const channels* peer, const char* security);
 
     medialib& engine_;

@@ -134,6 +134,7 @@ void h323_ras::on(const ras::registration_request& rrq, const received& in) {
     h323_ras_client* client = clients_.find(path.remote, path.connection);
     if (client && !client->is_discovered())
         return register_again(*client, request.aliases, in);
+    // The endpoint may already be registering, over UDP instead of its connection or vice versa.
     if (const h323_ras_client* twin = clients_.find(path.remote, !path.connection);
         !client && twin && twin->current_state() == h323_ras_client::state::registering)
         return;

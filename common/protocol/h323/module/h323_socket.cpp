@@ -111,12 +111,12 @@ void h323_socket::on_event(event& e) {
 void h323_socket::on_accepted(socket_event_accept_complete& e) {
     if (e.trusted)
         certified_name_ = e.remote_cert_name;
-    ask_for(0);
+    ask_for_header();
     send_waiting();
 }
 
 void h323_socket::on_connected(socket_event_connect_complete& e) {
-    ask_for(0);
+    ask_for_header();
     if (const text& wanted = owner_->settings().peer_name; wanted && e.remote_cert_name != wanted)
         return shut_down();
     send_waiting();
@@ -162,7 +162,7 @@ void h323_socket::on_received(socket_event_recv_result& e) {
         const int length = tpkt_body_length(e.data);
         return length > 0 ? ask_for(length) : shut_down();
     }
-    ask_for(0);
+    ask_for_header();
     owner_->calls().receive(*this, e.data);
 }
 

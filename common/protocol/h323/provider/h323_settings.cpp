@@ -9,7 +9,7 @@ h323_settings::h323_settings(const signaling_config& config)
       alt_address(config.alt_gk), local_port(config.port),
       gatekeeper_id(ucs2_text::from_utf8(config.gk_id)), aliases(config.alias),
       key(byte_view(config.key)),
-      own_peer(type == voip_type::gateway && ip_addr_is_loopback(address)),
+      same_vendor(type == voip_type::gateway && ip_addr_is_loopback(address)),
       policy(has(voip_option::ras_over_h225) ? connection_policy::keep : connection_policy::close),
       terminal_type(type == voip_type::reg_endpoint ? 50 : 60) {}
 

@@ -47,7 +47,7 @@ struct h323_settings {
     text product;                    // product name; none: the name of this device
 
     // The following three values are also learned from the gatekeeper.
-    bool own_peer; // the peer is a device of the same vendor
+    bool same_vendor; // the peer is a device of the same vendor
     connection_policy policy;
     uint32_t fix = 1;
 

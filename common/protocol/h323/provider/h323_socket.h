@@ -66,6 +66,7 @@ private:
     void on_received(socket_event_recv_result& e);
     void on_sent(socket_event_send_result&);
     void on_ended(socket_event_shutdown& e);
+    void ask_for_header() { ask_for(0); }
     void ask_for(int body_length);
     void send_waiting();
     void add_if_idle();

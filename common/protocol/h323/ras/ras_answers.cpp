@@ -124,7 +124,7 @@ void ras_endpoint::on_registration_confirmed(const ras::registration_confirm& rc
     link_.learned_gatekeeper_id = rcf.gatekeeper_id;
     state_ = state::registered;
 
-    settings.own_peer = is_same_vendor(rcf.maker);
+    settings.same_vendor = is_same_vendor(rcf.maker);
     link_.registered();
     std::optional<vendor_block> block = vendor_block::decode(rcf.own_data);
     const uint32_t granted = block ? block->features : 0;
@@ -145,7 +145,7 @@ void ras_endpoint::on_registration_confirmed(const ras::registration_confirm& rc
     registration_ = {.addr = link_.gatekeeper().ip,
                      .alias = rcf.aliases,
                      .name = link_.gatekeeper_id(),
-                     .own_peer = settings.own_peer,
+                     .own_peer = settings.same_vendor,
                      .v6 = rcf.maker == own_h221_identity,
                      .standby = uses_alternate_,
                      .data = block ? std::move(block->data) : octets(),

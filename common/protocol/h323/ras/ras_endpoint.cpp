@@ -238,14 +238,14 @@ static bool may_be_one_host(const ip_addr& a, const ip_addr& b) {
 bool ras_endpoint::trusts(const h323_socket& connection) const {
     const h323_settings& settings = owner_.settings();
     const ip_addr &caller = connection.peer().ip, &gatekeeper = link_.gatekeeper().ip;
-    return !settings.own_peer || connection.is_kept() /* we have registered through it */ ||
+    return !settings.same_vendor || connection.is_kept() /* we have registered through it */ ||
            caller == connection.local_end().ip /* in this device */ || caller == gatekeeper ||
            caller == call_destination().ip || caller == settings.address ||
            caller == settings.alt_address ||
            (owner_.key().empty() && may_be_one_host(caller, gatekeeper));
 }
 
-bool ras_endpoint::accepts_call(const h323_socket& connection, const std::string& proof) const {
+bool ras_endpoint::accept_call(const h323_socket& connection, const std::string& proof) const {
     using enum replay_guard::shown;
     const bool is_new = !proof.empty() && owner_.provider().gatekeeper_proofs.record(
                                               proof, connection.peer().ip) == first;

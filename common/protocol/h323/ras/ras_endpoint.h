@@ -50,7 +50,7 @@ public:
     // too.
     bool trusts(const h323_socket& connection) const;
     // Also accepts a call from another address if it is newly signed with the password.
-    bool accepts_call(const h323_socket& connection, const std::string& proof) const;
+    bool accept_call(const h323_socket& connection, const std::string& proof) const;
     h235_credentials call_credentials() const;
     ras_link& link() { return link_; }
     vendor_channel* vendor() { return is_registered() ? &vendor_.channel() : nullptr; }

@@ -91,7 +91,7 @@ ucs2_text ras_link::own_name() const {
 // H.235.1 requires the endpoint identifier as soon as the gatekeeper has assigned one. Gatekeepers
 // of the same vendor always use the name.
 ucs2_text ras_link::sender_id() const {
-    return has_registered_ && !owner_.settings().own_peer ? endpoint_id : own_name();
+    return has_registered_ && !owner_.settings().same_vendor ? endpoint_id : own_name();
 }
 
 packet ras_link::encode(uint16_t number, const ras_body& body) const {
