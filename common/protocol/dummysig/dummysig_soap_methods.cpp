@@ -139,7 +139,7 @@ static void close_call(dummysig_soap_call& client) {
     client.session.remove(client);
 }
 
-static void run(dummysig_soap_call& client, soap_request& request) {
+static void run_operation(dummysig_soap_call& client, soap_request& request) {
     const text type = request.get_string("type");
     if (type == "x-close")
         return close_call(client);
@@ -164,7 +164,7 @@ static const soap_method sig_send(dummysig::methods, "SigSend", [](soap_request&
                                           : session->add_call();
     request.answer().put_int("return", client ? client->handle() : 0);
     if (client)
-        run(*client, request);
+        run_operation(*client, request);
 });
 
 // ---- Requests to the media channel

@@ -10,7 +10,7 @@ namespace tarv_os {
 namespace {
 
 hmac_key<md5> key_for(byte_view key, uint32_t usage) {
-    if (usage == 3)
+    if (usage == 3) // RFC 4757, section 3, has another number for the AS-REP
         usage = 8;
     const uint8_t number[] = {usage <= 15 ? static_cast<uint8_t>(usage) : uint8_t{0}, 0, 0, 0};
     return hmac_key<md5>(hmac_md5(number, key));

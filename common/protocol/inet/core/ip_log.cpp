@@ -39,7 +39,7 @@ void ip_log::send_alarm(int if_num, ip_alarm code, const char* text, uint32_t nu
 
 // ---- Lasting alarms
 
-bool ip_log::change(int if_num, ip_alarm type, bool raised) {
+bool ip_log::set_raised(int if_num, ip_alarm type, bool raised) {
     if (!target_.get() || if_num >= std::ssize(raised_) || (if_num && !api_.if_name(if_num)))
         return false;
     const uint32_t bit = 1u << static_cast<int>(type);
@@ -53,7 +53,7 @@ void ip_log::raise_alarm(int if_num, ip_alarm type, const char* text, packet det
                          ip_if_state state) {
     if (type == ip_alarm::dhcp_silent && state != ip_if_state::connected)
         return; // no server could answer
-    if (!change(if_num, type, true))
+    if (!set_raised(if_num, type, true))
         return;
     if (type != ip_alarm::interface_down)
         return send_alarm(if_num, type, text, 1, std::move(details));
@@ -63,11 +63,11 @@ void ip_log::raise_alarm(int if_num, ip_alarm type, const char* text, packet det
 }
 
 void ip_log::clear_alarm(int if_num, ip_alarm type, ip_if_state state) {
-    if (!change(if_num, type, false))
+    if (!set_raised(if_num, type, false))
         return;
     if (type != ip_alarm::interface_down)
         stack_.send(target_, log_event_clear_alarm{alarm_code(type), source(if_num)});
-    else if (state == ip_if_state::configured && change(if_num, ip_alarm::not_configured, true))
+    else if (state == ip_if_state::configured && set_raised(if_num, ip_alarm::not_configured, true))
         send_alarm(if_num, ip_alarm::not_configured, "Interface not configured", 0, {});
 }
 

@@ -66,7 +66,7 @@ public:
 
 private:
     // Returns false if the alarm hasn't changed or can't be reported.
-    bool change(int if_num, ip_alarm type, bool raised);
+    bool set_raised(int if_num, ip_alarm type, bool raised);
     std::string source(int if_num) const;
     void send_alarm(int if_num, ip_alarm code, const char* text, uint32_t number, packet details);
 

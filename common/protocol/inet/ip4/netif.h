@@ -49,7 +49,8 @@ public:
     int64_t seconds_since_change() const;
 
 private:
-    int64_t changed_ = 0;
+    int64_t changed_ = 0; // a date, or the uptime if the device had no date
+    bool is_date_ = false;
 };
 
 // A LAN (ethernet/ethif.h) or a point-to-point link (ppp_factory.h). The interface table owns it.

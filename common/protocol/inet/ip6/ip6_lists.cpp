@@ -48,7 +48,8 @@ std::vector<ip6_list_entry> read_ip6_route_list(str::view text) {
 
 // ---- Forms
 
-// Calls `item` with the two fields of each row, and joins the results.
+// Calls `item` with the two fields of each row, and joins the results. The last row has the number
+// 0.
 template <class Item>
 static std::string list_of_rows(arguments fields, const char* first, const char* second,
                                 Item item) {

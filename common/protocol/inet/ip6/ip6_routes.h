@@ -15,6 +15,7 @@ enum : uint32_t { own_prefix = 1, advertised = 2, dynamic = 4, configured = 8 };
 
 struct ip6_route {
     MEM_CLASS(ip6_route, "ip6_route")
+    // A host route leads to an address of this device, or to a group that it has joined.
     enum class kind : uint8_t { net, default_route, host };
 
     ip_addr destination;

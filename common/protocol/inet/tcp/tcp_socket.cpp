@@ -41,7 +41,7 @@ void tcp_socket::enter(tcp_state state) {
 // ---- Binding
 
 // Two hosts on the same interface need no NAT.
-bool tcp_socket::leaves_nat_for(const ip_addr& peer) const {
+bool tcp_socket::needs_no_nat_to(const ip_addr& peer) const {
     const auto own = layer_.api.rt_info(local_addr, route_query::path);
     const auto other = layer_.api.rt_info(peer, route_query::path);
     return own && other && own->if_num == other->if_num;
@@ -57,7 +57,7 @@ void tcp_socket::on_bind(socket_event_bind& e) {
         use_source_towards(e.peer_addr);
     } else if (!has_option(socket_option::nat) || ip_addr_is_any(e.peer_addr)) {
         remote_addr = e.peer_addr; // accepts only this peer
-    } else if (leaves_nat_for(e.peer_addr)) {
+    } else if (needs_no_nat_to(e.peer_addr)) {
         options &= ~socket_option::nat;
         local_addr = {};
         local_port = 0;

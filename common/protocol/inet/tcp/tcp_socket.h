@@ -46,7 +46,7 @@ private:
     void on_recv(socket_event_recv& e);
     void accept(const serial* named, tcp_listener::reply when);
     bool is_fresh() const;
-    bool leaves_nat_for(const ip_addr& peer) const;
+    bool needs_no_nat_to(const ip_addr& peer) const;
     void stop_listening();
     void deliver();
     void report_down(uint32_t error);

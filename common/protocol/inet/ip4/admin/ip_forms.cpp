@@ -70,7 +70,7 @@ void show_ethif_form(xml_io& xml, xml_io::index info, const ethif_config& config
         add_host_choice(xml, choices, values[i], names[i], config.host_if == values[i]);
 }
 
-// The rows are "a-N", "m-N" and "g-N", from 1 on; the one for a new route has the number 0.
+// Each row of the form has the fields "a-N", "m-N" and "g-N". N is 0 for the new route.
 text gather_routes(str::view current, option_line& posted) {
     const size_t rows = read_net_entries(current).size() + 1;
     std::string routes;
