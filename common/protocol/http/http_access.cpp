@@ -76,8 +76,8 @@ bool http_public_paths::entry::covers(std::string_view wanted) const {
     return str::after_prefix(path, wanted) == "/";
 }
 
-bool http_public_paths::grant(std::string_view decoded_path, path_right right,
-                              const trace_switch& trace) const {
+bool http_public_paths::grants(std::string_view decoded_path, path_right right,
+                               const trace_switch& trace) const {
     for (const entry& each : entries_) {
         if (!(right == path_right::read ? each.read : each.write) || !each.covers(decoded_path))
             continue;

@@ -34,8 +34,8 @@ class http_public_paths {
 public:
     void read(std::string_view list); // replaces the previous entries
 
-    bool grant(std::string_view decoded_path, path_right right,
-               const trace_switch& trace = {}) const;
+    bool grants(std::string_view decoded_path, path_right right,
+                const trace_switch& trace = {}) const;
     void write(xml_io& document, xml_io::index parent) const;
 
 private:

@@ -31,7 +31,7 @@ static http_resource find_on_drive(http_head& head, const http_settings& setting
                         method == http_method::put || method == http_method::del ||
                         method == http_method::mkcol;
     const auto is_public = [&](const dav_path& each) {
-        return settings.public_paths.grant(
+        return settings.public_paths.grants(
             each.resource, writes ? path_right::write : path_right::read, settings.servlet_trace);
     };
     if (!is_public(*path) || (two_ends && !is_public(*destination)))

@@ -215,7 +215,7 @@ bool http_get::read_chunk() {
 
 void http_get::end_response() {
     response_ = {.status = 0, .parts_status = response_.parts_status};
-    if (response_.parts_status)
+    if (response_.parts_status) // only a part of a multipart response has ended
         return;
     input_ = {};
     if (handed_over_ || !is_repeating())

@@ -67,8 +67,10 @@ private:
             return go_on();
         }
         state_ = state::written;
-        if (complaint_ || result)
-            output(std::move(complaint_ ? complaint_ : result));
+        if (!complaint_)
+            complaint_ = std::move(result); // null if the upload can be completed
+        if (complaint_)
+            output(std::move(complaint_));
         else
             run(final_command());
     }

@@ -130,12 +130,12 @@ TEST_F(webdav_server, opens_public_paths_for_the_configured_rights) {
     http_public_paths paths;
     paths.read("/DRIVE/pub,r:%2FDRIVE%2Fup/,w");
     for (const char* open : {"/drive/PUB", "/DRIVE/pub/", "/DRIVE/pub/a"})
-        EXPECT_TRUE(paths.grant(open, path_right::read)) << open;
+        EXPECT_TRUE(paths.grants(open, path_right::read)) << open;
     for (const char* closed : {"/DRIVE", "/DRIVE/public", "/DRIVE/pub/x/a", "/DRIVE/pub/x\\a",
                                "/DRIVE/pub\\x/a", "/DRIVE/up/a"})
-        EXPECT_FALSE(paths.grant(closed, path_right::read)) << closed;
+        EXPECT_FALSE(paths.grants(closed, path_right::read)) << closed;
     for (const char* open : {"/DRIVE/up", "/DRIVE/up/x/a"})
-        EXPECT_TRUE(paths.grant(open, path_right::write)) << open;
+        EXPECT_TRUE(paths.grants(open, path_right::write)) << open;
 }
 
 TEST_F(webdav_server, keeps_a_file_open_for_the_next_range_of_the_same_client) {
