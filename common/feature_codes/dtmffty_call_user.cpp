@@ -128,7 +128,8 @@ void dtmffty_call::collect_digits(const sig_event_info& info) {
         dialled_ =
             party_number(info.cdpn ? info.cdpn.octet3() | 0x80 : party_number::unknown, digits);
 
-    if (endpoint_->execute(*this, dialled_) || !endpoint_)
+    const bool is_code = endpoint_->execute(*this, dialled_);
+    if (is_code || !endpoint_) // the user may have been removed meanwhile
         return;
     if (!endpoint_->dial_allowed(dialled_))
         return to_network(sig_event_rel{});

@@ -22,11 +22,11 @@ void message_counter::store_mwi() {
     const unsigned mode = user_.cfg.mwi_mode();
     if (mode < 1 || mode > 6)
         return;
+    const bool notifies_own_number = mode == 3 || mode == 4 || mode == 6;
     std::string number;
     if (count_)
-        number = mode == 3 || mode == 4 || mode == 6
-                     ? str::copy(user_.own.number.digits(), max_digits)
-                     : user_.cfg.mwi_notify();
+        number = notifies_own_number ? str::copy(user_.own.number.digits(), max_digits)
+                                     : user_.cfg.mwi_notify();
     user_.phone.set_feature("mwi",
                             lib_string("%u:%u:%u:%s", changes_, acknowledged_, count_, number));
 }
@@ -57,8 +57,9 @@ void message_counter::interrogate_mwi() {
     const unsigned mode = user_.cfg.mwi_mode();
     if (mode < 1 || mode > 4)
         return;
+    const bool asks_fixed_number = mode % 2;
     const party_number centre =
-        mode % 2 ? party_number::from_text(user_.cfg.mwi_interrogate()) : user_.own.number;
+        asks_fixed_number ? party_number::from_text(user_.cfg.mwi_interrogate()) : user_.own.number;
     sig_event_setup setup = user_.own_setup();
     setup.cgpn = user_.own.number;
     setup.source_email = user_.own.name;

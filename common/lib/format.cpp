@@ -369,6 +369,7 @@ void format_writer::print_hex(const directive& d) {
     }
     if (!n)
         return;
+    // One line of a dump: up to 16 bytes in groups of four, and the same bytes as characters.
     char* line = claim(69);
     if (!line)
         return;

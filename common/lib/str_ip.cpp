@@ -95,7 +95,7 @@ static bool read_address(std::string_view text, size_t max_digits, ip_text& foun
         while (hex_value(at(text, next + digits)) >= 0)
             ++digits;
         if (!digits)
-            break; // a ':' before it isn't part of the address
+            break; // the address ends before the ':' that was just read
         if (at(text, next + digits) == '.') {
             std::array<uint8_t, 4> v4;
             digits = read_dotted(text.substr(next), v4);

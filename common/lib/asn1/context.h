@@ -48,7 +48,7 @@ public:
 
     // The functions that add a slot return null if there is no space left.
     slot* add_slot(uint16_t element, uint64_t value = 0);
-    slot* add_string(uint16_t element, int length, int size); // `size` in octets
+    slot* add_string(uint16_t element, int length, int size); // characters, and octets
     // Store a short value such as an address or identifier: add_octets() in the space for strings,
     // put_octets() in a separate space.
     slot* add_octets(uint16_t element, int length, int size);

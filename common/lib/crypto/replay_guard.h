@@ -11,8 +11,7 @@
 
 namespace tarv_os {
 
-// Remembers proofs. Only verified ones may be noted, so that only users who know the password can
-// fill the memory.
+// Record only verified proofs. Otherwise somebody without a password could fill the memory.
 class replay_guard {
 public:
     enum class shown : uint8_t { first, again, elsewhere };

@@ -115,6 +115,7 @@ rewritten_number rewrite(const gk_map& map, const party_number& number, const ma
     return {head.with(digits + rest)};
 }
 
+// A digit may differ from the map's output where the map accepts any digit.
 bool matches_backwards(const gk_map& map, const party_number& number) {
     const std::string_view digits = number.digits();
     for (size_t i = 0; i < map.out.size(); ++i)

@@ -178,7 +178,7 @@ private:
             call, [&](const relay_connector& leg) { return can_be_joined(from, leg); });
         relay.trace("FTY_Q950_ECT_EXECUTE IF=%.4s e=%x t=%x", lib_string("%I", from.at.id), call.id,
                     second ? second->entity.id : 0);
-        execute(second);
+        transfer(second);
     }
 
     void on_explicit_execute(fty_event_q950_ect_explicit_ectexecute& e) {
@@ -188,10 +188,10 @@ private:
         });
         relay.trace("FTY_Q950_ECT_EXPLICITECTEXECUTE linkID=%u e=%x t=%x", e.link_id, call.id,
                     second ? second->entity.id : 0);
-        execute(second);
+        transfer(second);
     }
 
-    void execute(relay_connector* second) {
+    void transfer(relay_connector* second) {
         if (!second || !to.has_call())
             return;
         mark_transferring(from, *second);
@@ -219,7 +219,8 @@ void propose_path_replacement(relay_connector& from, const event& carrier,
     if (const auto* facility = carrier.as<sig_event_facility>();
         facility && facility->conf_id && !call.ids.pr_call_id())
         for (relay_entity& other : call.relay.calls.with_conference_id(*facility->conf_id))
-            partner = partner || &other == &call ? partner : &other;
+            if (!partner && &other != &call)
+                partner = &other;
     if (partner) {
         call.ids.set_pr_call_id(next_pr_call_id(call));
         partner->ids.set_pr_call_id(call.ids.pr_call_id());
