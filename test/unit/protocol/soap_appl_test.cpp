@@ -219,7 +219,7 @@ TEST_F(soap_over_http, log_shows_no_administration_commands) {
     EXPECT_EQ(bert.answers(),
               "<Admin/>|<AdminResponse><return>&lt;ok/&gt;&#xD;&#xA;</return></AdminResponse>|");
     anna.call("Initialize");
-    bert.answers();
+    std::ignore = bert.answers();
     anna.call("Poll", "<session>1</session>");
     EXPECT_EQ(bert.answers(),
               "<s:Envelope><s:Body><m:Poll><session>1</session></m:Poll></s:Body></s:Envelope>|"

@@ -84,7 +84,7 @@ TEST(relay_stacks, a_registered_phone_calls_over_the_second_trunk_after_the_firs
     callee.send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
     EXPECT_EQ(first_port_of(caller.last<sig_event_conn>().media), 5000);
 
-    callee.received();
+    std::ignore = callee.received();
     caller.send_facility(fty_event_remote_hold{});
     EXPECT_TRUE(str::contains(callee.received(), "HOLD"));
     callee.send(sig_event_rel{});

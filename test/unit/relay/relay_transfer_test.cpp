@@ -46,7 +46,7 @@ TEST(relay_transfer, an_identity_in_use_is_not_given_to_another_call) {
     const uint32_t taken = identity_of(*first);
     for (int i = 0; i < 10000; ++i) {
         ASSERT_NE(identity_of(*second), taken);
-        second->received();
+        std::ignore = second->received();
     }
 }
 

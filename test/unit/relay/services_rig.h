@@ -113,8 +113,8 @@ struct services_rig : relay_surroundings {
                                                     const char* number) {
         const fake_call_ptr in = dial(from, number), out = line(to).take_call();
         out->answer();
-        in->received();
-        out->received();
+        std::ignore = in->received();
+        std::ignore = out->received();
         return {in, out};
     }
     // An ISDN phone with one party on hold and another connected.

@@ -61,7 +61,7 @@ TEST(relay_facilities, a_phone_diverts_a_call_back_to_the_exchange) {
         const fake_call_ptr caller = exchange->offer(started_relay::setup_to("20")),
                             phone = phones->take_call();
         phone->alert();
-        caller->received();
+        std::ignore = caller->received();
         send_encoded(*phone, h450,
                      fty_event_diversion_callreroute{.called = {party_number::from_text("7")}});
         if (!deflects) {
@@ -70,7 +70,7 @@ TEST(relay_facilities, a_phone_diverts_a_call_back_to_the_exchange) {
         }
         EXPECT_EQ(caller->last<fty_event_diversion_calldeflection>().deflect_to.number.digits(),
                   "7");
-        phone->received();
+        std::ignore = phone->received();
         send_encoded(*caller, q932, fty_event_diversion_calldeflection_result{0});
         EXPECT_EQ(phone->received(), "SIG_FACILITY(FTY_DIVERSION_CALLREROUTE_RESULT)");
         phone->hang_up();

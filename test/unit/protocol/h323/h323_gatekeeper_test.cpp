@@ -17,7 +17,7 @@ protected:
         first.password = octets("secret");
         who.send(1, who.grq(name));
         who.send(2, who.rrq(name), signed_by(u""));
-        wire();
+        std::ignore = wire();
     }
     static ras::registration_request keep_alive(const char16_t* identifier) {
         return {.version = 4, .keep_alive = true, .endpoint_id = {identifier}};
@@ -157,7 +157,7 @@ TEST_F(h323_gatekeeper, a_registration_is_verified) {
     EXPECT_TRUE(b.logged().ends_with(",Reason=Alias changed\n"));
     const uint16_t number = phone.take().number;
     phone.send(number, ras::unregistration_confirm{}); // ignored, because it isn't signed
-    first.received();
+    std::ignore = first.received();
     phone.send(number, ras::unregistration_confirm{}, signed_by(u"anna"));
     EXPECT_EQ(wire(), "URQ UCF UCF");
     EXPECT_EQ(first.received(), "RAS_UNREGISTRATION");
@@ -190,7 +190,7 @@ TEST_F(h323_gatekeeper, two_users_may_choose_the_same_reference_and_may_stop_fir
 
     second.send(ras_event_stop{});
     second.line->close();
-    wire();
+    std::ignore = wire();
     other.send(2, ras::admission_request{{{u"00000002"}}});
     other.send(3, ras::unregistration_request{.endpoint_id = {u"00000002"}});
     EXPECT_EQ(wire(), "ARQ ARJ URQ UCF");
@@ -278,7 +278,7 @@ TEST_F(h323_gatekeeper, most_discoveries_by_unauthenticated_senders_are_dropped)
         net.deliver({{ip_addr::v4(198, 51, 100, 1), port},
                      gatekeeper,
                      ras_encode(1, unknown_host.grq("anna"))});
-        wire();
+        std::ignore = wire();
     }
     EXPECT_TRUE(mem_client_count_is("h323_ras_client", 2000));
     log_in(phone, "anna");
@@ -456,8 +456,8 @@ TEST_F(h323_gatekeeper, a_copied_setup_does_not_use_the_admission_of_the_next_br
 TEST_F(h323_gatekeeper, a_datagram_cannot_act_for_an_endpoint_on_a_connection) {
     a.add_line(anna("", voip_option::ras_over_h225 | voip_option::h225_tls));
     ras_peer forger(a.tcp, first.last<ras_event_registration>().port, gatekeeper);
-    wire();
-    office.received();
+    std::ignore = wire();
+    std::ignore = office.received();
     forger.send(1, ras::vendor_message{vendor_channel::with_identifier(
                        u"00000001", packet(std::string_view("\3\1order")))});
     EXPECT_EQ(office.received(), "");

@@ -198,7 +198,7 @@ TEST_F(h323_registration, vendor_data_survive_a_lost_acknowledgement_and_a_new_r
     for (int registration = 0; registration < 2; ++registration, register_again()) {
         const context_t reference = gatekeeper.last_reference;
         for (const bool up : {true, false}) {
-            wire();
+            std::ignore = wire();
             loses = [seen = 0](auto&, const memory_datagram& d) mutable {
                 EXPECT_FALSE(str::contains(d.data.str(), "clear text"));
                 return ++seen == 4;
@@ -423,7 +423,7 @@ protected:
     h323_line& registered() {
         h323_line& phone = a.add_line(anna());
         gatekeeper.answer(ras::registration_confirm{.version = 4, .endpoint_id = {u"ep"}});
-        wire();
+        std::ignore = wire();
         return phone;
     }
 

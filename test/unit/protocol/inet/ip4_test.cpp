@@ -253,7 +253,7 @@ TEST_F(ip4_stack, a_flood_of_first_fragments_leaves_room_for_other_senders) {
     start_ip4();
     socket_end raw(ip4(), &socket_provider::create_net_socket);
     raw.send(net_socket_event_bind{.protocol = 99});
-    raw.received();
+    std::ignore = raw.received();
     const auto fragment = [&](const char* src, uint16_t number, bool more) {
         ip4_header header = header_to(
             "192.0.2.1",

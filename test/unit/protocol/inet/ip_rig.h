@@ -113,7 +113,7 @@ public:
     socket& its_socket() const { return static_cast<socket&>(*partner.get()); }
     uint16_t bind(uint16_t port, const ip_addr& addr = {}) {
         send(socket_event_bind{.addr = addr, .port = port});
-        news();
+        std::ignore = news();
         return last<socket_event_bind_result>().local_port;
     }
     void listen(uint16_t port) {

@@ -245,7 +245,7 @@ TEST(h323_media, an_h323_phone_follows_an_answer_from_another_address) {
             sip_meets_h323 box(options);
             box.dial();
             box.sip.peer.join(box.sip.last("INVITE"));
-            box.sip.sent();
+            std::ignore = box.sip.sent();
             box.sip.respond("INVITE", ringing, {"", sdp_of_peer()});
             box.settle(6000);
             box.expect_media(6000);
@@ -315,7 +315,7 @@ void expect_to_meet_after_a_hold(uint32_t options, bool sip_holds) {
     for (const char* offer : {"", "m=audio 6100 RTP/AVP 8"}) {
         const std::string sdp = *offer ? sdp_at("10.0.0.9", offer, 5) : "";
         box.sip.request("INVITE", {.body = sdp});
-        box.sip.sent();
+        std::ignore = box.sip.sent();
         EXPECT_EQ(box.sip.messages.back().kind(), "200");
         EXPECT_TRUE(box.sip.messages.back().body().ends_with("a=inactive\r\n"));
         box.sip.request("ACK", {.body = *offer ? "" : sdp_of_peer(4, "a=inactive\r\n")});
