@@ -196,7 +196,7 @@ h323_media_settings h323_call_user::media_settings() {
             .fast_start =
                 has_option(call_option::faststart) && (!call_ || call_->data().peer_version > 1),
             .no_efc = has_option(call_option::no_efc),
-            .h245_after_conn = has_option(call_option::h245_after_conn),
+            .plain_peer = has_option(call_option::h245_after_conn),
             .keep_master_slave = has_option(call_option::keep_master_slave),
             .terminal_type = settings.terminal_type,
             .user_input_as_dtmf = settings.has(voip_option::dtmf_no_transit),

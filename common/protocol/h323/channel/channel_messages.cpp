@@ -51,7 +51,7 @@ h323_media_message h323_channel::complete_message(h323_media_message message) {
     const h323_peer_media* peer = call_.peer_media();
     h245_address();
     message.fast_connect_refused =
-        (fast_connect_.is_refused() || !settings.fast_start) && !settings.h245_after_conn;
+        (fast_connect_.is_refused() || !settings.fast_start) && !settings.plain_peer;
     if (!(peer && peer->tunneling && settings.tunneling))
         message.h245_port = session_.transport.announce_port();
     if (message.h245_port)
@@ -108,7 +108,7 @@ void h323_channel::h245_address() {
     const h323_media_settings settings = call_.media_settings();
     if (peer->tunneling && settings.tunneling) {
         session_.transport.use_tunnel();
-    } else if (peer->h245_port && !ip_addr_is_any(peer->h245_addr) && !settings.h245_after_conn &&
+    } else if (peer->h245_port && !ip_addr_is_any(peer->h245_addr) && !settings.plain_peer &&
                !session_.uses_efc()) {
         if (session_.transport.connect({peer->h245_addr, peer->h245_port}) &&
             session_.where() == phase::waiting)
@@ -123,9 +123,8 @@ bool h323_channel::lacks_h245() const {
     const h323_peer_media* peer = call_.peer_media();
     const h323_media_settings settings = call_.media_settings();
     return sends_setup_ && state_ == state::agreeing && peer && peer->connected &&
-           !(peer->tunneling && settings.tunneling) &&
-           (!peer->h245_port || settings.h245_after_conn) && !session_.has_efc() &&
-           !session_.transport.is_up() && !session_.transport.connection();
+           !(peer->tunneling && settings.tunneling) && (!peer->h245_port || settings.plain_peer) &&
+           !session_.has_efc() && !session_.transport.is_up() && !session_.transport.connection();
 }
 
 void h323_channel::h245_up() {

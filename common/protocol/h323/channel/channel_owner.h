@@ -42,7 +42,7 @@ struct h323_media_settings {
     bool fast_start = false; // enabled, and the peer's version supports it
     bool no_efc = false;
     // Ignore the peer's H.245 address, and never signal fast connect as refused.
-    bool h245_after_conn = false;
+    bool plain_peer = false;
     bool keep_master_slave = false;
 
     // Settings of the call's signaling.

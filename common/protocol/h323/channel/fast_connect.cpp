@@ -58,7 +58,7 @@ h323_media_message fast_connect::setup(const call_media& user) {
         setup.efc_command = setup.fast_start.empty() ? efc::request : efc::proposal;
     }
     setup.symmetric_operation =
-        (efc_announced_ || !setup.fast_start.empty()) && !settings.h245_after_conn;
+        (efc_announced_ || !setup.fast_start.empty()) && !settings.plain_peer;
     setup_unanswered_ = true;
     return setup;
 }

@@ -58,7 +58,7 @@ public:
         fail(lib_string("no %s went to %a", method, server).c_str());
     }
 
-    unsigned seconds_of_silence(unsigned limit = 4000) { // seconds until the next message
+    unsigned wait_for_message(unsigned limit = 4000) { // returns the seconds until then
         unsigned seconds = 0;
         for (sent(); seconds < limit && sent().empty(); ++seconds)
             pass(ticks_per_second);

@@ -187,8 +187,7 @@ TEST(h323_unpause, calls_are_joined_before_their_first_media) {
 TEST(h323_unpause, a_phone_without_h245_is_heard_again) {
     for (const auto& caller : {phone_kinds[0], phone_kinds[1]}) {
         SCOPED_TRACE(caller.name);
-        two_calls box(caller.settings,
-                      {.fast_start = true, .no_efc = true, .h245_after_conn = true});
+        two_calls box(caller.settings, {.fast_start = true, .no_efc = true, .plain_peer = true});
         box.out.settings = box.bert.settings;
         box.call(move::transit);
         for (int times = 0; times < 2; ++times) {

@@ -33,7 +33,7 @@ TEST(sip_reg, refreshes_before_the_granted_time_ends) {
         sip_registrant rig(options);
         rig.start();
         rig.grant(granted, headers);
-        EXPECT_EQ(rig.seconds_of_silence(), refresh) << options << granted << headers;
+        EXPECT_EQ(rig.wait_for_message(), refresh) << options << granted << headers;
     }
 }
 
@@ -64,7 +64,7 @@ TEST(sip_reg, reports_a_refusal_and_tries_again) {
         EXPECT_EQ(rig.registration_news(), news);
         EXPECT_EQ(rig.down_info,
                   *info ? "<sip aor=\"sip:anna@example.com\""s + info + "/sip>" : "");
-        EXPECT_EQ(rig.seconds_of_silence(), retry);
+        EXPECT_EQ(rig.wait_for_message(), retry);
         EXPECT_EQ(rig.last("REGISTER").header("Expires"), expires);
     }
 }
@@ -74,12 +74,12 @@ TEST(sip_reg, waits_longer_after_each_refusal_until_accepted) {
     rig.start();
     for (const unsigned pause : {10, 20, 30, 40, 50, 60, 60}) {
         rig.answer(403);
-        EXPECT_EQ(rig.seconds_of_silence(), pause);
+        EXPECT_EQ(rig.wait_for_message(), pause);
     }
     rig.grant(20);
-    rig.seconds_of_silence();
+    rig.wait_for_message();
     rig.answer(403);
-    EXPECT_EQ(rig.seconds_of_silence(), 10u);
+    EXPECT_EQ(rig.wait_for_message(), 10u);
 }
 
 TEST(sip_reg, reports_the_values_assigned_by_the_server_once) {
@@ -102,11 +102,11 @@ TEST(sip_reg, reports_the_values_assigned_by_the_server_once) {
     EXPECT_EQ(rig.line->addresses.contact(), "sip:g@example.com;gr=1");
     EXPECT_EQ(rig.user.received(), "RAS_REGISTRATION_UP");
 
-    EXPECT_EQ(rig.seconds_of_silence(), 18u);
+    EXPECT_EQ(rig.wait_for_message(), 18u);
     rig.answer(200, bindings("two") + "Call-Info: <x:y>;absence-reason=lunch\r\n");
     EXPECT_EQ(rig.user.received(), "");
     for (const text& shown : {text("diversion-message=\"to 7\""), text()}) {
-        rig.seconds_of_silence();
+        rig.wait_for_message();
         rig.answer(200, bindings("two") + lib_string("Call-Info: <x:y>;%s\r\n", shown.view()));
         EXPECT_EQ(rig.user.received(), "RAS_REGISTRATION_UPDATE");
         EXPECT_EQ(rig.user.last<ras_event_registration_update>().info, shown);
@@ -119,7 +119,7 @@ TEST(sip_reg, follows_a_redirect_by_preference_and_then_returns) {
     rig.answer(302, "Contact: <sip:10.0.0.3>, <sip:10.0.0.4>;q=0.5, <sip:10.0.0.5:5070>;q=0.9\r\n");
     std::string servers;
     for (int tries = 0; tries < 3; ++tries) {
-        rig.seconds_of_silence();
+        rig.wait_for_message();
         const sip_socket_addr to = rig.last("REGISTER").to;
         servers += lib_string("%a:%u ", to.addr, to.port);
         rig.answer(503, "", to.addr);
@@ -149,7 +149,7 @@ TEST(sip_reg, stays_with_the_server_that_answers_its_multicast) {
     rig.receive(rig.peer.response(request, 200, {"Contact: " + request.header("Contact") + "\r\n"}),
                 rig.line->port()->local_port());
     EXPECT_EQ(rig.registration_news(), "up 10.0.0.9");
-    EXPECT_EQ(rig.seconds_of_silence(), 88u);
+    EXPECT_EQ(rig.wait_for_message(), 88u);
     EXPECT_EQ(rig.last("REGISTER").to, rig.peer.addr);
 }
 
@@ -167,7 +167,7 @@ TEST(sip_reg, uses_each_nonce_once_unless_it_is_stale) {
     EXPECT_EQ(rig.kernel.debug,
               "SIP: Wrong password for authorized registration of sip:anna@example.com\n");
 
-    rig.seconds_of_silence();
+    rig.wait_for_message();
     EXPECT_EQ(rig.last("REGISTER").header("Authorization"), "");
 }
 
@@ -187,7 +187,7 @@ TEST(sip_reg, uses_a_new_key_from_the_next_refresh) {
     rig.answer(401, digest_challenge("a"));
     rig.grant(20);
     rig.user.send(ras_event_update_key{.key = byte_view(rig.provider().protect_password("new"))});
-    rig.seconds_of_silence();
+    rig.wait_for_message();
     EXPECT_EQ(rig.last("REGISTER").header("Authorization"), "");
     rig.answer(401, digest_challenge("a"));
     EXPECT_TRUE(is_signed_with(rig, "new", "a"));
@@ -246,7 +246,7 @@ TEST(sip_reg, proves_its_password_by_ntlm) {
         EXPECT_EQ(message, byte_view(expected).characters());
         EXPECT_FALSE(str::contains(rig.kernel.debug, lib_string("%.*H", 16, byte_view(response))));
         rig.grant(20);
-        rig.seconds_of_silence();
+        rig.wait_for_message();
     }
     EXPECT_EQ(rig.registration_news(), "up 10.0.0.9");
 
@@ -291,7 +291,7 @@ TEST(sip_reg, probes_a_silent_server_until_it_returns) {
     EXPECT_EQ(rig.registration_news(), "down 0x1");
     EXPECT_EQ(rig.down_info, "<sip aor=\"sip:anna@example.com\">Timeout</sip>");
     for (const unsigned pause : {5, 10, 15}) {
-        EXPECT_EQ(rig.seconds_of_silence(), pause);
+        EXPECT_EQ(rig.wait_for_message(), pause);
         EXPECT_EQ(rig.last("REGISTER").header("Expires"), "0");
         if (pause < 15)
             rig.pass(2 * ticks_per_second);
@@ -313,7 +313,7 @@ TEST(sip_reg, waits_for_a_local_address) {
     EXPECT_EQ(rig.registration_news(), "down 0x1");
     EXPECT_TRUE(str::contains(rig.down_info, ">No local address for registration<"));
     rig.net.own_addr = own;
-    EXPECT_EQ(rig.seconds_of_silence(), 2u);
+    EXPECT_EQ(rig.wait_for_message(), 2u);
     EXPECT_EQ(rig.last("REGISTER").header("Contact"), "<sip:anna@10.0.0.1:40001;transport=UDP>");
 }
 
@@ -335,13 +335,13 @@ TEST(sip_reg, over_tls_it_checks_the_name_and_returns_after_a_lost_connection) {
     EXPECT_EQ(rig.registration_news(), "down 0x4");
 
     rig.net.server.common_name = "10.0.0.9";
-    rig.seconds_of_silence();
+    rig.wait_for_message();
     rig.grant(0);
     rig.pass(1);
     rig.grant(3600);
     EXPECT_EQ(rig.registration_news(), "down 0x3, up 10.0.0.9");
     rig.net.newest->reset();
-    EXPECT_LE(rig.seconds_of_silence(), 7u);
+    EXPECT_LE(rig.wait_for_message(), 7u);
     EXPECT_EQ(rig.last("REGISTER").header("Expires"), "120");
 }
 
@@ -353,7 +353,7 @@ TEST(sip_reg, over_tls_registers_again_when_the_server_reads_nothing) {
     rig.net.newest->reads = false;
     for (int i = 0; i <= 10'000; ++i)
         rig.line->requests.send_options(rig.line->registrations.active()->destination(), {});
-    EXPECT_LE(rig.seconds_of_silence(), 7u);
+    EXPECT_LE(rig.wait_for_message(), 7u);
 }
 
 TEST(sip_reg, over_tls_keeps_only_the_connection_of_the_last_registration) {
@@ -364,7 +364,7 @@ TEST(sip_reg, over_tls_keeps_only_the_connection_of_the_last_registration) {
     rig.net.sockets_linger = true;
     const serial_ptr<fake_socket> closing = rig.net.newest;
     closing->close();
-    EXPECT_EQ(rig.seconds_of_silence(), 10u);
+    EXPECT_EQ(rig.wait_for_message(), 10u);
     rig.grant(3600);
     EXPECT_EQ(rig.registration_news(), "up 10.0.0.9");
     const size_t sockets = rig.net.socket_count();
@@ -385,9 +385,9 @@ TEST(sip_reg, over_tls_others_register_again_when_one_closes_their_connection) {
     rig.add_started(other);
     rig.pass(1);
     rig.grant(3600);
-    rig.seconds_of_silence();
+    rig.wait_for_message();
     rig.answer(403);
-    EXPECT_EQ(rig.seconds_of_silence(), 2u);
+    EXPECT_EQ(rig.wait_for_message(), 2u);
     EXPECT_TRUE(rig.last("REGISTER").header("To").starts_with("<sip:bert@"));
 }
 
@@ -416,7 +416,7 @@ TEST(sip_reg, only_the_dialog_of_its_subscription_can_end_it) {
     rig.peer.other = subscriber;
     notify_end();
     EXPECT_EQ(rig.registration_news(), "down 0x2");
-    EXPECT_EQ(rig.seconds_of_silence(), 5u);
+    EXPECT_EQ(rig.wait_for_message(), 5u);
     EXPECT_TRUE(is_signed_with(rig, "secret", "a"));
     rig.grant(120, "Allow-Events: reg\r\n");
     EXPECT_EQ(rig.sent(), "SUBSCRIBE");
@@ -435,7 +435,7 @@ TEST(sip_reg, does_not_trust_a_subscription_from_before_an_outage) {
     const ip_addr own = std::exchange(rig.net.own_addr, {}); // no network connection
     rig.pass(300 * ticks_per_second);
     rig.net.own_addr = own;
-    rig.seconds_of_silence();
+    rig.wait_for_message();
     rig.answer(200); // the server has forgotten the registration
     rig.pass(1);
     rig.sent();

@@ -24,13 +24,13 @@ void start_with_both(sip_registrant& rig) {
 TEST(sip_signaling, uses_the_secondary_while_the_primary_is_down) {
     sip_registrant rig;
     start_with_both(rig);
-    rig.seconds_of_silence();
+    rig.wait_for_message();
     rig.answer(503);
     EXPECT_EQ(rig.registration_news(), "down 0x100, up 10.0.0.8");
-    rig.seconds_of_silence();
+    rig.wait_for_message();
     rig.answer(503);
     EXPECT_EQ(rig.registration_news(), "");
-    rig.seconds_of_silence();
+    rig.wait_for_message();
     rig.grant(120);
     EXPECT_EQ(rig.registration_news(), "up 10.0.0.9");
 }
@@ -38,14 +38,14 @@ TEST(sip_signaling, uses_the_secondary_while_the_primary_is_down) {
 TEST(sip_signaling, a_call_keeps_it_at_the_secondary) {
     sip_registrant rig;
     start_with_both(rig);
-    rig.seconds_of_silence();
+    rig.wait_for_message();
     rig.answer(503);
     rig.registration_news();
 
     rig.dial();
     EXPECT_EQ(rig.last("INVITE").to.addr, secondary);
     rig.answer(180, "", secondary, "INVITE");
-    EXPECT_EQ(rig.seconds_of_silence(100), 100u);
+    EXPECT_EQ(rig.wait_for_message(100), 100u);
 
     rig.answer(486, "", secondary, "INVITE");
     rig.pass(1);
@@ -94,7 +94,7 @@ TEST(sip_signaling, confirms_an_unregister_once_in_any_state) {
         EXPECT_EQ(rig.user.events.empty(), after != nothing);
         after(rig);
         EXPECT_EQ(rig.registration_news(), news + "RAS_UNREGISTER_CONFIRM"s);
-        EXPECT_EQ(rig.seconds_of_silence(200), 200u);
+        EXPECT_EQ(rig.wait_for_message(200), 200u);
         EXPECT_FALSE(str::contains(rig.registration_news(), "CONFIRM"));
     }
 }
@@ -123,7 +123,7 @@ TEST(sip_signaling, only_a_start_ends_a_stop) {
     rig.user.send(ras_event_stop{});
     rig.answer(200);
     rig.answer(486, "", primary, "INVITE");
-    EXPECT_EQ(rig.seconds_of_silence(200), 200u);
+    EXPECT_EQ(rig.wait_for_message(200), 200u);
 
     rig.user.send(ras_event_start{});
     rig.pass(1);
@@ -387,25 +387,25 @@ TEST(sip_signaling, keeps_a_nat_binding_reported_by_the_server_open) {
                           {"Contact: <sip:x@y>;received=\"sip:203.0.113.5:7\";expires=82\r\n"}),
         40001);
     for (const unsigned pause : {20, 20}) {
-        EXPECT_EQ(rig.seconds_of_silence(), pause);
+        EXPECT_EQ(rig.wait_for_message(), pause);
         EXPECT_EQ(rig.messages.back().data, "\r\n\r\n");
     }
-    EXPECT_EQ(rig.seconds_of_silence(), 10u);
+    EXPECT_EQ(rig.wait_for_message(), 10u);
     rig.grant(120);
-    EXPECT_EQ(rig.seconds_of_silence(), 88u);
+    EXPECT_EQ(rig.wait_for_message(), 88u);
 }
 
 TEST(sip_signaling, options_requests_show_which_proxy_is_reachable) {
     sip_registrant rig("/options-interval 40");
     rig.config = {.addr = primary, .alt_gk = secondary};
     rig.start();
-    EXPECT_EQ(rig.seconds_of_silence(), 40u);
+    EXPECT_EQ(rig.wait_for_message(), 40u);
     EXPECT_EQ(rig.last("OPTIONS").line(), "OPTIONS sip:10.0.0.8:5060 SIP/2.0");
     rig.answer(404, "", secondary, "OPTIONS");
     rig.pass(32 * ticks_per_second);
     EXPECT_EQ(rig.line->hosts.proxies()[0].failed_mask, 1u);
 
-    EXPECT_EQ(rig.seconds_of_silence(), 40u);
+    EXPECT_EQ(rig.wait_for_message(), 40u);
     rig.answer(200, "", primary, "OPTIONS");
     EXPECT_EQ(rig.line->hosts.proxies()[0].failed_mask, 0u);
 }
