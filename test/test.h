@@ -39,6 +39,8 @@ public:
     // Test objects that read all child elements call this for one that they don't know. The run
     // then reports it as ignored.
     void ignore() const;
+    // Accepts an attribute that has no effect. The run would otherwise report it as ignored.
+    void accept_unused(const char* name) const { attribute(name); }
 
 private:
     script_element mark_read(xml_io::index index) const;

@@ -16,18 +16,19 @@ static void read_attribute(T& out, const script_element& element, const char* na
         out = static_cast<T>(convert(value));
 }
 
-static const char* remarked_unless_number(const char* value) {
+// Returns the value.
+static const char* remark_unless_number(const char* value) {
     if (*value && !str::is_digit(value[*value == '-']))
         remark(lib_string("no number: %s", value));
     return value;
 }
 
 static int32_t to_signed(const char* value) {
-    return str::to_int(remarked_unless_number(value));
+    return str::to_int(remark_unless_number(value));
 }
 
 static uint32_t to_unsigned(const char* value) {
-    return str::to_unsigned(remarked_unless_number(value));
+    return str::to_unsigned(remark_unless_number(value));
 }
 
 static ip_addr to_address(const char* value) {
@@ -110,7 +111,7 @@ void test_read_attr_var(context_t& out, const script_element& element, const cha
     if (value[0] != '$') {
         // In scripts, contexts have 32 bits, so -1 means 0xffffffff.
         out = value[0] == '-' ? to_unsigned(value)
-                              : std::strtoull(remarked_unless_number(value), nullptr, 0);
+                              : std::strtoull(remark_unless_number(value), nullptr, 0);
     } else if (value[1] == '>') {
         variables()[value + 2] = out;
     } else if (const auto found = variables().find(value + 1); found != variables().end()) {

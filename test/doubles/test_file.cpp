@@ -15,7 +15,7 @@ public:
     serial* create_file(serial& user, context_t context, const char* name, bool) override {
         const script_element step =
             creating_step("create_file", script_attribute("name", str::view(name)));
-        step.attribute("name"); // shown in errors, but not compared
+        step.accept_unused("name"); // shown in errors, but not compared
         auto* file = new test_file(step.attribute("ret"));
         file->bind(user, context);
         return file;

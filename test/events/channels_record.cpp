@@ -200,7 +200,7 @@ void read_channels(script_fields& f, const char* name, packet& field, as how) {
     packet sent = field;
     if (const script_element record = f.element().child(name)) {
         field = read_record(record).encode();
-        if (sent && sent.length() < field.length()) // the sent field has only a type
+        if (sent && sent.length() < field.length()) // the program sent only a type
             sent = channels::decode(sent).encode();
     }
     if (!(how & as::not_compared))

@@ -8,13 +8,14 @@ namespace tarv_os {
 
 // A field that matches every value if the script gives the wildcard `any`.
 template <class T>
-static void any_or(script_fields& f, const char* name, T& field, T any = {}, as how = as::plain) {
+static void with_wildcard(script_fields& f, const char* name, T& field, T any = {},
+                          as how = as::plain) {
     const T sent = field;
     f(name, field, how | as::compared_apart);
     f.compare(name, field == any || field == sent);
 }
 
-static void any_or(script_fields& f, const char* name, ip_addr& field) {
+static void with_wildcard(script_fields& f, const char* name, ip_addr& field) {
     const ip_addr sent = field;
     f(name, field, as::compared_apart);
     f.compare(name, ip_addr_is_any(field) || field == sent);
@@ -29,8 +30,8 @@ static const plain_forms<socket_event_bind_if, socket_event_bind_if_result, sock
     connection_forms;
 
 static const script_form socket_connect([](socket_event_connect& e, script_fields& f) {
-    any_or(f, "addr", e.addr);
-    any_or(f, "port", e.port);
+    with_wildcard(f, "addr", e.addr);
+    with_wildcard(f, "port", e.port);
     f("local_cert_name", e.local_cert_name, as::not_compared);
 });
 
@@ -92,15 +93,15 @@ static const script_form socket_sendto([](socket_event_sendto& e, script_fields&
 
 static const script_form socket_sendfromto([](socket_event_sendfromto& e, script_fields& f) {
     f("data", e.data);
-    any_or(f, "src_addr", e.src_addr);
-    any_or(f, "src_port", e.src_port);
-    any_or(f, "dst_addr", e.dst_addr);
-    any_or(f, "dst_port", e.dst_port);
+    with_wildcard(f, "src_addr", e.src_addr);
+    with_wildcard(f, "src_port", e.src_port);
+    with_wildcard(f, "dst_addr", e.dst_addr);
+    with_wildcard(f, "dst_port", e.dst_port);
 });
 
 static const script_form socket_recv([](socket_event_recv& e, script_fields& f) {
-    any_or(f, "count", e.count);
-    any_or(f, "options", e.options, 0u, as::flags);
+    with_wildcard(f, "count", e.count);
+    with_wildcard(f, "options", e.options, 0u, as::flags);
 });
 
 static const script_form socket_recv_result([](socket_event_recv_result& e, script_fields& f) {
@@ -133,8 +134,8 @@ static const script_form socket_if_config([](socket_event_if_config& e, script_f
 static const script_form socket_get_local_addr([](socket_event_get_local_addr& e,
                                                   script_fields& f) {
     f("remote_addr", e.remote_addr);
-    any_or(f, "if_name", e.if_name);
-    any_or(f, "if_num", e.if_num, -1);
+    with_wildcard(f, "if_name", e.if_name);
+    with_wildcard(f, "if_num", e.if_num, -1);
     f("if_unknown", e.if_unknown, as::not_compared);
     f("addr_type", e.addr_type, as::flags);
 });

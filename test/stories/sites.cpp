@@ -374,6 +374,7 @@ private:
         }
         declines(who, sent, target, in);
     }
+    // The target declines, so the transferred party is sent back to `who`.
     void declines(site_member& who, const a_talk::side& sent, site_member& target,
                   const fake_call_ptr& in) {
         tell(lib_string("%s declines", target.name));

@@ -49,8 +49,8 @@ public:
         return wanted == ethernet_if::id ? static_cast<ethernet_if*>(this) : nullptr;
     }
     void exe(const script_element& step) override {
-        // Ignored: the event ph_link_info sets the link state.
-        step.child("link_state").attribute("state");
+        // The event ph_link_info sets the link state.
+        step.child("link_state").accept_unused("state");
         serial_queue_run();
     }
 

@@ -53,7 +53,7 @@ private:
     void initialize(const script_element& asked) {
         rtp_channel_config config{.user = this};
         // A channel always sends from the port that it receives on.
-        asked.has("fixed_rtp_send_port");
+        asked.accept_unused("fixed_rtp_send_port");
         test_read_attr_flags(config.flags, asked, "flags");
         test_read_attr_unless_false(config.t38_trace, asked, "t38_trace");
         test_read_attr_unless_false(config.ice_trace, asked, "ice_trace");

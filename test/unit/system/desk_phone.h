@@ -79,7 +79,7 @@ public:
 
     // ---- The same in steps
 
-    int offers() const { return offers_; } // number of ringing calls
+    int offers() const { return offers_; } // number of offered calls that don't ring yet
     conversation& ring() {
         conversation& made = begin();
         --offers_;

@@ -29,6 +29,7 @@ inline std::string sff_page_header(int resolution = 1) {
 inline std::string sff_page_of(const far::page& rows, int resolution = 1) {
     std::string made = sff_page_header(resolution);
     for (const std::string& line : far::encode_lines(rows))
+        // A line of more than 216 octets has its length in two further octets.
         made += (line.size() > 216 ? std::string{0, char(line.size()), char(line.size() >> 8)}
                                    : std::string{char(line.size())}) +
                 line;
