@@ -130,9 +130,9 @@ void ldap_replicator::on_search_result(ldap_event_search_result& e) {
         complete();
 }
 
-// After a lost connection the server sends all entries again. Without this check, its old version
-// would undo what users have changed here, such as their call forwarding.
-bool ldap_replicator::has_news(const ldap_entry& entry) {
+// Returns false if the server has sent this version before: after a lost connection it sends all
+// entries again, which would undo what users have changed here, such as their call forwarding.
+bool ldap_replicator::remember_version(const ldap_entry& entry) {
     const std::string guid(entry.value("guid"));
     if (config_.own_location.empty() || config_.own_location != entry.value("loc")) {
         originals_.erase(guid); // the entry may come back unchanged
@@ -151,7 +151,7 @@ void ldap_replicator::apply(const ldap_entry& entry) {
     const bool wanted =
         config_.location.empty() || location.empty() || config_.location == location;
     if (wanted && !entry.is_deleted()) {
-        if (has_news(entry))
+        if (remember_version(entry))
             copy_->copy(entry);
         if (state_ == ldap_replicator_state::up)
             copied_.emplace(guid);
