@@ -157,15 +157,20 @@ private:
     }
 
     // Phones identify a call by its id, so this also ends the display of the group's other members
-    // in the same call. Those who stay in it are shown again.
+    // in the same call. Those who stay in it are shown again. If one of them talks, the phones that
+    // still ring are about to stop, and aren't shown.
     void end_display(const call_identifier& call_id, const sig_party& member) {
         leg()->xmit_fty(fty_event_cp_group_indication_off{.call_id = call_id, .member = member});
-        for (const auto& [key, other] : dialogs_) {
-            const pbx_connector_api* stays = key.first == call_id ? leg_to_show(other) : nullptr;
+        std::vector<fty_event_cp_group_indication_on> talking, ringing;
+        for (auto at = dialogs_.lower_bound({call_id, nullptr});
+             at != dialogs_.end() && at->first.first == call_id; ++at) {
+            const pbx_connector_api* stays = leg_to_show(at->second);
             const pbx_connector_api* far = stays ? stays->links().far_leg() : nullptr;
-            if (stays && other.shown && (!far || has_call(*far)))
-                leg()->xmit_fty(*other.shown);
+            if (stays && at->second.shown && (!far || has_call(*far)))
+                (stays->state().was_connected() ? talking : ringing).push_back(*at->second.shown);
         }
+        for (const fty_event_cp_group_indication_on& each : talking.empty() ? ringing : talking)
+            leg()->xmit_fty(each);
     }
 
     static bool looks_the_same(const fty_event_cp_group_indication_on& a,

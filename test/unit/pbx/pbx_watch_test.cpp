@@ -250,17 +250,21 @@ TEST(pbx_watching, shows_a_group_to_its_active_members) {
 TEST(pbx_watching, goes_on_showing_a_group_whose_member_stays_in_the_call) {
     pbx_rig rig;
     const pbx_phone anna = rig.add_phone("anna", "10", {"<grp name='sales' mode='active'/>"}),
-                    bob = rig.add_phone("bob", "20", {"<grp name='sales'/>", "<fork e164='30'/>"}),
+                    bob = rig.add_phone(
+                        "bob", "20",
+                        {"<grp name='sales'/>", "<fork e164='30'/>", "<fork e164='50'/>"}),
                     carl = rig.add_phone("carl", "30", {"<grp name='sales'/>"}),
                     dora = rig.add_phone("dora", "40");
+    rig.add_phone("emil", "50", {"<grp name='sales'/>"});
     const fake_call_ptr lamp = watch_dialogs(anna, ".sales");
     const std::string on = " SIG_FACILITY(FTY_CP_GROUP_INDICATION_ON)",
                       off = " SIG_FACILITY(FTY_CP_GROUP_INDICATION_OFF)";
 
     const fake_call_ptr out = dora.dial("20"), at_bob = bob.call(), at_carl = carl.call();
-    EXPECT_EQ(lamp->received(), "SIG_CONN" + on + on);
+    EXPECT_EQ(lamp->received(), "SIG_CONN" + on + on + on);
     at_carl->answer();
-    EXPECT_EQ(lamp->received(), (on + off + on).substr(1)); // Bob's phone has stopped ringing
+    // Two phones have stopped ringing.
+    EXPECT_EQ(lamp->received(), (on + off + on + off + on).substr(1));
     out->hang_up();
     EXPECT_EQ(lamp->received(), off.substr(1));
 
