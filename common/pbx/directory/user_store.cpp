@@ -128,8 +128,12 @@ std::string user_store::entry_of(const guid& id, std::string_view cn) const {
 }
 
 void user_store::handle_report(const ldap_entry& entry) {
-    if (pending_.accept(entry_of(guid_of_entry(entry), entry.value("cn")), entry))
+    const guid id = guid_of_entry(entry);
+    const std::string_view cn = entry.value("cn");
+    if (pending_.accept(entry_of(id, cn), entry))
         apply(entry);
+    else if (pbx_user* user = find_user(id, cn)) // phones and observers are notified all the same
+        user->update(user_record(user->record()));
 }
 
 void user_store::apply(const ldap_entry& entry) {
