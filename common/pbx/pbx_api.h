@@ -27,9 +27,10 @@
 //   soap/, client/, websocket/   for applications, clients and browsers
 //   module/     the module "pbx", which owns all others: its options, its start and its stop
 //
-// The directory owns the users' records, and the PBX has copies. An administrator's change is written
-// to the directory (user_store), and applied when the directory reports it (pbx_user::update). What
-// users change themselves takes effect at once, and is then written (pbx_user::rewrite).
+// The directory owns the users' records, and the PBX has copies. An administrator's change is
+// written to the directory (user_store), and applied when the directory reports it
+// (pbx_user::update). What users change themselves takes effect at once, and is then written
+// (pbx_user::rewrite).
 //
 // During a notification, an observer may end any leg, user or observer. An object that ends leaves
 // all lists at once, and is deleted when the running handler has returned (os/retire.h).
