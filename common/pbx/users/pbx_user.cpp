@@ -152,7 +152,7 @@ void pbx_user::apply(user_record next, source from) {
     const bool configured = but_for_presence != record_;
     if (configured)
         config_observers_.notify(&pbx_user_config_info::config_changed);
-    if (before != record_)
+    if (from == source::directory || before != record_)
         peers().notify_changed(configured ? pbx_user_info::change::configuration
                                           : pbx_user_info::change::state);
     templates().publish_template();
