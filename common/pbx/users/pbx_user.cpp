@@ -110,15 +110,18 @@ bool pbx_user::rewrite(const std::function<bool(user_record&)>& change) {
 
 void pbx_user::store_object() {
     object().set_outdated();
-    if (!ending_)
-        pbx_.store().write_own(*this, next_record(), [] {});
+    if (ending_)
+        return;
+    user_record changed = next_record();
+    changed.pseudo = object().stored_element();
+    pbx_.store().write_own(*this, std::move(changed), [] {});
 }
 
 user_record pbx_user::next_record() const {
     user_record next = pbx_.store().latest(*this);
     if (next.emails == record_.emails && identity().has_all_keys())
         next.emails = identity().emails(); // without the PBX's own domain
-    if (next.pseudo == record_.pseudo || object().is_outdated())
+    if (next.pseudo == record_.pseudo)
         next.pseudo = object().stored_element();
     next.settings.change({}, inherited_settings(next, finder_of(pbx_.templates())));
     return next;
