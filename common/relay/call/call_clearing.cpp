@@ -104,7 +104,7 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
         if (call.transfer.source == &from)
             return await_join(call);
         if (!to.has_call())
-            return release_remaining_party(call);
+            return; // the gateway may have connected the parties, and then releases the other, too
         abandon_join(call);
         break;
     case step::joined_at_setup:

@@ -303,24 +303,14 @@ void join_locally(relay_entity& call) {
     release_if_idle(call);
 }
 
-void release_remaining_party(relay_entity& call) {
-    if (relay_entity* partner = call.transfer.peer)
-        for (relay_connector* leg : {&partner->incoming, &partner->outgoing})
-            leg->send(sig_event_rel{});
-}
-
 void abandon_join(relay_entity& call) {
-    const auto end = [](call_transfer& transfer) {
-        transfer.at = call_transfer::step::none;
-        transfer.join_deadline.reset();
-    };
-    end(call.transfer);
-    relay_entity* const partner = call.transfer.peer;
-    if (!partner || !awaits_join(*partner))
-        return;
-    end(partner->transfer);
-    if (const relay_connector* user = partner->transfer.source; !user || !user->has_call())
-        release_remaining_party(call);
+    for (relay_entity* each : {&call, call.transfer.peer.get()}) {
+        const relay_connector* const user = each ? each->transfer.source.get() : nullptr;
+        if (!user || !user->has_call() || !awaits_join(*each))
+            continue;
+        each->transfer.at = call_transfer::step::none;
+        each->transfer.join_deadline.reset();
+    }
 }
 
 void release_waiting_transfer(const relay_connector& held) {

@@ -41,8 +41,9 @@ void release_waiting_transfer(const relay_connector& held);
 // connected them.
 bool awaits_join(const relay_entity& call);
 void await_join(relay_entity& call);
-void join_locally(relay_entity& call);            // called if the gateway refuses or doesn't answer
-void release_remaining_party(relay_entity& call); // called if the other party has left
+// Called if the gateway refuses or doesn't answer in time. Releases the party if the other has
+// left.
+void join_locally(relay_entity& call);
 // Called if a party has left, but not its user. The user's other call goes on.
 void abandon_join(relay_entity& call);
 

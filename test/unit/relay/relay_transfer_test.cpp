@@ -287,6 +287,8 @@ TEST(relay_transfer, the_relay_connects_two_parties_whose_gateway_refuses_to) {
     EXPECT_TRUE(second->closed());
 }
 
+// A gateway that has connected both parties releases one leg after the other. So a party mustn't be
+// released as soon as the other has left.
 TEST(relay_transfer, if_the_gateway_never_joins_them_both_parties_are_released) {
     for (const bool held_one_leaves : {true, false}) {
         services_rig rig;
@@ -295,7 +297,10 @@ TEST(relay_transfer, if_the_gateway_never_joins_them_both_parties_are_released) 
             leg->send(sig_event_rel{.transfer = true});
         EXPECT_FALSE(first->is_over() || second->is_over());
         (held_one_leaves ? first : second)->hang_up();
-        EXPECT_TRUE(first->closed() && second->closed());
+        const fake_call_ptr& party = held_one_leaves ? second : first;
+        EXPECT_FALSE(party->is_over());
+        run_for(6 * ticks_per_second);
+        EXPECT_TRUE(party->closed());
     }
 }
 
@@ -345,6 +350,8 @@ TEST(relay_transfer, a_party_is_released_if_the_other_leaves_before_the_user) {
     held->send(sig_event_rel{});
     EXPECT_FALSE(first->is_over());
     second->hang_up();
+    EXPECT_FALSE(first->is_over());
+    run_for(6 * ticks_per_second);
     EXPECT_TRUE(first->closed());
 }
 
