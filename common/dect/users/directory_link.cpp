@@ -117,10 +117,11 @@ void directory_link::on_page(const ldap_event_search_result& page) {
 void directory_link::on_search_result(ldap_event_search_result& e, serial*) {
     for (const ldap_entry& entry : e.entries)
         merge_entry(database_, entry);
+    has_read_secrets_ |= e.context == admin_entry;
     if (e.context == all_entries)
         on_page(e);
     else if (e.context == admin_entry)
-        has_read_secrets_ = true, read_entry(database_.system_name.value(), system_entry);
+        read_entry(database_.system_name.value(), system_entry);
     else if (e.context == system_entry)
         read_page();
     else

@@ -161,7 +161,7 @@ void handset_table::release_handset(dectuser& user) {
         user.handset.reset();
 }
 
-// Keeps the handset that the user had for a while: the entry of its new user may come later.
+// Keeps the user's former handset for a while: the entry of its new user may come later.
 void handset_table::replace(dectuser& user, std::unique_ptr<dectendpoint> read, uint16_t changes) {
     constexpr uint32_t patience = 2250;
     if (released_.contains({read->ipei, user.guid}))
