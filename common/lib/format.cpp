@@ -165,7 +165,7 @@ private:
     void print_identifier();
     void print_padded(const directive& d, std::string_view prefix, int zeros,
                       std::string_view body);
-    void print_text(const directive& d, std::string_view body);
+    void print_text(const directive& d, std::string_view body, std::string_view sign = {});
     void print_text_with_sign(const directive& d, std::string_view body);
 
     const format_value* next() {
@@ -308,14 +308,13 @@ void format_writer::print_padded(const directive& d, std::string_view prefix, in
         fill(' ', d.width - total);
 }
 
-void format_writer::print_text(const directive& d, std::string_view body) {
-    print_padded(d, {}, 0, body.substr(0, d.precision >= 0 ? d.precision : body.npos));
+void format_writer::print_text(const directive& d, std::string_view body, std::string_view sign) {
+    print_padded(d, sign, 0, body.substr(0, d.precision >= 0 ? d.precision : body.npos));
 }
 
 // Addresses, times and identifiers print the sign of the directive, as numbers do.
 void format_writer::print_text_with_sign(const directive& d, std::string_view body) {
-    print_padded(d, std::string_view(&d.sign, d.sign ? 1 : 0), 0,
-                 body.substr(0, d.precision >= 0 ? d.precision : body.npos));
+    print_text(d, body, std::string_view(&d.sign, d.sign ? 1 : 0));
 }
 
 void format_writer::print_number(const directive& d) {
