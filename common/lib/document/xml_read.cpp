@@ -59,7 +59,7 @@ struct xml_io::reader {
         doc.current_ = doc.nodes_[doc.current_].parent;
         return go_on(after, doc.current_ == none ? state::done : state::text);
     }
-    state behind_markup() const { return doc.current_ == none ? state::no_text : state::text; }
+    state after_markup() const { return doc.current_ == none ? state::no_text : state::text; }
 
     // Returns where to continue the search for the end of the token.
     char* unseen(char* token) const { return std::max(token, doc.end_); }
@@ -171,7 +171,7 @@ xml_io::result xml_io::reader::declaration() {
     const std::string_view begin(at, strnlen(at, data.size()));
     if (begin.starts_with(comment)) {
         char* end = find(at + comment.size(), "-->");
-        return *end ? go_on(end + 3, behind_markup()) : text_ended(end);
+        return *end ? go_on(end + 3, after_markup()) : text_ended(end);
     }
     if (begin == data) {
         if (doc.current_ == none)

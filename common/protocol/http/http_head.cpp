@@ -118,13 +118,13 @@ void http_head::read_request_line(std::string_view line, std::string_view home) 
 void http_head::read_target(std::string_view home) {
     const std::string_view wanted = target.size() > 1 ? std::string_view(target).substr(1) : home;
     path = wanted.substr(0, wanted.find_first_of("#?"));
-    const std::string_view behind_path = wanted.substr(path.size());
+    const std::string_view after_path = wanted.substr(path.size());
     if (target.size() > 1) {
         uri = target[0] + path;
-        suffix = behind_path;
+        suffix = after_path;
     }
-    if (const size_t mark = behind_path.find('?'); mark != behind_path.npos)
-        query = http_query::of_uri(behind_path.substr(mark + 1));
+    if (const size_t mark = after_path.find('?'); mark != after_path.npos)
+        query = http_query::of_uri(after_path.substr(mark + 1));
 
     if (const size_t dot = path.rfind('.'); dot != path.npos)
         for (const auto& row : http_content_types)

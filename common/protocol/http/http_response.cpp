@@ -61,10 +61,10 @@ std::string http_status::header(const http_head& request, std::string_view field
 
 std::string http_secure_location(http_code code, const http_head& request, uint32_t https_port) {
     const std::string_view host = request.host;
-    const size_t behind_address = host.starts_with('[') ? host.find(']') : 0;
+    const size_t after_address = host.starts_with('[') ? host.find(']') : 0;
     const std::string location =
         lib_string("%s://%.100s%s%.1000s%.500s", code == http_code::moved_to_wss ? "wss" : "https",
-                   host.substr(0, host.find(':', behind_address)),
+                   host.substr(0, host.find(':', after_address)),
                    https_port == 443 ? "" : lib_string(":%i", https_port),
                    request.uri.empty() ? "/" : request.uri, request.suffix);
     return lib_string("Location: %s\r\n", str::escape_controls(location));
