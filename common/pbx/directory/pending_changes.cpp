@@ -52,7 +52,8 @@ bool pending_changes::accept(const std::string& entry, const ldap_entry& reporte
     if (is_old)
         return false;
     release_ids(of);
-    of.deletes = false;
+    if (of.versions.empty()) // otherwise this is our own last change, made before a deletion
+        of.deletes = false;
     return true;
 }
 
