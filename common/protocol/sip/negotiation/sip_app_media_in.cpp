@@ -595,14 +595,15 @@ bool sip_app_media::handle_refusal(const private_event_media& given) {
     const bool is_offer_with_srtp = exchange.is(sip_exchange::app_must_offer) &&
                                     channels_has_srtp(descriptions_.before.peer.record);
     const bool can_refuse = sip_is_unanswered(call_.invites.modifying()) || call_.invites.update();
-    if (can_refuse && (is_offer_with_srtp || exchange.is(sip_exchange::app_must_answer)))
+    if (can_refuse && (is_offer_with_srtp || exchange.is(sip_exchange::app_must_answer))) {
         sip_refuse_change(call_, refusal == media_refusal::refused_now ? 491 : 488);
-    else if (refusal == media_refusal::unanswered && exchange.is(sip_exchange::app_must_answer) &&
-             call_.answer_deadline.is_due()) {
+    } else if (refusal == media_refusal::unanswered && exchange.is(sip_exchange::app_must_answer) &&
+               call_.answer_deadline.is_due()) {
         call_.postponed_channels.keep(given); // our ACK can still wait for the real answer
         return true;
-    } else if (!exchange.is_idle() || !descriptions_.change.has_failed)
+    } else if (!exchange.is_idle() || !descriptions_.change.has_failed) {
         return false;
+    }
     call_.process_net_event(
         sig_event_channels{.media = {.channels = descriptions_.peer.record.encode_as(type()),
                                      .command = channels_command::select,

@@ -70,7 +70,7 @@ public:
     // ---- The call layer holds and retrieves
 
     void on_facility(const event& facility);
-    void on_new_party() { app_holds_ = hold::no; } // the party that held the peer has left
+    void on_new_party() { app_holds_ = hold::no; }
 
     // What the peer was last told about the call layer's hold. After a transfer the new party
     // doesn't hold the call, but the peer still has to be told.

@@ -48,6 +48,11 @@ void sip_call_media::undo_change_of_peer() {
     call_.hold.restore();
 }
 
+void sip_call_media::on_new_party() {
+    descriptions_.change.has_failed = false;
+    call_.hold.on_new_party();
+}
+
 void sip_call_media::keep_requested_offer_plain() {
     if (app().has_srtp() && app().offers() && channels_has_audio(descriptions_.agreed) &&
         !channels_has_srtp(peer().record) && !call_.client()->peer.same_vendor())

@@ -53,6 +53,8 @@ public:
     void restore_session();
     void end_failed_exchange(); // also restores the session
     void undo_change_of_peer(); // also undoes a hold or retrieval that came with the peer's offer
+    // The party that held the peer, or took part in a failed change, has left.
+    void on_new_party();
 
 private:
     // Our own media stop when an exchange begins. If it fails, they continue with the same codec.

@@ -178,7 +178,7 @@ void call_services::on_ct_initiate_result(fty_event_ct_initiate_result& result) 
 
 // Another party has joined the call: sends its identity to the peer (RFC 4916).
 void call_services::on_ct_complete(fty_event_ct_complete& complete) {
-    call_.hold.on_new_party();
+    call_.media.on_new_party();
     if (must_wait()) {
         call_.postponed_facilities.add(std::move(complete));
         return;

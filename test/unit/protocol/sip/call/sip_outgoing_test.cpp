@@ -692,6 +692,21 @@ TEST(sip_outgoing, a_peer_that_refuses_to_make_an_offer_gets_one) {
     EXPECT_EQ(app.received_until_release(), "SIG_CHANNELS"); // the peer's answer
 }
 
+// The new party has refused to make an offer, so the other leg assumes one.
+TEST(sip_outgoing, a_peer_learns_its_new_party_even_if_its_last_change_was_refused) {
+    outgoing_rig rig;
+    app_call& app = rig.connect_outgoing();
+    rig.request("INVITE", {"", sdp_at("10.0.0.9", "m=audio 6100 RTP/AVP 8", 2)});
+    rig.pass(3 * ticks_per_second);
+    rig.request("ACK");
+    app.send_facility(fty_event_ct_complete{});
+    rig.sent();
+    call_media assumed = app_media(channels_command::proposal, 4002);
+    assumed.refusal = media_refusal::refused;
+    app.send(sig_event_channels{.media = std::move(assumed)});
+    EXPECT_EQ(rig.sent(), "INVITE");
+}
+
 // The peer has accepted the offer, but its answer arrives only after we have given up.
 TEST(sip_outgoing, an_overdue_answer_with_a_new_address_reaches_the_call_layer) {
     outgoing_rig rig;
