@@ -254,7 +254,7 @@ bool received_channels::handle() {
         return true;
     if (apply(end_of_media) == handled)
         return true;
-    offer_has_crossed_ = std::exchange(change_.answer_has_crossed, false);
+    offer_has_crossed_ = std::exchange(change_.offers_cross, false);
     if (apply(answers_without_offer) == handled)
         return true;
 

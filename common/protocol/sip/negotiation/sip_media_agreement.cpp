@@ -113,9 +113,8 @@ void sip_media_agreement::run_coders(const channels_descriptor& offer,
     if (call_.app_media.has_our_ports())
         channel.media.activate();
 
-    if (!std::exchange(descriptions_.change.offers_cross, false))
+    if (!descriptions_.change.offers_cross)
         return;
-    descriptions_.change.answer_has_crossed = true;
     if (call_.app_media.had_sdp()) { // the text of an offer can't be sent as an answer
         call_.note("sip_call::channels_updated(0x%X) Stop SDP transit on Offer/Offer collision.",
                    number);

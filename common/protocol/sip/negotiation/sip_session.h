@@ -23,8 +23,8 @@ struct sip_session_change {
     // The peer has refused, or not given, its offer or answer, so we have assumed the earlier one.
     media_refusal refusal = media_refusal::none;
     // Both sides have made an offer, and the call layer's offer counts as its answer to the peer's
-    // offer. The call layer still gets the peer's offer, and answers it.
-    bool offers_cross = false, answer_has_crossed = false;
+    // offer. The call layer still gets the peer's offer. Its answer to that ends this state.
+    bool offers_cross = false;
     bool refuses_fax = false; // the peer's switch to T.38 has failed, and gets a 488
     bool has_failed = false;  // it was undone, so answers that still come are outdated
 };
