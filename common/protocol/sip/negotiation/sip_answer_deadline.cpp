@@ -49,7 +49,8 @@ void sip_answer_deadline::on_timer() {
     if (call_.requests.has(sip_purpose::bye))
         return; // the call has ended
     // The ACK has waited in vain for a better answer than the one that we keep.
-    if (call_.exchange.is(sip_exchange::app_must_answer) && call_.postponed_channels.has_answer()) {
+    if (call_.exchange.is(sip_exchange::app_must_answer) &&
+        call_.postponed_channels.has_assumed_answer()) {
         call_.postponed_channels.resume();
         return;
     }

@@ -10,7 +10,7 @@ namespace tarv_os {
 // The postponed offer has the same port as the answer, but an older key and older ICE credentials.
 // The answer may refuse the first of several streams.
 void sip_postponed_channels::drop_if_answered(const channels& answer) {
-    if (has_answer())
+    if (has_assumed_answer())
         return drop();
     const auto open = std::ranges::find_if(answer.coders, entry_has_port);
     if (!given_ || given_->command != channels_command::proposal || open == answer.coders.end())

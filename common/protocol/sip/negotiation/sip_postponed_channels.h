@@ -14,9 +14,12 @@ public:
     // Replaces channels that were kept before.
     void keep(const private_event_media& given) { given_ = given; }
     bool empty() const { return !given_; }
-    bool has_answer() const { return given_ && given_->command == channels_command::select; }
+    // The other party may still give a better answer than the one that is kept.
+    bool has_assumed_answer() const {
+        return given_ && given_->refusal == media_refusal::unanswered;
+    }
     void drop() { given_.reset(); }
-    // Drops a kept answer, and a kept offer if this answer has overtaken it.
+    // Drops an assumed answer, and an offer that this answer has overtaken.
     void drop_if_answered(const channels& answer);
     // Sends the kept channels to the call again. Returns false if there are none. `handler` is only
     // used in traces.
