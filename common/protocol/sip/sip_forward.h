@@ -17,9 +17,8 @@
 //     endpoint/      the peers, their registrations and subscriptions here
 //     dialog/        parts of a call that don't depend on it: its dialog, its parties, its timers
 //     call/          the call, its states, and the call object that the call layer holds
-//     negotiation/   offer and answer, and the media channel; begin with sip_session.h, and with
-//     the
-//                    rules in sip_offer_answer.cpp
+//     negotiation/   offer and answer, and the media channel; begin with sip_session.h and
+//                    sip_offer_answer.cpp
 //     session/       actions of the peer and the call layer on a call, from INVITE to BYE
 //     service/       messages, notifications, and the control calls that represent them
 //     module/        the module, its ports, commands and status: creates and finds all others
