@@ -122,7 +122,7 @@ void sip_call_hold::held_peer_retrieves() {
     if (call_.state() == sip_call_state::holding)
         return;
     change_mode(direction::sendonly);
-    if (before == hold::no || !std::exchange(peer_knows_hold_, false))
+    if (before == hold::no || !std::exchange(peer_was_held_, false))
         return;
     if (before == hold::by_notice)
         call_.report_facility(fty_event_retrieve_notify{});
@@ -144,20 +144,16 @@ bool sip_call_hold::take_late_retrieval() {
 }
 
 void sip_call_hold::restore() {
-    if (call_.state() == sip_call_state::holding)
-        return;
     const auto before = before_;
-    if (before.peer_holds != hold::no && before.peer_holds != peer_holds_)
-        peer_holds(before.peer_holds);
-    else if (before.peer_holds != peer_holds_)
-        peer_offers_to_talk();
+    if (before.peer_holds != peer_holds_)
+        before.peer_holds == hold::no ? peer_offers_to_talk() : peer_holds(before.peer_holds);
     change_mode(before.mode);
 }
 
 // ---- The call layer
 
 void sip_call_hold::on_facility(const event& facility) {
-    peer_knows_hold_ |= facility.is<fty_event_hold_notify, fty_event_remote_hold>();
+    peer_was_held_ |= facility.is<fty_event_hold_notify, fty_event_remote_hold>();
     if (facility.is<fty_event_hold_notify>()) {
         app_holds_ = hold::by_notice;
         hold_notice_ = notice::in_sdp;

@@ -45,8 +45,7 @@ public:
     // The other party offers media while the peer, which it has held before, still holds the call.
     // The peer's media are closed then.
     bool peer_holds_on() const {
-        return peer_holds_ == hold::by_request && app_holds_ != hold::by_request &&
-               peer_knows_hold_;
+        return peer_holds_ == hold::by_request && app_holds_ != hold::by_request && peer_was_held_;
     }
     void change_mode(sdp::direction next);
     void follow_holds() { change_mode(mode_of_holds()); }
@@ -56,7 +55,8 @@ public:
 
     void peer_offers(sdp::direction offered);
     void peer_answers(sdp::direction answered);
-    void peer_sends() { peer_knows_hold_ = app_holds_ != hold::no; }
+    // The peer has described "sendrecv", so an earlier hold of the call layer no longer matters.
+    void peer_sends_and_receives() { peer_was_held_ = app_holds_ != hold::no; }
     void peer_retrieves();     // ends a hold by request, but keeps the direction
     void peer_joins_parties(); // ends a hold by notice, because the peer transfers the call
     // The call layer has retrieved a peer that held the call by notice before. True, but only once,
@@ -108,8 +108,9 @@ private:
         hold peer_holds = hold::no;
         sdp::direction mode = sdp::direction::inactive;
     } before_;
-    // The call layer has held the peer, which hasn't offered to send since that hold ended.
-    bool peer_knows_hold_ = false;
+    // The call layer has held the peer. Until the peer describes "sendrecv" after the end of that
+    // hold, it may still limit its media.
+    bool peer_was_held_ = false;
     notice hold_notice_ = notice::none;
     bool offer_retrieves_ = false;
 };

@@ -217,7 +217,7 @@ void received_sdp::follow_direction() {
     const bool ends_hold =
         direction_ == direction::sendrecv && call_.state() == sip_call_state::suspended;
     if (session_ && direction_ == direction::sendrecv)
-        call_.hold.peer_sends();
+        call_.hold.peer_sends_and_receives();
     if (direction_ == mode && !both_listen && !ends_hold)
         return;
     if (exchange_.is(peer_must_answer)) {
