@@ -254,6 +254,7 @@ void received_sdp::store_offer() {
     peer_.set_offer(record_, text_, session_->mixed_profiles);
     peer_.srtp_streams = session_->srtp_streams;
     peer_.has_added_audio = false;
+    descriptions_.change.refusal = media_refusal::none; // this offer isn't assumed
     store_session();
 }
 

@@ -692,6 +692,16 @@ TEST(sip_outgoing, a_peer_that_refuses_to_make_an_offer_gets_one) {
     EXPECT_EQ(app.received_until_release(), "SIG_CHANNELS"); // the peer's answer
 }
 
+TEST(sip_outgoing, a_peer_may_offer_after_it_has_refused_to) {
+    outgoing_rig rig;
+    app_call& app = rig.connect_outgoing();
+    app.send(sig_event_channels{.media = {.command = channels_command::request}});
+    rig.respond("INVITE", 488);
+    EXPECT_EQ(app.last<sig_event_channels>().media.refusal, media_refusal::refused);
+    rig.request("INVITE", {"", sdp_at("10.0.0.9", "m=audio 6100 RTP/AVP 8", 2)});
+    EXPECT_EQ(app.last<sig_event_channels>().media.refusal, media_refusal::none);
+}
+
 // The new party has refused to make an offer, so the other leg assumes one.
 TEST(sip_outgoing, a_peer_learns_its_new_party_even_if_its_last_change_was_refused) {
     outgoing_rig rig;
