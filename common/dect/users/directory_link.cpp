@@ -107,6 +107,7 @@ void directory_link::on_page(const ldap_event_search_result& page) {
         cookie_ = page.paged->cookie;
         return next_page_.start(pause);
     }
+    has_read_secrets_ |= page.result == ldap_result::success; // "_ADMIN_" is one of the entries
     if (std::exchange(loaded_, true))
         return;
     if (!database_.system.exists())
@@ -117,7 +118,7 @@ void directory_link::on_page(const ldap_event_search_result& page) {
 void directory_link::on_search_result(ldap_event_search_result& e, serial*) {
     for (const ldap_entry& entry : e.entries)
         merge_entry(database_, entry);
-    has_read_secrets_ |= e.context == admin_entry;
+    has_read_secrets_ |= e.context == admin_entry && e.result == ldap_result::success;
     if (e.context == all_entries)
         on_page(e);
     else if (e.context == admin_entry)

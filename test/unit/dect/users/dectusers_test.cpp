@@ -79,6 +79,21 @@ TEST(dectusers, accepts_a_password_before_all_users_are_read) {
     EXPECT_EQ(rig.pbx().secrets().password(), "secret");
 }
 
+// A new key would make the stored passwords of all users unreadable.
+TEST(dectusers, accepts_no_password_after_the_search_for_the_key_has_failed) {
+    dect_users_rig rig("0", false);
+    rig.users().set_roles({.master = true});
+    rig.users().connect();
+    constexpr context_t search_for_the_key = 2;
+    event failed =
+        ldap_event_search_result{.result = ldap_result::other, .context = search_for_the_key};
+    users_context& database = rig.users().context();
+    EXPECT_TRUE(database.directory.on_event(nullptr, failed));
+    EXPECT_FALSE(database.secrets.set_password("early"));
+    run_for(1); // all entries have been read, among them the key's
+    EXPECT_TRUE(database.secrets.set_password("secret"));
+}
+
 TEST(dectusers, keeps_one_handset_per_user) {
     dect_users_rig rig;
     rig.put_user(
