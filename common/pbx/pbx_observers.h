@@ -154,6 +154,11 @@ public:
     virtual void presence_flags(uint32_t /*rights*/) {}
     // `entries` has only what the rights allow.
     virtual void presence_update(const std::vector<fty_event_presence_notify>& entries) = 0;
+    // Comes instead when the rights change, next to presence_flags(): an observer that shows the
+    // presence needn't show the same again.
+    virtual void presence_revised(const std::vector<fty_event_presence_notify>& entries) {
+        presence_update(entries);
+    }
 
 protected:
     ~pbx_presence_info() = default;

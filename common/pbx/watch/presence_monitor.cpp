@@ -41,7 +41,7 @@ private:
         if (kept != before)
             info_.presence_flags(kept);
         if (const pbx_user* user = target_user(); user && !ended())
-            report(*user);
+            report(*user, &pbx_presence_info::presence_revised);
         if (kept != rights() && !ended())
             info_.presence_flags(rights());
     }
@@ -53,7 +53,8 @@ private:
     void unwatch(pbx_user& user) override { watched_.erase(&user); }
     void unwatch_all() override { watched_.clear(); }
 
-    void report(const pbx_user& user) {
+    void report(const pbx_user& user, void (pbx_presence_info::*how)(const presence_entries&) =
+                                          &pbx_presence_info::presence_update) {
         const auto known = watched_.find(&user);
         presence_entries entries = user.presence().seen_with(rights());
         if (known == watched_.end() ||
@@ -63,7 +64,7 @@ private:
         if (!target_user()) // the user is a member of the watched group
             for (fty_event_presence_notify& entry : entries)
                 entry.party = {user.address().number, user.address().h323};
-        info_.presence_update(entries);
+        (info_.*how)(entries);
     }
 
     event subscribe_facility() const override { return fty_event_presence_subscribe{}; }

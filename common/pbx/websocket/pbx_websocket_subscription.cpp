@@ -52,8 +52,20 @@ void pbx_websocket_subscription::presence_flags(uint32_t rights) {
 
 void pbx_websocket_subscription::presence_update(
     const std::vector<fty_event_presence_notify>& entries) {
-    const std::optional<state> before = std::exchange(reported_, state());
-    state& now = *reported_;
+    keep(entries);
+    send(rights_);
+}
+
+void pbx_websocket_subscription::presence_revised(
+    const std::vector<fty_event_presence_notify>& entries) {
+    const std::optional<state> before = visible();
+    keep(entries);
+    if (visible() != before)
+        send(rights_);
+}
+
+void pbx_websocket_subscription::keep(const std::vector<fty_event_presence_notify>& entries) {
+    state& now = reported_.emplace();
     if (!entries.empty()) {
         now.activity = entries.front().activity;
         now.note = entries.front().note;
@@ -64,18 +76,17 @@ void pbx_websocket_subscription::presence_update(
         else if (str::after_prefix(entry.contact, user_presence::chats))
             now.im = entry.status;
     }
-    if (!before || visible(*before) != visible(now))
-        send(rights_);
 }
 
-pbx_websocket_subscription::state pbx_websocket_subscription::visible(state presence) const {
-    if (!(rights_ & pbx_right::online))
-        presence.phone = presence.im = presence::closed;
-    if (!(rights_ & pbx_right::activity))
-        presence.activity = presence::none;
-    if (!(rights_ & pbx_right::activity) || !(rights_ & pbx_right::note))
-        presence.note = {};
-    return presence;
+std::optional<pbx_websocket_subscription::state> pbx_websocket_subscription::visible() const {
+    std::optional<state> seen = reported_;
+    if (seen && !(rights_ & pbx_right::online))
+        seen->phone = seen->im = presence::closed;
+    if (seen && !(rights_ & pbx_right::activity))
+        seen->activity = presence::none;
+    if (seen && !(rights_ & pbx_right::activity && rights_ & pbx_right::note))
+        seen->note = {};
+    return seen;
 }
 
 void pbx_websocket_subscription::send(uint32_t rights) const {

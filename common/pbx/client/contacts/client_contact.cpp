@@ -105,7 +105,20 @@ void pbx_client_contact::presence_flags(uint32_t rights) {
 }
 
 void pbx_client_contact::presence_update(const std::vector<fty_event_presence_notify>& entries) {
-    const presence_texts before = std::exchange(presence_, {});
+    keep(entries);
+    if (rights_ & (pbx_right::online | pbx_right::activity | pbx_right::note))
+        report_presence();
+}
+
+void pbx_client_contact::presence_revised(const std::vector<fty_event_presence_notify>& entries) {
+    const presence_texts before = visible();
+    keep(entries);
+    if (visible() != before)
+        report_presence();
+}
+
+void pbx_client_contact::keep(const std::vector<fty_event_presence_notify>& entries) {
+    presence_ = {};
     if (!entries.empty()) {
         presence_.activity = presence_activity_name(entries.front().activity);
         presence_.note = entries.front().note;
@@ -115,27 +128,22 @@ void pbx_client_contact::presence_update(const std::vector<fty_event_presence_no
             presence_.phone_status = presence_status_name(entry.status);
         else if (entry.contact == user_presence::chats)
             presence_.im_status = presence_status_name(entry.status);
-    const bool is_first = before.phone_status.empty();
-    if (rights_ & (pbx_right::online | pbx_right::activity | pbx_right::note) &&
-        (is_first || visible(before) != visible(presence_)))
-        report_presence();
 }
 
-pbx_client_contact::presence_texts
-pbx_client_contact::visible(const presence_texts& presence) const {
+pbx_client_contact::presence_texts pbx_client_contact::visible() const {
     const auto if_allowed = [this](uint32_t right, const text& value) {
         return rights_ & right ? value : text();
     };
-    return {.phone_status = if_allowed(pbx_right::online, presence.phone_status),
-            .im_status = if_allowed(pbx_right::online, presence.im_status),
-            .activity = if_allowed(pbx_right::activity, presence.activity),
-            .note = if_allowed(pbx_right::note, presence.note)};
+    return {.phone_status = if_allowed(pbx_right::online, presence_.phone_status),
+            .im_status = if_allowed(pbx_right::online, presence_.im_status),
+            .activity = if_allowed(pbx_right::activity, presence_.activity),
+            .note = if_allowed(pbx_right::note, presence_.note)};
 }
 
 void pbx_client_contact::report_presence() const {
     if (session_.client().options().disable_presence)
         return;
-    const presence_texts seen = visible(presence_);
+    const presence_texts seen = visible();
     xml_body_writer update(xml_declaration::none, "update-contact-presence");
     update.root()
         .number_attribute("id", record_.id)

@@ -30,9 +30,11 @@ private:
     void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) override;
     void presence_flags(uint32_t rights) override;
     void presence_update(const std::vector<fty_event_presence_notify>& entries) override;
+    void presence_revised(const std::vector<fty_event_presence_notify>& entries) override;
 
     void report(const char* element) const;
-    presence_texts visible(const presence_texts& presence) const;
+    void keep(const std::vector<fty_event_presence_notify>& entries);
+    presence_texts visible() const;
     void report_presence() const;
     void start();
     void stop();

@@ -125,6 +125,26 @@ TEST(client_contacts, a_contact_shows_only_the_information_it_grants) {
     EXPECT_TRUE(mem_client_count_is("pbx_client_contact", 0));
 }
 
+TEST(client_contacts, each_report_of_another_pbx_is_shown) {
+    client_rig rig;
+    rig.add_account(
+        "anna", "10", "",
+        {"<profile id='1' name='.'><c id='1' name='nina' ext='tel' pr='true'/></profile>"});
+    const pbx_phone north = rig.add_phone("north", "7", {"<pseudo type='loc'/>"});
+    rig.put_entry("nina", {{"h323", "nina"}, {"e164", "70"}, {"loc", "north"}});
+    pbx_client_app anna(rig, "anna");
+    const fake_call_ptr there = north.call();
+    there->answer();
+    anna.updates();
+    const std::string away =
+        "<update-contact-presence id='1' phone-status='open' activity='away'/>";
+    for (int i = 0; i < 2; ++i) {
+        there->send_facility(
+            fty_event_presence_notify{.activity = presence::away, .contact = "tel:"});
+        EXPECT_EQ(anna.updates(), away);
+    }
+}
+
 TEST(client_contacts, lists_of_grants_are_accepted_whole_or_not_at_all) {
     client_rig rig;
     rig.add_account("anna", "10");
