@@ -4,6 +4,7 @@
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/number_plan.h"
+#include "common/pbx/users/pbx_user.h"
 #include "common/voip/endpoint_addr.h"
 
 namespace tarv_os {
@@ -16,18 +17,32 @@ std::string digits_of(const user_record& record) {
 
 // ---- The requests
 
-void pending_changes::begin(const std::string& entry, kind what,
-                            std::optional<user_record> written) {
+void pending_changes::begin(const std::string& entry, context_t request, kind what,
+                            std::optional<user_record> written, const pbx_user* before) {
     changes& of = entries_[entry];
     ++of.requests;
     of.deletes = what == kind::deletion;
-    if (written || of.deletes)
+    if (of.deletes)
         release_ids(of);
     if (!written)
         return;
-    for (id& each : ids_of(*written))
-        of.ids.push_back(ids_.emplace(std::move(each), entry));
-    of.versions.push_back(std::move(*written));
+    if (of.versions.empty())
+        of.before = before ? std::optional(before->record()) : std::nullopt;
+    of.versions.emplace(request, std::move(*written));
+    reserve_ids(entry, of);
+}
+
+void pending_changes::refused(const std::string& entry, context_t request) {
+    changes& of = entries_.at(entry);
+    const auto version = of.versions.find(request);
+    if (version == of.versions.end())
+        return;
+    if (version == of.versions.begin() && of.before)
+        version->second = *of.before;
+    else
+        of.versions.erase(version);
+    if (!of.deletes)
+        reserve_ids(entry, of);
 }
 
 std::optional<ldap_entry> pending_changes::end(const std::string& entry) {
@@ -44,10 +59,12 @@ bool pending_changes::accept(const std::string& entry, const ldap_entry& reporte
         return true;
     changes& of = found->second;
     const user_record now = user_record::read(reported);
-    of.versions.erase(of.versions.begin(), std::ranges::find(of.versions, now));
+    of.versions.erase(of.versions.begin(), std::ranges::find_if(of.versions, [&](const auto& each) {
+                          return each.second == now;
+                      }));
+    const user_record* const last = of.last();
     // The last version may be of a new entry, which gets the old name of this one.
-    const bool is_old =
-        !of.versions.empty() && of.versions.back() != now && of.versions.back().guid == now.guid;
+    const bool is_old = last && *last != now && last->guid == now.guid;
     of.ignored = is_old ? std::optional(reported) : std::nullopt;
     if (is_old)
         return false;
@@ -59,9 +76,7 @@ bool pending_changes::accept(const std::string& entry, const ldap_entry& reporte
 
 const user_record* pending_changes::latest(const std::string& entry) const {
     const auto found = entries_.find(entry);
-    return found == entries_.end() || found->second.versions.empty()
-               ? nullptr
-               : &found->second.versions.back();
+    return found == entries_.end() ? nullptr : found->second.last();
 }
 
 const user_record* pending_changes::latest_of_name(std::string_view cn) const {
@@ -86,6 +101,13 @@ bool pending_changes::id_order::operator()(const id& a, const id& b) const {
 void pending_changes::release_ids(changes& of) {
     for (const id_index::iterator& each : std::exchange(of.ids, {}))
         ids_.erase(each);
+}
+
+void pending_changes::reserve_ids(const std::string& entry, changes& of) {
+    release_ids(of);
+    if (const user_record* const last = of.last())
+        for (id& each : ids_of(*last))
+            of.ids.push_back(ids_.emplace(std::move(each), entry));
 }
 
 // A number is unique only within its node.

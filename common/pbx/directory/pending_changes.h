@@ -6,12 +6,12 @@
 
 #include "common/pbx/record/user_record.h"
 
-#include <deque>
 #include <map>
 
 namespace tarv_os {
 
 class pbx_api;
+class pbx_user;
 
 std::string digits_of(const user_record& record); // digits of the user's number
 
@@ -20,9 +20,13 @@ public:
     explicit pending_changes(pbx_api& pbx) : pbx_(pbx) {}
 
     // Call begin() for each request, and end() when its result has been read. `written` has the
-    // entry's new contents, if they are known.
+    // entry's new contents, if they are known, and `before` the user until now; null if there is
+    // none. A later request has a higher context.
     enum class kind : bool { write, deletion };
-    void begin(const std::string& entry, kind what, std::optional<user_record> written);
+    void begin(const std::string& entry, context_t request, kind what,
+               std::optional<user_record> written, const pbx_user* before);
+    // Call this before end() if the directory has refused the request.
+    void refused(const std::string& entry, context_t request);
     // Returns the last report that was ignored, if it holds after all: newer changes have failed.
     std::optional<ldap_entry> end(const std::string& entry);
     // Call this for each report of an entry. Returns false if the report is older than the PBX's
@@ -49,9 +53,14 @@ private:
     };
     using id_index = std::multimap<id, std::string, id_order>; // the values are entries
     struct changes {
+        const user_record* last() const { // null if there is none
+            return versions.empty() ? nullptr : &versions.rbegin()->second;
+        }
+
         unsigned requests = 0;
         // The user after each write. Versions older than the one last reported are left out.
-        std::deque<user_record> versions;
+        std::map<context_t, user_record> versions;
+        std::optional<user_record> before;   // the first version
         std::vector<id_index::iterator> ids; // of the last version, until it is reported
         bool deletes = false;                // the last request deletes the entry
         std::optional<ldap_entry> ignored;   // the last report, if it was ignored
@@ -61,6 +70,7 @@ private:
     id name_id(id_kind kind, std::string_view name) const;
     std::vector<id> ids_of(const user_record& record) const;
     void release_ids(changes& of);
+    void reserve_ids(const std::string& entry, changes& of);
     bool others_get(const id& wanted, const std::string& own) const;
 
     pbx_api& pbx_;

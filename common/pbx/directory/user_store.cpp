@@ -201,8 +201,9 @@ bool user_store::write(directory_write what) {
     set_request_context<ldap_event_add, ldap_event_modify, ldap_event_delete,
                         ldap_event_tarv_add_replace>(what.request, context);
     using kind = pending_changes::kind;
-    pending_.begin(entry, what.request.is<ldap_event_delete>() ? kind::deletion : kind::write,
-                   std::move(what.user));
+    pending_.begin(entry, context,
+                   what.request.is<ldap_event_delete>() ? kind::deletion : kind::write,
+                   std::move(what.user), pbx_.users().find_user_by_cn(entry));
     const bool always_read =
         what.take_effect || (what.answered && !what.request.is<ldap_event_add>());
     requests_[context] = {entry, what.cn, std::move(what.answered), std::move(what.applied),
@@ -268,6 +269,8 @@ void user_store::on_written(context_t context, uint32_t result, order how) {
         return;
     request& write = found->second;
     write.ok = result == ldap_result::success;
+    if (!write.ok) // the next changes don't build on it
+        pending_.refused(write.entry, context);
     const bool reads = write.ok || write.always_read;
     const auto answered = std::exchange(write.answered, {});
     if (reads && how == order::search_first)
