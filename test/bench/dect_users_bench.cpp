@@ -15,7 +15,7 @@ static void compare_among_many_handsets(benchmark::State& state, void (*deed)(de
             run_for(5);
         };
         auto once = [&] {
-            rig.master.news();
+            std::ignore = rig.master.news();
             deed(rig);
         };
         populate(10);

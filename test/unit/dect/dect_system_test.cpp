@@ -46,7 +46,7 @@ struct moving_handset : dect_office {
 
     // Moves the handset to another radio during a call.
     fake_call_ptr move(const fake_call_ptr& from, const dect_device& to) {
-        from->received();
+        std::ignore = from->received();
         to.send_from_air(sig_event_dect_req{.ipei = annas_handset});
         fake_call_ptr now =
             to.dial(annas_handset, "", event_list(fty_event_tarvelonics_handover{}));
@@ -119,7 +119,7 @@ TEST(dect_system, a_handset_keeps_its_other_call_after_a_handover) {
     agreeing_party& carl = rig.answer(rig.carl);
     const fake_call_ptr anna = rig.move(begun.anna, rig.lobby);
     rig.talks_from_elsewhere(*anna);
-    begun.bob.call.received();
+    std::ignore = begun.bob.call.received();
     rig.press(*anna, "R2");
     EXPECT_TRUE(str::contains(begun.bob.call.received(), "FTY_REMOTE_RETRIEVE"));
     EXPECT_TRUE(str::contains(carl.call.received(), "FTY_REMOTE_HOLD"));

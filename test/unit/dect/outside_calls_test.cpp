@@ -108,7 +108,7 @@ TEST(outside_calls, reach_a_handset_whose_user_transfers_them) {
     EXPECT_TRUE(rig.talk(*anna, caller));
     EXPECT_EQ(rig.recorded_steps(), "A:Call B:Call Media B:Alert B:Connect ");
 
-    caller.call.received();
+    std::ignore = caller.call.received();
     rig.press(*anna, "R20");
     EXPECT_EQ(caller.call.received(), "SIG_FACILITY(FTY_REMOTE_HOLD)");
     agreeing_party& bob = rig.answer(rig.bob);
@@ -145,7 +145,7 @@ TEST(outside_calls, leave_through_the_trunk) {
 
     const fake_call_ptr again = rig.kitchen.dial(outside_line::annas_handset, "0040777");
     agreeing_party& busy = rig.rings(rig.carrier.line);
-    again->received();
+    std::ignore = again->received();
     busy.call.send(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
     rig.is_over(busy);
     EXPECT_EQ(again->last<sig_event_disc>().cause.value(), cause_user_busy);
@@ -187,7 +187,7 @@ TEST(outside_calls, end_with_their_users) {
         }
         if (when == has_gone)
             rig.press(*anna, "R4");
-        anna->received();
+        std::ignore = anna->received();
 
         rig.delete_entry(deleted);
         rig.wait(100);

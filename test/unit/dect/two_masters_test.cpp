@@ -155,7 +155,7 @@ TEST(two_masters, a_standby_takes_over_until_the_primary_returns) {
         rig.hall.subscribe(unassigned_handset); // this handset has no user
         EXPECT_TRUE(rig.carl_can_be_called());
         const std::string before = rig.alive();
-        rig.alarms();
+        std::ignore = rig.alarms();
 
         rig.net.unplug(rig.box().addr);
         if (restarts)
@@ -315,7 +315,7 @@ TEST(two_masters, a_master_that_restarts_without_signing_off_leaves_the_other_ac
         if (mirrors)
             rig.command("form /activate-mirror");
         run_for(120 * ticks_per_second);
-        rig.alarms();
+        std::ignore = rig.alarms();
         kernel::set_date(4000);
 
         rig.net.unplug(second_master::addr);

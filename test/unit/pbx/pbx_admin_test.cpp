@@ -157,7 +157,7 @@ TEST_F(pbx_administration, changes_of_filters_and_networks_keep_each_other) {
     admin.post("<add><filter name='normal'><dest e164='00' next='abroad'/></filter></add>");
     admin.post("<add><filter name='gone'/></add>");
     admin.post("<add><access><net addr='198.51.100.0' mask='255.255.255.0'/></access></add>");
-    admin.replies();
+    std::ignore = admin.replies();
     admin.post("<del><filter name='gone'/></del>");
     admin.command("<add><admin pwd='another'/></add>");
 

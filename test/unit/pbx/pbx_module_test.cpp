@@ -201,7 +201,7 @@ TEST(pbx_peers, a_standby_serves_only_while_the_active_pbx_is_down) {
     EXPECT_TRUE(standby.add_phone("anna", "10").reference);
     EXPECT_EQ(to_master.received(), "RAS_START");
 
-    standby.stack().gatekeeper.received();
+    std::ignore = standby.stack().gatekeeper.received();
     to_active.send_bound(ras_event_registration_up{.addr = ip_addr::v4(192, 0, 2, 2)});
     serial_queue_run();
     EXPECT_EQ(to_master.received(), "RAS_STOP");

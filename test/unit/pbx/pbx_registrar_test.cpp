@@ -28,7 +28,7 @@ struct registrar_rig : pbx_rig {
     }
     event_recorder<>& gatekeeper() { return stack().gatekeeper; }
     void tell(event e) {
-        gatekeeper().received();
+        std::ignore = gatekeeper().received();
         gatekeeper().send_bound(std::move(e));
         serial_queue_run();
     }
@@ -113,7 +113,7 @@ TEST(pbx_registrar, decides_who_may_register) {
 TEST(pbx_registrar, obeys_the_access_lists) {
     registrar_rig rig;
     rig.add_phone("anna", "10");
-    rig.gatekeeper().received();
+    std::ignore = rig.gatekeeper().received();
     rig.put_entry(
         "_ADMIN_",
         {{"pbx", "<access><net addr='192.0.2.0' mask='255.255.255.0'/></access>"},
@@ -134,7 +134,7 @@ TEST(pbx_registrar, assigns_an_unknown_phone_to_the_user_who_claims_it) {
             {.addr = phone_addr, .verify = true, .authenticated = 1, .refreshed = phone.reference});
     };
     EXPECT_EQ(rig.owner_of(desk.reference), "_UNKNOWN_/");
-    rig.gatekeeper().received();
+    std::ignore = rig.gatekeeper().received();
 
     rig.put_user("anna", "10", {"<device hw='Desk'/>"});
     EXPECT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY");
@@ -151,7 +151,7 @@ TEST(pbx_registrar, assigns_an_unknown_phone_to_the_user_who_claims_it) {
 TEST(pbx_registrar, verifies_a_phone_each_time_its_user_is_read) {
     registrar_rig rig;
     rig.add_phone("anna", "10");
-    rig.gatekeeper().received();
+    std::ignore = rig.gatekeeper().received();
 
     rig.put_user("anna", "10");
     EXPECT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY");
@@ -170,7 +170,7 @@ TEST(pbx_registrar, a_new_password_of_the_pbx_unregisters_its_own_devices) {
     rig.admit("desk", true);
     const context_t box = rig.stack().admit("box", {.addr = phone_addr, .authenticated = 1});
     EXPECT_EQ(rig.owner_of(box), "anna/box");
-    rig.gatekeeper().received();
+    std::ignore = rig.gatekeeper().received();
 
     rig.pbx().secrets().create("renewed");
     serial_queue_run();

@@ -146,7 +146,7 @@ TEST_F(pbx_stacks, a_browser_calls_a_sip_phone) {
     EXPECT_TRUE(str::contains(invite.body(), "m=audio 4002")) << invite.data;
 
     const sip_peer carl{.contact = "<sip:carl@192.0.2.66>"};
-    anna.received();
+    std::ignore = anna.received();
     played_peer.send_to(
         {b.addr, 5060},
         carl.response(invite, 200, {.body = sdp_at("192.0.2.66", "m=audio 7000 RTP/AVP 8")}));
@@ -168,7 +168,7 @@ TEST_F(pbx_stacks, a_client_chats_with_a_sip_phone) {
     register_played_peer("carl", "192.0.2.66:5060");
     played_peer.take_datagrams();
     pbx_client_app anna(box, "anna");
-    anna.updates();
+    std::ignore = anna.updates();
 
     const sip_peer phone{.addr = {ip_addr::v4(192, 0, 2, 66), 5060},
                          .own = "<sip:carl@pbx.example>;tag=p",

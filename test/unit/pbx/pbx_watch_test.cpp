@@ -195,8 +195,8 @@ TEST(pbx_watching, shows_a_call_once_even_if_several_phones_ring) {
         const auto& on = lamp->last<fty_event_cp_group_indication_on>();
         return lib_string("%x %n", on.sig_call_state, on.parked_calling.number);
     };
-    lamp->received();
-    dark->received();
+    std::ignore = lamp->received();
+    std::ignore = dark->received();
 
     const fake_call_ptr out = carl.dial("20"), at_desk = desk.call(), at_cordless = cordless.call();
     at_desk->alert();
@@ -270,7 +270,7 @@ TEST(pbx_watching, goes_on_showing_a_group_whose_member_stays_in_the_call) {
 
     const fake_call_ptr inside = bob.dial("30");
     carl.call()->answer();
-    lamp->received();
+    std::ignore = lamp->received();
     inside->hang_up();
     EXPECT_EQ(lamp->received(), (off + off).substr(1));
 }
@@ -316,7 +316,7 @@ TEST(pbx_watching, asks_the_pbx_that_serves_the_target) {
 
     rig.put_user("anna", "10", {"<grp name='board'/>"});
     EXPECT_EQ(there->last<fty_event_monitor_group>().group, "board");
-    there->received();
+    std::ignore = there->received();
     rig.put_entry("anna", {{"h323", "anne"}, {"e164", "10"}, {"pbx", "<grp name='board'/>"}});
     EXPECT_EQ(there->received(), "");
     there->hang_up();

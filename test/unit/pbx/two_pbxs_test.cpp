@@ -361,8 +361,8 @@ TEST(two_pbxs, monitored_users_are_found_at_their_own_pbx_after_an_outage) {
     run_for(300 * ticks_per_second);
     rig.net.plug_in(rig.south.addr);
     run_for(300 * ticks_per_second);
-    of_anna.heard();
-    of_ben.heard();
+    std::ignore = of_anna.heard();
+    std::ignore = of_ben.heard();
     const fake_call_ptr out = anna.dial("20");
     EXPECT_EQ(of_anna.heard(), ">20 ");
     EXPECT_EQ(of_ben.heard(), "<10 ");
@@ -422,7 +422,7 @@ TEST(two_pbxs, a_client_of_the_slave_searches_the_directory_of_the_master) {
         "phone='e164:D'/></phone></user></add>");
     modman::cmd_cmdline("PBX0 pbx_client CLIENT PBX0-DIR PBX0-DIR");
     pbx_client_app ben(slave, "ben");
-    ben.updates();
+    std::ignore = ben.updates();
     ben.ask("dirsearch-request", {{"filter", "an"}, {"type", ""}});
     EXPECT_EQ(ben.updates(), "<dirsearch-result><result name='Anna'><dial type='ext' "
                              "description='D' number='10'/></result></dirsearch-result>");

@@ -143,7 +143,7 @@ private:
         session = handle_of("Initialize", "<user>app</user><vx1100/>", "session");
         handle_of("UserInitialize", session + "<user>anna</user>", "user");
         poll();
-        seen();
+        std::ignore = seen();
         EXPECT_EQ(client->ask("call-initiate", {{"hw", "web"}, {"number", "20"}, {"name", ""}}),
                   "ok");
         EXPECT_EQ(anna.received_media(), "OfferRequest");
@@ -180,7 +180,7 @@ TEST(web_calls, end_with_their_users_but_survive_changes_of_them) {
          {std::pair("anna", true), {"anna", false}, {"bob", true}, {"bob", false}}) {
         SCOPED_TRACE(lib_string("%s %u", victim, answered));
         web_call call(rig, answered);
-        call.all_received();
+        std::ignore = call.all_received();
         soap_client administrator(rig.apps_pc, {.user = "admin", .password = "master"});
         const auto change = [&](const char* how, const char* attributes) {
             EXPECT_EQ(administrator.request(

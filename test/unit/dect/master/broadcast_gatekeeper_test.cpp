@@ -32,7 +32,7 @@ struct broadcast_rig : dect_master_rig {
         event_recorder<>& at = radios().gatekeeper_of(gatekeeper);
         packet aliases;
         alias_list_put_h323(aliases, alias);
-        at.received();
+        std::ignore = at.received();
         at.send_bound(ras_event_discovery{.addr = from, .alias = aliases});
         serial_queue_run();
         return at.received();

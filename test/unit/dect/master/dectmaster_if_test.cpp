@@ -36,7 +36,7 @@ TEST(dectmaster_if, the_first_monitor_that_claims_a_status_line_gets_it) {
 TEST(dectmaster_if, radios_are_notified_when_the_device_becomes_a_mobility_master) {
     dect_master_rig rig;
     const dect_test_radio radio = rig.add_radio("hall-1");
-    radio.received();
+    std::ignore = radio.received();
     rig.master().set_dev_mm_support(1);
     serial_queue_run();
     EXPECT_TRUE(str::contains(radio.received(), " dev-mm-support=\"1\""));

@@ -12,7 +12,7 @@ TEST(cipher_key_indexes, are_reserved_for_half_a_minute) {
     dect_master_rig rig;
     rig.put_entry("DECT", {{"pbx", "<dect sys-id=\"1\" oem4=\"0x2\"/>"}});
     const dect_test_radio radio = rig.add_radio("ZB11-01");
-    radio.received();
+    std::ignore = radio.received();
     const auto ask = [&](const char* ipei) {
         radio.send(cki_request{.ipei = ipei});
         return radio.received();
@@ -29,7 +29,7 @@ TEST(cipher_key_indexes, are_reserved_for_half_a_minute) {
     radio.send(cki_cancel{.ipei = "000010000042", .cki = "6642"});
     EXPECT_EQ(ask("000040000042"), index_answer("000040000042", "index=\"6642\""));
     run_for(1501);
-    radio.received();
+    std::ignore = radio.received();
     EXPECT_EQ(ask("000050000042"), index_answer("000050000042", "index=\"6642\""));
 }
 
@@ -56,7 +56,7 @@ TEST(cipher_key_indexes, are_refused_with_the_reason) {
                                                  "ciph='06'/>",
                                                  ben)}});
         const dect_test_radio radio = rig.add_radio("ZB11-01");
-        radio.received();
+        std::ignore = radio.received();
         radio.send(cki_request{.ipei = row.ipei, .test_request = row.test_request});
         EXPECT_EQ(radio.received(), index_answer(row.ipei, row.fields));
     }
@@ -69,7 +69,7 @@ TEST(handset_requests, let_unknown_handsets_subscribe_only_if_configured) {
         rig.put_entry("DECT", {{"pbx", lib_string("<dect sys-id=\"1\" ac=\"1234\" ac-mode=\"%s\"/>",
                                                   open ? "SYSTEM" : "NO")}});
         const dect_test_radio radio = rig.add_radio("ZB11-01");
-        radio.received();
+        std::ignore = radio.received();
         radio.send(radio_request{.ipei = unknown_handset, .ar_request = true});
         const std::string rejected =
             "<master cmd=\"reject\"><ep ipei=\"000010000033\"/></master>\n";

@@ -18,7 +18,7 @@ struct roaming_rig : dect_master_rig {
         : dect_master_rig("/mode ACTIVE /pari-active", stacks::played, words) {
         add_handset("anna", "10", roaming_handset);
         for (const dect_test_radio* radio : {&hall, &attic, &yard})
-            radio->received();
+            std::ignore = radio->received();
         pbx_side().forget();
     }
 
@@ -191,7 +191,7 @@ TEST(handset_locations, a_radio_that_gives_up_a_handset_ends_its_registration_or
             rig.attic.send(located(location_step::update));
         run_for(row.when == late ? 501 : 1);
         rig.pbx_side().forget();
-        rig.attic.received();
+        std::ignore = rig.attic.received();
         if (row.gives_up)
             rig.hall.send(location_cancel{.ipei = roaming_handset});
         else

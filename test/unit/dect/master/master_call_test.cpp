@@ -71,7 +71,7 @@ TEST(master_call, passes_on_early_media_and_faults) {
     pbx->send_from_channel(channel_event_msg{packet("to the radio")});
     EXPECT_EQ(handset->media().last<channel_event_msg>().data.str(), "to the radio");
 
-    rig.alarms();
+    std::ignore = rig.alarms();
     handset->send(log_event_error{.code = 0x60001, .source = "radio"});
     pbx->send(log_event_error{.code = 0x60002, .source = "pbx"});
     EXPECT_EQ(rig.alarms(), "!60001 radio\n!60002 pbx\n");

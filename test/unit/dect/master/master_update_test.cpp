@@ -29,7 +29,7 @@ TEST(master_update, reports_when_a_line_needs_a_restart) {
 TEST(master_update, radios_get_their_settings_for_each_changed_group) {
     dect_master_rig rig("/mode ACTIVE");
     const dect_test_radio radio = rig.add_radio("ZB11-01");
-    radio.received();
+    std::ignore = radio.received();
     rig.update("/mode ACTIVE /id 7 /region-code 05 /record http://192.0.2.9/");
     const std::string settings = "<master cmd=\"info\" id=\"7\" region-code=\"05\" "
                                  "dev-mm-support=\"0\" record=\"http://192.0.2.9/\"/>\n";

@@ -27,7 +27,7 @@ struct mobility_rig : dect_master_rig {
     // Adds a radio that has its own id, like the radios of a member system.
     dect_test_radio radio(const std::string& name) {
         const dect_test_radio made = add_radio(name, ":" + name);
-        made.received();
+        std::ignore = made.received();
         return made;
     }
 };
@@ -108,7 +108,7 @@ TEST(mobility_link, an_old_standby_address_is_dropped) {
     rig.send(ras_event_registration_up{});
     const dect_test_radio standby = rig.register_at(
         "DECT", "MASTER-STANDBY:box-2", {.addr = ip_addr::v4(192, 0, 2, 30), .authenticated = 1});
-    rig.received();
+    std::ignore = rig.received();
     constexpr char remove[] =
         "<mobmaster cmd=\"delete-standby-ip\"><master ip=\"192.0.2.30\"/></mobmaster>";
     rig.send(remove);

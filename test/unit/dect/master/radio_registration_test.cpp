@@ -106,7 +106,7 @@ TEST(radio_gatekeeper, an_unconfigured_radio_gets_its_configuration_and_nothing_
     dect_master_rig rig;
     rig.add_handset("anna", "10", "000010000011");
     const dect_test_radio known = rig.add_radio("ZB11-01");
-    known.received();
+    std::ignore = known.received();
     const dect_test_radio unconfigured = rig.register_at("RADIOS-UNINIT", "RADIO:ZB11-02");
     EXPECT_NE(unconfigured.reference, 0u);
     unconfigured.send(users_request{.all = true, .sys_config = true});
@@ -183,7 +183,7 @@ TEST(radio_gatekeeper, forwards_messages) {
     const dect_test_radio a = rig.add_radio("ZB11-01"), b = rig.add_radio("ZB11-02"),
                           c = rig.add_radio("ZB11-03");
     for (const dect_test_radio* radio : {&a, &b, &c})
-        radio->received();
+        std::ignore = radio->received();
     a.send(handset_added_ack{.ipei = "000010000011", .display = "Anna"});
     EXPECT_EQ(a.received(), "");
     EXPECT_EQ(b.received(), "<add_ack ipei=\"000010000011\" dsp=\"Anna\"/>\n");

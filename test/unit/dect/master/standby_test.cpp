@@ -114,7 +114,7 @@ TEST(standby_link, keeps_a_copy_of_the_primarys_radios) {
 
     // Radios count as missing only after they have had time to register.
     rig.send(ras_event_registration_down{.reason = 1});
-    rig.alarms();
+    std::ignore = rig.alarms();
     run_for(15000);
     EXPECT_EQ(rig.alarms(), "+30204 DECT: e-5\n");
 }

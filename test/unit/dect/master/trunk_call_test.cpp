@@ -184,7 +184,7 @@ TEST(trunk_call, carries_the_status_inquiries_of_its_trunk) {
         const fake_call_ptr handset = rig.call("20");
         const fake_call_ptr trunk = rig.at_trunk();
         ASSERT_TRUE(trunk);
-        rig.alarms();
+        std::ignore = rig.alarms();
         trunk->forget();
         run_for(10 * ticks_per_second);
         EXPECT_EQ(trunk->received(), "SIG_STATUS_INQ");
@@ -203,7 +203,7 @@ TEST(trunk_call, doesnt_count_as_an_answer_unless_it_reached_the_pbx) {
     trunk_call_rig rig("WEX /status-inq-enabled /status-inq-period 10 /trunk-log");
     rig.free_trunks_answer();
     run_for(9 * ticks_per_second);
-    rig.alarms();
+    std::ignore = rig.alarms();
     const fake_call_ptr handset = rig.call("20");
     const fake_call_ptr trunk = rig.at_trunk();
     ASSERT_TRUE(trunk);
@@ -237,7 +237,7 @@ TEST(trunk_call, leaves_a_handset_to_the_master_that_claimed_it) {
     trunk_call_rig rig("WEX");
     const dectendpoint& handset = *rig.users().handsets().find(dect_call_rig::ipei);
     EXPECT_EQ(handset.get_master_id(), "0");
-    rig.radio.received();
+    std::ignore = rig.radio.received();
     rig.users().handsets().store_handset_master_id(handset.ipei, "7");
     serial_queue_run();
     EXPECT_EQ(rig.radio.received(), "<lc ipei=\"000010000011\"/>\n");

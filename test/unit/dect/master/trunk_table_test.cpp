@@ -137,7 +137,7 @@ TEST(trunk_table, fails_over_and_returns) {
     EXPECT_EQ(rig.states(), "Active Standby ");
     EXPECT_TRUE(rig.stands_at("10", one));
     rig.changes.clear();
-    rig.alarms();
+    std::ignore = rig.alarms();
 
     rig.cut = str::to_ip(one).address;
     rig.run(120);
@@ -173,7 +173,7 @@ TEST(trunk_table, without_any_trunk_no_handset_is_registered) {
     check(false, "ZB11-01");
     rig.run(10);
     check(true, "ZB11-01");
-    rig.alarms();
+    std::ignore = rig.alarms();
     rig.cut = str::to_ip(one).address;
     rig.run(120);
     check(false, "ZB11-02");

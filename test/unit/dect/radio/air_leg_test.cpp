@@ -76,7 +76,7 @@ TEST(dect_air_leg, passes_events_that_fit_its_state) {
             air_leg_rig rig;
             const fake_call_ptr handset = bring_to(rig, row.direction, row.steps);
             ASSERT_EQ(rig.state(), row.state);
-            handset->received();
+            std::ignore = handset->received();
             rig.send_to_handset(air_event_of(name));
             if (!handset->received().empty())
                 passed += (passed.empty() ? "" : " ") + std::string(name);

@@ -17,8 +17,8 @@ struct dect_relay_rig : dect_radio_rig {
                      .display = "Anna",
                      .e164 = "11",
                      .fc = "cfu=12,mwi=3:2:1:77"});
-        master().received();
-        events_to_air();
+        std::ignore = master().received();
+        std::ignore = events_to_air();
     }
 };
 
@@ -125,11 +125,11 @@ TEST(dect_air_relay, answers_a_location_update_and_shows_waiting_messages_later)
     for (const auto& row : rows) {
         dect_relay_rig rig;
         rig.add_handset({.ipei = relayed_handset, .fc = row.features});
-        rig.events_to_air();
+        std::ignore = rig.events_to_air();
         rig.master().send(
             location_answer{.ipei = relayed_handset, .roaming = row.roaming, .error = row.error});
         EXPECT_EQ(rig.air().last<sig_event_dect_location_update_ack>().status, row.status);
-        rig.events_to_air();
+        std::ignore = rig.events_to_air();
         run_for(249);
         EXPECT_EQ(rig.events_to_air(), "");
         run_for(1);
@@ -163,8 +163,8 @@ TEST(dect_air_relay, a_handset_asks_for_access) {
                 .command = users_command::add,
                 .handsets = {{.ipei = relayed_handset,
                               .subscription = row.subscribed ? octets("\1\2\3", 3) : octets()}}}));
-        rig.events_to_air();
-        rig.master().received();
+        std::ignore = rig.events_to_air();
+        std::ignore = rig.master().received();
         rig.send_from_air(
             sig_event_dect_req{.ipei = relayed_handset, .ar_request = row.ar_request});
         EXPECT_EQ(rig.events_to_air(), row.to_air);

@@ -24,7 +24,7 @@ TEST(dect_radio_broadcast, the_first_handset_to_answer_gets_the_call) {
         ASSERT_TRUE(copies[0] && copies[1]);
         EXPECT_TRUE(ip_addr_is_unspecified(copies[0]->setup().addr));
 
-        master->received();
+        std::ignore = master->received();
         if (winner)
             copies[winner - 1]->answer();
         else

@@ -151,7 +151,7 @@ TEST(dect_call_dispatch, another_radio_takes_over_a_call_or_is_refused) {
               invalid_call_reference);
     const fake_call_ptr handset = rig.air().offer(rig.from_handset("20"));
     rig.master().signaling.take_call()->answer();
-    handset->received();
+    std::ignore = handset->received();
     const fake_call_ptr other =
         rig.offer_from_master(annas_handset, fty_event_tarvelonics_handover{});
     EXPECT_EQ(handset->received(), "SIG_FACILITY(FTY_TARVELONICS_HANDOVER)");

@@ -37,7 +37,7 @@ TEST(dect_master_leg, a_remote_party_gets_its_media_from_the_conference_unit) {
     app_call& party = master.accept();
     party.send(sig_event_conn{.media = app_media(channels_command::select, 4002)});
     run_for(50);
-    leg.to_call.received();
+    std::ignore = leg.to_call.received();
     leg->remote_hold();
     run_for(50);
     leg->open_conference_leg(party_number(0x80, "900"));

@@ -25,13 +25,13 @@ TEST(dectradio, registers_at_its_master_and_notifies_the_air_side) {
 TEST(dectradio, reports_its_state_to_its_masters) {
     dect_radio_rig rig("/master 192.0.2.1 /sync-master 3 /log", "0");
     rig.master().come_up();
-    rig.master().received();
+    std::ignore = rig.master().received();
     rig.send_from_air(sig_event_link_info{.state = 5});
     rig.send_from_air(sig_event_link_info{.state = 7});
-    rig.master().received();
+    std::ignore = rig.master().received();
     rig.vars.create_text("DECT", "VERSION", -1, "12");
     serial_queue_run();
-    rig.master().received();
+    std::ignore = rig.master().received();
     rig.send_from_air(sig_event_link_info{.state = 9, .info = "warm"});
     EXPECT_EQ(rig.master().received(),
               "<radio busy=\"true\" info=\"warm\" dect-version=\"12\"><sync prim=\"3\" alt=\"0\" "

@@ -7,7 +7,7 @@ namespace tarv_os {
 // Moves a handset's call: the handset agrees at its old radio, continues at the new one, and leaves
 // the old one.
 static fake_call_ptr move_on(air_leg_rig& rig, const fake_call_ptr& from) {
-    from->received();
+    std::ignore = from->received();
     EXPECT_TRUE(rig.arrive());
     EXPECT_EQ(from->received(), "SIG_FACILITY(FTY_TARVELONICS_HANDOVER)");
     from->send_facility(fty_event_tarvelonics_handover_result{});
@@ -60,7 +60,7 @@ TEST(dect_handover, a_call_moves_to_another_radio_and_back) {
             EXPECT_TRUE(second->closed());
             EXPECT_EQ(rig.forwarder.open.size(), 2);
             EXPECT_EQ(rig.to_call.received(), "");
-            third->received();
+            std::ignore = third->received();
             rig.leg->show("20");
             rig.carry();
             EXPECT_EQ(third->received(), "SIG_INFO");

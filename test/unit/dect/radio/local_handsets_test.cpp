@@ -14,7 +14,7 @@ struct handset_copy_rig : dect_radio_rig {
     handset_copy_rig() {
         master().come_up();
         master().send(users_message(users_sys_config{packet("<dect sys-id='1' ac='0815'/>")}));
-        events_to_air();
+        std::ignore = events_to_air();
     }
     void announce(users_command command, std::initializer_list<int> handsets, bool first = false,
                   bool last = false, context_t registration = 1) {
@@ -121,7 +121,7 @@ TEST(dect_local_handsets, the_masters_are_notified_of_subscriptions) {
     handset_copy_rig rig;
     std::string subscription(25, 's');
     rig.add_handset({.ipei = ipei_of(1), .subscription = octets(byte_view(subscription))});
-    rig.master().received();
+    std::ignore = rig.master().received();
     const auto agree = [&](context_t registration) {
         rig.users().update_subscription(
             {.ipei = ipei_of(1), .subscription = octets(byte_view(subscription))}, registration);
@@ -196,7 +196,7 @@ TEST(dect_local_handsets, answer_the_administration) {
         {"init", "OK.\r\n"},
         {"other", "Command unknown. Try 'help'.\r\n"},
     };
-    rig.master().received();
+    std::ignore = rig.master().received();
     for (const auto& row : rows)
         EXPECT_EQ(rig.command(row.command, "USERS"), row.answer);
     EXPECT_EQ(rig.master().received(), "<users cmd=\"message\" message=\"hello\"/>\n");

@@ -43,7 +43,7 @@ TEST(dect_master_leg, either_side_clears_in_each_state) {
             play(leg, row.steps);
             EXPECT_TRUE(str::contains(leg.xml(), lib_string("state=\"%s\"", row.state)))
                 << leg.xml();
-            leg.to_call.received();
+            std::ignore = leg.to_call.received();
             play(leg, clearing.steps);
             EXPECT_EQ(leg.to_call.received(), clearing.reported);
             EXPECT_TRUE(leg.master->closed());
@@ -56,7 +56,7 @@ TEST(dect_master_leg, a_leg_with_a_closed_channel_refuses_media) {
     master_leg_rig rig;
     auto& leg = rig.add_leg(call_direction::from_handset);
     leg.master->send_from_channel(ph_event_deactivate{});
-    leg.to_call.received();
+    std::ignore = leg.to_call.received();
     leg->media().send_channel_event(channel_event_media_initialized{});
     EXPECT_EQ(leg.to_call.received(), "CHANNEL_MEDIA_REJECT");
 }
@@ -75,7 +75,7 @@ TEST(dect_master_leg, an_answer_that_crosses_the_release_is_too_late) {
     master_leg_rig rig;
     auto& leg = rig.add_leg(call_direction::to_handset);
     play(leg, ">alert <disc");
-    leg.master->received();
+    std::ignore = leg.master->received();
     play(leg, ">conn");
     EXPECT_EQ(leg->state(), master_leg_state::disc_in);
     EXPECT_EQ(leg.master->received(), "");
@@ -158,7 +158,7 @@ TEST(dect_master_leg, a_transfer_can_end_in_all_ways) {
         auto& second = rig.add_leg(call_direction::from_handset);
         play(first, "<conn");
         play(second, row.second);
-        first.master->received();
+        std::ignore = first.master->received();
         EXPECT_TRUE(first->transfer().transfer_to(*second.leg));
         EXPECT_FALSE(first->transfer().transfer_to(*second.leg));
         EXPECT_FALSE(first->transfer().deflect(fty_event_ct_initiate{}));
@@ -196,7 +196,7 @@ TEST(dect_master_leg, a_transfer_for_the_master_can_end_in_all_ways) {
         auto& first = rig.add_leg(call_direction::from_handset);
         auto& second = rig.add_leg(call_direction::from_handset);
         play(first, "<conn");
-        first.master->received();
+        std::ignore = first.master->received();
         if (row.asked == step::asked_to_transfer)
             first->transfer().expect_initiate(*second.leg);
         else
@@ -250,7 +250,7 @@ TEST(dect_master_leg, a_held_party_joins_a_conference_and_leaves_it) {
         EXPECT_EQ(unit->setup().cgpn.digits(), "000010000011");
         EXPECT_TRUE(leg.master->paused());
 
-        leg.master->received();
+        std::ignore = leg.master->received();
         unit->send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
         EXPECT_EQ(first_port_of(leg.master->last<sig_event_channels>().media), 4002);
         unit->answer();
@@ -258,7 +258,7 @@ TEST(dect_master_leg, a_held_party_joins_a_conference_and_leaves_it) {
         EXPECT_TRUE(str::contains(leg.xml(), "<conference-call dir=\"&lt;&gt;\" e164=\"900\""))
             << leg.xml();
 
-        leg.to_call.received();
+        std::ignore = leg.to_call.received();
         if (row.steps == std::string("unit"))
             unit->hang_up();
         else

@@ -19,8 +19,8 @@ static void expect(const call_story& story, auto... prepare) {
     rig.radio.registration.profile.conf_unit_number = "99";
     (prepare(rig), ...);
     rig.play(story.situation);
-    rig.masters();
-    rig.handset();
+    std::ignore = rig.masters();
+    std::ignore = rig.handset();
     rig.play(story.steps);
     EXPECT_EQ(rig.masters(), story.masters);
     EXPECT_EQ(rig.handset(), story.handset);
@@ -265,7 +265,7 @@ TEST(dect_radio_call, the_handset_shows_the_progress_of_its_calls) {
 TEST(dect_radio_call, media_of_the_handset_without_a_call_are_refused) {
     radio_call_rig rig;
     rig.play("out 0<rel17");
-    rig.handset();
+    std::ignore = rig.handset();
     rig.air->call.media_from_air(channel_event_media_initialized{});
     EXPECT_EQ(rig.handset(), "CHANNEL_MEDIA_REJECT");
     EXPECT_TRUE(rig.wind_up());

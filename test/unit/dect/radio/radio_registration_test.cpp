@@ -79,7 +79,7 @@ TEST(dect_radio_masters, a_handset_selects_a_master_by_its_id) {
     primary.send(referral_message{.masters = {{.id = "2", .name = "TWO", .addr = second}}});
     const dect_test_master other = rig.master();
     const auto choose = [&](const char* id, const char* ipei = "000010000011") {
-        primary.received();
+        std::ignore = primary.received();
         const outcome result = rig.radio().masters.select_master(id, ipei).result;
         serial_queue_run();
         return result;
@@ -92,7 +92,7 @@ TEST(dect_radio_masters, a_handset_selects_a_master_by_its_id) {
     other.send(radio_info{.id = "2"});
     EXPECT_EQ(choose("2"), outcome::unusable);
     other.come_up({.addr = second});
-    other.received();
+    std::ignore = other.received();
     EXPECT_EQ(choose("2"), outcome::ask_again); // the handset moves to that master
     EXPECT_EQ(primary.received(), "<users cmd=\"subscription\" ipei=\"000010000011\"/>\n");
     EXPECT_EQ(other.received(), "<users cmd=\"subscription\" ipei=\"000010000011\" login=\"true\" "
@@ -100,7 +100,7 @@ TEST(dect_radio_masters, a_handset_selects_a_master_by_its_id) {
     EXPECT_EQ(choose("2"), outcome::use);
 
     // The handset leaves its master, and wants to return while the registration there is ending.
-    primary.received();
+    std::ignore = primary.received();
     radio_masters& masters = rig.radio().masters;
     EXPECT_EQ(masters.select_master("1", "000010000011").result, outcome::ask_again);
     EXPECT_EQ(masters.select_master("2", "000010000011").result, outcome::ask_again);
@@ -149,7 +149,7 @@ TEST(dect_radio_masters, a_radio_with_its_own_handsets_waits_for_all_lists) {
     EXPECT_TRUE(str::contains(rig.air().received(), "SIG_DECT_ANY_MASTER_DOWN"));
     EXPECT_EQ(rig.command("dect-state"), "<dect-state state=\"Down\"/>");
     extra.come_up({.addr = second});
-    rig.air().received();
+    std::ignore = rig.air().received();
     complete(extra);
     EXPECT_TRUE(str::contains(rig.air().received(), "SIG_DECT_CONFIG_RADIO"));
 }
@@ -183,14 +183,14 @@ TEST(dect_radio_masters, losing_a_master_takes_the_radio_off_the_air_after_two_m
     rig.master().come_up();
     rig.master().send(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
     rig.add_handset({.ipei = "000010000011"});
-    rig.events_to_air();
+    std::ignore = rig.events_to_air();
     rig.master().go_down();
     EXPECT_EQ(rig.events_to_air(), "SIG_DECT_MASTER_DOWN\nSIG_DECT_AUX_MASTER_DOWN(ref=0x1)\n");
     run_for(5999);
     rig.master().come_up();
     EXPECT_EQ(rig.events_to_air(), "SIG_DECT_MASTER_UP\nSIG_DECT_AUX_MASTER_UP(ref=0x1)\n");
     rig.master().go_down();
-    rig.events_to_air();
+    std::ignore = rig.events_to_air();
     run_for(6000);
     EXPECT_EQ(rig.events_to_air(), "SIG_DECT_DEACTIVATE_RADIO\n");
     for (int losses = 2; losses <= 101; ++losses) {
@@ -216,7 +216,7 @@ TEST(dect_radio_masters, losing_an_additional_master_does_not_count_as_losing_th
     dect_radio_rig rig("/master 192.0.2.1 /add 192.0.2.2,,TWO,secret");
     const dect_test_master extra = rig.master(), primary{*rig.stack().signalings[0]};
     primary.come_up();
-    rig.events_to_air();
+    std::ignore = rig.events_to_air();
     extra.go_down();
     EXPECT_EQ(rig.events_to_air(), "");
     primary.go_down();

@@ -36,7 +36,7 @@ TEST(dectusers, follows_the_directory) {
     // A handset without a new user is forgotten.
     rig.put_dect_user("Anna", "11", "ipei=\"000010000001\"");
     rig.put_dect_user("Anna", "11", "");
-    rig.master.news();
+    std::ignore = rig.master.news();
     run_for(2249);
     EXPECT_EQ(rig.master.news(), "");
     run_for(1);
@@ -110,7 +110,7 @@ TEST(dectusers, a_released_number_goes_to_a_user_who_was_refused_it) {
     rig.put_dect_user("Ben", "10", "ipei=\"000010000002\"");
     rig.put_dect_user("Carl", "10", "ipei=\"000010000003\"");
     EXPECT_EQ(rig.user("10").address.cn, "Anna");
-    rig.master.news();
+    std::ignore = rig.master.news();
     rig.put_entry("Anna", {{"e164", "11"}});
     run_for(1);
     EXPECT_EQ(rig.user("10").address.cn, "Ben");
@@ -236,7 +236,7 @@ TEST(dectusers, a_handset_keeps_its_own_name) {
 
 TEST(dectusers, shares_the_password_with_the_pbx) {
     dect_users_rig rig;
-    rig.master.news();
+    std::ignore = rig.master.news();
     EXPECT_EQ(set_passwords(rig.pbx(), nullptr, {.password = "secret"}), nullptr);
     run_for(1);
     EXPECT_EQ(rig.users().admin_password(), "secret");
@@ -291,7 +291,7 @@ TEST(dectusers, user_passwords_need_the_key) {
     rig.restart();
     EXPECT_EQ(rig.user("10").password, "");
     EXPECT_FALSE(rig.users().lookup("anna", false, 0).name);
-    rig.master.news();
+    std::ignore = rig.master.news();
     rig.users().context().secrets.set_password("wrong");
     EXPECT_EQ(rig.user("10").password, "");
     rig.users().context().secrets.set_password("secret");
@@ -328,7 +328,7 @@ TEST(dectusers, keeps_its_settings_in_the_directory) {
                                         "<grp name=\"all\"/>"}));
     EXPECT_EQ(entry.value("e164"), "99");
 
-    rig.master.news();
+    std::ignore = rig.master.news();
     rig.users().context().system.set_sys_id("78");
     run_for(1);
     EXPECT_EQ(rig.master.news(), "settings settings");
@@ -426,7 +426,7 @@ TEST(dectusers, logs_handsets_in_by_keypad) {
 TEST(dectusers, a_handset_that_logs_out_stays_logged_out) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"0102\"");
-    rig.master.news();
+    std::ignore = rig.master.news();
     rig.users().handsets().store_handset_fc(ipei, "cw");
     EXPECT_TRUE(rig.users().handsets().unassign_handset(ipei));
     run_for(5000);
@@ -639,7 +639,7 @@ TEST(dectusers, opens_the_system_for_a_handset) {
     rig.users().subscriptions().subscription_request(ipei);
     rig.user("10").handset->set_subscribing(true);
     EXPECT_EQ(mode(), "USER");
-    rig.master.news();
+    std::ignore = rig.master.news();
     rig.subscribe(ipei);
     EXPECT_EQ(rig.master.news(), "subscribe(000010000001,1) change(000010000001,0x1)");
     EXPECT_TRUE(rig.users().handsets().find(ipei)->is_subscription_confirmed());

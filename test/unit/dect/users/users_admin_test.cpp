@@ -248,7 +248,7 @@ TEST(dect_pages, let_a_handset_subscribe) {
     users_admin_client client(rig.users());
     client.command("form /ac-mode USER");
     run_for(1);
-    rig.master.news();
+    std::ignore = rig.master.news();
     // A second click starts the subscription again.
     for (int i = 0; i < 2; ++i) {
         EXPECT_TRUE(str::contains(client.command("show /subscribe 000010000001"),

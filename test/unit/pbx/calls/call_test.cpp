@@ -155,7 +155,7 @@ TEST(pbx_call, facilities_are_accepted_within_the_rights_of_the_sender) {
             const fake_call_ptr in = rig.bob.call();
             EXPECT_EQ(told(in->setup().facilities, said), expected) << "in the setup";
             in->answer();
-            in->received();
+            std::ignore = in->received();
             out->send_facility(said.clone());
             const bool passes = str::contains(in->received(), "SIG_FACILITY");
             EXPECT_EQ(passes ? told(in->last<sig_event_facility>().facilities, said) : "", expected)

@@ -144,7 +144,7 @@ TEST(pbx_mobility, rings_dials_toggles_and_is_called_again) {
     rig.press(mobile, "*5");
     EXPECT_EQ(anna->digits(), "*5");
 
-    anna->received();
+    std::ignore = anna->received();
     rig.press(mobile, "**");
     EXPECT_EQ(anna->received(), "SIG_FACILITY(FTY_HOLD_NOTIFY)");
     EXPECT_EQ(rig.tone(), "dialling");
@@ -171,7 +171,7 @@ TEST(pbx_mobility, rings_dials_toggles_and_is_called_again) {
     run_for(1);
     const fake_call_ptr again = rig.line.call();
     ASSERT_TRUE(again);
-    carol->received();
+    std::ignore = carol->received();
     again->alert();
     again->answer();
     EXPECT_EQ(carol->received(), "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
@@ -325,7 +325,7 @@ TEST(pbx_mobility, a_call_waiting_behind_a_held_one_can_be_answered_or_rejected_
         const fake_call_ptr third = rig.line.dial("20");
         rig.press(mobile, "**2");
         carol->hang_up();
-        third->received();
+        std::ignore = third->received();
         rig.press(mobile, keys);
         EXPECT_EQ(third->received(), answer) << keys;
     }

@@ -56,7 +56,7 @@ struct office : pbx_rig {
     static conversation connect(const pbx_phone& from, const char* number, const pbx_phone& at) {
         const conversation made = ring(from, number, at);
         made.called->answer();
-        made.caller->received();
+        std::ignore = made.caller->received();
         return made;
     }
 

@@ -11,7 +11,7 @@ static fty_event_ct_initiate transfer_to(const char* number, uint32_t identity =
 
 static uint32_t identify(fake_call& consultation) {
     consultation.send_facility(fty_event_ct_identify{});
-    consultation.received();
+    std::ignore = consultation.received();
     return consultation.last<fty_event_ct_identify_result>().id;
 }
 
@@ -230,7 +230,7 @@ TEST(pbx_transfer, ends_a_hold_in_the_way_it_began) {
         office rig;
         const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
         bob->send_facility(asked ? event(fty_event_remote_hold{}) : event(fty_event_hold_notify{}));
-        anna->received();
+        std::ignore = anna->received();
         const auto [consulting, carol] = rig.connect(rig.bob, "30", rig.carol);
         bob->send_facility(transfer_to("30", identify(*consulting)));
         EXPECT_TRUE(anna->received().starts_with(asked ? "SIG_FACILITY(FTY_REMOTE_RETRIEVE)"
@@ -247,7 +247,7 @@ TEST(pbx_transfer, the_new_party_gets_no_results_of_the_former_partys_requests) 
         if (carol_holds)
             carol->send_facility(fty_event_remote_hold{});
         anna->send_facility(transfer_to("30", identify(*consulting)));
-        carol->received();
+        std::ignore = carol->received();
         if (!carol_holds)
             bob->send_facility(fty_event_remote_hold_result{});
         bob->send_facility(fty_event_remote_retrieve_result{});
@@ -263,7 +263,7 @@ TEST(pbx_transfer, hanging_up_immediately_after_a_transfer_ends_the_hold) {
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     bob->send_facility(fty_event_remote_hold{});
     bob->send_facility(transfer_to("30"));
-    anna->received();
+    std::ignore = anna->received();
     bob->hang_up();
     EXPECT_EQ(anna->received(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE)");
     rig.carol.call()->answer();

@@ -233,7 +233,7 @@ TEST_F(client_calls, control_the_phone) {
     // This phone doesn't accept key presses from clients.
     EXPECT_EQ(of_bob.ask("call-dtmf", {{"id", "0"}, {"digits", "1"}}), "ok");
     user("bob").calls().legs().front()->marks().accepts_key_presses = true;
-    in->received();
+    std::ignore = in->received();
     const pbx_client_app::argument_list call{{"id", "0"}}, phone{{"hw", "bob"}};
     EXPECT_EQ(of_bob.ask("call-3pty", phone), "ok"); // the phone is in no connected call
     EXPECT_EQ(in->received(), "");
@@ -259,7 +259,7 @@ TEST_F(client_calls, report_the_users_that_can_be_reached) {
                         {"pbx", "<user/>"},
                         {"pbx", "<allow name='anna' act='true' dialog='true'/>"},
                         {"pbx", "<presence c='tel:' a='lunch' n='back soon'/>"}});
-    of_anna.updates();
+    std::ignore = of_anna.updates();
     play(of_anna,
          {{"ep-request",
            {{"number", "30"}, {"name", ""}},

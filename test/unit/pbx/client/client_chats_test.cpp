@@ -150,7 +150,7 @@ TEST_F(pbx_client_chatting, messages_of_a_sip_phone_reach_the_other_participants
     anna.ask("im-call-connect", {{"im", "0"}, {"id", "0"}});
     invite("30");
     carol.ask("im-call-connect", {{"im", "0"}, {"id", "0"}});
-    carol.updates();
+    std::ignore = carol.updates();
     phone->send_facility(fty_event_im_message{.sender = "20", .message = "hi"});
     EXPECT_EQ(carol.updates(), "<recv-im id='0' sender='20' text='hi' direction='incoming'/>");
     phone->send_facility(fty_event_im_message{.sender = "The Director", .message = "go home"});
@@ -169,7 +169,7 @@ TEST_F(pbx_client_chatting, a_participant_who_declines_or_is_unknown_is_removed)
                  "<add-im-call im='0' id='0' number='99' direction='outgoing'/>"
                  "<remove-im-call im='0' id='0'/><update-im id='0' state='down'/>"}});
     invite("20");
-    anna.updates();
+    std::ignore = anna.updates();
     bob.ask("im-call-clear", {{"im", "0"}, {"id", "0"}});
     EXPECT_EQ(anna.updates(), "<remove-im-call im='0' id='1' cause='21'/><remove-im id='0'/>");
 }
@@ -177,7 +177,7 @@ TEST_F(pbx_client_chatting, a_participant_who_declines_or_is_unknown_is_removed)
 TEST_F(pbx_client_chatting, participants_move_to_another_chat) {
     begin_chat();
     anna.ask("im-add", {{"pseudo", ""}});
-    anna.updates();
+    std::ignore = anna.updates();
     const auto join = [](const char* im, const char* id, const char* target, const char* updates) {
         return client_exchange{
             "im-call-join", {{"im", im}, {"id", id}, {"target", target}}, updates};
@@ -209,11 +209,11 @@ TEST_F(pbx_client_chatting, a_conference_gets_a_number) {
     anna.ask("im-audioconf", {{"id", "0"}, {"hw", "none"}, {"reserve", ""}});
     EXPECT_EQ(dialled("120"), "799");
     phones().open_calls().front()->hang_up();
-    anna.updates();
+    std::ignore = anna.updates();
 
     EXPECT_EQ(dialled("0"), "703");
     const fake_call_ptr out = annas_phone.dial("703");
-    anna.updates();
+    std::ignore = anna.updates();
     room.call()->answer();
     EXPECT_EQ(anna.updates(), "<update-im-uc id='0' audioconf='tel:703'/>"
                               "<update-call id='0' state='connected' number='703' name='room'/>");
@@ -227,7 +227,7 @@ TEST_F(pbx_client_chatting, messages_of_a_peer_cannot_forge_updates) {
     } app;
     pbx_im_session* chat = im_call(user("bob"), app, sig_party::from_text("10"));
     anna.ask("im-call-connect", {{"im", "0"}, {"id", "0"}});
-    anna.updates();
+    std::ignore = anna.updates();
     const std::pair<const char*, const char*> cases[] = {
         {"<p a='1'><q/>&lt;</p>", "<p a='1'><q/>&lt;</p>"},
         {"<p/></update-im-call-participants><remove-im id='0'/>", "<p/>"},

@@ -28,7 +28,7 @@ TEST(client_contacts, profiles_and_contacts_are_edited_and_survive_a_new_login) 
     client_rig rig;
     rig.add_account("anna", "10");
     pbx_client_app anna(rig, "anna");
-    anna.updates();
+    std::ignore = anna.updates();
     play(anna,
          {
              {"contact-add", contact("", "sip", "", "1", ""), ""},
@@ -114,7 +114,7 @@ TEST(client_contacts, a_contact_shows_only_the_information_it_grants) {
     EXPECT_EQ(rig.phones().open_calls().size(), 2u); // Carol's call, and a new call to Anna
     EXPECT_TRUE(anna.updates().ends_with("<remove-contact-call contact='1' id='0'/>"));
     out->hang_up();
-    anna.updates();
+    std::ignore = anna.updates();
 
     rig.delete_entry("bob");
     EXPECT_EQ(anna.updates(), "<update-contact-presence id='1'/>"
@@ -135,7 +135,7 @@ TEST(client_contacts, each_report_of_another_pbx_is_shown) {
     pbx_client_app anna(rig, "anna");
     const fake_call_ptr there = north.call();
     there->answer();
-    anna.updates();
+    std::ignore = anna.updates();
     const std::string away =
         "<update-contact-presence id='1' phone-status='open' activity='away'/>";
     for (int i = 0; i < 2; ++i) {
@@ -206,7 +206,7 @@ TEST(client_contacts, all_effective_grants_are_shown) {
     rig.add_account("anna", "10", "config='office'",
                     {"<grp name='sales'/>", "<allow name='bob' dialog='true' _online='true'/>"});
     pbx_client_app anna(rig, "anna");
-    anna.updates();
+    std::ignore = anna.updates();
     play(anna, {{"allow-request",
                  {},
                  "<allow-result>"
@@ -223,7 +223,7 @@ TEST(client_contacts, contacts_of_a_deselected_profile_are_removed_in_order) {
                      "<c id='1' num='2' ext='tel'/><c id='2' num='3' ext='tel'/></profile>",
                      "<profile id='2' name='b'/>"});
     pbx_client_app anna(rig, "anna");
-    anna.updates();
+    std::ignore = anna.updates();
     play(anna, {{"profile-select",
                  {{"id", "2"}},
                  "<remove-contact id='3'/><remove-contact id='1'/><remove-contact id='2'/>"
@@ -237,11 +237,11 @@ TEST(client_contacts, a_user_keeps_their_presence_under_a_new_name) {
     rig.add_account("bob", "20");
     pbx_client_app anna(rig, "anna"), bob(rig, "bob");
     anna.ask("contact-add", contact("", "", "", "20", ""));
-    bob.updates();
+    std::ignore = bob.updates();
     rig.put_entry("anna", {{"h323", "annette"}});
     EXPECT_EQ(bob.updates(), "<update-unallowed active='true'>"
                              "<unallowed display='anna' name='annette'/></update-unallowed>");
-    anna.updates();
+    std::ignore = anna.updates();
     play(anna, {{"presence-update",
                  {{"activity", "lunch"}, {"note", ""}},
                  "<update-presence activity='lunch' display-activity='lunch'/>"}});

@@ -155,7 +155,7 @@ private:
         }
         if (client->ask(words.words[0], arguments) != "ok") // the session has ended
             client = std::make_unique<pbx_client_app>(rig_, names[user]);
-        client->updates();
+        std::ignore = client->updates();
     }
 
     const std::unique_ptr<module_entity> lines_ = start_module<module_entity>("dummyvoip", "LINES");

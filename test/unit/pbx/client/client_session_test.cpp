@@ -123,7 +123,7 @@ TEST_F(pbx_client_sessions, limit_the_number_of_pending_logins) {
 
 TEST_F(pbx_client_sessions, last_while_their_client_requests_updates) {
     pbx_client_app client(*this, "anna"), silent(*this);
-    client.updates();
+    std::ignore = client.updates();
     EXPECT_EQ(client.post("update-request", {{"seq", "8"}}), refused); // another request is waiting
     run_for(749);
     EXPECT_EQ(client.updates(), "");

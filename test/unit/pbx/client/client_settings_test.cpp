@@ -64,7 +64,7 @@ TEST_F(client_settings, a_login_shows_them) {
 
 TEST_F(client_settings, follows_a_phone_that_gets_a_new_version_and_unregisters) {
     pbx_client_app anna(*this, "anna");
-    anna.updates();
+    std::ignore = anna.updates();
     const context_t phone = user("anna").registrations().first()->reference();
     stack().admit("anna", {.product = octets("Phone<", 6),
                            .verify = true,
@@ -79,7 +79,7 @@ TEST_F(client_settings, follows_a_phone_that_gets_a_new_version_and_unregisters)
 
 TEST_F(client_settings, targets_of_diversions_are_stored_with_the_user) {
     pbx_client_app anna(*this, "anna");
-    anna.updates();
+    std::ignore = anna.updates();
     const std::string to_30 = "<cfnr number='30'/>", office = "<cfb number='99'/>",
                       to_bob = "<cfu number='20' name='b&lt;ob'/>";
     play(
@@ -109,7 +109,7 @@ TEST_F(client_settings, targets_of_diversions_are_stored_with_the_user) {
 
 TEST_F(client_settings, mobiles_are_switched_and_get_a_new_number) {
     pbx_client_app anna(*this, "anna");
-    anna.updates();
+    std::ignore = anna.updates();
     const auto mobile = [](const std::string& attributes) {
         return "<update-mobility><mobility hw='mobile'" + attributes + "/></update-mobility>";
     };
@@ -143,7 +143,7 @@ TEST_F(client_settings, rules_of_diversion_are_accepted_whole_or_not_at_all) {
     };
     for (const auto& [list, then] : lists) {
         EXPECT_EQ(anna.ask("cd-update", {{"diversions", list}}), "ok");
-        anna.updates();
+        std::ignore = anna.updates();
         play(anna, {{"cd-request", {}, "<cd-result>" + booleans + then + "</cd-result>"}});
     }
 }

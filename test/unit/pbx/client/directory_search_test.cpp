@@ -67,7 +67,7 @@ protected:
         book_.send(ldap_event_add{.dn = ldap_dn_of(cn), .mods = mods});
     }
     std::string search(pbx_client_app& client, const char* text, const char* type = "") {
-        client.updates();
+        std::ignore = client.updates();
         EXPECT_EQ(client.ask("dirsearch-request", {{"filter", text}, {"type", type}}), "ok");
         return client.updates();
     }
@@ -109,7 +109,7 @@ TEST_F(pbx_client_search, merges_both_directories_and_omits_hidden_users) {
 TEST_F(pbx_client_search, runs_one_search_and_then_only_the_last_waiting_one) {
     add_account("anna", "10", {}, {phone});
     pbx_client_app anna(*this, "anna");
-    anna.updates();
+    std::ignore = anna.updates();
     client_signature signature = anna.keys;
     signature.client_nonce = anna.keys.server_nonce;
     uint32_t number = 42; // number of the first request after the login
@@ -146,7 +146,7 @@ TEST_F(pbx_client_search, finds_the_name_of_a_caller_by_number) {
                     phone_of_carl = add_phone("carl", "31");
     const pbx_phone line = add_phone("line", "0", {"<user type='gw'/>"});
     pbx_client_app anna(*this, "anna");
-    anna.updates();
+    std::ignore = anna.updates();
     sig_event_setup setup = pbx_phone::setup_to("10");
     setup.cgpn = party_number::from_text("0171");
     const fake_call_ptr out = line.dial(std::move(setup)), in = phone_of_anna.call();

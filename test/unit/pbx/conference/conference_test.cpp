@@ -155,7 +155,7 @@ TEST(pbx_conference, gets_no_music_on_hold_and_cannot_be_transferred_to_another_
     anna.type("4711");
     anna.call->send(sig_event_channels{.media = app_media(channels_command::proposal)});
     mcu.call()->answer();
-    anna.call->received();
+    std::ignore = anna.call->received();
 
     pbx_connector_api& first = rig.leg_of("anna");
     first.hold_request();
@@ -188,7 +188,7 @@ TEST(pbx_conference, restarts_the_dialogue_for_a_party_transferred_into_it) {
         return dialogue.voice->received() == "SIG_USER_INFO" && dialogue.prompt() == "input_pin" &&
                talk.caller->reconnected_with(voice);
     };
-    dialogue.voice->received();
+    std::ignore = dialogue.voice->received();
     EXPECT_TRUE(transfer(with_anna, rig.leg_of("bob")));
     EXPECT_TRUE(is_asked());
     rig.leg_of("anna").hold_request();
@@ -218,7 +218,7 @@ TEST(pbx_conference, a_held_caller_is_retrieved_when_transferred_there) {
         rig.register_phone("mcu");
         const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
         bob->send_facility(asked ? event(fty_event_remote_hold{}) : event(fty_event_hold_notify{}));
-        anna->received();
+        std::ignore = anna->received();
         bob->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("512")});
         EXPECT_TRUE(str::contains(anna->received(), asked ? "SIG_FACILITY(FTY_REMOTE_RETRIEVE)"
                                                           : "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)"));

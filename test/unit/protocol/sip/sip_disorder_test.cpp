@@ -39,7 +39,7 @@ public:
                       &disorder::peer_answers, &disorder::app_tells, &disorder::app_tells,
                       &disorder::app_begins, &disorder::app_administers,
                       &disorder::time_passes}))();
-        rig_.sent();
+        std::ignore = rig_.sent();
         close_what_has_ended();
     }
 

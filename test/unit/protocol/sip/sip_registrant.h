@@ -32,7 +32,7 @@ public:
     void start_registered(const std::string& headers = {}) {
         start();
         grant(120, headers);
-        sent();
+        std::ignore = sent();
         user.forget();
     }
 

@@ -80,8 +80,8 @@ public:
         request("REGISTER", {headers});
         confirm_discovery();
         confirm_registration(handle);
-        sent();
-        gatekeeper.received();
+        std::ignore = sent();
+        std::ignore = gatekeeper.received();
     }
     void admit_with_password(context_t handle, const char* password = "secret") {
         if (nonce.empty()) {
@@ -92,8 +92,8 @@ public:
         request("REGISTER", {signature({.password = password})});
         confirm_discovery(password);
         confirm_registration(handle);
-        sent();
-        gatekeeper.received();
+        std::ignore = sent();
+        std::ignore = gatekeeper.received();
     }
 
     static size_t endpoints() { return mem_init("sip_client", 0).live(); }

@@ -143,7 +143,7 @@ public:
         pass(1);
         const std::string contact = last("REGISTER").header("Contact");
         respond("REGISTER", 200, {"Contact: " + contact + "\r\nExpires: 3600\r\n"});
-        sent();
+        std::ignore = sent();
         return contact;
     }
     void add_registrar(event_recorder<>& its_user, const char* domain) {
@@ -249,10 +249,10 @@ private:
         }
     }
     app_call& settled(app_call& app) {
-        sent();
-        listener.received();
-        app.received();
-        app.channel.received();
+        std::ignore = sent();
+        std::ignore = listener.received();
+        std::ignore = app.received();
+        std::ignore = app.channel.received();
         return app;
     }
 

@@ -104,7 +104,7 @@ TEST(sip_two_modules, a_phone_registers_calls_is_called_and_unregisters) {
         EXPECT_EQ(rig.exchange(), ">REGISTER <200");
     }
 
-    rig.gatekeeper.received();
+    std::ignore = rig.gatekeeper.received();
     rig.line_user.send(ras_event_unregister{});
     rig.exchange();
     EXPECT_EQ(rig.line_user.received(), "RAS_REGISTRATION_DOWN RAS_UNREGISTER_CONFIRM");

@@ -96,7 +96,7 @@ TEST(h323_media, a_held_call_does_not_end_without_media) {
         for (const event* facility : {&first, &then})
             if (*facility)
                 callee.send(sig_event_facility{.facilities = {{services.encode(*facility)}}});
-        caller.received();
+        std::ignore = caller.received();
         caller.channel.send(channel_event_media_config_failed{});
         EXPECT_EQ(str::contains(caller.received_until_release(), "SIG_REL"), ends)
             << first.number() << " " << then.number();

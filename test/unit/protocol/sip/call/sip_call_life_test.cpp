@@ -218,7 +218,7 @@ TEST_F(sip_call_life, closing_an_interface_ends_its_calls) {
     dial();
     respond("INVITE", 180);
     dial(setup_without_offer);
-    sent();
+    std::ignore = sent();
     ASSERT_TRUE(calls_alive(4));
 
     admin.send(serial_event_close{.closing = &gateway});

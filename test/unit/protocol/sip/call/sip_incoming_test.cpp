@@ -63,8 +63,8 @@ TEST(sip_incoming, a_call_needs_its_share_of_the_processing_budget) {
     const int used = the_kernel().mips, limit = std::exchange(the_kernel().max_mips, used + 9);
     rig.offer();
     app_call& first = rig.accept();
-    rig.listener.received();
-    rig.sent();
+    std::ignore = rig.listener.received();
+    std::ignore = rig.sent();
     const auto invite = [&](const char* call_id) {
         rig.second.call_id = call_id;
         rig.receive(rig.second.request("INVITE", {.body = sdp_of_peer()}));
@@ -197,7 +197,7 @@ TEST(sip_incoming, a_phone_open_to_all_callers_accepts_commands_only_from_its_se
                                 .voip_type = as_endpoint,
                                 .alias = sip_aliases_of_user("anna"),
                                 .options = option_bits(sip_option::direct_sig)});
-        rig.user.received();
+        std::ignore = rig.user.received();
         if (past_server)
             rig.peer = {.addr = {ip_addr::v4(10, 0, 0, 66), 5060},
                         .own = "<sip:x@10.0.0.66>;tag=p",
@@ -213,7 +213,7 @@ TEST(sip_incoming, a_phone_open_to_all_callers_accepts_commands_only_from_its_se
         EXPECT_EQ(orders(), past_server ? "" : "RAS_TARVELONICS_DATASIG_SETUP(FTY_MWI_ACTIVATE)");
         rig.request("INVITE", {"", sdp_of_peer()});
         rig.accept();
-        rig.listener.received();
+        std::ignore = rig.listener.received();
         EXPECT_EQ(orders().empty(), past_server); // an accepted call gives no further rights
     }
 }
@@ -264,7 +264,7 @@ TEST(sip_incoming, a_lost_refusal_is_retransmitted_until_its_ack) {
     const std::string invite = rig.peer.request("INVITE", {.body = sdp_of_peer()});
     rig.receive(invite);
     rig.accept().send(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
-    rig.listener.received();
+    std::ignore = rig.listener.received();
     rig.receive(invite);
     EXPECT_EQ(rig.sent(), "486 486");
     EXPECT_EQ(rig.listener.received(), "");
@@ -280,13 +280,13 @@ TEST(sip_incoming, a_late_copy_of_the_invite_after_its_ack_is_no_reinvite) {
     rig.accept().send(sig_event_conn{.media = app_media(channels_command::select)});
     rig.peer.join(rig.last("200"));
     rig.request("ACK");
-    rig.sent();
+    std::ignore = rig.sent();
     rig.receive(invite);
     rig.pass(ticks_per_second);
     EXPECT_EQ(rig.sent(), "");
 
     rig.request("BYE");
-    rig.listener.received();
+    std::ignore = rig.listener.received();
     rig.receive(invite);
     EXPECT_EQ(rig.listener.received(), "SIG_SETUP");
 }
@@ -330,7 +330,7 @@ TEST(sip_incoming, overlap_dialling_adds_digits_until_the_call_proceeds) {
     incoming_rig rig;
     EXPECT_FALSE(rig.offer("P-Sig-Options: Overlap-Dialing\r\n").sending_complete);
     app_call& app = rig.accept();
-    app.received();
+    std::ignore = app.received();
 
     rig.peer.other = "<sip:20012@10.0.0.1>";
     rig.request("INVITE", {.body = sdp_of_peer()});
@@ -352,7 +352,7 @@ TEST(sip_incoming, a_prack_answers_the_offer_of_a_reliable_response) {
     app.send(
         sig_event_progress{.media = app_media(channels_command::proposal), .in_band_info = true});
     EXPECT_EQ(rig.last("183").header("RSeq"), "7788");
-    app.received();
+    std::ignore = app.received();
 
     rig.request("PRACK", {"RAck: 7788 9 INVITE\r\n", sdp_of_peer()});
     rig.request("PRACK", {"RAck: 7788 1 INVITE\r\n", sdp_of_peer()});
@@ -395,7 +395,7 @@ TEST(sip_incoming, the_call_layer_reports_progress_with_or_without_early_media) 
         app_call& app = rig.accept();
         app.send(c.first.clone());
         app.send(c.second.clone());
-        rig.sent();
+        std::ignore = rig.sent();
         std::string sent;
         for (const sip_sent& each : rig.messages)
             sent += each.kind() + (each.body().empty() ? "" : "*") +
@@ -474,7 +474,7 @@ TEST(sip_incoming, a_call_outlives_a_refused_switch_to_fax) {
         incoming_rig rig;
         app_call& app = rig.connect_incoming();
         rig.request("INVITE", {.body = sdp_at("10.0.0.9", offer, 2)});
-        app.received();
+        std::ignore = app.received();
         app.send(sig_event_channels{.media = app_media(channels_command::select)});
         EXPECT_EQ(rig.sent() + app.received_until_release(), "488") << offer;
         rig.request("ACK");
@@ -521,7 +521,7 @@ TEST(sip_incoming, an_ack_without_the_required_answer_ends_the_exchange) {
     app.send(sig_event_conn{.media = app_media(channels_command::proposal)});
     rig.peer.join(rig.last("200"));
     rig.request("ACK");
-    rig.sent();
+    std::ignore = rig.sent();
     rig.pass(45 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "INVITE"); // a refresh detects a peer that has failed
 }
@@ -722,11 +722,11 @@ TEST(sip_incoming, a_reinvite_replaces_the_lost_ack_of_the_first_invite) {
     app_call& app = rig.accept();
     app.send(sig_event_conn{.media = app_media(channels_command::select)});
     rig.peer.join(rig.last("200"));
-    app.received();
+    std::ignore = app.received();
     rig.request("INVITE", {.body = sdp_of_peer(2, "", 6002)});
     EXPECT_EQ(app.received(), "SIG_CONN_ACK");
     rig.request("ACK");
-    rig.sent();
+    std::ignore = rig.sent();
     rig.request("INVITE", {.body = sdp_of_peer(2, "", 6002)});
     app.send(sig_event_channels{.media = app_media(channels_command::select)});
     rig.request("ACK");
@@ -785,8 +785,8 @@ TEST(sip_replaces, the_invite_answers_a_ringing_call) {
     app_call& app = rig.dial();
     rig.respond("INVITE", 180);
     const sip_sent own = rig.last("INVITE");
-    rig.sent();
-    app.received();
+    std::ignore = rig.sent();
+    std::ignore = app.received();
 
     rig.second.own = "\"Bo\" <sip:300@10.0.0.9>;tag=q";
     const std::string replaces =

@@ -58,8 +58,8 @@ protected:
         ports_come(app);
         rig.peer.join(rig.last("200"));
         rig.request("ACK");
-        rig.sent();
-        app.received();
+        std::ignore = rig.sent();
+        std::ignore = app.received();
         return app;
     }
 
@@ -207,7 +207,7 @@ TEST_F(sip_local_media, the_channel_answers_reinvites_itself) {
     EXPECT_EQ(engine(),
               "inactive;media_config 0 [::]:0;inactive;media_config 17 10.0.0.9:6100;sendrecv;");
     rig.request("ACK");
-    rig.sent();
+    std::ignore = rig.sent();
 
     rig.request("INVITE", offering("m=image 6200 udptl t38", 3));
     EXPECT_TRUE(rig.sent().ends_with("488")); // the channel supports no fax, and keeps its audio
@@ -265,7 +265,7 @@ TEST_F(sip_local_media, a_relay_offers_its_own_ports_and_keeps_its_codec) {
     const call_media& answered = app.last<sig_event_conn>().media;
     EXPECT_EQ(media_text(answered), "SELECT G711A");
     EXPECT_EQ(channels::decode(answered.channels).type, relay);
-    app.received();
+    std::ignore = app.received();
 
     rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8 0", 2));
     EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 16384 RTP/AVP 8 13");

@@ -59,7 +59,7 @@ TEST(sip_media, without_a_common_codec_the_call_ends) {
     sip_gateway_rig rig;
     rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8"));
     app_call& app = rig.accept();
-    rig.sent();
+    std::ignore = rig.sent();
     app.send(sig_event_conn{.media = media_of("G722", select)});
     EXPECT_EQ(rig.sent(), "415");
     EXPECT_EQ(app.last<log_event_error>().code, 0x70004u);
@@ -155,7 +155,7 @@ TEST(sip_media, a_new_port_of_a_held_party_is_reported_to_the_other_side) {
         app.send_facility(fty_event_hold_notify{});
         rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
         app.send_facility(fty_event_retrieve_notify{});
-        app.received();
+        std::ignore = app.received();
         rig.respond("INVITE", 200, offering(now, 3));
         EXPECT_EQ(str::contains(app.received(), "SIG_CHANNELS"), str::contains(now, "6002")) << now;
     }
@@ -207,7 +207,7 @@ TEST(sip_media, new_party_is_notified_when_the_holder_retrieves) {
         sip_gateway_rig rig;
         app_call& app = c.connect(rig);
         ASSERT_EQ(lines_of(rig.last(c.told_in).body(), {"a=send"}), "a=sendonly");
-        rig.sent();
+        std::ignore = rig.sent();
         app.send_facility(fty_event_retrieve_notify{});
         EXPECT_EQ(rig.sent(), "INVITE");
     }
@@ -227,7 +227,7 @@ TEST(sip_media, a_held_party_is_notified_of_its_retrieval_whatever_it_has_offere
         app.send(sig_event_channels{
             .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=sendonly"), select)});
         rig.request("ACK");
-        rig.sent();
+        std::ignore = rig.sent();
         app.send_facility(fty_event_retrieve_notify{});
         ASSERT_EQ(rig.sent(), "INVITE");
         EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"a=send"}), "a=sendrecv");
@@ -247,7 +247,7 @@ TEST(sip_media, a_held_party_that_wants_no_music_does_not_hold) {
     };
     app.send(held(4000, select));
     rig.request("ACK");
-    app.received();
+    std::ignore = app.received();
     app.send(held(4002, proposal));
     rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 8;a=inactive", 4));
     EXPECT_EQ(app.received(), "SIG_CHANNELS");
@@ -257,7 +257,7 @@ TEST(sip_media, a_held_party_that_wants_no_music_does_not_hold) {
 TEST(sip_media, a_peer_that_is_offered_no_audio_does_not_hold) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
-    app.received();
+    std::ignore = app.received();
     app.send(sig_event_channels{
         .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=inactive"), proposal)});
     rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 2));
@@ -274,7 +274,7 @@ TEST(sip_media, a_refresh_neither_holds_nor_retrieves) {
     rig.request("ACK");
     app.send_facility(fty_event_hold_notify{});
     rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
-    rig.sent();
+    std::ignore = rig.sent();
     rig.pass(45 * ticks_per_second);
     ASSERT_EQ(rig.sent(), "INVITE");
     EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"a=send"}), "a=sendonly");
@@ -291,7 +291,7 @@ TEST(sip_media, a_party_that_still_holds_has_not_retrieved) {
         rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 3));
         app.send_facility(fty_event_remote_retrieve{});
         app.send(sig_event_channels{.media = media_of("G711A", proposal)});
-        app.received();
+        std::ignore = app.received();
         rig.respond("INVITE", 200, offering(lib_string("m=audio 6000 RTP/AVP 8;a=%s", still), 4));
         EXPECT_FALSE(str::contains(app.received(), "FTY_RETRIEVE_NOTIFY"));
     }
@@ -310,7 +310,7 @@ TEST(sip_media, the_peers_offer_comes_before_an_unsent_one) {
             app.send(sig_event_channels{.media = protected_media_of("G711A", proposal)});
             rig.respond("INVITE", 488);
         }
-        rig.sent();
+        std::ignore = rig.sent();
         rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8", 3));
         app.send(sig_event_channels{.media = media_of("G711A", select)});
         EXPECT_EQ(rig.sent(), "200");
@@ -375,7 +375,7 @@ TEST(sip_media, a_response_to_an_offerless_invite_always_has_an_offer) {
         EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=inactive"}),
                   "m=audio 9 RTP/AVP 8 0;a=inactive");
         rig.peer.join(rig.last("200"));
-        rig.sent();
+        std::ignore = rig.sent();
         rig.request("ACK", offering("m=audio 6000 RTP/AVP 8;a=inactive"));
 
         for (const char* sent : {"INVITE", "491 INVITE"}) {
@@ -417,7 +417,7 @@ TEST(sip_media, a_call_without_media_has_no_deadline_for_an_offer) {
         EXPECT_EQ(rig.last("200").body().empty(), !has_channel);
         rig.peer.join(rig.last("200"));
         rig.request("ACK");
-        app.received();
+        std::ignore = app.received();
         rig.pass(10 * ticks_per_second);
         EXPECT_EQ(app.received(), "");
     }
@@ -434,8 +434,8 @@ TEST(sip_media, a_call_without_media_is_refreshed) {
         app.send(sig_event_conn{});
         rig.peer.join(rig.last("200"));
         rig.request("ACK");
-        app.received();
-        rig.sent();
+        std::ignore = app.received();
+        std::ignore = rig.sent();
         for (const char* round : {"first", "second"}) {
             SCOPED_TRACE(round);
             rig.pass(45 * ticks_per_second + 5);
@@ -509,7 +509,7 @@ TEST(sip_media, a_missing_answer_fails_the_reinvite_but_not_the_call) {
     rig.request("INVITE", offering("m=audio 6100 RTP/AVP 0", 2));
     EXPECT_EQ(media_text(app.last<sig_event_channels>().media), "PROPOSAL G711u");
     rig.pass(99);
-    rig.sent();
+    std::ignore = rig.sent();
     rig.pass(1);
     EXPECT_EQ(rig.sent(), "504");
     EXPECT_EQ(app.last<log_event_error>().code, 0x70007u);
@@ -662,8 +662,8 @@ TEST(sip_media, after_an_unpause_the_references_decide_which_side_acts) {
         if (c.own_offer)
             rig.request("INVITE", {.body = sdp_of_peer()});
         app_call& app = c.own_offer ? rig.accept() : rig.connect_incoming();
-        app.received();
-        rig.sent();
+        std::ignore = app.received();
+        std::ignore = rig.sent();
 
         app.channel.send(channel_event_unpause{});
         const uint32_t ref = app.channel.last<channel_event_unpause_ack>().ref;
@@ -801,7 +801,7 @@ TEST_P(sip_joined_media, each_peer_gets_the_streams_of_its_own_session) {
     };
     a->forget();
     b->forget();
-    rig.sent();
+    std::ignore = rig.sent();
 
     unpause();
     // The first INVITE asks its peer for an offer, which the second one passes on.
@@ -827,7 +827,7 @@ TEST_P(sip_joined_media, streams_keep_their_order_in_each_session) {
     b = &rig.connect_outgoing();
     a->forget();
     b->forget();
-    rig.sent();
+    std::ignore = rig.sent();
 
     unpause();
     const bool asks_first_call = rig.last("INVITE").header("Call-ID") == first_call;
@@ -867,7 +867,7 @@ TEST_P(sip_joined_media, a_new_call_gets_the_offer_of_a_formerly_held_peer) {
     a->channel.send(channel_event_pause{});
     rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
     a->forget();
-    rig.sent();
+    std::ignore = rig.sent();
     b = &rig.dial({.cdpn = party_number::from_text("300"), .media = {.channel = -1}});
     unpause();
     for (const unsigned port : {6100, 6200}) { // the peer that is asked first makes the offer

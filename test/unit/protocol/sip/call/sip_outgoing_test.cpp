@@ -431,7 +431,7 @@ TEST(sip_outgoing, crossing_offers_answer_each_other) {
     app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
     EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::select);
     EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4000"));
-    rig.sent();
+    std::ignore = rig.sent();
     app.send(sig_event_channels{.media = app_media(channels_command::select)});
     EXPECT_EQ(rig.sent(), "");
     app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
@@ -447,7 +447,7 @@ TEST(sip_outgoing, an_offer_after_an_offerless_invite_waits_for_the_peers_offer)
     app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
     EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::proposal);
-    rig.sent();
+    std::ignore = rig.sent();
     app.send(sig_event_channels{.media = app_media(channels_command::select)});
     EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4000"));
 }
@@ -669,7 +669,7 @@ TEST(sip_outgoing, a_refused_retrieval_leaves_the_peers_address_as_it_was) {
     rig.respond("INVITE", 200);
     app.send_facility(fty_event_remote_retrieve{});
     app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
-    app.received();
+    std::ignore = app.received();
     rig.respond("INVITE", 500);
     EXPECT_EQ(app.received_until_release(),
               "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT) SIG_CHANNELS");
@@ -710,7 +710,7 @@ TEST(sip_outgoing, a_peer_learns_its_new_party_even_if_its_last_change_was_refus
     rig.pass(3 * ticks_per_second);
     rig.request("ACK");
     app.send_facility(fty_event_ct_complete{});
-    rig.sent();
+    std::ignore = rig.sent();
     call_media assumed = app_media(channels_command::proposal, 4002);
     assumed.refusal = media_refusal::refused;
     app.send(sig_event_channels{.media = std::move(assumed)});
@@ -724,7 +724,7 @@ TEST(sip_outgoing, an_overdue_answer_with_a_new_address_reaches_the_call_layer) 
     app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
     rig.respond("INVITE", 100);
     rig.pass(3 * ticks_per_second);
-    app.received();
+    std::ignore = app.received();
     for (const char* told : {"SIG_CHANNELS", ""}) { // the peer retransmits the answer
         rig.respond("INVITE", 200, {"", sdp_at("10.0.0.9", "m=audio 6100 RTP/AVP 8", 2)});
         EXPECT_EQ(app.received_until_release(), told);

@@ -55,7 +55,7 @@ TEST(sip_srtp, an_offer_without_plain_rtp_gets_a_key_or_a_refusal) {
         sip_gateway_rig rig;
         rig.request("INVITE", {c.headers, offering(c.offer).body});
         app_call& app = rig.accept();
-        rig.sent();
+        std::ignore = rig.sent();
         app.send(sig_event_conn{.media = c.answer});
         ASSERT_EQ(rig.sent(), c.code);
         EXPECT_EQ(lines_of(rig.last(c.code).body()), c.lines);
@@ -71,7 +71,7 @@ TEST(sip_srtp, only_an_offer_that_allows_it_is_repeated_without_srtp) {
         app_call& app =
             rig.dial({.cdpn = party_number::from_text("100"), .media = sdp_media(offer, proposal)});
         EXPECT_EQ(rig.last("INVITE").body(), offer);
-        rig.sent();
+        std::ignore = rig.sent();
         rig.respond("INVITE", 488);
         EXPECT_EQ(rig.sent(), insists ? "ACK" : "ACK INVITE");
         EXPECT_EQ(str::contains(app.received_until_release(), "SIG_REL"), insists);

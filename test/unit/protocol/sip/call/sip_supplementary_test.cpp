@@ -143,7 +143,7 @@ TEST(sip_transfer, a_held_party_is_heard_again_after_a_failed_transfer) {
     rig.request("ACK");
     rig.refer("<sip:300@a>");
     rig.app.send_facility(fty_event_ct_initiate_result{.error = 1});
-    rig.app.received();
+    std::ignore = rig.app.received();
     rig.request("INVITE", {.body = sdp_of_peer(3)});
     EXPECT_EQ(rig.app.received(), "SIG_CHANNELS");
 }
@@ -323,7 +323,7 @@ TEST(sip_facility, the_offer_for_a_retrieval_may_answer_an_offerless_invite) {
     const std::string offer = rig.last("200").body();
     EXPECT_TRUE(str::contains(offer, "m=audio 4002 "));
     EXPECT_TRUE(offer.ends_with("a=sendrecv\r\n"));
-    rig.app.received();
+    std::ignore = rig.app.received();
     rig.request("ACK", {.body = sdp_of_peer(3)});
     rig.pass(7 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "INVITE ACK 200");
@@ -345,7 +345,7 @@ TEST(sip_facility, a_refresh_during_the_retrieval_does_not_prolong_the_hold) {
                                         : event(fty_event_remote_retrieve{}));
         if (by_notice)
             rig.respond("INVITE", 491);
-        rig.sent();
+        std::ignore = rig.sent();
         rig.request("INVITE", held);
         EXPECT_EQ(rig.sent(), "491");
         rig.request("ACK");
@@ -410,7 +410,7 @@ TEST(sip_facility, a_peer_that_transfers_a_held_party_gets_no_offerless_invite) 
     rig.request("INVITE", {.body = sdp_of_peer(2, "a=inactive\r\n")});
     rig.request("ACK");
     rig.refer("<sip:300@a>");
-    rig.sent();
+    std::ignore = rig.sent();
     rig.app.send(sig_event_channels{.media = {.command = channels_command::request}});
     EXPECT_EQ(rig.sent(), "");
     const call_media& offered = rig.app.last<sig_event_channels>().media;
@@ -478,10 +478,10 @@ TEST(sip_facility, the_call_layer_still_holds_after_the_peer_has_retrieved) {
 // A phone that is on hold offers to receive only, even if it ends its own hold.
 TEST(sip_facility, a_held_peer_retrieves_with_recvonly) {
     const auto retrieve = [](talking_rig& rig) {
-        rig.app.received();
+        std::ignore = rig.app.received();
         rig.request("INVITE", {.body = sdp_of_peer(9, "a=recvonly\r\n")});
         EXPECT_EQ(direction_of(rig.last("200")), "sendonly");
-        rig.sent();
+        std::ignore = rig.sent();
         rig.request("ACK");
     };
     {
@@ -522,8 +522,8 @@ TEST(sip_facility, a_retrieval_needs_no_answer_of_a_party_that_holds_with_closed
             rig.respond("INVITE", 200, {.body = sdp_of_peer(3, "a=inactive\r\n")});
         }
         rig.app.send(sig_event_channels{.media = {.command = channels_command::close}});
-        rig.sent();
-        rig.app.received();
+        std::ignore = rig.sent();
+        std::ignore = rig.app.received();
         rig.request("INVITE", {.body = sdp_at("10.0.0.9", "m=audio 6100 RTP/AVP 8", 4)});
         EXPECT_EQ(rig.sent(), both_hold ? "200" : "");
         EXPECT_EQ(rig.app.received(), both_hold ? "SIG_FACILITY(FTY_REMOTE_RETRIEVE)"
@@ -542,7 +542,7 @@ TEST(sip_facility, a_held_call_does_not_end_without_media) {
             rig.request("INVITE", {.body = sdp_of_peer(2, hold)});
             rig.request("ACK");
         }
-        rig.sent();
+        std::ignore = rig.sent();
         rig.app.channel.send(channel_event_media_config_failed{});
         EXPECT_EQ(rig.sent(), *hold ? "" : "BYE");
     }
@@ -578,7 +578,7 @@ TEST(sip_facility, the_peer_is_notified_of_a_hold_as_configured) {
         rig.app.send_facility(fty_event_retrieve_notify{});
         if (str::contains(rig.app.received(), "SIG_CHANNELS"))
             rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
-        rig.sent();
+        std::ignore = rig.sent();
         std::string directions;
         for (const sip_sent& message : rig.messages)
             if (message.kind() == "INVITE")

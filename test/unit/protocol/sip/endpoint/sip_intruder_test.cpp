@@ -28,7 +28,7 @@ TEST(sip_intruder, no_request_acts_for_a_phone_without_its_password) {
     };
     sip_registrar_rig rig;
     rig.admit_with_password(7);
-    rig.user.received();
+    std::ignore = rig.user.received();
     rig.peer.addr.addr = elsewhere;
     rig.peer.call_id = "forged";
     for (const auto& a : attempts) {
@@ -173,7 +173,7 @@ TEST(sip_intruder, an_ack_from_another_sender_gets_no_audio) {
     app_call& call = rig.accept();
     call.send(sig_event_conn{.media = app_media(channels_command::proposal)});
     rig.peer.join(rig.last("200"));
-    call.received();
+    std::ignore = call.received();
     sip_peer other_sender = rig.peer;
     other_sender.own = "<sip:100@10.0.0.9>;tag=1";
     rig.net.datagram({elsewhere, 5999}, other_sender.request("ACK", {"", sdp_of_peer()}),

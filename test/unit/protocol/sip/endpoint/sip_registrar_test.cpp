@@ -482,7 +482,7 @@ TEST(sip_registrar, its_endpoints_end_with_it_or_with_the_module) {
         call_registered(rig, 1);
         rig.peer = phone_of("101", second_phone);
         rig.request("REGISTER");
-        rig.gatekeeper.received();
+        std::ignore = rig.gatekeeper.received();
         if (whole_module)
             rig.admin.send(module_event_stop{3});
         else

@@ -275,7 +275,7 @@ TEST(sip_reg, refuses_an_ntlm_challenge_with_wrong_offsets) {
         SCOPED_TRACE(base64_encode(message.substr(0, 70)));
         sip_registrant rig;
         rig.start();
-        rig.sent();
+        std::ignore = rig.sent();
         rig.answer(401, ntlm_header(message));
         EXPECT_EQ(rig.sent(), answered ? "REGISTER" : "");
         EXPECT_EQ(rig.registration_news(), answered ? "" : "down 0x10b");
@@ -323,7 +323,7 @@ TEST(sip_reg, at_most_fifty_first_registrations_are_pending) {
     for (int interfaces = 0; interfaces < 60; ++interfaces)
         rig.provider().create_voip_signaling(rig.config);
     rig.pass(ticks_per_second + 2);
-    rig.sent();
+    std::ignore = rig.sent();
     EXPECT_EQ(rig.messages.size(), 50u);
 }
 
@@ -438,7 +438,7 @@ TEST(sip_reg, does_not_trust_a_subscription_from_before_an_outage) {
     rig.wait_for_message();
     rig.answer(200); // the server has forgotten the registration
     rig.pass(1);
-    rig.sent();
+    std::ignore = rig.sent();
     rig.grant(3600, "Allow-Events: reg\r\n");
     ASSERT_EQ(rig.sent(), "SUBSCRIBE");
 

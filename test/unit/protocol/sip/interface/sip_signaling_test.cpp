@@ -40,7 +40,7 @@ TEST(sip_signaling, a_call_keeps_it_at_the_secondary) {
     start_with_both(rig);
     rig.wait_for_message();
     rig.answer(503);
-    rig.registration_news();
+    std::ignore = rig.registration_news();
 
     rig.dial();
     EXPECT_EQ(rig.last("INVITE").to.addr, secondary);
@@ -104,7 +104,7 @@ TEST(sip_signaling, ends_its_subscriptions_before_it_unregisters) {
     rig.start_registered();
     rig.dial({.facilities = {{event_to_packet(event(fty_event_mwi_interrogate{}))}}});
     rig.answer(200, "Expires: 3600\r\n", primary, "SUBSCRIBE");
-    rig.sent();
+    std::ignore = rig.sent();
     rig.user.send(ras_event_unregister{});
     EXPECT_EQ(rig.sent(), "SUBSCRIBE");
     rig.answer(200, "Expires: 0\r\n", primary, "SUBSCRIBE");
@@ -136,7 +136,7 @@ TEST(sip_signaling, closing_it_ends_its_calls_and_releases_its_port) {
     rig.connect_incoming();
     rig.peer = {.call_id = "offered"};
     rig.request("INVITE", {.body = sdp_of_peer()});
-    rig.sent();
+    std::ignore = rig.sent();
     rig.admin.send(serial_event_close{&rig.gateway});
     EXPECT_EQ(rig.sent(), "603 BYE");
     EXPECT_FALSE(rig.net.port_socket(5060));
@@ -201,7 +201,7 @@ TEST(sip_signaling, finds_both_servers_by_srv_and_follows_them) {
     EXPECT_EQ(rig.last_to(secondary, "REGISTER").to.port, 5080);
     rig.grant(3600);
     rig.grant(3600, "", secondary);
-    rig.sent();
+    std::ignore = rig.sent();
 
     rig.pass(59 * ticks_per_second);
     EXPECT_EQ(rig.dns.asked(), "");
@@ -244,7 +244,7 @@ TEST(sip_signaling, keeps_working_servers_while_dns_names_them) {
             served ? rig.grant(3600, "", server) : rig.answer(503, "", server);
         rig.pass(70 * ticks_per_second);
         resolve(rig, later);
-        rig.sent();
+        std::ignore = rig.sent();
         EXPECT_EQ(std::ranges::any_of(rig.messages,
                                       [&](const sip_sent& each) { return each.to.addr == third; }),
                   moves)
@@ -263,7 +263,7 @@ TEST(sip_signaling, registers_at_both_servers_again_when_dns_names_both) {
     resolve(rig, {dns_a{secondary}});
     rig.grant(3600, "", secondary);
     rig.pass(70 * ticks_per_second);
-    rig.sent();
+    std::ignore = rig.sent();
     resolve(rig, {dns_a{primary}, dns_a{secondary}});
     EXPECT_EQ(rig.sent(), "REGISTER");
     EXPECT_EQ(rig.last("REGISTER").to.addr, primary);
@@ -435,7 +435,7 @@ TEST(sip_signaling, signs_a_challenged_remote_control_once) {
     rig.start_registered();
     app_call& app = rig.dial();
     rig.respond("INVITE", 200, {"Contact: <sip:10.0.0.9>\r\n", sdp_of_peer()});
-    rig.sent();
+    std::ignore = rig.sent();
     app.send_facility(fty_event_cisco_remotecc_request{.kind = 2, .text1 = "Park"});
     const char* challenge = "Proxy-Authenticate: Digest realm=\"r\", nonce=\"n\"\r\n";
     rig.answer(407, challenge, primary, "REFER");

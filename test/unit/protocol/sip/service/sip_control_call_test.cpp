@@ -30,7 +30,7 @@ struct sip_control_call : testing::Test, sip_rig {
         app_call& app = ask(std::move(facility));
         peer.join(last("SUBSCRIBE"));
         respond("SUBSCRIBE", 200, {headers});
-        sent();
+        std::ignore = sent();
         EXPECT_EQ(app.received(), "SIG_CONN");
         return app;
     }
@@ -41,7 +41,7 @@ struct sip_control_call : testing::Test, sip_rig {
                            body});
     }
     void expect_subscribe_after(uint32_t seconds) {
-        sent();
+        std::ignore = sent();
         pass(seconds * ticks_per_second - 1);
         EXPECT_FALSE(str::contains(sent(), "SUBSCRIBE")) << seconds;
         pass(1);
@@ -122,7 +122,7 @@ TEST_F(sip_gateway_service, a_subscription_adopts_five_intervals_that_the_server
         respond("SUBSCRIBE", 423, {lib_string("Min-Expires: %s\r\n", interval)});
         EXPECT_EQ(last("SUBSCRIBE").header("Expires"), interval);
     }
-    sent();
+    std::ignore = sent();
     respond("SUBSCRIBE", 423, {"Min-Expires: 600\r\n"});
     EXPECT_EQ(sent() + app.received(), "SIG_REL");
 }
@@ -327,7 +327,7 @@ TEST_F(sip_registered_service, the_subscription_to_a_mailbox_outlives_its_call) 
     respond("SUBSCRIBE", 200);
     first.send(sig_event_rel{});
     EXPECT_EQ(first.received(), "SIG_CONN SIG_REL");
-    sent();
+    std::ignore = sent();
 
     notify_mailbox();
     EXPECT_EQ(listener.received(), "SIG_SETUP(FTY_MWI_ACTIVATE)");

@@ -102,7 +102,7 @@ TEST(sip_instant_message, from_an_unknown_sender_is_refused_depending_on_the_por
 TEST(sip_options, a_phone_queries_media_and_exchanges_data_with_the_call_layer) {
     sip_registrar_rig rig;
     rig.admit_with_password(7); // the phone needs no password at its registered address
-    rig.user.received();
+    std::ignore = rig.user.received();
     const std::string accept = "Accept: application/sdp\r\n";
     const struct {
         sip_extra request;
@@ -130,7 +130,7 @@ TEST(sip_options, a_phone_queries_media_and_exchanges_data_with_the_call_layer) 
     EXPECT_EQ(options.header("Content-Type") + " " + options.body(),
               "tarvelonics/data;cmd=\"13\" down");
 
-    rig.gatekeeper.received();
+    std::ignore = rig.gatekeeper.received();
     // SIP has no such message, so the event is ignored.
     rig.gatekeeper.send(ras_event_non_standard_info{7, octets("?")});
     EXPECT_EQ(rig.gatekeeper.received(), "RAS_NON_STANDARD_INFO");
@@ -198,7 +198,7 @@ TEST(sip_remote_control, a_request_finds_its_call_by_the_tags_in_either_role) {
     EXPECT_EQ(retrieve(own_tag, "p"), "SIG_FACILITY(FTY_CISCO_REMOTECC_REQUEST)");
     EXPECT_EQ(retrieve("x", "y"), "");
     app.send_facility(fty_event_remote_hold{});
-    app.received();
+    std::ignore = app.received();
     EXPECT_EQ(retrieve("p", own_tag), "SIG_FACILITY(FTY_TARVELONICS_REMOTE_CONTROL)");
 }
 

@@ -20,13 +20,13 @@ struct sip_subscribe : testing::Test, sip_gateway_rig {
         app_call& app = accept();
         app.send(sig_event_conn{});
         peer.join(last("200"));
-        sent();
-        app.received();
+        std::ignore = sent();
+        std::ignore = app.received();
         return app;
     }
     void next_dialog() {
         peer = {.call_id = peer.call_id + "x"};
-        sent();
+        std::ignore = sent();
     }
     std::string notified() { // body of the expected NOTIFY
         EXPECT_EQ(sent(), "NOTIFY");
@@ -183,7 +183,7 @@ TEST_F(sip_subscribe, the_calls_of_a_group_are_indicated_until_the_control_call_
     EXPECT_TRUE(mem_client_count_is("sip_gpi_ctx", 10));
     forget();
     app.send(sig_event_rel{});
-    sent();
+    std::ignore = sent();
     EXPECT_EQ(messages.size(), 10u);
     for (const sip_sent& each : messages)
         EXPECT_TRUE(str::contains(each.body(), ">terminated<"));
@@ -215,7 +215,7 @@ TEST_F(sip_subscribe, dialled_digits_go_to_the_subscriber_of_key_presses) {
     respond("INVITE", 100);
     peer.other = last("INVITE").header("From");
     peer.own = "<sip:100@10.0.0.9>";
-    sent();
+    std::ignore = sent();
     subscribe("kpml", "Content-Type: application/kpml-request+xml\r\n",
               "<kpml-request><pattern interdigittimer='3000'><regex tag='dial'>x</regex></pattern>"
               "</kpml-request>");
@@ -345,7 +345,7 @@ TEST_F(sip_subscribe, the_end_of_an_attended_transfer_clears_both_calls) {
         app.send_facility(
             fty_event_ct_initiate{.id = consultation.last<fty_event_ct_identify_result>().id});
         respond("REFER", 202);
-        consultation.received();
+        std::ignore = consultation.received();
         request("NOTIFY",
                 {"Event: refer\r\nContent-Type: message/sipfrag\r\n", "SIP/2.0 " + status});
         EXPECT_EQ(app.received() + " " + consultation.received(), "SIG_DISC SIG_DISC") << status;
@@ -409,7 +409,7 @@ TEST_F(sip_phone_subscribe, its_lamp_is_served_until_its_registration_ends) {
     request("SUBSCRIBE", {"Event: message-summary\r\n"});
     EXPECT_EQ(listener.last<fty_event_mwi_interrogate>().served_user.number.digits(), "100");
     listener.send(sig_event_accept{});
-    sent();
+    std::ignore = sent();
 
     app_call& app = dial({.cdpn = party_number::from_text("100"),
                           .facilities = {{event_to_packet(fty_event_mwi_activate{.number = 4})}},

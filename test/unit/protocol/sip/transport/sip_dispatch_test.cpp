@@ -87,7 +87,7 @@ TEST(sip_dispatch, answers_on_the_connection_of_the_request_even_if_the_owner_kn
     const auto before = wire.net.connect(sip_wire::peer);
     before->receive(message_with({.method = "INVITE"}));
     user.connection = user.ringing->connection();
-    wire.sent();
+    std::ignore = wire.sent();
     const auto now = wire.net.connect({sip_wire::peer.addr, 50001});
     now->receive(message_with({.call_id = "other"}));
     EXPECT_TRUE(wire.net.take_sent().at(0).socket.get() == now.get());
@@ -321,7 +321,7 @@ TEST(sip_dispatch, hostile_input_leaves_no_objects_and_service_continues) {
             if (protocol == sip_protocol::tcp)
                 // This older connection must not be used.
                 wire.net.connect({sip_wire::peer.addr, 1234});
-            wire.sent();
+            std::ignore = wire.sent();
             wire.receive(good);
             EXPECT_EQ(wire.sent_lines().substr(0, 14), "SIP/2.0 200 OK");
             wire.pass(64 * ticks_per_second);
