@@ -31,8 +31,8 @@ constexpr bool operator&(as a, as b) {
     return static_cast<unsigned>(a) & static_cast<unsigned>(b);
 }
 
-// Writes a value as scripts do. Returns "" for an empty value, for one that no script can write, and
-// for every context, since a context may be the address of an object.
+// Writes a value as scripts do. Returns "" for an empty value, for one that no script can write,
+// and for every context, since a context may be the address of an object.
 template <std::integral T>
 std::string script_value(T value) {
     if constexpr (std::is_same_v<T, bool>)

@@ -72,8 +72,8 @@ public:
     void on_facility(const event& facility);
     void on_new_party() { app_holds_ = hold::no; }
 
-    // What the peer was last told about the call layer's hold. After a transfer the new party
-    // doesn't hold the call, but the peer still has to be told.
+    // How the peer was last notified of the call layer's hold. After a transfer the new party
+    // doesn't hold the call, but the peer hasn't been notified of that yet.
     enum class notice : uint8_t {
         none,
         in_sdp,  // by "a=sendonly" in our SDP
