@@ -112,6 +112,7 @@ private:
 
     // ---- Shared by them
 
+    bool offer_to_peer();
     bool is_silence() const {
         return !channels_first_coder(new_.record) && new_.record.type == channels_type::remote;
     }
@@ -478,28 +479,30 @@ channels_command received_channels::command_for_answer() const {
     return new_.command == request ? proposal : select;
 }
 
-void received_channels::begin_exchange() {
+// Returns false if the call layer has no media to offer.
+bool received_channels::offer_to_peer() {
     write_offer(app_);
-    peer_.clear();
-    if (app_.empty()) {
-        request_offer_from_peer();
-        app_.clear();
-        return last_.offer.clear();
-    }
+    if (app_.empty())
+        return false;
     exchange_.accept(app_offers);
     app_.next_version();
-    change_.wanted_answer = command_for_answer();
+    return true;
+}
+
+void received_channels::begin_exchange() {
+    peer_.clear();
+    if (offer_to_peer()) {
+        change_.wanted_answer = command_for_answer();
+        return;
+    }
+    request_offer_from_peer();
+    app_.clear();
+    last_.offer.clear();
 }
 
 void received_channels::make_awaited_offer() {
-    write_offer(app_);
-    if (app_.empty()) { // the first INVITE will ask the peer for an offer
-        if (call_.state() == sip_call_state::idle)
-            exchange_.accept(invite_lacks_offer);
-        return;
-    }
-    exchange_.accept(app_offers);
-    app_.next_version();
+    if (!offer_to_peer() && call_.state() == sip_call_state::idle)
+        exchange_.accept(invite_lacks_offer); // the first INVITE will ask the peer for an offer
 }
 
 // Gives the peer's offer to the call layer again, with the full time for an answer.

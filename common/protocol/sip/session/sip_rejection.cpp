@@ -241,34 +241,34 @@ bool sip_refresh_refused(sip_call& call, unsigned code) {
 
 static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
                              const SIPMessage& response) {
+    const unsigned code = response.response_code();
     switch (reason) {
     case sip_reinvite_reason::call_setup:
         return on_setup_rejected(call, response);
     case sip_reinvite_reason::refresh:
-        if (sip_refresh_refused(call, response.response_code()))
+        if (sip_refresh_refused(call, code))
             return;
         break;
     case sip_reinvite_reason::modification:
-        if (on_modification_rejected(call, response.response_code()))
+        if (on_modification_rejected(call, code))
             return;
         break;
     case sip_reinvite_reason::hold:
         call.report_facility(fty_event_remote_hold_result{.error = 1});
         break;
     case sip_reinvite_reason::retrieve:
-        if (offer_plain_media(call, response.response_code()))
+        if (offer_plain_media(call, code))
             return call.hold.retrieve_with_offer();
         // Reports success, because the call layer would otherwise remain on hold.
         call.report_facility(fty_event_remote_retrieve_result{});
         // The phone on the other leg waits for the answer to its offer. Without one, it would be
         // given its own address, and send its audio to itself.
-        keep_session(call, how_refused(response.response_code()));
+        keep_session(call, how_refused(code));
         break;
     case sip_reinvite_reason::hold_notify:
     case sip_reinvite_reason::retrieve_notify:
         // A peer that already uses SRTP has refused something else.
-        if (!channels_has_srtp(call.media.peer().record) &&
-            drop_refused_srtp(call, response.response_code()))
+        if (!channels_has_srtp(call.media.peer().record) && drop_refused_srtp(call, code))
             return call.invites.send_again(reason);
         break;
     case sip_reinvite_reason::obsolete:
