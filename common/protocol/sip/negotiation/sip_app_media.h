@@ -56,7 +56,9 @@ public:
 private:
     const event_type* await_first_offer(const packet& request);
     bool handle_refusal(const private_event_media& given);
-    void restore_earlier_media();
+    bool must_refuse_change() const;
+    void pass_refusal_on();
+    void restore_earlier_session();
     void fill(call_media& media);
     call_media hand_out(channels_command command, const channels& record) const;
     channels answer_of_peer();

@@ -583,49 +583,6 @@ const event_type* sip_app_media::handle(event& e) {
     return has_ports ? nullptr : &private_event_media::type;
 }
 
-// The other party has refused an offer of the peer, or the other way round. Returns true if nothing
-// else has to be done.
-bool sip_app_media::handle_refusal(const private_event_media& given) {
-    const media_refusal refusal = given.refusal;
-    if (refusal == media_refusal::none)
-        return false;
-    if (refusal == media_refusal::passed_on) {
-        restore_earlier_media();
-        return true;
-    }
-    const sip_offer_answer& exchange = call_.exchange;
-    // The answer in the ACK may have a new key, which the other party would never learn.
-    const bool is_offer_with_srtp = exchange.is(sip_exchange::app_must_offer) &&
-                                    channels_has_srtp(descriptions_.before.peer.record);
-    const bool can_refuse = sip_is_unanswered(call_.invites.modifying()) || call_.invites.update();
-    if (can_refuse && (is_offer_with_srtp || exchange.is(sip_exchange::app_must_answer))) {
-        sip_refuse_change(call_, refusal == media_refusal::refused_now ? 491 : 488);
-    } else if (refusal == media_refusal::unanswered && exchange.is(sip_exchange::app_must_answer) &&
-               call_.answer_deadline.is_due()) {
-        call_.postponed_channels.keep(given); // our ACK can still wait for the real answer
-        return true;
-    } else if (!exchange.is_idle() || !descriptions_.change.has_failed) {
-        return false;
-    }
-    call_.process_net_event(
-        sig_event_channels{.media = {.channels = descriptions_.peer.record.encode_as(type()),
-                                     .command = channels_command::select,
-                                     .refusal = media_refusal::passed_on}});
-    return true;
-}
-
-// The other party keeps its earlier media, although the peer may still accept the offer of new
-// ones.
-void sip_app_media::restore_earlier_media() {
-    const bool awaits_answer =
-        call_.exchange.is(sip_exchange::app_must_answer) && !call_.invites.any_open();
-    if (!awaits_answer && !call_.exchange.is_idle())
-        return;
-    call_.media.end_failed_exchange();
-    if (std::exchange(last_.no_address, false))
-        call_.hold.follow_holds();
-}
-
 // A SIG_SETUP has brought no offer: either the peer must make one, or SIG_CHANNELS follows.
 const event_type* sip_app_media::await_first_offer(const packet& request) {
     const sip_channel& channel = *call_.channel();
@@ -639,6 +596,73 @@ const event_type* sip_app_media::await_first_offer(const packet& request) {
         return nullptr;
     call_.exchange.accept(sip_exchange_event::app_will_offer);
     return &sig_event_channels::type;
+}
+
+// ---- Refused changes
+//
+// One phone wants to change the session, but the other phone refuses or doesn't respond. Then both
+// must return to their earlier session. Each phone has its own call here, and the two calls notify
+// each other with media_refusal:
+//
+//     1. The call of the other phone sends its earlier media, marked as refused or unanswered.
+//     2. The call of the first phone refuses the change, too, and replies with "passed_on".
+//     3. The call of the other phone restores its earlier session.
+//
+// Step 2 depends on what the first phone is waiting for:
+//
+//     a response to its INVITE or UPDATE   refuse that request, and pass the refusal on
+//     nothing: it was refused before       only pass the refusal on
+//     our ACK, while the other phone       keep the earlier media until the ACK must be sent
+//     may still answer
+//     anything else                        use the earlier media as a usual offer or answer
+
+// Returns false if the channels must be handled as a usual offer or answer.
+bool sip_app_media::handle_refusal(const private_event_media& given) {
+    const media_refusal refusal = given.refusal;
+    if (refusal == media_refusal::none)
+        return false;
+    if (refusal == media_refusal::passed_on) {
+        restore_earlier_session();
+    } else if (must_refuse_change()) {
+        sip_refuse_change(call_, refusal == media_refusal::refused_now ? 491 : 488);
+        pass_refusal_on();
+    } else if (descriptions_.change.has_failed) {
+        pass_refusal_on();
+    } else if (refusal == media_refusal::unanswered &&
+               call_.exchange.is(sip_exchange::app_must_answer) && call_.answer_deadline.is_due()) {
+        call_.postponed_channels.keep(given);
+    } else {
+        return false;
+    }
+    return true;
+}
+
+bool sip_app_media::must_refuse_change() const {
+    if (!sip_is_unanswered(call_.invites.modifying()) && !call_.invites.update())
+        return false;
+    // A peer that has requested an offer gets the earlier media instead. But with SRTP, its answer
+    // in the ACK may have a new key, which the other party would never learn.
+    return call_.exchange.is(sip_exchange::app_must_answer) ||
+           (call_.exchange.is(sip_exchange::app_must_offer) &&
+            channels_has_srtp(descriptions_.before.peer.record));
+}
+
+void sip_app_media::pass_refusal_on() {
+    call_.process_net_event(
+        sig_event_channels{.media = {.channels = descriptions_.peer.record.encode_as(type()),
+                                     .command = channels_command::select,
+                                     .refusal = media_refusal::passed_on}});
+}
+
+void sip_app_media::restore_earlier_session() {
+    // An assumed offer needs no answer. The peer's own offer does, and keeps its INVITE open.
+    const bool has_assumed_offer =
+        call_.exchange.is(sip_exchange::app_must_answer) && !call_.invites.any_open();
+    if (!has_assumed_offer && !call_.exchange.is_idle())
+        return;
+    call_.media.end_failed_exchange();
+    if (std::exchange(last_.no_address, false))
+        call_.hold.follow_holds();
 }
 
 } // namespace tarv_os
