@@ -166,8 +166,8 @@ const char* object_form::complete(pbx_api& pbx, const admin_rights& rights) {
     return given_.has("pseudo") ? complete_special_object() : nullptr;
 }
 
-// A limit of 0 means "no calls" for objects with the option "twin" and most special objects, and
-// "no limit" for all others.
+// A limit of 0 means "busy as soon as one phone is" for objects with the option "twin" and most
+// special objects, and "no limit" for all others.
 void object_form::complete_busy_limit() {
     std::optional<uint32_t>& limit = update_.settings.busy_out;
     const std::string_view type = given_["pseudo"];
