@@ -72,7 +72,10 @@ static void user_user(script_fields& f, octets& field) {
         f.write("uui", characters(field).substr(1));
     }
     const octets sent = std::exchange(field, test_read_user_user(f.element()));
-    f.compare("uui", sent == field);
+    uint8_t discriminator = 0;
+    test_read_attr_u8(discriminator, f.element(), "pd");
+    const bool is_empty_text = !field && f.element().has("pd") && sent == octets(&discriminator, 1);
+    f.compare("uui", sent == field || is_empty_text);
 }
 
 static packet_list read_faststart(const script_fields& f, packet_list otherwise) {
