@@ -91,6 +91,35 @@ TEST(two_devices, both_parties_hold_and_retrieve) {
     }
 }
 
+// Each phone has its own ICE candidates, which it doesn't describe while it holds.
+TEST(two_devices, a_party_that_holds_twice_during_a_hold_is_heard_again) {
+    for (const bool caller_holds : {false, true}) {
+        SCOPED_TRACE(caller_holds);
+        two_devices rig(ip_version::ip4);
+        desk_phone anna = rig.add_phone(rig.first, phone_stack::sip, "anna", "hers"),
+                   bob = rig.add_phone(rig.second, phone_stack::sip, "bob", "his");
+        run_for(10 * ticks_per_second);
+        desk_phone::conversation &out = anna.dial("20"), &in = bob.answer();
+        run_for(2 * ticks_per_second);
+        desk_phone &first = caller_holds ? anna : bob, &second = caller_holds ? bob : anna;
+        desk_phone::conversation &of_first = caller_holds ? out : in,
+                                 &of_second = caller_holds ? in : out;
+        const auto act = [](desk_phone& who, desk_phone::conversation& call) {
+            call.holds ? who.retrieve(call) : who.hold(call);
+            run_for(2 * ticks_per_second);
+        };
+        act(first, of_first);
+        for (int times = 0; times < 3; ++times)
+            act(second, of_second);
+        act(first, of_first);
+        act(second, of_second);
+        EXPECT_TRUE(desk_phone::talk(out, in));
+        anna.hang_up(out); // the media would outlast the devices
+        run_for(ticks_per_second);
+        EXPECT_TRUE(out.over && in.over);
+    }
+}
+
 TEST(two_devices, phones_also_work_while_frames_are_lost_doubled_and_overtaken) {
     for (int seed = 1; seed <= 16; ++seed) {
         SCOPED_TRACE(seed);

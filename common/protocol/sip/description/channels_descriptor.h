@@ -39,6 +39,8 @@ public:
     uint32_t srtp_streams = 0;    // bit n: stream n has SRTP; may be 0 if all have it
     sdp::text_variants variants;  // the peer's names for profiles and cipher suites
     bool has_added_audio = false; // an offer of T.38, to which we added the current audio codec
+    // The last offer had ICE candidates. The record may be older, and have none.
+    bool offers_ice = false;
 
 private:
     friend class sip_offer_answer; // sets the role of the description

@@ -239,6 +239,7 @@ void received_sdp::follow_direction() {
 }
 
 void received_sdp::adopt_variants() {
+    peer_.offers_ice = !record_.audio.candidates.empty();
     peer_.srtp_streams = session_->srtp_streams;
     peer_.variants = session_->variants;
     descriptions_.dtls_roles.keep(peer_.variants);
@@ -254,6 +255,7 @@ void received_sdp::store_offer() {
     peer_.set_offer(record_, text_, session_->mixed_profiles);
     peer_.srtp_streams = session_->srtp_streams;
     peer_.has_added_audio = false;
+    peer_.offers_ice = !record_.audio.candidates.empty();
     descriptions_.change.refusal = media_refusal::none; // this offer isn't assumed
     store_session();
 }

@@ -124,7 +124,8 @@ void sip_local_media::take_transport(const sip_call& call, const media_transport
     const bool peer_offers = call.media.peer().offers() && !call.media.peer().empty();
     const candidate_section& offered = call.media.peer().record.audio;
     const bool never_ice = fixed || settings.ice_disabled;
-    const bool peer_has_no_ice = peer_offers && offered.candidates.empty();
+    const bool peer_has_no_ice =
+        peer_offers && offered.candidates.empty() && !call.media.peer().offers_ice;
     const bool peer_has_dtls = peer_offers && !offered.fingerprint.empty();
     media_transport& own = engine_.own = reported;
     if (never_ice || peer_has_no_ice) {
