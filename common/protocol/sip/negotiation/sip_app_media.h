@@ -4,6 +4,7 @@
 
 #include "common/protocol/sip/description/sip_media_events.h"
 #include "common/protocol/sip/negotiation/sip_session.h"
+#include "common/protocol/sip/sip_forward.h"
 
 namespace tarv_os {
 

@@ -3,6 +3,7 @@
 
 #include "common/protocol/sip/description/sip_coder_selection.h"
 #include "common/protocol/sip/negotiation/sip_session.h"
+#include "common/protocol/sip/sip_forward.h"
 
 namespace tarv_os {
 
