@@ -72,7 +72,7 @@ TEST(pbx_feature_requests, divert_the_calls_of_their_own_user) {
     EXPECT_EQ(error_of(switched_off, off{0, group("desk")}), 0);
     EXPECT_EQ(state(), "- - 10 - 20 ");
 
-    // Bob enters a group from which an administrator is just removing him.
+    // A user enters a group while an administrator is removing that user from it.
     const guid bob = rig.user("bob").record().guid;
     object_modify(rig.pbx(), nullptr, {.object = bob, .groups = std::vector<membership_record>{}});
     EXPECT_EQ(error_of(switched_on, on{0, {}, group("desk")}), 0);
