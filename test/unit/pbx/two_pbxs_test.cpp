@@ -38,6 +38,21 @@ struct two_boxes {
     pbx_admin_client administration{master};
 };
 
+// The slave, connected to the master and with a copy of all users.
+struct copying_slave : started_pbx {
+    explicit copying_slave(two_boxes& rig, const std::string& options = {})
+        : started_pbx("PBX0",
+                      "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1 /rep-slave on "
+                      "/rep-slave-id m" +
+                          options,
+                      "SOUTH_TCP", "SOUTH") {
+        pbx().interfaces().add(stack());
+        rig.around.kernel.random_step = 1;
+        pbx_admin_client(*this).command("<add><admin pwd='shared'/></add>");
+        run_for(ticks_per_second);
+    }
+};
+
 constexpr const char* southern_pbx =
     "<user cn='South' h323='south' loc='north'><pseudo type='loc'/></user>";
 
@@ -135,14 +150,7 @@ TEST(two_pbxs, the_slave_copies_its_master_and_calls_connect_them) {
 // When its master is back, the slave copies all users again.
 TEST(two_pbxs, a_forwarding_set_at_the_slave_outlives_an_outage) {
     two_boxes rig{southern_pbx, "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'/>"};
-    started_pbx slave("PBX0",
-                      "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1 /rep-slave on "
-                      "/rep-slave-id m",
-                      "SOUTH_TCP", "SOUTH");
-    slave.pbx().interfaces().add(slave.stack());
-    rig.around.kernel.random_step = 1;
-    pbx_admin_client(slave).command("<add><admin pwd='shared'/></add>");
-    run_for(ticks_per_second);
+    copying_slave slave(rig);
     const auto forwardings = [&] { return slave.user("Ben").record().diversions.size(); };
 
     sig_event_setup request =
@@ -341,14 +349,7 @@ TEST(two_pbxs, monitored_users_are_found_at_their_own_pbx_after_an_outage) {
                   "<allow name='ben' dialog='true' ids='true'/></user>",
                   "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'>"
                   "<allow name='anna' dialog='true' ids='true'/></user>"};
-    started_pbx slave("PBX0",
-                      "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1 /rep-slave on "
-                      "/rep-slave-id m",
-                      "SOUTH_TCP", "SOUTH");
-    slave.pbx().interfaces().add(slave.stack());
-    rig.around.kernel.random_step = 1;
-    pbx_admin_client(slave).command("<add><admin pwd='shared'/></add>");
-    run_for(ticks_per_second);
+    copying_slave slave(rig);
     const pbx_phone anna = rig.master.register_phone("anna");
     slave.register_phone("ben");
     watcher of_anna, of_ben;
@@ -374,14 +375,7 @@ TEST(two_pbxs, clients_of_both_pbxs_chat) {
         southern_pbx,
         "<user cn='Anna' h323='anna' e164='10' pwd='secret-anna' node='root' loc='north'/>",
         "<user cn='Ben' h323='ben' e164='20' pwd='secret-ben' node='root' loc='south'/>"};
-    started_pbx slave("PBX0",
-                      "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1 /rep-slave on "
-                      "/rep-slave-id m /client-enabled",
-                      "SOUTH_TCP", "SOUTH");
-    slave.pbx().interfaces().add(slave.stack());
-    rig.around.kernel.random_step = 1;
-    pbx_admin_client(slave).command("<add><admin pwd='shared'/></add>");
-    run_for(ticks_per_second);
+    copying_slave slave(rig, " /client-enabled");
     modman::cmd_cmdline("PBX0-m pbx_client CLIENT PBX0-m-DIR PBX0-m-DIR");
     modman::cmd_cmdline("PBX0 pbx_client CLIENT PBX0-DIR PBX0-DIR");
     pbx_client_app anna(rig.master, "anna"), ben(slave, "ben");
