@@ -11,8 +11,8 @@
 
 namespace tarv_os {
 
-sip_failover::sip_failover(sip_signaling& sig_app, const parts& used)
-    : sig_app_(sig_app), provider_(sig_app.provider), parts_(used) {}
+sip_failover::sip_failover(sip_signaling& sig_app)
+    : sig_app_(sig_app), provider_(sig_app.provider) {}
 
 sip_failover::~sip_failover() = default;
 
@@ -67,7 +67,7 @@ void sip_failover::start() {
 // The secondary registration uses the second address of the proxy. If there is none, it uses the
 // alternative proxy.
 sip_failover::place sip_failover::place_for(const sip_reg& reg) const {
-    const auto& proxies = parts_.hosts.proxies();
+    const auto& proxies = sig_app_.hosts.proxies();
     if (&reg == primary_.get())
         return {proxies[0], 0};
     return proxies[0].addr_count() > 1 ? place{proxies[0], 1} : place{proxies[1], 0};
@@ -120,13 +120,14 @@ void sip_failover::initialize(sip_reg& reg) {
                                       .account = config.account,
                                       .ttl = config.reg_ttl,
                                       .user_agent = config.user_agent,
-                                      .behind_nat = parts_.hosts.stun_server().addr_count() &&
+                                      .behind_nat = sig_app_.hosts.stun_server().addr_count() &&
                                                     provider_.is_outside_local_net(addr.addr)});
 }
 
 bool sip_failover::must_move(const sip_reg& reg) const {
     // Servers can be assigned only when all DNS answers have arrived.
-    if (parts_.hosts.looking_up_registrars() || (&reg == primary_.get() && calls_hold_secondary()))
+    if (sig_app_.hosts.looking_up_registrars() ||
+        (&reg == primary_.get() && calls_hold_secondary()))
         return false;
     const sip_socket_addr addr = server_for(reg);
     return !ip_addr_is_any(addr.addr) && addr != reg.server.configured() && !provider_.stopped();
@@ -163,8 +164,8 @@ void sip_failover::calls_changed() {
         return;
     const bool busy = sig_app_.calls.busy();
     sig_app_.note("sip_signaling::lock_registration() busy=%u", busy);
-    if (!primary_ || parts_.lifecycle.stopped() || provider_.stopped() ||
-        parts_.lifecycle.state() != sip_interface_lifecycle::state_id::started)
+    if (!primary_ || sig_app_.lifecycle.stopped() || provider_.stopped() ||
+        sig_app_.lifecycle.state() != sip_interface_lifecycle::state_id::started)
         return;
     if (calls_hold_secondary())
         return primary_->cancel();
@@ -217,7 +218,7 @@ void sip_failover::activate(sip_reg& reg) {
 void sip_failover::use_addresses(const sip_reg& reg) {
     sig_app_.addresses.use_server(reg.server.addr());
     sig_app_.addresses.use_local(reg.identity.local.addr);
-    parts_.nat_keepalive.enable(reg.nat_detected());
+    sig_app_.nat_keepalive.enable(reg.nat_detected());
 }
 
 void sip_failover::report_again() {
@@ -243,7 +244,7 @@ void sip_failover::on_down(ras_event_registration_down& down, const serial* send
 
 void sip_failover::pass_down(ras_event_registration_down& down) {
     up_ = false;
-    parts_.nat_keepalive.enable(false);
+    sig_app_.nat_keepalive.enable(false);
     sig_app_.send_bound(std::move(down));
 }
 
@@ -255,7 +256,7 @@ void sip_failover::fail_over(const sip_reg& failed) {
     // The primary registration may be idle because there were calls at the secondary. Register it
     // again if these calls have ended, or if the secondary has failed, too.
     const bool primary_wanted = up_ ? !sig_app_.calls.busy() : &failed != primary_.get();
-    if (primary_wanted && primary_->idle() && !parts_.lifecycle.stopped() && !provider_.stopped())
+    if (primary_wanted && primary_->idle() && !sig_app_.lifecycle.stopped() && !provider_.stopped())
         initialize(*primary_);
 }
 

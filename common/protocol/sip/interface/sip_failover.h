@@ -9,21 +9,13 @@
 namespace tarv_os {
 
 class sip_host;
-class sip_hosts;
-class sip_interface_lifecycle;
-class sip_nat_keepalive;
 
 // An interface registers with two servers at the same time. It uses the primary registration
 // whenever that is up. But if calls began while the secondary registration was in use, the
 // interface keeps using the secondary until these calls end.
 class sip_failover {
 public:
-    struct parts {
-        const sip_hosts& hosts;
-        const sip_interface_lifecycle& lifecycle;
-        sip_nat_keepalive& nat_keepalive;
-    };
-    sip_failover(sip_signaling& sig_app, const parts& used);
+    explicit sip_failover(sip_signaling& sig_app);
     ~sip_failover();
 
     void start(); // does nothing unless the interface registers
@@ -76,7 +68,6 @@ private:
 
     sip_signaling& sig_app_;
     sip_provider& provider_;
-    const parts parts_;
     std::unique_ptr<sip_reg> primary_, secondary_;
     sip_reg* active_ = nullptr;
     bool up_ = false;

@@ -11,9 +11,8 @@ namespace tarv_os {
 static constexpr uint32_t host_lookup_alarm = 0x70006;
 static constexpr uint32_t refresh_ticks = 10 * ticks_per_second;
 
-sip_hosts::sip_hosts(sip_signaling& sig_app, sip_interface_lifecycle& lifecycle, context_t timer)
-    : sig_app_(sig_app), provider_(sig_app.provider), lifecycle_(lifecycle),
-      timer_(sig_app, timer) {}
+sip_hosts::sip_hosts(sip_signaling& sig_app, context_t timer)
+    : sig_app_(sig_app), provider_(sig_app.provider), timer_(sig_app, timer) {}
 
 sip_host& sip_hosts::host_at(unsigned index) {
     return index == stun_index ? stun_server_ : proxies_.at(index);
@@ -82,7 +81,7 @@ void sip_hosts::look_up_due() {
 
 void sip_hosts::query_dns(unsigned index) {
     sip_host& host = host_at(index);
-    if (lifecycle_.state() == sip_interface_lifecycle::state_id::resolving)
+    if (sig_app_.lifecycle.state() == sip_interface_lifecycle::state_id::resolving)
         sig_app_.note("sip_signaling::start(%s.%u) Start DNS resolving of '%s' ...",
                       sig_app_.name(), sig_app_.level(), host.name);
     host.begin_lookup();
@@ -148,7 +147,7 @@ void sip_hosts::dns_result(const dns_event_query_result& answer,
     sig_app_.note("sip_signaling::dns_result(%s.%u) name=%s ntype=%u qtype=%u port=%u result=%u "
                   "init_state=%u ...",
                   sig_app_.name(), sig_app_.level(), host_name, index, query.qtype, query.port,
-                  answer.result, lifecycle_.state());
+                  answer.result, sig_app_.lifecycle.state());
     if (query.request_num != lookups_[index].number)
         return;
     --lookups_[index].open_queries;
@@ -190,8 +189,8 @@ void sip_hosts::on_found(unsigned index, const sip_srv_targets& found) {
             sig_app_.level(), is_stun_server ? "STUN server" : lib_string("SIP proxy[%u]", index),
             first.addr, first.port, second.addr, second.port, found.ttl ? found.ttl : one_day);
     if (is_stun_server)
-        lifecycle_.stun_server_found();
-    lifecycle_.use_addresses();
+        sig_app_.lifecycle.stun_server_found();
+    sig_app_.lifecycle.use_addresses();
 }
 
 void sip_hosts::on_failed(unsigned index, str::view host_name, tarv_os::dns_result result) {
@@ -203,7 +202,7 @@ void sip_hosts::on_failed(unsigned index, str::view host_name, tarv_os::dns_resu
     if (has_none)
         host_at(index).forget_outdated();
     host_at(index).retry_lookup(unanswered ? 0 : retry_seconds);
-    if (lifecycle_.stopped())
+    if (sig_app_.lifecycle.stopped())
         return;
     if (unanswered)
         timer_.start(1 * ticks_per_second);
@@ -213,8 +212,8 @@ void sip_hosts::on_failed(unsigned index, str::view host_name, tarv_os::dns_resu
                               lib_string("<dns if='%s.%u' name='%s' result='%s' />",
                                          str::xml_escape(sig_app_.name()), sig_app_.level(),
                                          str::xml_escape(host_name), dns_result_name(result)));
-    lifecycle_.lookup_failed();
-    lifecycle_.use_addresses();
+    sig_app_.lifecycle.lookup_failed();
+    sig_app_.lifecycle.use_addresses();
 }
 
 // ---- Known addresses

@@ -7,16 +7,14 @@
 
 namespace tarv_os {
 
-class sip_interface_lifecycle;
 struct sip_dns_query_context;
 
 // A proxy with three alternatives, and a STUN server. Their names are looked up (RFC 3263), and
 // looked up again when the answers have expired.
 class sip_hosts {
 public:
-    // `timer` is the context of timer events that the interface forwards. `lifecycle` is notified
-    // after each lookup.
-    sip_hosts(sip_signaling& sig_app, sip_interface_lifecycle& lifecycle, context_t timer);
+    // `timer` is the context of timer events that the interface forwards.
+    sip_hosts(sip_signaling& sig_app, context_t timer);
 
     void set_proxies(const std::array<str::view, 4>& names);
     void set_default_proxy(); // uses the address or domain of the interface
@@ -55,7 +53,6 @@ private:
 
     sip_signaling& sig_app_;
     sip_provider& provider_;
-    sip_interface_lifecycle& lifecycle_;
     std::array<sip_host, 4> proxies_;
     sip_host stun_server_;
     std::array<lookup, stun_index + 1> lookups_;

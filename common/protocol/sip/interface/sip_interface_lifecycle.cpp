@@ -11,9 +11,8 @@ namespace tarv_os {
 
 static constexpr uint32_t start_poll_ticks = 1 * ticks_per_second;
 
-sip_interface_lifecycle::sip_interface_lifecycle(sip_signaling& sig_app, const parts& used,
-                                                 context_t timer)
-    : sig_app_(sig_app), provider_(sig_app.provider), parts_(used), timer_(sig_app, timer) {}
+sip_interface_lifecycle::sip_interface_lifecycle(sip_signaling& sig_app, context_t timer)
+    : sig_app_(sig_app), timer_(sig_app, timer) {}
 
 void sip_interface_lifecycle::start_soon() {
     timer_.start(1);
@@ -28,24 +27,24 @@ void sip_interface_lifecycle::on_start(const serial* sender) {
 }
 
 void sip_interface_lifecycle::start() {
-    const auto& proxies = parts_.hosts.proxies();
+    const auto& proxies = sig_app_.hosts.proxies();
     sig_app_.note(
         "sip_signaling::start(%s.%u) init_state=%u voip_type=%u dns_failed=%u/%u/%u/%u/%u ...",
         sig_app_.name(), sig_app_.level(), state_, sig_app_.config.voip_type,
         proxies[0].lookup_failed, proxies[1].lookup_failed, proxies[2].lookup_failed,
-        proxies[3].lookup_failed, parts_.hosts.stun_server().lookup_failed);
+        proxies[3].lookup_failed, sig_app_.hosts.stun_server().lookup_failed);
     if (state_ == state_id::started)
-        parts_.failover.follow_servers();
+        sig_app_.registrations.follow_servers();
     else if (await_transport() && await_addresses() && await_mapping())
         complete_start();
 }
 
 void sip_interface_lifecycle::get_transport() {
     const sip_interface_config& config = sig_app_.config;
-    sip_port& port = provider_.get_port({.port = config.listen_port,
-                                         .protocol = provider_.protocol(),
-                                         .mutual_tls = config.federation,
-                                         .tls_name = config.local_domain});
+    sip_port& port = sig_app_.provider.get_port({.port = config.listen_port,
+                                                 .protocol = sig_app_.provider.protocol(),
+                                                 .mutual_tls = config.federation,
+                                                 .tls_name = config.local_domain});
     sig_app_.requests.transport = &port;
     port.interfaces.put_tail(sig_app_);
 }
@@ -69,24 +68,24 @@ bool sip_interface_lifecycle::await_transport() {
 bool sip_interface_lifecycle::await_addresses() {
     if (state_ < state_id::resolving) {
         state_ = state_id::resolving;
-        parts_.hosts.look_up();
+        sig_app_.hosts.look_up();
     }
-    if (parts_.hosts.looking_up())
+    if (sig_app_.hosts.looking_up())
         return false;
-    const auto& proxies = parts_.hosts.proxies();
+    const auto& proxies = sig_app_.hosts.proxies();
     return !sig_app_.config.registers() || proxies[0].addr_count() || proxies[1].addr_count();
 }
 
 void sip_interface_lifecycle::ask_stun_server() {
-    const sip_host& server = parts_.hosts.stun_server();
+    const sip_host& server = sig_app_.hosts.stun_server();
     sig_app_.port()->nat.set_stun_servers(server.get_addr(0), server.get_addr(1));
-    provider_.nat().start(server.get_addr(0), server.get_addr(1));
+    sig_app_.provider.nat().start(server.get_addr(0), server.get_addr(1));
 }
 
 // The mapped port is only needed for a Contact over UDP.
 bool sip_interface_lifecycle::await_mapping() {
     constexpr unsigned patience = 7; // number of checks; long enough to try both servers
-    if (!parts_.hosts.stun_server().addr_count())
+    if (!sig_app_.hosts.stun_server().addr_count())
         return true;
     if (state_ < state_id::mapping) {
         state_ = state_id::mapping;
@@ -97,9 +96,10 @@ bool sip_interface_lifecycle::await_mapping() {
     if (!sig_app_.config.registers() || port.reliable() || port.nat.mapped().port)
         return true;
 
-    if (mapping_polls_ < patience && (++mapping_polls_ == patience || port.nat.failed())) {
-        mapping_polls_ = patience;
-        parts_.failover.fail_start("STUN mapping failed", "Port mapping by STUN failed");
+    if (mapping_polls_ < patience) {
+        mapping_polls_ = port.nat.failed() ? patience : mapping_polls_ + 1;
+        if (mapping_polls_ == patience)
+            sig_app_.registrations.fail_start("STUN mapping failed", "Port mapping by STUN failed");
     }
     timer_.start(start_poll_ticks);
     return false;
@@ -107,9 +107,9 @@ bool sip_interface_lifecycle::await_mapping() {
 
 void sip_interface_lifecycle::complete_start() {
     state_ = state_id::started;
-    parts_.failover.start();
+    sig_app_.registrations.start();
     use_proxy_address();
-    parts_.proxy_check.start();
+    sig_app_.proxy_check.start();
 }
 
 // ---- Servers
@@ -117,15 +117,15 @@ void sip_interface_lifecycle::complete_start() {
 void sip_interface_lifecycle::proxies_configured() {
     if (state_ < state_id::resolving)
         return;
-    parts_.hosts.look_up();
+    sig_app_.hosts.look_up();
     use_addresses();
 }
 
 void sip_interface_lifecycle::stun_server_configured() {
     if (state_ < state_id::resolving)
         return;
-    parts_.hosts.look_up();
-    if (parts_.hosts.stun_server().addr_count())
+    sig_app_.hosts.look_up();
+    if (sig_app_.hosts.stun_server().addr_count())
         stun_server_found();
 }
 
@@ -135,22 +135,22 @@ void sip_interface_lifecycle::stun_server_found() {
 }
 
 void sip_interface_lifecycle::lookup_failed() {
-    if (sig_app_.config.registers() && !parts_.failover.up())
-        parts_.failover.fail_start("DNS lookup failed", "DNS lookup failed");
+    if (sig_app_.config.registers() && !sig_app_.registrations.up())
+        sig_app_.registrations.fail_start("DNS lookup failed", "DNS lookup failed");
 }
 
 void sip_interface_lifecycle::use_addresses() {
     if (stopped())
         return;
     use_proxy_address();
-    if (state_ != state_id::started || parts_.failover.servers_have_moved())
+    if (state_ != state_id::started || sig_app_.registrations.servers_have_moved())
         sig_app_.send(sig_app_, ras_event_start{});
 }
 
 // Sends requests to the proxy. An interface that registers gets the server's address from its
 // registrations instead.
 void sip_interface_lifecycle::use_proxy_address() {
-    const sip_host& proxy = parts_.hosts.proxies()[0];
+    const sip_host& proxy = sig_app_.hosts.proxies()[0];
     if (!sig_app_.config.registers() && proxy.addr_count())
         sig_app_.addresses.use_server(proxy.get_addr());
 }
@@ -173,28 +173,28 @@ void sip_interface_lifecycle::on_unregister(const serial* sender) {
 // unregistered user.
 void sip_interface_lifecycle::stop(stop_kind kind) {
     stop_ = kind;
-    parts_.subscriptions.end_all();
-    stop_postponed_ = !parts_.subscriptions.ending().empty();
+    sig_app_.subscriptions.end_all();
+    stop_postponed_ = !sig_app_.subscriptions.ending().empty();
     if (stop_postponed_)
         return debug::printf("DEBUG postpone un-register until un-subscribe is done (%u)",
-                             parts_.subscriptions.ending().count());
+                             sig_app_.subscriptions.ending().count());
 
     sig_app_.note("sip_signaling::stop(%s.%u) ...", sig_app_.name(), sig_app_.level());
     const bool started = state_ == state_id::started;
     if (!started)
         timer_.stop();
-    parts_.hosts.stop();
+    sig_app_.hosts.stop();
     if (started)
-        parts_.proxy_check.stop();
+        sig_app_.proxy_check.stop();
     state_ = state_id::idle;
-    const bool will_report = !parts_.failover.idle();
-    parts_.failover.cancel();
+    const bool will_report = !sig_app_.registrations.idle();
+    sig_app_.registrations.cancel();
     if (!will_report)
         confirm_unregister();
 }
 
 void sip_interface_lifecycle::resume_stop() {
-    if (!stop_postponed_ || !parts_.subscriptions.ending().empty())
+    if (!stop_postponed_ || !sig_app_.subscriptions.ending().empty())
         return;
     if (stop_ == stop_kind::unregister)
         sig_app_.send(sig_app_, ras_event_unregister{});
@@ -205,8 +205,8 @@ void sip_interface_lifecycle::resume_stop() {
 // The call layer deletes the interface when it gets the confirm. So RAS_REGISTRATION_DOWN must have
 // been sent before.
 void sip_interface_lifecycle::confirm_unregister() {
-    if (stop_ != stop_kind::unregister || stop_postponed_ || parts_.failover.up() ||
-        !parts_.failover.idle())
+    if (stop_ != stop_kind::unregister || stop_postponed_ || sig_app_.registrations.up() ||
+        !sig_app_.registrations.idle())
         return;
     stop_ = stop_kind::confirmed;
     sig_app_.send_bound(ras_event_unregister_confirm{});

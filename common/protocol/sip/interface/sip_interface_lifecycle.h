@@ -7,11 +7,6 @@
 
 namespace tarv_os {
 
-class sip_failover;
-class sip_hosts;
-class sip_server_subscriptions;
-class sip_proxy_check;
-
 // An interface starts in steps: it opens its port, looks up its servers, finds its public address,
 // and then registers. If a step has to wait, RAS_START is sent again later, and the start
 // continues. To stop, the interface first ends its subscriptions at the server.
@@ -19,14 +14,8 @@ class sip_interface_lifecycle {
 public:
     enum class state_id : uint8_t { idle, binding, resolving, mapping, started = 5 };
 
-    struct parts {
-        sip_hosts& hosts;
-        sip_failover& failover;
-        sip_proxy_check& proxy_check;
-        sip_server_subscriptions& subscriptions;
-    };
     // When `timer` expires, the interface sends RAS_START to itself.
-    sip_interface_lifecycle(sip_signaling& sig_app, const parts& used, context_t timer);
+    sip_interface_lifecycle(sip_signaling& sig_app, context_t timer);
 
     state_id state() const { return state_; }
     uint32_t seconds_to_next_try() { return timer_.remaining(); }
@@ -64,8 +53,6 @@ private:
     void stop(stop_kind kind);
 
     sip_signaling& sig_app_;
-    sip_provider& provider_;
-    const parts parts_;
     state_id state_ = state_id::idle;
     unsigned mapping_polls_ = 0;
     stop_kind stop_ = stop_kind::none;

@@ -9,8 +9,8 @@ namespace tarv_os {
 
 // ---- OPTIONS
 
-sip_proxy_check::sip_proxy_check(sip_signaling& sig_app, sip_hosts& hosts, context_t timer)
-    : sig_app_(sig_app), hosts_(hosts), timer_(sig_app, timer) {}
+sip_proxy_check::sip_proxy_check(sip_signaling& sig_app, context_t timer)
+    : sig_app_(sig_app), timer_(sig_app, timer) {}
 
 void sip_proxy_check::start() {
     const uint32_t interval =
@@ -26,7 +26,7 @@ void sip_proxy_check::stop() {
 }
 
 void sip_proxy_check::run() {
-    for (const sip_host& proxy : hosts_.proxies()) {
+    for (const sip_host& proxy : sig_app_.hosts.proxies()) {
         for (const sip_socket_addr& to : proxy.addrs()) {
             sig_app_.addresses.find_local(to.addr); // stores our address for the request
             unanswered_.push_back(&sig_app_.requests.send_options(
@@ -40,7 +40,7 @@ void sip_proxy_check::run() {
 void sip_proxy_check::on_result(const sip_transaction& options, bool answered) {
     if (!std::erase(unanswered_, &options))
         return;
-    hosts_.set_failed({options.remote_addr(), options.remote_port()}, !answered);
+    sig_app_.hosts.set_failed({options.remote_addr(), options.remote_port()}, !answered);
     if (unanswered_.empty())
         start();
 }

@@ -7,13 +7,11 @@
 
 namespace tarv_os {
 
-class sip_hosts;
-
 // Sends OPTIONS to all proxies, at the interval in the module's options. The interval starts when
 // all proxies have answered or timed out.
 class sip_proxy_check {
 public:
-    sip_proxy_check(sip_signaling& sig_app, sip_hosts& hosts, context_t timer);
+    sip_proxy_check(sip_signaling& sig_app, context_t timer);
 
     void start();
     void stop();
@@ -22,7 +20,6 @@ public:
 
 private:
     sip_signaling& sig_app_;
-    sip_hosts& hosts_;
     std::vector<serial_ptr<sip_transaction>> unanswered_;
     sys_timer timer_;
 };

@@ -58,7 +58,7 @@ void sip_server_subscriptions::remove(sip_outbound_subscription& ended) {
     by_timer_.erase(ended.timer());
     if (!subscriptions_.remove(ended))
         ending_.remove(ended);
-    lifecycle_.resume_stop();
+    sig_app_.lifecycle.resume_stop();
 }
 
 void sip_server_subscriptions::clear() {

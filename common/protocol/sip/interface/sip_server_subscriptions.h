@@ -8,14 +8,11 @@
 
 namespace tarv_os {
 
-class sip_interface_lifecycle;
-
 // Owns the subscriptions. An ended subscription is kept until the server has confirmed its end. An
 // interface that stops waits for this.
 class sip_server_subscriptions {
 public:
-    sip_server_subscriptions(sip_signaling& sig_app, sip_interface_lifecycle& lifecycle)
-        : sig_app_(sig_app), lifecycle_(lifecycle) {}
+    explicit sip_server_subscriptions(sip_signaling& sig_app) : sig_app_(sig_app) {}
 
     sip_outbound_subscription& add(const sip_outbound_subscription::config& config);
     sip_outbound_subscription* find(std::string_view call_id, std::string_view local_tag) const;
@@ -41,7 +38,6 @@ private:
     sip_outbound_subscription* find_sender(const SIPMessage& subscribe) const;
 
     sip_signaling& sig_app_;
-    sip_interface_lifecycle& lifecycle_;
     sip_outbound_subscription::index index_;
     std::map<context_t, sip_outbound_subscription*> by_timer_;
     owning_list<sip_outbound_subscription> subscriptions_, ending_;

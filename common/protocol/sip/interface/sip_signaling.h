@@ -87,13 +87,12 @@ public:
 
     sip_interface_addresses addresses{*this};
     sip_interface_requests requests{*this};
-    sip_proxy_check proxy_check{*this, hosts, proxy_check_timer_id};
-    sip_interface_lifecycle lifecycle{
-        *this, {hosts, registrations, proxy_check, subscriptions}, life_timer_id};
-    sip_hosts hosts{*this, lifecycle, hosts_timer_id};
+    sip_proxy_check proxy_check{*this, proxy_check_timer_id};
+    sip_interface_lifecycle lifecycle{*this, life_timer_id};
+    sip_hosts hosts{*this, hosts_timer_id};
     sip_nat_keepalive nat_keepalive{*this, nat_timer_id};
-    sip_failover registrations{*this, {hosts, lifecycle, nat_keepalive}};
-    sip_server_subscriptions subscriptions{*this, lifecycle};
+    sip_failover registrations{*this};
+    sip_server_subscriptions subscriptions{*this};
     sip_interface_calls calls{*this};
 
 private:
