@@ -3,6 +3,7 @@
 #include "common/media/stun_classic.h"
 #include "common/os/debug.h"
 #include "common/os/kernel.h"
+#include "common/protocol/sip/transport/sip_transport.h"
 
 namespace tarv_os {
 
@@ -19,9 +20,8 @@ static sip_socket_addr with_stun_port(const sip_socket_addr& server) {
     return {server.addr, server.port ? server.port : stun_default_port};
 }
 
-sip_nat_mapping::sip_nat_mapping(port& mapped, serial& owner, context_t timer_context,
-                                 const trace_switch& note)
-    : port_(mapped), owner_(owner), note_(note), timer_(owner, timer_context) {}
+sip_nat_mapping::sip_nat_mapping(sip_transport& transport, context_t timer_context)
+    : transport_(transport), timer_(transport, timer_context) {}
 
 void sip_nat_mapping::set_stun_servers(const sip_socket_addr& first,
                                        const sip_socket_addr& second) {
@@ -41,12 +41,12 @@ std::optional<sip_socket_addr> sip_nat_mapping::server() const {
 
 void sip_nat_mapping::start() {
     in_use_ = 0;
-    const sip_socket_addr local = port_.port_to_map();
-    if (!local.port || !server() || timer_.running())
+    const sip_socket_addr& local = transport_.local_ip4();
+    if (transport_.reliable() || !local.port || !server() || timer_.running())
         return;
-    note_("sip_transport::get_nat_mapping(%s.%u) Get mapping for %#a:%u from %#a:%u ...",
-          owner_.name(), owner_.level(), local.addr, local.port, servers_[0].addr,
-          servers_[0].port);
+    transport_.note("sip_transport::get_nat_mapping(%s.%u) Get mapping for %#a:%u from %#a:%u ...",
+                    transport_.name(), transport_.level(), local.addr, local.port, servers_[0].addr,
+                    servers_[0].port);
     if (!request_)
         request_ = stun_classic_request();
     unanswered_ = 0;
@@ -55,14 +55,15 @@ void sip_nat_mapping::start() {
 
 void sip_nat_mapping::ask() {
     ++unanswered_;
-    port_.send_datagram(servers_[in_use_], request_);
+    transport_.send_datagram(servers_[in_use_], request_);
     timer_.start(mapping_answer_ticks);
 }
 
 void sip_nat_mapping::on_timeout() {
     // Scripts expect this old limit in the trace. The real limit is requests_per_stun_server.
     constexpr unsigned traced_limit = 5;
-    note_("sip_transport::serial_timeout(nat_timer) [%u/%u] ...", unanswered_, traced_limit);
+    transport_.note("sip_transport::serial_timeout(nat_timer) [%u/%u] ...", unanswered_,
+                    traced_limit);
     if (!unanswered_)
         return start();
     if (unanswered_ >= requests_per_stun_server && in_use_ == 0 && is_stun_server(servers_[1])) {
@@ -87,8 +88,8 @@ bool sip_nat_mapping::on_datagram(const sip_socket_addr& source, const packet& d
     failed_ = false;
     const stun_mapping answer = stun_read_mapped_address(data);
     mapped_ = {answer.address, answer.port};
-    note_("sip_transport::serial_event(SOCKET_RECVFROM_RESULT) Got port mapping: %#a:%u",
-          mapped_.addr, mapped_.port);
+    transport_.note("sip_transport::serial_event(SOCKET_RECVFROM_RESULT) Got port mapping: %#a:%u",
+                    mapped_.addr, mapped_.port);
     timer_.start(mapping_refresh_ticks);
     return true;
 }

@@ -9,30 +9,23 @@
 
 namespace tarv_os {
 
+class sip_transport;
+
 // Asks a STUN server for the public address, or a second server if the first doesn't answer.
 // Repeats this every two minutes, which also keeps the mapping open. The transport that owns the
 // port also owns this object.
 class sip_nat_mapping {
 public:
-    class port {
-    public:
-        // Returns port 0 if the port isn't known yet, or needs no mapping.
-        virtual sip_socket_addr port_to_map() const = 0;
-        virtual void send_datagram(const sip_socket_addr& to, packet data) = 0;
-
-    protected:
-        ~port() = default;
-    };
-
-    // The owner must forward timer events with `timer_context` to on_timeout().
-    sip_nat_mapping(port& mapped, serial& owner, context_t timer_context, const trace_switch& note);
+    // The transport must forward timer events with `timer_context` to on_timeout().
+    sip_nat_mapping(sip_transport& transport, context_t timer_context);
 
     // Also starts the requests. Does nothing if the first address is unspecified. Port 0 stands for
     // the default STUN port.
     void set_stun_servers(const sip_socket_addr& first, const sip_socket_addr& second);
     std::optional<sip_socket_addr> server() const; // the STUN server in use
 
-    void start(); // does nothing if requests are already sent, or if there is no server or port
+    // Does nothing over TCP, or if requests are already sent, or if there is no server or port.
+    void start();
     void stop() { timer_.stop(); }
     void on_timeout();
     // Returns false if the datagram isn't from the server in use.
@@ -45,9 +38,7 @@ public:
 private:
     void ask();
 
-    port& port_;
-    serial& owner_;
-    const trace_switch& note_;
+    sip_transport& transport_;
     std::array<sip_socket_addr, 2> servers_;
     size_t in_use_ = 0;
     sip_socket_addr mapped_;

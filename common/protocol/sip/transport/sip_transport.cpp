@@ -29,7 +29,7 @@ sip_transport::sip_transport(sip_stack& stack, const sip_transport_config& confi
       config_(config), ip4_{.provider = stack.ip4_provider, .local{.port = config.port}},
       ip6_{.provider = stack.ip6_provider, .local{.port = config.port}},
       connections_(std::make_unique<tsip_connections>(*this, config_, tcp_timer)),
-      nat(*this, *this, nat_timer, note), transactions_(std::make_unique<sip_transaction_table>()) {
+      nat(*this, nat_timer), transactions_(std::make_unique<sip_transaction_table>()) {
     trace = stack.traces.event;
     note("sip_transport::sip_transport(%s.%u) port=%s:%u mutual_tls=%u ...", name(), level(),
          sip_transport_name(protocol()), config.port, config.mutual_tls);
@@ -231,12 +231,6 @@ void sip_transport::send_datagram(const sip_socket_addr& to, packet data) {
 
 void sip_transport::send_keepalive(const ip_addr& addr, uint16_t port) {
     send_datagram({addr, port}, packet("\r\n\r\n"));
-}
-
-// ---- NAT
-
-sip_socket_addr sip_transport::port_to_map() const {
-    return reliable() ? sip_socket_addr{} : ip4_.local;
 }
 
 } // namespace tarv_os

@@ -64,7 +64,7 @@ std::string_view sip_default_user_agent();
 //     sip_transport.cpp  creation, deletion, sockets, datagrams
 //     sip_dispatch.cpp   from a received message to its transaction
 //     sip_stateless.cpp  messages without a transaction (in transaction/)
-class sip_transport : public serial, public list_element, private sip_nat_mapping::port {
+class sip_transport : public serial, public list_element {
 public:
     sip_transport(sip_stack& stack, const sip_transport_config& config);
     ~sip_transport() override;
@@ -97,6 +97,7 @@ public:
     // Acknowledges a final response for which there is no transaction. If the INVITE was accepted,
     // also ends the call.
     void acknowledge_and_end(const SIPMessage& response, const sip_destination& source);
+    void send_datagram(const sip_socket_addr& to, packet data); // over IPv4 and UDP only
     void send_keepalive(const ip_addr& addr, uint16_t port);
 
     tsip_connections& connections() const { return *connections_; } // exists only for TCP and TLS
@@ -162,8 +163,6 @@ private:
     void on_listen_result(socket_event_listen_result& offer, serial* sender);
     void on_datagram(socket_event_recvfrom_result& e, serial* sender);
     void on_socket_closed(serial* sender, tsip_conn* connection);
-    sip_socket_addr port_to_map() const override;
-    void send_datagram(const sip_socket_addr& to, packet data) override;
 
     // Functions for received messages
     void check_overload();
