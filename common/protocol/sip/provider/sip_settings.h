@@ -6,14 +6,11 @@
 
 namespace tarv_os {
 
-// Options of the module's start line. Each member has the name of its option.
+// Options of the module's start line that have an effect. Each member has the name of its option.
 struct sip_settings : sip_transport_settings {
     // Options for registrations
     bool reg_redirect_support = false;
     bool epid = false;
-    bool gruu = false;
-    bool gruu_10 = false;
-    bool auto_instance = false;
     bool fixed_contact_addr = false;
     bool keep_active_endpoints = false;
     bool accept_any_reg_interval = false;
@@ -26,7 +23,6 @@ struct sip_settings : sip_transport_settings {
     text uri_scheme = "sip";
     text phone_context;
     bool pai = false;
-    bool ppi = false;
     bool prefer_pai = false;
     bool prefer_pai2 = false;
     bool prefer_tel_uri = false;
@@ -38,7 +34,6 @@ struct sip_settings : sip_transport_settings {
     bool no_diverting_name = false;
 
     // Options for calls
-    bool sc = false;
     bool always_send_100_trying = false;
     bool cause_21_to_403 = false;
     bool cal_header = false;
@@ -58,7 +53,6 @@ struct sip_settings : sip_transport_settings {
     bool no_recvonly = false;
     bool rem_cn_capability = false;
     bool no_t38_in_initial_offer = false;
-    bool no_cng_tone_detection = false;
     bool c_line_at_session_level = false;
     bool separate_encryption = false;
     uint32_t t38_cap = 0;

@@ -10,11 +10,13 @@ namespace tarv_os {
 namespace {
 
 struct all_traces {};
+struct no_effect {}; // an option that is only shown in the configuration form
 
 struct start_option {
     const char* name;
-    std::variant<all_traces, bool sip_traces::*, bool sip_settings::*, text sip_settings::*,
-                 uint32_t sip_settings::*, ip_addr sip_settings::*, text sip_start_line::*>
+    std::variant<all_traces, no_effect, bool sip_traces::*, bool sip_settings::*,
+                 text sip_settings::*, uint32_t sip_settings::*, ip_addr sip_settings::*,
+                 text sip_start_line::*>
         target;
 };
 
@@ -30,18 +32,18 @@ const start_option start_options[] = {
     {"log", &sip_traces::log},
 
     {"pai", &sip_settings::pai},
-    {"ppi", &sip_settings::ppi},
-    {"sc", &sip_settings::sc},
+    {"ppi", no_effect{}},
+    {"sc", no_effect{}},
     {"red", &sip_settings::red},
     {"ice-disabled", &sip_settings::ice_disabled},
     {"dtls-disabled", &sip_settings::dtls_disabled},
     {"reg-redirect-support", &sip_settings::reg_redirect_support},
     {"no-diverting-name", &sip_settings::no_diverting_name},
     {"epid", &sip_settings::epid},
-    {"gruu", &sip_settings::gruu},
-    {"gruu-10", &sip_settings::gruu_10},
+    {"gruu", no_effect{}},
+    {"gruu-10", no_effect{}},
     {"microsoft-stuff", &sip_settings::microsoft_stuff},
-    {"auto-instance", &sip_settings::auto_instance},
+    {"auto-instance", no_effect{}},
     {"no-hr-notify", &sip_settings::no_hr_notify},
     {"hold-notify-as-inactive", &sip_settings::hold_notify_as_inactive},
     {"take-zero-addr-for-hold", &sip_settings::take_zero_addr_for_hold},
@@ -56,7 +58,7 @@ const start_option start_options[] = {
     {"cause-21-to-403", &sip_settings::cause_21_to_403},
     {"rem-cn-capability", &sip_settings::rem_cn_capability},
     {"no-t38-in-initial-offer", &sip_settings::no_t38_in_initial_offer},
-    {"no-cng-tone-detection", &sip_settings::no_cng_tone_detection},
+    {"no-cng-tone-detection", no_effect{}},
     {"c-line-at-session-level", &sip_settings::c_line_at_session_level},
     {"take-sendonly-as-inactive", &sip_settings::take_sendonly_as_inactive},
     {"no-recvonly", &sip_settings::no_recvonly},
@@ -99,6 +101,7 @@ struct option_setter {
         traces.message = traces.event = traces.debug = traces.t38 = traces.ice = traces.dtls = true;
         return "true";
     }
+    const char* operator()(no_effect) const { return "true"; }
     const char* operator()(bool sip_traces::*on) const {
         line.traces.*on = true;
         return "true";

@@ -80,8 +80,8 @@ TEST(sip_provider, a_new_line_replaces_all_options) {
     signaling& gateway = rig.add_gateway();
     EXPECT_TRUE(gateway.trace);
 
-    module::find("sip")->update(words_of("SIP0 0 NET - LOG DNS TCP /ppi"), rig.module());
-    EXPECT_TRUE(settings.ppi);
+    module::find("sip")->update(words_of("SIP0 0 NET - LOG DNS TCP /epid"), rig.module());
+    EXPECT_TRUE(settings.epid);
     EXPECT_FALSE(settings.pai || gateway.trace);
     EXPECT_EQ(settings.uri_scheme, "sip");
     EXPECT_EQ(settings.nat_keepalive_interval, 30u);
