@@ -112,35 +112,37 @@ private:
     // Must differ from the contexts of subscription timers.
     static constexpr context_t expiry_timer_id = 0;
 
-    // ---- Callbacks of its transactions. Each is defined in the file named beside it.
+    // ---- Callbacks of its transactions. The comments name the files that define them.
 
-    void recv_register(sip_tas& tas, SIPMessage& request) override; // in sip_register.cpp
-
-    void recv_invite(sip_tas_invite& tas, SIPMessage& invite) override; // in sip_invite.cpp
-    // In sip_incoming.cpp.
+    // endpoint/sip_client.cpp, sip_register.cpp
+    void recv_options(sip_tas& tas, SIPMessage& request) override;
+    void recv_register(sip_tas& tas, SIPMessage& request) override;
+    // session/sip_invite.cpp, sip_modification.cpp, sip_refer.cpp, sip_info.cpp
+    void recv_invite(sip_tas_invite& tas, SIPMessage& invite) override;
+    void recv_update(sip_tas& tas, SIPMessage& request) override;
+    void recv_refer(sip_tas& tas, SIPMessage& request) override;
+    void recv_info(sip_tas& tas, SIPMessage& request) override;
+    // session/sip_incoming.cpp
     bool accepts_ack(const sip_tas_invite& tas, const SIPMessage& ack) override;
-    void recv_ack(sip_tas_invite& tas, SIPMessage& ack) override; // in sip_incoming.cpp
-    void recv_prack(sip_tas& tas, SIPMessage& request) override;  // in sip_incoming.cpp
-    void recv_cancel(sip_tas& tas, SIPMessage& request) override; // in sip_incoming.cpp
-    void recv_bye(sip_tas& tas, SIPMessage& request) override;    // in sip_incoming.cpp
-    void recv_update(sip_tas& tas, SIPMessage& request) override; // in sip_modification.cpp
-    void recv_refer(sip_tas& tas, SIPMessage& request) override;  // in sip_refer.cpp
-    void recv_info(sip_tas& tas, SIPMessage& request) override;   // in sip_info.cpp
-
-    // In sip_outgoing.cpp.
+    void recv_ack(sip_tas_invite& tas, SIPMessage& ack) override;
+    void recv_prack(sip_tas& tas, SIPMessage& request) override;
+    void recv_cancel(sip_tas& tas, SIPMessage& request) override;
+    void recv_bye(sip_tas& tas, SIPMessage& request) override;
+    // session/sip_outgoing.cpp
     void recv_provisional(sip_tac_invite& tac, SIPMessage& response) override;
-    void recv_connect(sip_tac_invite& tac, SIPMessage& response) override; // in sip_outgoing.cpp
-    void recv_reject(sip_tac_invite& tac, SIPMessage& response) override;  // in sip_rejection.cpp
-    void recv_timeout(sip_transaction& transaction, SIPMessage& request,
-                      bool proceeding) override;                     // in sip_rejection.cpp
-    void recv_response(sip_tac& tac, SIPMessage& response) override; // in sip_final_response.cpp
-
-    void recv_options(sip_tas& tas, SIPMessage& request) override;   // in sip_client.cpp
-    void recv_message(sip_tas& tas, SIPMessage& request) override;   // in sip_messaging.cpp
-    void recv_subscribe(sip_tas& tas, SIPMessage& request) override; // in sip_subscribe.cpp
-    void recv_notify(sip_tas& tas, SIPMessage& request) override;    // in sip_notify.cpp
-    void recv_publish(sip_tas& tas, SIPMessage& request) override;   // in sip_notify.cpp
-    void recv_cisco_remotecc(sip_tas& tas, SIPMessage& request);     // in sip_remote_control.cpp
+    void recv_connect(sip_tac_invite& tac, SIPMessage& response) override;
+    // session/sip_rejection.cpp
+    void recv_reject(sip_tac_invite& tac, SIPMessage& response) override;
+    void recv_timeout(sip_transaction& transaction, SIPMessage& request, bool proceeding) override;
+    // session/sip_final_response.cpp
+    void recv_response(sip_tac& tac, SIPMessage& response) override;
+    // service/sip_messaging.cpp, sip_subscribe.cpp, sip_remote_control.cpp
+    void recv_message(sip_tas& tas, SIPMessage& request) override;
+    void recv_subscribe(sip_tas& tas, SIPMessage& request) override;
+    void recv_cisco_remotecc(sip_tas& tas, SIPMessage& request);
+    // service/sip_notify.cpp
+    void recv_notify(sip_tas& tas, SIPMessage& request) override;
+    void recv_publish(sip_tas& tas, SIPMessage& request) override;
 
     // ---- endpoint/sip_client.cpp
 
