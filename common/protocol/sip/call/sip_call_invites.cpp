@@ -128,6 +128,13 @@ void sip_call_invites::accept(sip_tas_invite& invite, const text& sdp) {
     call_.session_timer.restart();
 }
 
+void sip_call_invites::accept_update(sip_tas& update, const text& sdp) {
+    update.xmit_update_response(200, {.contact = call_.dialog.contact(),
+                                      .session_expires = call_.session_timer.interval(),
+                                      .call_type = call_.protection.type(),
+                                      .sdp = sdp});
+}
+
 // ---- Sent to the peer
 
 void sip_call_invites::send(sip_reinvite_reason reason, const sip_call_options& options) {

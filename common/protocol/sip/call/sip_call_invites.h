@@ -48,6 +48,7 @@ public:
     void send_provisional(unsigned code, const text& sdp = {}, const text& alert_info = {});
     void send_ok(sip_tas_invite& invite, const text& sdp);
     void accept(sip_tas_invite& invite, const text& sdp); // also starts the session timer
+    void accept_update(sip_tas& update, const text& sdp);
 
     // ---- Sent to the peer
 

@@ -235,6 +235,12 @@ std::string_view sip_get_name_addr(str::view text, size_t limit) {
     return text.substr(parts->display_name.size(), std::min(parts->uri.size() + 2, limit));
 }
 
+std::string_view sip_without_tag(str::view text) {
+    const auto parts = sip_split_name_addr(text);
+    const size_t parameters = parts ? text.size() - parts->parameters.size() : 0;
+    return text.substr(0, text.find(";tag=", parameters));
+}
+
 std::string_view sip_get_tag(str::view text, size_t limit) {
     constexpr std::string_view delimiters = " \t;=";
     const auto parts = sip_split_name_addr(text);

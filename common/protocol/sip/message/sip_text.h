@@ -103,6 +103,8 @@ std::string_view sip_get_uri_with_params(str::view text, size_t limit = sip_head
 std::string_view sip_get_name_addr(str::view text, size_t limit = sip_header_limit);
 std::string_view sip_get_tag(str::view text, size_t limit = sip_header_limit);
 
+// Returns the text up to its tag, or the whole text if it has none.
+std::string_view sip_without_tag(str::view text);
 // Returns the text from the '<' on, or the whole text if there is no '<'.
 std::string_view sip_skip_display_name(str::view text);
 

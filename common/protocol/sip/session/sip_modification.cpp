@@ -167,10 +167,7 @@ void session_modification::by_update(sip_tas& tas) {
     if (!sdp_) {
         if (names_call_type)
             update_call_type();
-        tas.xmit_update_response(200, {.contact = call_.dialog.contact(),
-                                       .session_expires = call_.session_timer.interval(),
-                                       .call_type = call_.protection.type()});
-        return;
+        return call_.invites.accept_update(tas, {});
     }
     if (call_.invites.modifying() || call_.invites.update() || !call_.exchange.is_idle()) {
         tas.xmit_response(403, {.contact = call_.dialog.contact()});

@@ -225,11 +225,7 @@ static void describe_media(sip_call& call) {
         else
             call.invites.send_ok(*open.modifying(), sdp);
     } else if (open.update()) {
-        open.take_update()->xmit_update_response(200,
-                                                 {.contact = call.dialog.contact(),
-                                                  .session_expires = call.session_timer.interval(),
-                                                  .call_type = call.protection.type(),
-                                                  .sdp = sdp});
+        open.accept_update(*open.take_update(), sdp);
     } else if (!open.sent()) {
         if (!describe_in_new_invite(call))
             return;

@@ -73,18 +73,11 @@ void sip_outbound_subscription::begin_dialog() {
         by_call_id_.file(index_->by_call_id, dialog_.call_id.c_str(), number_, *this);
 }
 
-void sip_outbound_subscription::forget_remote_tag() {
-    const std::string_view to = dialog_.to;
-    const auto parts = sip_split_name_addr(to);
-    const size_t parameters = parts ? to.size() - parts->parameters.size() : 0;
-    dialog_.to = to.substr(0, to.find(";tag=", parameters));
-}
-
 void sip_outbound_subscription::set_active(bool active) {
     const bool was_established = std::exchange(established_, active);
     if (active || !was_established)
         return;
-    forget_remote_tag();
+    dialog_.to = sip_without_tag(dialog_.to);
     begin_dialog();
     SIP_From from{str::view(dialog_.from)};
     from.tag = local_tag_ = std::to_string(sip_next_sequence());
@@ -162,7 +155,8 @@ bool sip_outbound_subscription::on_failure(unsigned code, const SIPMessage& resp
     constexpr unsigned most_intervals = 5; // some servers accept no interval
 
     const uint32_t minimum = std::min(SIP_Min_Expires(response).value, sip_max_interval);
-    if (code == 423 && minimum > least_minimum && ++refused_intervals_ <= most_intervals) {
+    if (code == 423 && minimum > least_minimum && refused_intervals_ < most_intervals) {
+        ++refused_intervals_;
         expires_ = minimum;
         subscribe();
         return true;
@@ -173,7 +167,7 @@ bool sip_outbound_subscription::on_failure(unsigned code, const SIPMessage& resp
     // other object would retry it.
     const bool in_trouble = established_ && !call() && (code == 408 || code / 100 == 5);
     if (code != 423 && (retry.present || code == 481 || in_trouble)) {
-        forget_remote_tag();
+        dialog_.to = sip_without_tag(dialog_.to);
         const uint32_t usual = in_trouble ? trouble_delay : lost_dialog_delay;
         const uint32_t delay = std::clamp(retry.value_or(usual), 1u, sip_max_interval);
         start_timer(delay * ticks_per_second);

@@ -55,7 +55,6 @@ private:
     static void describe_outbound(const void* object, packet& into);
 
     void begin_dialog();
-    void forget_remote_tag();
     SIP_Body body() const;
     bool on_success(sip_tac& tac, const SIPMessage& response);
     bool on_failure(unsigned code, const SIPMessage& response);

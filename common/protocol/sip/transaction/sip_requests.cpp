@@ -63,20 +63,13 @@ bool sip_tac::xmit_bye_request(const sip_dialog& dialog, const sip_bye_request& 
     return send_request();
 }
 
-// Removes the tag from the value of a To header. Ignores ";tag" within the address itself.
-static std::string_view cut_at_tag(std::string_view to) {
-    const auto parts = sip_split_name_addr(to);
-    const size_t parameters = parts ? to.size() - parts->parameters.size() : 0;
-    return to.substr(0, std::min(to.find(";tag", parameters), sip_header_limit));
-}
-
 bool sip_tac::xmit_cancel_request(const sip_dialog& dialog, const sip_tac_invite& invite,
                                   const sip_cancel_request& cancel) {
     if (state_ != state_id::idle)
         return false;
     identify(sip_method::none, invite.cseq(), {});
     sip_dialog cancelled = dialog;
-    cancelled.to = cut_at_tag(dialog.to);
+    cancelled.to = sip_without_tag(dialog.to).substr(0, sip_header_limit);
     std::string_view via;
     if (const SIPMessage* sent = invite.request()) {
         cancelled.request_uri = sent->request_uri();
