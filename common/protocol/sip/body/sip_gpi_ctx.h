@@ -25,7 +25,6 @@ struct sip_gpi_ctx {
     int32_t call_type = 0;
     sig_party local;
     sig_party remote;
-    sig_party third;
 };
 
 } // namespace tarv_os

@@ -225,8 +225,8 @@ private:
     void report_release(event release);
     void notify_sig_app(event e);
     void offer_to_listeners(event setup);
-    bool listener_answers(const sip_call_user& listener, sip_call_user* taker,
-                          const sig_event_accept& answer);
+    bool take_answer(const sip_call_user& listener, sip_call_user* taker,
+                     const sig_event_accept& answer);
     void accepted_by(sip_call_user& taker);
     void refused(const sig_event_accept& refusal);
 

@@ -177,9 +177,10 @@ void sip_call::offer_to_listeners(event setup) {
     sig_app.send(stand_in, sig_event_accept{});
 }
 
-// Returns false if another listener has already decided on the call.
-bool sip_call::listener_answers(const sip_call_user& listener, sip_call_user* taker,
-                                const sig_event_accept& answer) {
+// Handles the answer of a listener. `taker` is null if the listener refuses the call. Returns false
+// if another listener has already decided on the call.
+bool sip_call::take_answer(const sip_call_user& listener, sip_call_user* taker,
+                           const sig_event_accept& answer) {
     if (!distribution_.remove(listener)) {
         try_delete();
         return false;

@@ -187,7 +187,10 @@ bool sip_call_route::switch_to_fallback() {
 
 bool sip_call_route::count_redirect() {
     constexpr unsigned most = 3;
-    return redirects_ < most && ++redirects_;
+    if (redirects_ == most)
+        return false;
+    ++redirects_;
+    return true;
 }
 
 bool sip_call_route::await_redirect(const sip_target_uri& target) {
@@ -197,12 +200,11 @@ bool sip_call_route::await_redirect(const sip_target_uri& target) {
     return true;
 }
 
-bool sip_call_route::drop_redirect_to(str::view host) {
-    return redirected_to_ == host && drop_redirect();
-}
-
-bool sip_call_route::drop_redirect() {
-    return !std::exchange(redirected_to_, {}).empty();
+bool sip_call_route::take_redirect_to(str::view host) {
+    if (!awaits_redirect() || redirected_to_ != host)
+        return false;
+    redirected_to_ = {};
+    return true;
 }
 
 // ---- The requests of the dialog

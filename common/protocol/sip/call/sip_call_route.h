@@ -48,9 +48,9 @@ public:
     // Looks up the host of a redirect before the next INVITE. Returns false if no lookup is
     // possible.
     bool await_redirect(const sip_target_uri& target);
-    // Both return false if there was no such redirect.
-    bool drop_redirect_to(str::view host);
-    bool drop_redirect();
+    bool awaits_redirect() const { return !redirected_to_.empty(); }
+    // Ends the lookup for a redirect. Returns false if the call wasn't redirected to this host.
+    bool take_redirect_to(str::view host);
 
     // ---- Requests within the dialog
 
@@ -95,7 +95,7 @@ private:
     unsigned redirects_ = 0;
     text awaited_aor_;        // address of record of the endpoint whose host is being looked up
     uint16_t named_port_ = 0; // the port for the host that is being looked up
-    text redirected_to_;      // host of a redirect, until the next INVITE is sent
+    text redirected_to_;      // host of a redirect that is being looked up
     std::optional<ip_addr> last_source_;
     std::vector<ip_addr> passed_hosts_; // hosts that the peer's request came through
 };

@@ -127,7 +127,7 @@ void sip_call::dns_result(const dns_event_query_result& answer,
     if (pending_setup_)
         return resume_setup(*found, query.name);
     route.switch_to(*found, query.name);
-    if (route.drop_redirect_to(query.name) && client_ && !invites.sent())
+    if (route.take_redirect_to(query.name) && client_ && !invites.sent())
         invites.send_new();
 }
 

@@ -87,7 +87,7 @@ void sip_call_user::stop_listening() {
     sip_listening::remove();
     for (const offer& unanswered : std::exchange(offers_, {}))
         if (unanswered.call)
-            unanswered.call->listener_answers(*this, nullptr, {});
+            unanswered.call->take_answer(*this, nullptr, {});
 }
 
 void sip_call_user::add_offer(sip_call& offered, event setup) {
@@ -110,7 +110,7 @@ void sip_call_user::on_accept(sig_event_accept& accept) {
         offered = offers_.front().call;
         offers_.pop_front();
     }
-    const bool in_time = offered && offered->listener_answers(*this, taker, accept);
+    const bool in_time = offered && offered->take_answer(*this, taker, accept);
     if (taker && !in_time) {
         taker->send_bound(sig_event_accept_complete{.cancelled = true});
         taker->release_without_call();

@@ -27,18 +27,16 @@ sip_routing sip_call_dialog::read_routes(const SIPMessage& message) {
     using enum sip_routing;
     sip_route_set& routes = dialog_.route_set;
     routes = sip_build_route_set(message);
-    const text first = routes.empty() ? text() : text(sip_get_uri_with_params(routes.front()));
-    const sip_routing towards_first = first.empty() ? direct : loose;
     if (!routes.empty() && !str::contains(routes.front(), ";lr")) {
+        dialog_.request_uri = sip_get_uri_with_params(routes.front());
         routes.erase(routes.begin());
-        dialog_.request_uri = first;
-        return first.empty() ? direct : strict;
+        return strict;
     }
     const std::string target = SIP_Contact(message).address;
     if (target.empty())
         return unknown;
     dialog_.request_uri = sip_get_uri_with_params(target);
-    return towards_first;
+    return routes.empty() ? direct : loose;
 }
 
 // Peers write the same target in different ways, and some omit its port in some messages.

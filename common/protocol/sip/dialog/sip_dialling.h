@@ -3,7 +3,6 @@
 
 #include <string>
 #include <string_view>
-#include <utility>
 
 namespace tarv_os {
 
@@ -39,7 +38,8 @@ public:
     bool announced_complete() const { return announced_complete_; }
     // Notes that no INVITE is open, and that the next INVITE needs more digits.
     void await_digits() { awaits_digits_ = true; }
-    bool stop_awaiting() { return std::exchange(awaits_digits_, false); }
+    bool awaits_digits() const { return awaits_digits_; }
+    void stop_awaiting() { awaits_digits_ = false; }
 
     // ---- Incoming calls: the call layer needs no more digits
 

@@ -36,7 +36,10 @@ public:
     sip_tac* take(sip_purpose purpose) { return at(purpose).take(); }
     // Returns true if this was the open request for the purpose. It then counts as answered.
     bool take(sip_purpose purpose, const sip_transaction& request) {
-        return has(purpose, request) && take(purpose);
+        const bool open = has(purpose, request);
+        if (open)
+            take(purpose);
+        return open;
     }
 
 private:

@@ -54,8 +54,9 @@ void sip_session_timer::read_modification(const SIPMessage& request) {
 bool sip_session_timer::read_refusal(const SIPMessage& response) {
     constexpr unsigned most_intervals = 5; // some peers accept no interval
     const uint32_t least = sip_parse_number(response.header(sip_header::min_se)).value_or(0);
-    if (!least || least > sip_max_interval || ++refused_intervals_ > most_intervals)
+    if (!least || least > sip_max_interval || refused_intervals_ == most_intervals)
         return false;
+    ++refused_intervals_;
     interval_ = least;
     return true;
 }

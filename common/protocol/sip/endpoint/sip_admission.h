@@ -36,12 +36,15 @@ public:
     // valid credentials; an unregistered endpoint must name both tags of the dialog, or gets 403.
     bool require_address_or_credentials(sip_server_transaction& tas, SIPMessage& request);
 
+    // Finds the interface for the request, if the endpoint has none yet. Returns false if no
+    // interface accepts the request, which then remains unanswered.
+    bool find_interface(const sip_server_transaction& tas, const SIPMessage& request);
+
     // These functions only check the sender, and never answer the request.
     bool comes_from_phone(const sip_server_transaction& tas) const;
     // True for the addresses of the peer and its proxies.
     bool is_at_peer(const ip_addr& source, const sip_call* call = nullptr) const;
     bool is_of_peer(const ip_addr& source, const SIPMessage& request) const;
-    bool find_interface(const sip_server_transaction& tas, const SIPMessage& request);
     bool interface_accepts(const sip_server_transaction& tas) const;
 
     void sender_looked_up(sip_server_transaction& tas, const ip_addr& found);

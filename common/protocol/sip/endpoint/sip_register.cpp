@@ -56,7 +56,7 @@ void sip_registration::recv_register(sip_tas& tas, const SIPMessage& request) {
     const uint32_t interval = granted_interval(tas, contact, client_.provider.settings);
     if (!interval)
         return remove(tas, contact.address == every_contact);
-    if (!is_refresh(tas, contact, interval) && !may_change(tas))
+    if (!is_refresh(tas, contact, interval) && !require_password(tas))
         return;
 
     blocked_senders().expire(kernel::get_uptime());
@@ -128,7 +128,7 @@ bool sip_registration::is_refresh(const sip_tas& tas, const SIP_Contact& contact
 
 // A change needs valid credentials, because any sender can put the phone's Contact into a REGISTER.
 // Returns false if the request has been answered.
-bool sip_registration::may_change(sip_tas& tas) const {
+bool sip_registration::require_password(sip_tas& tas) const {
     const ip_addr& source = tas.source_addr();
     if (password_.empty() || source == sip_loopback_addr)
         return true;
@@ -187,7 +187,7 @@ void sip_registration::remove(sip_tas& tas, bool all_bindings) {
     std::erase(leaving, &client_);
     leaving.push_back(&client_);
     for (const sip_client* each : leaving)
-        if (!each->admission.comes_from_phone(tas) && !each->registration.may_change(tas))
+        if (!each->admission.comes_from_phone(tas) && !each->registration.require_password(tas))
             return;
 
     log("UNREGISTER-IN", client_.remote());

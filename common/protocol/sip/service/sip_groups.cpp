@@ -30,7 +30,6 @@ void sip_indicate_group_call(sip_call& call, const fty_event_cp_group_indication
     entry.call_type = static_cast<int32_t>(on.call_type);
     entry.local = on.parked_to_alerting;
     entry.remote = on.parked_calling;
-    entry.third = on.member;
     notify_group_indication(client, call, entry);
 }
 

@@ -77,7 +77,7 @@ static bool withdraw_invite(sip_client& client, sip_call& call, uint8_t cause) {
         call.invites.cancel(cause == cause_answered_elsewhere ? 200
                             : cause == cause_timer_expiry     ? 408
                                                               : 0);
-    } else if (call.dialling.stop_awaiting() || call.route.drop_redirect()) {
+    } else if (call.dialling.awaits_digits() || call.route.awaits_redirect()) {
         client.calls.unbind(call);
     } else {
         return false;
