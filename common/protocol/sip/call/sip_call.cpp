@@ -23,7 +23,7 @@ sip_call::sip_call(sip_signaling& sig_app, sip_call_user* user)
       session_timer(*this, session_timer_id, provider.settings.session_expires), call_user_(user) {
     trace = user ? user->trace : sig_app.trace;
     provider.add_call(call_number, *this);
-    note("sip_call::sip_call(0x%X) %s.%u ...", call_number, name(), level());
+    note_function("sip_call", "%s.%u ...", name(), level());
 }
 
 sip_call& sip_call::create(sip_signaling& sig_app, sip_call_user* user) {
@@ -42,7 +42,7 @@ sip_call& sip_call::create_outgoing(sip_call_user& user) {
 }
 
 sip_call::~sip_call() {
-    note("sip_call::~sip_call(0x%X) %s.%u ...", call_number, name(), level());
+    note_function("~sip_call", "%s.%u ...", name(), level());
     provider.remove_call(call_number);
     if (client_ && !is_control_)
         sig_app.calls.count_unbound();
@@ -52,7 +52,7 @@ sip_call::~sip_call() {
         subscription_->unlink();
     encryption_grant.free();
     watch("sip_call_deleted");
-    note("sip_call::~sip_call(0x%X) Done.", call_number);
+    note_function("~sip_call", "Done.");
 }
 
 decltype(sig_event_setup::bc) sip_call::bearer_capability() const {
@@ -66,7 +66,7 @@ sip_channel* sip_call::channel() const {
 }
 
 void sip_call::try_delete() {
-    note("sip_call::try_delete(0x%X) sip=%x ...", call_number, mem_stamp(&provider));
+    note_function("try_delete", "sip=%x ...", mem_stamp(&provider));
     if (deleting_ || call_user_ || client_ || distribution_.has_listeners())
         return;
     deleting_ = true;

@@ -133,6 +133,14 @@ public:
     void report_security_info(); // sends SIG_SECURITY_INFO to the call layer
 
     trace_switch note; // enabled by the provider's "/dbg-trace"
+    // Traces what a function does for this call: "sip_call::init_to(0x1) ...".
+    template <class... Values>
+    void note_function(const char* function, format_for<Values...> what,
+                       const Values&... values) const {
+        if (note)
+            note("sip_call::%s(0x%X) %s", function, call_number, lib_string(what, values...));
+    }
+    void note_function(const char* function) const { note_function(function, "..."); }
 
     // ---- Parts. Scripts see the order in which they request timers, so keep it.
 

@@ -118,7 +118,7 @@ void sip_init_from(sip_call& call) {
     if (!call.sig_app.config.endpoint_id.empty())
         from += ";epid=" + call.sig_app.config.endpoint_id;
     call.dialog.set_local_uri(from);
-    call.note("sip_call::init_from(0x%X) %s", call.call_number, call.dialog.local_uri());
+    call.note_function("init_from", "%s", call.dialog.local_uri());
 }
 
 void sip_init_contact(sip_call& call) {
@@ -133,7 +133,7 @@ void sip_init_contact(sip_call& call) {
             address.to_name_addr(user_param_unless(call.provider.settings.no_user_param_in_from));
     }
     call.dialog.set_contact(contact);
-    call.note("sip_call::init_contact(0x%X) %s", call.call_number, contact);
+    call.note_function("init_contact", "%s", contact);
 }
 
 static text identity_domain(const sip_call& call) {
@@ -166,7 +166,7 @@ void sip_init_identity(sip_call& call) {
     else
         call.parties.set_local_identity(
             own_party_at(call, party, domain_or_local_addr(call, identity_domain(call))));
-    call.note("sip_call::init_identity(0x%X) %s", call.call_number, call.parties.local_identity());
+    call.note_function("init_identity", "%s", call.parties.local_identity());
 }
 
 // ---- The other side
@@ -201,7 +201,7 @@ static std::string to_address(const sip_call& call) {
 void sip_init_to(sip_call& call) {
     require_outgoing(call);
     call.dialog.set_remote_uri(to_address(call));
-    call.note("sip_call::init_to(0x%X) %s", call.call_number, call.dialog.remote_uri());
+    call.note_function("init_to", "%s", call.dialog.remote_uri());
 }
 
 static std::string dialled_uri(const sip_call& call) {
@@ -240,7 +240,7 @@ void sip_init_request_uri(sip_call& call) {
     } else {
         call.dialog.set_target(dialled_uri(call));
     }
-    call.note("sip_call::init_request_uri(0x%X) %s", call.call_number, call.dialog.target());
+    call.note_function("init_request_uri", "%s", call.dialog.target());
 }
 
 } // namespace tarv_os

@@ -24,8 +24,8 @@ void sip_call::await_channels_instead() {
 }
 
 void sip_call::process_app_event(event e) {
-    note("sip_call::process_app_event(0x%X) event_queue.wait_event=0x%X ...", call_number,
-         queue_.awaited() ? queue_.awaited()->number : 0);
+    note_function("process_app_event", "event_queue.wait_event=0x%X ...",
+                  queue_.awaited() ? queue_.awaited()->number : 0);
     if (released_ || (call_user_ && call_user_->release_postponed()))
         return; // the call has ended, and the call layer is notified in any case
     if (queue_.awaited())
@@ -38,19 +38,18 @@ void sip_call::process_app_event(event e) {
         queue_.await(*first);
     if (!queue_.awaited())
         return process_event(sip_side::app, e);
-    note("sip_call::process_app_event(0x%X) Waiting for event 0x%x ...", call_number,
-         queue_.awaited()->number);
+    note_function("process_app_event", "Waiting for event 0x%x ...", queue_.awaited()->number);
     queue_.start_guard_timer();
     postpone(std::move(e));
 }
 
 void sip_call::postpone(event e) {
-    note("sip_call::process_app_event(0x%X) Postpone event 0x%X ...", call_number, e.number());
+    note_function("process_app_event", "Postpone event 0x%X ...", e.number());
     queue_.add(std::move(e));
 }
 
 void sip_call::handle_while_waiting(event e) {
-    note("sip_call::process_app_event(0x%X) In postpone mode ...", call_number);
+    note_function("process_app_event", "In postpone mode ...");
     if (e.type() != queue_.awaited() && !e.is<sig_event_rel>())
         return postpone(std::move(e));
 
@@ -58,14 +57,13 @@ void sip_call::handle_while_waiting(event e) {
     queue_.stop_guard_timer();
     if (e.is<sig_event_rel>()) {
         for (const event& discarded : waiting)
-            note("sip_call::process_app_event(0x%X) Discard postponed event 0x%X ...", call_number,
-                 discarded.number());
+            note_function("process_app_event", "Discard postponed event 0x%X ...",
+                          discarded.number());
         return process_event(sip_side::app, e);
     }
     sip_replace_media(waiting.front(), sip_read_media(e));
     for (event& next : waiting) {
-        note("sip_call::process_app_event(0x%X) Process postponed event 0x%X ...", call_number,
-             next.number());
+        note_function("process_app_event", "Process postponed event 0x%X ...", next.number());
         process_app_event(std::move(next));
     }
 }
@@ -139,8 +137,8 @@ void sip_call::report_release(event release) {
 void sip_call::serial_event(serial* sender, event& e) {
     if (!e.is<private_event_unbind>()) {
         const serial* source = alive_as<serial>(sender);
-        note("sip_call::serial_event(0x%X) Unexpected event source %s.%u!", call_number,
-             source ? source->name() : "", source ? source->level() : 0);
+        note_function("serial_event", "Unexpected event source %s.%u!",
+                      source ? source->name() : "", source ? source->level() : 0);
     } else if (client_) {
         client_->calls.unbind(*this);
     }
@@ -160,8 +158,8 @@ void sip_call::notify_sig_app(event e) {
 // ---- Offering an incoming call
 
 void sip_call::offer_to_listeners(event setup) {
-    note("sip_call::notify_sig_app(0x%X) Giving SIG_SETUP to %s.%u with reg_ref 0x%X ...",
-         call_number, sig_app.name(), sig_app.level(), setup.as<sig_event_setup>()->reference);
+    note_function("notify_sig_app", "Giving SIG_SETUP to %s.%u with reg_ref 0x%X ...",
+                  sig_app.name(), sig_app.level(), setup.as<sig_event_setup>()->reference);
     for (sip_call_user& listener : sig_app.calls.listeners()) {
         distribution_.add(listener);
         listener.add_offer(*this, setup.clone());
@@ -169,8 +167,7 @@ void sip_call::offer_to_listeners(event setup) {
     if (distribution_.has_listeners())
         return;
 
-    note("sip_call::notify_sig_app(0x%X) No listener - reject the incoming call right away ...",
-         call_number);
+    note_function("notify_sig_app", "No listener - reject the incoming call right away ...");
     sip_call_user& stand_in = sig_app.calls.internal_listener();
     distribution_.add(stand_in);
     stand_in.add_offer(*this, {});

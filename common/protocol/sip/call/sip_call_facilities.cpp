@@ -12,24 +12,23 @@ static void on_transfer_complete(sip_call& call, const fty_event_ct_complete& co
                               .name = complete.redirection_info,
                               .id = party.name,
                               .restricted = party.number.is_restricted() || nobody});
-    call.note("sip_call::recv_facility(0x%X) FTY_CT_COMPLETE clir=%x ...", call.call_number,
-              call.parties.own().restricted);
+    call.note_function("recv_facility", "FTY_CT_COMPLETE clir=%x ...",
+                       call.parties.own().restricted);
 }
 
 static void on_diversion(sip_call& call, const party_number& number) {
-    call.note("sip_call::recv_facility(0x%X) FTY_DIVERTING_LEG1/LEG3 - pn=%n ...", call.call_number,
-              number);
+    call.note_function("recv_facility", "FTY_DIVERTING_LEG1/LEG3 - pn=%n ...", number);
     call.parties.divert_to(number);
 }
 
 static void save_name_identification(sip_call& call, const fty_event_name_identification& given) {
-    call.note("sip_call::save_name_identification(0x%X) ...", call.call_number);
+    call.note_function("save_name_identification");
     call.parties.name_own(given.name.empty() ? given.name_ucs2 : ucs2_text::from_utf8(given.name));
 }
 
 static void on_completion_result(sip_call& call, const fty_event_cc_request_result& result) {
-    call.note("sip_call::recv_facility(0x%X) FTY_CC_REQUEST_RESULT - %s ...", call.call_number,
-              result.error ? "failed" : "accepted");
+    call.note_function("recv_facility", "FTY_CC_REQUEST_RESULT - %s ...",
+                       result.error ? "failed" : "accepted");
     if (result.error)
         call.process_net_event(sig_event_rel{.cause = cause_ie::of(cause_normal)});
 }

@@ -237,7 +237,7 @@ void sip_call_invites::on_retry_timer() {
             sip_send_media(call_);
         return;
     }
-    call_.note("sip_call::serial_timeout(0x%X) Re-try reINVITE ...", call_.call_number);
+    call_.note_function("serial_timeout", "Re-try reINVITE ...");
     if (invite->restart(sip_next_sequence()))
         return;
     debug::printf("sip_call::serial_timeout(0x%X) Re-try reINVITE failed", call_.call_number);

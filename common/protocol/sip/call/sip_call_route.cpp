@@ -35,9 +35,8 @@ sip_client& sip_call_route::make_endpoint(const text& aor, const sip_socket_addr
 }
 
 sip_client* sip_call_route::find_endpoint(context_t reference) {
-    const uint32_t number = call_.call_number;
     sip_signaling& sig_app = call_.sig_app;
-    call_.note("sip_call::get_client(0x%X) ...", number);
+    call_.note_function("get_client");
     if (sig_app.config.federation)
         call_.parties.add_uri_scheme(call_.provider.settings.uri_scheme);
     if (!sig_app.port())
@@ -49,8 +48,7 @@ sip_client* sip_call_route::find_endpoint(context_t reference) {
         return find_direct_endpoint();
     case sip_voip_type::registrar:
         if (sip_client* phone = sig_app.port()->endpoints.find_registered(reference, &sig_app)) {
-            call_.note("sip_call::get_client(0x%X) Call to SIP client that's registered here ...",
-                       number);
+            call_.note_function("get_client", "Call to SIP client that's registered here ...");
             kind_ = sip_route_kind::registered_client;
             return phone;
         }
@@ -59,9 +57,7 @@ sip_client* sip_call_route::find_endpoint(context_t reference) {
     case sip_voip_type::reg_gateway:
         if (const sip_reg* reg = sig_app.registrations.current();
             reg && !ip_addr_is_any(reg->server.addr().addr)) {
-            call_.note(
-                "sip_call::get_client(0x%X) Call to SIP server where we're registered at ...",
-                number);
+            call_.note_function("get_client", "Call to SIP server where we're registered at ...");
             kind_ = sip_route_kind::registrar;
             const std::string domain = reg->identity.domain.empty()
                                            ? lib_string("%#a", reg->server.addr().addr)
@@ -72,8 +68,7 @@ sip_client* sip_call_route::find_endpoint(context_t reference) {
         break;
     }
     if (reference)
-        call_.note("sip_call::get_client(0x%X) Could not find referenced endpoint 0x%X!", number,
-                   reference);
+        call_.note_function("get_client", "Could not find referenced endpoint 0x%X!", reference);
     return nullptr;
 }
 
@@ -103,7 +98,6 @@ std::vector<sip_call_route::proxy_addr> sip_call_route::proxy_addrs() const {
 }
 
 sip_client* sip_call_route::find_direct_endpoint() {
-    const uint32_t number = call_.call_number;
     const sip_signaling& sig_app = call_.sig_app;
     const sip_call_party& called = call_.parties.called();
     sip_target_uri next_hop;
@@ -118,9 +112,8 @@ sip_client* sip_call_route::find_direct_endpoint() {
         by_uri ? sip_uri_from_ucs2(called.id) : called_party_at(call_, next_hop.host);
     const sip_target_uri destination = sip_parse_target_uri(aor);
     if (sig_app.config.federation && str::casecmp(destination.host, sip_own_domain(sig_app)) == 0) {
-        call_.note(
-            "sip_call::get_client(0x%X) Destination domain is our local domain - Routing error?",
-            number);
+        call_.note_function("get_client",
+                            "Destination domain is our local domain - Routing error?");
         return nullptr;
     }
 
@@ -140,8 +133,7 @@ sip_client* sip_call_route::find_direct_endpoint() {
         return &make_direct_endpoint(aor, {next_hop.addr, next_hop.port}, next_hop.host);
 
     if (!next_hop.is_null_address() && look_up(next_hop)) {
-        call_.note("sip_call::get_client(0x%X) Wait for DNS result for '%s' ...", number,
-                   next_hop.host);
+        call_.note_function("get_client", "Wait for DNS result for '%s' ...", next_hop.host);
         awaited_aor_ = aor;
     }
     return nullptr;
@@ -151,8 +143,7 @@ sip_client& sip_call_route::make_direct_endpoint(const text& aor, sip_socket_add
                                                  const text& host) {
     if (!to.port)
         to.port = call_.provider.default_port();
-    call_.note("sip_call::get_client(0x%X) Call to %s at %#a:%u ...", call_.call_number, aor,
-               to.addr, to.port);
+    call_.note_function("get_client", "Call to %s at %#a:%u ...", aor, to.addr, to.port);
     kind_ = sip_route_kind::direct;
     call_.sig_app.addresses.use_local(call_.provider.get_local_addr(to.addr).addr);
     return make_endpoint(aor, to, host);
@@ -242,8 +233,8 @@ void sip_call_route::follow(const SIPMessage& message, const sip_transaction& ca
     const sip_routing routing = call_.dialog.read_routes(message);
     if (routing == sip_routing::unknown)
         return;
-    call_.note("sip_call::process_routing(0x%X) %s routing; remote_target_uri=%s",
-               call_.call_number, routing_name(routing), dialog.target());
+    call_.note_function("process_routing", "%s routing; remote_target_uri=%s",
+                        routing_name(routing), dialog.target());
 
     const sip_route_set& routes = dialog.routes();
     if (call_.client())
@@ -251,7 +242,7 @@ void sip_call_route::follow(const SIPMessage& message, const sip_transaction& ca
                                                         : dialog.target().view(),
                           came_by);
     for (size_t i = 0; i < routes.size(); ++i)
-        call_.note("sip_call::process_routing(0x%X) [%u] %s", call_.call_number, i, routes[i]);
+        call_.note_function("process_routing", "[%u] %s", i, routes[i]);
 }
 
 void sip_call_route::follow_move(const SIPMessage& reinvite, const sip_transaction& came_by) {
@@ -284,8 +275,8 @@ void sip_call_route::send_to_first_hop(str::view first_hop, const sip_transactio
     sip_client& client = *call_.client();
     if (!client.registered() || !client.behind_nat)
         return send_to_uri(first_hop);
-    call_.note("sip_call::process_routing(0x%X) Registered client behind NAT: %#a:%u",
-               call_.call_number, came_by.source_addr(), came_by.source_port());
+    call_.note_function("process_routing", "Registered client behind NAT: %#a:%u",
+                        came_by.source_addr(), came_by.source_port());
     client.set_addr_port({came_by.source_addr(), came_by.source_port()});
 }
 
@@ -293,16 +284,15 @@ void sip_call_route::send_to_uri(str::view uri) {
     sip_client& client = *call_.client();
     const sip_target_uri target = sip_parse_target_uri(uri);
     if (target.protocol && target.protocol != call_.provider.protocol())
-        call_.note("sip_call::process_routing(0x%X) Unsupported transport protocol: %s",
-                   call_.call_number, uri);
+        call_.note_function("process_routing", "Unsupported transport protocol: %s", uri);
 
     const auto port_or_present = [&](uint16_t port) { return port ? port : client.remote().port; };
     const bool leads_here = is_gruu(uri);
     if (!ip_addr_is_any(target.addr)) {
         if (leads_here)
             return;
-        call_.note("sip_call::process_routing(0x%X) Updated remote target: %#a:%u",
-                   call_.call_number, target.addr, target.port);
+        call_.note_function("process_routing", "Updated remote target: %#a:%u", target.addr,
+                            target.port);
         return client.set_addr_port({target.addr, port_or_present(target.port)});
     }
     if (!target.has_host())
@@ -316,8 +306,8 @@ void sip_call_route::send_to_uri(str::view uri) {
         return;
     const sip_socket_addr found{known->addr,
                                 port_or_present(target.port ? target.port : known->port)};
-    call_.note("sip_call::process_routing(0x%X) Updated remote target: %s:%u (%a)",
-               call_.call_number, target.host, found.port, found.addr);
+    call_.note_function("process_routing", "Updated remote target: %s:%u (%a)", target.host,
+                        found.port, found.addr);
     client.set_addr_port(found, target.host);
 }
 
@@ -351,8 +341,7 @@ void sip_call_route::switch_to(const sip_socket_addr& found, const text& host) {
     sip_client* client = call_.client();
     if (ip_addr_is_any(found.addr) || !client || client->registered())
         return;
-    call_.note("sip_call::dns_result(0x%X) Updated remote target: %#a:%u", call_.call_number,
-               found.addr, found.port);
+    call_.note_function("dns_result", "Updated remote target: %#a:%u", found.addr, found.port);
     client->set_addr_port({found.addr, found.port ? found.port : client->remote().port}, host);
 }
 

@@ -56,9 +56,9 @@ bool sip_call_setup::swap_replaces_tags() {
 
 void sip_call::sig_setup(event& e) {
     const sig_event_setup& asked = *e.as<sig_event_setup>();
-    note("sip_call::sig_setup(0x%X) cgpn=%n event.source_email=%.*S cdpn=%n event.dest_email=%.*S",
-         call_number, asked.cgpn, asked.source_email.size(), asked.source_email.view(), asked.cdpn,
-         asked.dest_email.size(), asked.dest_email.view());
+    note_function("sig_setup", "cgpn=%n event.source_email=%.*S cdpn=%n event.dest_email=%.*S",
+                  asked.cgpn, asked.source_email.size(), asked.source_email.view(), asked.cdpn,
+                  asked.dest_email.size(), asked.dest_email.view());
     parties.begin(
         {.number = asked.cgpn, .id = asked.source_email, .restricted = asked.cgpn.is_restricted()},
         {.number = asked.cdpn, .id = asked.dest_email});

@@ -24,7 +24,7 @@ sip_client_calls::calls& sip_client_calls::list_of(const sip_call& call) {
 }
 
 void sip_client_calls::enlist(sip_call& call, const char* operation) {
-    client_.note("sip_client::%s(%s.%u) ...", operation, client_.name(), client_.level());
+    client_.note_function(operation);
     if (client_.ended())
         assertion_failed("SIP-Client already deleted");
     call.client_ = &client_;
@@ -32,8 +32,8 @@ void sip_client_calls::enlist(sip_call& call, const char* operation) {
     list_of(call).put_tail(call);
     if (!call.is_control())
         call.sig_app.calls.count_bound();
-    client_.note("sip_client::%s(%s.%u) Have %u %s calls now.", operation, client_.name(),
-                 client_.level(), list_of(call).count(), list_name_of(call));
+    client_.note_function(operation, "Have %u %s calls now.", list_of(call).count(),
+                          list_name_of(call));
 }
 
 void sip_client_calls::delist(sip_call& call) {
@@ -71,25 +71,23 @@ void sip_client_calls::adopt(sip_call& call) {
 }
 
 void sip_client_calls::unbind(sip_call& call, const sip_release& why) {
-    client_.note("sip_client::unbind_call(%s.%u) [0x%X] ...", client_.name(), client_.level(),
-                 call.call_number);
+    client_.note_function("unbind_call", "[0x%X] ...", call.call_number);
     if (call.client_ != &client_)
-        return client_.note("sip_client::unbind_call(%s.%u) invalid call handle (caller=%x)",
-                            client_.name(), client_.level(), call.call_number);
+        return client_.note_function("unbind_call", "invalid call handle (caller=%x)",
+                                     call.call_number);
     call.session_timer.stop();
     call.transfer.end_refer();
     call.transfer.refuse_replacement();
     if (call.subscription_)
         call.subscription_->unlink();
     delist(call);
-    client_.note("sip_client::unbind_call(%s.%u) %u %s calls left.", client_.name(),
-                 client_.level(), list_of(call).count(), list_name_of(call));
+    client_.note_function("unbind_call", "%u %s calls left.", list_of(call).count(),
+                          list_name_of(call));
     if (sip_tac* bye = call.requests.take(sip_purpose::bye))
         bye->cancel();
 
     if (call.distribution_.is_open())
-        client_.note("sip_client::unbind_call(%s.%u) [0x%X] SIG_ACCEPT outstanding!",
-                     client_.name(), client_.level(), call.call_number);
+        client_.note_function("unbind_call", "[0x%X] SIG_ACCEPT outstanding!", call.call_number);
     sig_event_rel release{.cause = why.cause, .user_user = why.user_user, .display = why.display};
     if (why.can_be_completed)
         release.facilities.add(event_to_packet(event(fty_event_cc_available{})));

@@ -62,8 +62,7 @@ bool sip_admission::require_interface(sip_server_transaction& tas, SIPMessage& r
     if (!client_.port().find_active_sig_app()) {
         turn_away(client_, tas, 404);
     } else if (request.has_header(sip_header::proxy_authorization)) {
-        client_.note("sip_client::%s(%s.%u) No sig_app assigned.", handler, client_.name(),
-                     client_.level());
+        client_.note_function(handler, "No sig_app assigned.");
         turn_away(client_, tas, 403);
     } else {
         turn_away(client_, tas, 407); // a registered gateway can then prove its identity
@@ -85,8 +84,8 @@ bool sip_admission::validate_calling_domain(sip_server_transaction& tas, SIPMess
         !client_.sig_app->config.federation)
         return true;
     const std::string claimed = SIP_URI(SIP_From(request).address).host;
-    client_.note("sip_client::validate_calling_domain(%s.%u) from_domain=%s cert_name=%s ...",
-                 client_.name(), client_.level(), claimed, client_.remote_cert_name);
+    client_.note_function("validate_calling_domain", "from_domain=%s cert_name=%s ...", claimed,
+                          client_.remote_cert_name);
     if (!claimed.empty() && str::equal_nocase(claimed, client_.remote_cert_name))
         return true;
     if (claimed.empty() || !client_.look_up(claimed, tas))

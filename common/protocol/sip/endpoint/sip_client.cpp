@@ -50,8 +50,7 @@ void sip_client::unregister() {
     if (std::exchange(ended_, true))
         return;
     const sip_registrar* registrar = registration.registrar();
-    note("sip_client::unregister(%s.%u) registrar=0x%X ...", name(), level(),
-         registrar ? mem_stamp(registrar) : 0);
+    note_function("unregister", "registrar=0x%X ...", registrar ? mem_stamp(registrar) : 0);
     calls.unbind_all();
     if (state_ != state_id::idle) {
         subscriptions.notify_terminated();
@@ -121,8 +120,7 @@ void sip_client::serial_timeout(context_t timer) {
 // ---- Address
 
 void sip_client::set_addr_port(const sip_socket_addr& to, const text& host) {
-    note("sip_client::set_addr_port(%s.%u) %#a:%u(%s) ...", name(), level(), to.addr, to.port,
-         host);
+    note_function("set_addr_port", "%#a:%u(%s) ...", to.addr, to.port, host);
     remote_ = {to.addr, to.port ? to.port : provider.default_port()};
     host_name_ = host;
     const sip_reg* reg =
@@ -162,7 +160,7 @@ std::string sip_client::get_local_addr_text() {
 // ---- OPTIONS
 
 void sip_client::recv_options(sip_tas& tas, SIPMessage& request) {
-    note("sip_client::recv_options(%s.%u) ...", name(), level());
+    note_function("recv_options");
     if (!sig_app || SIP_Content_Type(request).type != sip_content_type::own_data ||
         !admission.interface_accepts(tas) || sip_bypasses_server(*sig_app, tas.source_addr()))
         return sip_answer_options(tas, request);
@@ -188,10 +186,8 @@ bool sip_client::look_up(str::view host, sip_server_transaction& waiting, uint16
 
 void sip_client::dns_result(const dns_event_query_result& answer,
                             const sip_dns_query_context& query) {
-    note("sip_client::serial_event(%s.%u) event.type=0x%X ...", name(), level(),
-         answer.type.number);
-    note("sip_client::dns_result(%s.%u) result=%u request_num=%u ...", name(), level(),
-         answer.result, query.request_num);
+    note_function("serial_event", "event.type=0x%X ...", answer.type.number);
+    note_function("dns_result", "result=%u request_num=%u ...", answer.result, query.request_num);
     const std::optional<sip_socket_addr> found = sip_continue_lookup(
         provider, answer, query, {.federation = sig_app && sig_app->config.federation});
     if (!found)

@@ -83,10 +83,15 @@ public:
     uint16_t get_local_port() override { return local_.port; }
     tsip_conn_ref get_connection() override { return connection_; }
 
-    // Traces the name of a function that handles something for this endpoint.
-    void note_function(const char* function) const {
-        note("sip_client::%s(%s.%u) ...", function, name(), level());
+    // Traces what a function does for this endpoint: "sip_client::recv_bye(SIP-CLIENT.0) ...".
+    template <class... Values>
+    void note_function(const char* function, format_for<Values...> what,
+                       const Values&... values) const {
+        if (note)
+            note("sip_client::%s(%s.%u) %s", function, name(), level(),
+                 lib_string(what, values...));
     }
+    void note_function(const char* function) const { note_function(function, "..."); }
 
     trace_switch note; // enabled by "/dbg-trace"
     sip_provider& provider;

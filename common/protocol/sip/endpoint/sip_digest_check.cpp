@@ -62,8 +62,7 @@ sip_digest_check sip_check_digest(const sip_client& client, const sip_credential
         .own_nonce = own_nonce,
     };
     const auto trace_check = [&](const char* part, bool holds) {
-        client.note("sip_client::%s(%s.%u) Check %s %u", operation, client.name(), client.level(),
-                    part, holds);
+        client.note_function(operation, "Check %s %u", part, holds);
     };
     trace_check("realm:   ", check.realm);
     trace_check("username:", check.user);

@@ -83,8 +83,8 @@ void sip_peer_subscriptions::notify_terminated() {
 
 void sip_peer_subscriptions::notify_waiting_messages(unsigned count) {
     sip_inbound_subscription* const subscription = find(sip_event_package::message_summary);
-    client_.note("sip_client::send_message_summary(%s.%u) sub=%x ...", client_.name(),
-                 client_.level(), subscription ? mem_stamp(subscription) : 0);
+    client_.note_function("send_message_summary", "sub=%x ...",
+                          subscription ? mem_stamp(subscription) : 0);
     if (subscription)
         subscription->notify(
             SIP_Body::of(sip_content_type::simple_message_summary,

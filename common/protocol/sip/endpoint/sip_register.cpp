@@ -44,7 +44,7 @@ static uint32_t granted_interval(const sip_tas& tas, const SIP_Contact& contact,
 }
 
 void sip_client::recv_register(sip_tas& tas, SIPMessage& request) {
-    note("sip_client::recv_register(%s.%u) ...", name(), level());
+    note_function("recv_register");
     registration.recv_register(tas, request);
     unregister_if_unused();
 }

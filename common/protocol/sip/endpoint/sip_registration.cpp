@@ -54,7 +54,7 @@ static sip_password password_in(const ras_event_discovery_confirm& confirm,
 }
 
 void sip_registration::discovery_confirmed(const ras_event_discovery_confirm& confirm) {
-    client_.note("sip_client::discovery_confirmed(%s.%u) ...", client_.name(), client_.level());
+    client_.note_function("discovery_confirmed");
     if (!pending_ || client_.registered())
         return;
     log("DISCOVER-OK", source_);
@@ -98,8 +98,7 @@ bool sip_registration::authenticate(const ras_event_discovery_confirm& confirm) 
 }
 
 void sip_registration::discovery_rejected(const ras_event_discovery_reject& reject) {
-    client_.note("sip_client::discovery_rejected(%s.%u) reason_txt=%s ...", client_.name(),
-                 client_.level(), reject.info);
+    client_.note_function("discovery_rejected", "reason_txt=%s ...", reject.info);
     if (client_.registered())
         return;
     if (ip_addr_is_any(alternative_.addr))
@@ -111,8 +110,8 @@ void sip_registration::discovery_rejected(const ras_event_discovery_reject& reje
         log("DISCOVER-REJ", source_, reject.info);
         return refuse_and_block(404, warning_of(reject.info));
     }
-    client_.note("sip_client::discovery_rejected(%s.%u) Redirecting client to %a (%S) ",
-                 client_.name(), client_.level(), alternative_.addr, alternative_.name.view());
+    client_.note_function("discovery_rejected", "Redirecting client to %a (%S) ", alternative_.addr,
+                          alternative_.name.view());
     log(lib_string("DISCOVER-REJ->%a", alternative_.addr), source_);
     redirect(alternative_);
 }
@@ -137,7 +136,7 @@ void sip_registration::registration_confirmed(const ras_event_registration_confi
     forget_discovery();
     if (client_.registered())
         return registration_verify_result(confirm);
-    client_.note("sip_client::registration_confirmed(%s.%u) ...", client_.name(), client_.level());
+    client_.note_function("registration_confirmed");
     if (!confirm.sig)
         assertion_failed("ras_event_registration_confirm::sig is NULL");
     handle_ = confirm.reference;
@@ -150,10 +149,8 @@ void sip_registration::registration_confirmed(const ras_event_registration_confi
     sip_alias_list_merge(aliases_, confirmed_aliases_);
     client_.port().endpoints.update_indexes(client_);
     log("REGISTER-OK", source_);
-    client_.note("sip_client::registration_confirmed(%s.%u) local addr/port: %#a:%u "
-                 "(behind_nat=%u)",
-                 client_.name(), client_.level(), client_.local().addr, client_.local().port,
-                 client_.behind_nat);
+    client_.note_function("registration_confirmed", "local addr/port: %#a:%u (behind_nat=%u)",
+                          client_.local().addr, client_.local().port, client_.behind_nat);
     find_destination(confirm);
 }
 
@@ -179,8 +176,7 @@ void sip_registration::contact_resolved(const sip_socket_addr& found, const text
     if (!ip_addr_is_any(found.addr)) {
         client_.set_addr_port(found, host);
     } else {
-        client_.note("sip_client::dns_result(%s.%u) Failed to resolve '%s'", client_.name(),
-                     client_.level(), host);
+        client_.note_function("dns_result", "Failed to resolve '%s'", host);
         client_.set_addr_port({source_.addr, sip_parse_target_uri(contact_).port}, host);
     }
     accept(*pending_.take(), aliases_);
@@ -188,15 +184,14 @@ void sip_registration::contact_resolved(const sip_socket_addr& found, const text
 
 void sip_registration::registration_rejected(const ras_event_registration_reject& reject) {
     constexpr uint16_t account_occupied = 260;
-    client_.note("sip_client::registration_rejected(%s.%u) reason=%u reason_txt=%s ...",
-                 client_.name(), client_.level(), reject.reason, reject.info);
+    client_.note_function("registration_rejected", "reason=%u reason_txt=%s ...", reject.reason,
+                          reject.info);
     if (reject.verify || client_.registered()) {
         log("UNREGISTER-OUT", client_.remote(), reject.info);
         return refuse(503);
     }
     if (!ip_addr_is_any(reject.addr)) {
-        client_.note("sip_client::registration_rejected(%s.%u) Redirecting client to %a ...",
-                     client_.name(), client_.level(), reject.addr);
+        client_.note_function("registration_rejected", "Redirecting client to %a ...", reject.addr);
         return redirect(alternative{reject.addr, reject.name});
     }
     if (reject.reason == account_occupied)
@@ -212,7 +207,7 @@ void sip_registration::registration_rejected(const ras_event_registration_reject
 // ---- Verification: whether the call layer still accepts it after a change of configuration
 
 void sip_registration::registration_verify(const ras_event_registration_verify& verify) {
-    client_.note("sip_client::registration_verify(%s.%u) ...", client_.name(), client_.level());
+    client_.note_function("registration_verify");
     if (verify.unregister) {
         log("UNREGISTER-OUT", client_.remote(), verify.info);
         return client_.unregister();

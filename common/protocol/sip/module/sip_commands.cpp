@@ -73,7 +73,7 @@ void re_key(sip_call& call) {
     sip_channel* channel = call.channel();
     if (!call.app_media.ends_here() || !channel || !entry_is_srtp(channel->coders.audio()))
         return;
-    call.note("sip_call::re_key(0x%X) ...", call.call_number);
+    call.note_function("re_key");
     channel->media.renew_key();
     call.send_to_call_user(sig_event_channels{
         .media = {.channels = call.media.app().record.encode_as(channels_type::local),

@@ -209,8 +209,7 @@ static void control_call_setup(sip_call& call, const std::vector<event>& facilit
     sip_client& client = *call.client();
     client.note_function("control_call_setup");
     for (const event& facility : facilities) {
-        client.note("sip_client::control_call_setup(%s.%u) fty_event=0x%X ...", client.name(),
-                    client.level(), facility.number());
+        client.note_function("control_call_setup", "fty_event=0x%X ...", facility.number());
         if (service_starter(client, call).start(facility))
             return;
     }
@@ -228,8 +227,7 @@ static void control_call_conn(sip_call& call, const std::vector<event>& faciliti
     sip_client& client = *call.client();
     client.note_function("control_call_conn");
     for (const event& facility : facilities) {
-        client.note("sip_client::control_call_conn(%s.%u) fty_event=0x%X ...", client.name(),
-                    client.level(), facility.number());
+        client.note_function("control_call_conn", "fty_event=0x%X ...", facility.number());
         const auto* const mailboxes = facility.as<fty_event_mwi_interrogate_result>();
         if (mailboxes)
             client.subscriptions.notify_waiting_messages(waiting_messages(*mailboxes));
@@ -256,8 +254,7 @@ static void control_call_conn(sip_call& call, const std::vector<event>& faciliti
 void sip_end_service(sip_call& call, const cause_ie& why) {
     sip_client& client = *call.client();
     const uint8_t cause = why.value() ? why.value() : cause_normal;
-    client.note("sip_client::control_call_disc(%s.%u) cause=%u ...", client.name(), client.level(),
-                cause);
+    client.note_function("control_call_disc", "cause=%u ...", cause);
     sip_subscription* const subscription = call.subscription();
 
     sip_tas* request = call.service.take_request();
@@ -287,8 +284,7 @@ static void control_call_facility(sip_call& call, const std::vector<event>& faci
     client.note_function("control_call_facility");
     bool presence_changed = false;
     for (const event& facility : facilities) {
-        client.note("sip_client::control_call_facility(%s.%u) fty_event=0x%X ...", client.name(),
-                    client.level(), facility.number());
+        client.note_function("control_call_facility", "fty_event=0x%X ...", facility.number());
         if (const auto* const on = facility.as<fty_event_cp_group_indication_on>())
             return sip_indicate_group_call(call, *on);
         if (const auto* const off = facility.as<fty_event_cp_group_indication_off>())

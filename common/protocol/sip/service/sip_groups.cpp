@@ -21,8 +21,7 @@ static void notify_group_indication(const sip_client& client, const sip_call& ca
 
 void sip_indicate_group_call(sip_call& call, const fty_event_cp_group_indication_on& on) {
     sip_client& client = *call.client();
-    client.note("sip_client::send_group_indication(%s.%u) on=%x off=%x ...", client.name(),
-                client.level(), 1, 0);
+    client.note_function("send_group_indication", "on=%x off=%x ...", 1, 0);
     sip_gpi_ctx& entry = call.service.indicate(on.call_id);
     entry.recipient = on.inbound_call;
     entry.park_position = static_cast<int32_t>(on.park_position);
@@ -35,8 +34,7 @@ void sip_indicate_group_call(sip_call& call, const fty_event_cp_group_indication
 
 void sip_indicate_group_call(sip_call& call, const fty_event_cp_group_indication_off& off) {
     sip_client& client = *call.client();
-    client.note("sip_client::send_group_indication(%s.%u) on=%x off=%x ...", client.name(),
-                client.level(), 0, 1);
+    client.note_function("send_group_indication", "on=%x off=%x ...", 0, 1);
     sip_gpi_ctx& entry = call.service.indicate(off.call_id);
     entry.call_state = 0;
     notify_group_indication(client, call, entry);

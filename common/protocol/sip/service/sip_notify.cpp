@@ -117,8 +117,7 @@ static void offer_publication(sip_client& client, const SIPMessage& publish) {
 
 void sip_client::recv_publish(sip_tas& tas, SIPMessage& request) {
     const sip_content_type type = SIP_Content_Type(request).type;
-    note("sip_client::recv_publish(%s.%u) content_type=%u ...", name(), level(),
-         static_cast<unsigned>(type));
+    note_function("recv_publish", "content_type=%u ...", static_cast<unsigned>(type));
     if (admission.require_interface(tas, request, "recv_publish") &&
         admission.require_credentials(tas, request)) {
         // Without a body, a PUBLISH refreshes or removes the last published state (RFC 3903,

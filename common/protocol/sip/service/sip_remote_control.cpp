@@ -86,7 +86,7 @@ static void run_remote_control(sip_client& client, const SIPMessage& refer) {
 void sip_client::recv_cisco_remotecc(sip_tas& tas, SIPMessage& request) {
     note_function("recv_cisco_remotecc");
     if (!admission.find_interface(tas, request)) {
-        note("sip_client::recv_cisco_remotecc(%s.%u) No sig_app assigned.", name(), level());
+        note_function("recv_cisco_remotecc", "No sig_app assigned.");
         tas.xmit_reject(403);
     } else if (sip_bypasses_server(*sig_app, tas.source_addr())) {
         tas.xmit_reject(403);

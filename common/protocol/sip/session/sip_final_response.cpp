@@ -138,7 +138,7 @@ static bool repeat_with_credentials(sip_call& call, sip_tac& tac, const SIPMessa
 
 void sip_client::recv_response(sip_tac& tac, SIPMessage& response) {
     const sip_method method = tac.method();
-    note("sip_client::recv_response(%s.%u) [%s] ...", name(), level(), sip_method_name(method));
+    note_function("recv_response", "[%s] ...", sip_method_name(method));
     sip_inbound_subscription* kpml = kpml_subscription_of(*this, tac);
     sip_call* call = kpml ? kpml->call() : calls.find(response);
     if (!call || !call->client() || repeat_with_credentials(*call, tac, response))

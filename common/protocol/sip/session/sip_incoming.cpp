@@ -36,8 +36,7 @@ void resume_after_ack(sip_client& client, sip_call& call) {
     if (call.postponed_channels.empty())
         return call.resume_postponed_facilities();
     if (call.call_user() && call.call_user()->release_postponed()) {
-        client.note("sip_client::recv_ack(%s.%u) Discard postponed_app_channels ...", client.name(),
-                    client.level());
+        client.note_function("recv_ack", "Discard postponed_app_channels ...");
         return call.postponed_channels.drop();
     }
     call.postponed_channels.resume("recv_ack");

@@ -91,8 +91,8 @@ void received_info::on_dtmf_relay() {
     if (signal.starts_with(' '))
         signal.remove_prefix(1);
     const char digit = signal.empty() ? '\0' : signal.front();
-    client_.note("sip_client::recv_info(%s.%u) DTMF: %c/%u", client_.name(), client_.level(), digit,
-                 str::to_unsigned(lines.value("Duration="), 10));
+    client_.note_function("recv_info", "DTMF: %c/%u", digit,
+                          str::to_unsigned(lines.value("Duration="), 10));
     report_digit(digit);
     // From now on we also send digits by INFO, and ignore the peer's digits in RTP: they would be
     // duplicates.
@@ -104,7 +104,7 @@ void received_info::on_dtmf() {
     if (!expects_dtmf())
         return answer(488);
     const char digit = body(1)[0];
-    client_.note("sip_client::recv_info(%s.%u) DTMF: %c", client_.name(), client_.level(), digit);
+    client_.note_function("recv_info", "DTMF: %c", digit);
     report_digit(digit);
     answer(200);
 }
@@ -117,8 +117,8 @@ void received_info::report_digit(char digit) {
 void received_info::on_typing() {
     xml_io document(body(typing_notice_limit));
     if (const xml_io::result result = document.read(); result != xml_io::result::complete) {
-        client_.note("sip_client::recv_info(%s.%u) Failed to decode XML: %u", client_.name(),
-                     client_.level(), static_cast<unsigned>(result));
+        client_.note_function("recv_info", "Failed to decode XML: %u",
+                              static_cast<unsigned>(result));
         return answer(200);
     }
     const char* unused = nullptr;

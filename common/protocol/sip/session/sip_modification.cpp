@@ -40,9 +40,7 @@ private:
         return was_suspended_ && call_.state() == sip_call_state::connected;
     }
 
-    void note(const char* what) const {
-        client_.note("sip_client::%s(%s.%u) %s", handler_, client_.name(), client_.level(), what);
-    }
+    void note(const char* what) const { client_.note_function(handler_, "%s", what); }
 
     sip_client& client_;
     sip_call& call_;

@@ -26,8 +26,7 @@ static void start_early_media(sip_call& call) {
 
 static bool send_alerting(sip_call& call, bool in_band) {
     sip_client& client = *call.client();
-    client.note("sip_client::alerting(%s.%u) %s ...", client.name(), client.level(),
-                in_band_text(in_band));
+    client.note_function("alerting", "%s ...", in_band_text(in_band));
     const sip_tas_invite* invite = call.invites.opening();
     if (!invite)
         return false;
@@ -43,8 +42,7 @@ static bool send_alerting(sip_call& call, bool in_band) {
 
 static bool send_proceeding(sip_call& call, bool in_band) {
     sip_client& client = *call.client();
-    client.note("sip_client::proceeding(%s.%u) %s ...", client.name(), client.level(),
-                in_band_text(in_band));
+    client.note_function("proceeding", "%s ...", in_band_text(in_band));
     const sip_tas_invite* invite = call.invites.opening();
     if (!invite || invite->sdp_sent_in_provisional)
         return invite;
@@ -57,8 +55,7 @@ static bool send_proceeding(sip_call& call, bool in_band) {
 
 static bool send_progress(sip_call& call, bool in_band) {
     sip_client& client = *call.client();
-    client.note("sip_client::progress(%s.%u) %s ...", client.name(), client.level(),
-                in_band_text(in_band));
+    client.note_function("progress", "%s ...", in_band_text(in_band));
     const sip_tas_invite* invite = call.invites.opening();
     if (!invite)
         return false;
@@ -126,8 +123,7 @@ static void send_overlap_digits(sip_call& call, std::string_view digits) {
 
 void sip_send_keypad(sip_call& call, const octets& digits) {
     sip_client& client = *call.client();
-    client.note("sip_client::keypad(%s.%u) kp=%.*H ...", client.name(), client.level(),
-                digits.size(), digits.data());
+    client.note_function("keypad", "kp=%.*H ...", digits.size(), digits.data());
     constexpr std::string_view keys = "0123456789ABCD*#";
     sip_channel* channel = call.channel();
     const bool by_rtp = channel && channel->state() == sip_channel::state_id::active &&
@@ -146,7 +142,7 @@ void sip_send_keypad(sip_call& call, const octets& digits) {
 void sip_send_digit(sip_call& call, char digit) {
     sip_client& client = *call.client();
     constexpr unsigned duration = 250; // in milliseconds
-    client.note("sip_client::send_dtmf_info(%s.%u) %c ...", client.name(), client.level(), digit);
+    client.note_function("send_dtmf_info", "%c ...", digit);
     if (call.requests.has(sip_purpose::dtmf))
         return call.dialling.dtmf.add({&digit, 1});
     if (call.state() != sip_call_state::connected)

@@ -13,16 +13,14 @@ namespace tarv_os {
 
 void sip_send_setup(sip_call& call, bool sending_complete) {
     sip_client& client = *call.client();
-    client.note("sip_client::offering(%s.%u) sending_complete=%u ...", client.name(),
-                client.level(), sending_complete);
+    client.note_function("offering", "sending_complete=%u ...", sending_complete);
     call.dialling.announce_complete(sending_complete);
     call.process_net_event(sig_event_setup_ack{.media = sip_selected_media()});
 
     const sip_call_party& called = call.parties.called();
     if (!call.sig_app.registrations.at_same_vendor() && !called.number.digit_count() &&
         !called.id && !sending_complete) {
-        client.note("sip_client::offering(%s.%u) Postpone INVITE until first dialing digit ...",
-                    client.name(), client.level());
+        client.note_function("offering", "Postpone INVITE until first dialing digit ...");
         call.dialling.await_digits();
         return;
     }
@@ -49,8 +47,7 @@ static bool read_early_media(sip_call& call, const SIPMessage& response) {
     if (!sdp || call.sig_app.has(sip_option::no_early_media))
         return false;
     const sip_client& client = *call.client();
-    client.note("sip_client::recv_provisional(%s.%u) Got channels_net ...", client.name(),
-                client.level());
+    client.note_function("recv_provisional", "Got channels_net ...");
     call.sdp.read(sdp, sip_call_sdp::carrier::provisional, sip_reinvite_reason::call_setup);
     return call.invites.sent();
 }
@@ -117,7 +114,7 @@ static void acknowledge_provisional(sip_call& call, const sip_tac_invite& invite
 
 void sip_client::recv_provisional(sip_tac_invite& tac, SIPMessage& response) {
     const unsigned code = response.response_code();
-    note("sip_client::recv_provisional(%s.%u) Code=%u ...", name(), level(), code);
+    note_function("recv_provisional", "Code=%u ...", code);
     sip_call* call = calls.find(response);
     if (tac.reason != sip_reinvite_reason::call_setup || !call || call->invites.sent() != &tac)
         return;
@@ -157,15 +154,13 @@ static bool negotiates_media(sip_reinvite_reason reason) {
 static void read_final_media(sip_call& call, sip_reinvite_reason reason, const SIPMessage& ok) {
     sip_client& client = *call.client();
     if (!negotiates_media(reason)) {
-        client.note("sip_client::recv_connect(%s.%u) Ignore SDP ...", client.name(),
-                    client.level());
+        client.note_function("recv_connect", "Ignore SDP ...");
         return call.media.abandon_exchange();
     }
     if (const char* sdp = sip_sdp_of(ok)) {
         if (call.sdp.is_message_session() && str::contains(sdp, "im-iscomposing+xml"))
             client.peer.set_accepts_typing(true);
-        client.note("sip_client::recv_connect(%s.%u) Got channels_net ...", client.name(),
-                    client.level());
+        client.note_function("recv_connect", "Got channels_net ...");
         call.sdp.read(sdp, sip_call_sdp::carrier::success, reason);
     }
     if (call.exchange.awaits_peer()) { // the response has no SDP, or none that can be read

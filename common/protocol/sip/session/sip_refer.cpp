@@ -48,8 +48,8 @@ sip_call* find_consultation(const sip_client& client, const sip_tas& tas, const 
 // Both calls of the peer belong to this system, so the call layer can join them.
 void begin_attended_transfer(const sip_client& client, sip_call& call, sip_call& replaced) {
     call.transfer.link(replaced);
-    client.note("sip_client::recv_refer(%s.%u) Transfer of [0x%X] and [0x%X] ...", client.name(),
-                client.level(), call.call_number, replaced.call_number);
+    client.note_function("recv_refer", "Transfer of [0x%X] and [0x%X] ...", call.call_number,
+                         replaced.call_number);
     for (sip_call* held : {&call, &replaced})
         held->hold.peer_joins_parties();
     replaced.report_facility(fty_event_ct_identify{});
@@ -58,8 +58,7 @@ void begin_attended_transfer(const sip_client& client, sip_call& call, sip_call&
 void begin_blind_transfer(const sip_client& client, sip_call& call, const SIPMessage& refer) {
     const SIP_Refer_To refer_to(refer);
     const SIP_URI target(refer_to.address);
-    client.note("sip_client::recv_refer(%s.%u) Blind transfer to %s ...", client.name(),
-                client.level(), target.user);
+    client.note_function("recv_refer", "Blind transfer to %s ...", target.user);
     const sig_party party = target.get_party();
     fty_event_ct_initiate initiate{.rerouting = party.number, .name = party.name};
 

@@ -31,8 +31,7 @@ static bool announce_disconnect(sip_client& client, sip_call& call, const sig_ev
 
 void sip_send_disconnect(sip_call& call, const sig_event_disc& e) {
     sip_client& client = *call.client();
-    client.note("sip_client::disc(%s.%u) in_band_info=%u uui=%u ...", client.name(), client.level(),
-                e.in_band_info, e.user_user.size());
+    client.note_function("disc", "in_band_info=%u uui=%u ...", e.in_band_info, e.user_user.size());
     call.transfer.unlink();
     if (!e.in_band_info || !announce_disconnect(client, call, e))
         sip_send_release(call, {e.cause, e.user_user});
@@ -43,8 +42,7 @@ void sip_send_disconnect(sip_call& call, const sig_event_disc& e) {
 static void end_modifications(const sip_client& client, sip_call& call) {
     sip_call_invites& open = call.invites;
     if (sip_tas_invite* reinvite = open.take_modifying()) {
-        client.note("sip_client::released(%s.%u) Kill modifying TAS_INVITE ...", client.name(),
-                    client.level());
+        client.note_function("released", "Kill modifying TAS_INVITE ...");
         reinvite->xmit_reject(488);
     }
     if (sip_tas* update = open.take_update())
@@ -55,8 +53,7 @@ static void end_modifications(const sip_client& client, sip_call& call) {
         call.invites.send_ack(*invite);
         call.invites.forget_sent();
     } else if (invite && invite->reason != sip_reinvite_reason::call_setup) {
-        client.note("sip_client::released(%s.%u) Stop modifying TAC_INVITE ...", client.name(),
-                    client.level());
+        client.note_function("released", "Stop modifying TAC_INVITE ...");
         invite->cancel();
         call.invites.forget_sent();
     }
@@ -116,8 +113,8 @@ void sip_send_release(sip_call& call, const sip_release& why) {
     const bool plain = why.cause.length == 2 && why.cause.octets[1] & 0x80;
     const uint8_t given = plain ? why.cause.octets[1] & 0x7f : cause_normal;
     const uint8_t cause = call.disconnect_cause() ? call.disconnect_cause() : given;
-    client.note("sip_client::released(%s.%u) cause=%u disc_cause=%u dsp=%x ...", client.name(),
-                client.level(), cause, call.disconnect_cause(), why.display.size());
+    client.note_function("released", "cause=%u disc_cause=%u dsp=%x ...", cause,
+                         call.disconnect_cause(), why.display.size());
     end_modifications(client, call);
     call.transfer.unlink();
 

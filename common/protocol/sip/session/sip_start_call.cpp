@@ -183,8 +183,7 @@ sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<ev
     call.route.follow(invite, tas);
     call.protection.read(invite);
     if (!read_first_offer(call, sdp)) {
-        client.note("sip_client::start_call(%s.%u) No supported type of media offered!",
-                    client.name(), client.level());
+        client.note_function("start_call", "No supported type of media offered!");
         tas.xmit_reject(488);
         client.calls.unbind(call);
         return nullptr;
@@ -205,8 +204,8 @@ sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<ev
 
     sig_event_setup setup = setup_for(call, tas);
     setup.facilities = event_to_packet(std::move(facilities));
-    client.note("sip_client::start_call(%s.%u) Sending SIG_SETUP to '%n':'%s' ...", client.name(),
-                client.level(), setup.cdpn, setup.dest_email.utf8());
+    client.note_function("start_call", "Sending SIG_SETUP to '%n':'%s' ...", setup.cdpn,
+                         setup.dest_email.utf8());
     call.process_net_event(std::move(setup));
     return &call;
 }
