@@ -1,6 +1,7 @@
 // Lifetime and address of an endpoint.
 #include "common/protocol/sip/endpoint/sip_client.h"
 
+#include "common/lib/enum_words.h"
 #include "common/protocol/sip/endpoint/sip_registrar.h"
 #include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/interface/sip_request_filter.h"
@@ -81,22 +82,13 @@ void sip_client::expire_soon() {
         expiry_timer_.start(seconds * ticks_per_second);
 }
 
-static const char* endpoint_state_name(sip_client::state_id state) {
-    switch (state) {
-    case sip_client::state_id::registering:
-        return "Registering";
-    case sip_client::state_id::registered:
-        return "Registered";
-    case sip_client::state_id::idle:
-        break;
-    }
-    return "Idle";
-}
+constexpr enum_words<sip_client::state_id> endpoint_state_names{"Idle", "Registering",
+                                                                "Registered"};
 
 void sip_client::set_state(state_id next) {
     if (next != state_)
-        trace("SIP-Client(%s.%u) %s->%s", name(), level(), endpoint_state_name(state_),
-              endpoint_state_name(next));
+        trace("SIP-Client(%s.%u) %s->%s", name(), level(), endpoint_state_names[state_],
+              endpoint_state_names[next]);
     state_ = next;
 }
 

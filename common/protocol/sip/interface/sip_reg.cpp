@@ -2,6 +2,7 @@
 #include "common/protocol/sip/interface/sip_reg.h"
 
 #include "common/lib/document/xml.h"
+#include "common/lib/enum_words.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/message/sip_address.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
@@ -46,19 +47,17 @@ void sip_reg::describe(const void* object, packet& into) {
 
 // ---- States
 
-static const char* reg_state_name(sip_reg::state_id state) {
-    constexpr std::array names{"Idle",          "Initializing", "Registering", "Registered",
-                               "Unregistering", "Rejected",     "Redirected",  "Timeout"};
-    return names.at(static_cast<size_t>(state));
-}
+constexpr enum_words<sip_reg::state_id> reg_state_names{
+    "Idle",          "Initializing", "Registering", "Registered",
+    "Unregistering", "Rejected",     "Redirected",  "Timeout"};
 
 const char* sip_reg::state_name() const {
-    return reg_state_name(state_);
+    return reg_state_names[state_];
 }
 
 void sip_reg::change_state(state_id next) {
     if (next != state_)
-        trace("SIP-Reg(%s.%u) %s->%s", name(), level(), state_name(), reg_state_name(next));
+        trace("SIP-Reg(%s.%u) %s->%s", name(), level(), state_name(), reg_state_names[next]);
     state_ = next;
 }
 

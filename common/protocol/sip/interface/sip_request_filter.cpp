@@ -39,18 +39,11 @@ bool sip_bypasses_server(const sip_signaling& sig_app, const ip_addr& peer) {
 }
 
 bool sip_accepts_sender(const sip_signaling& sig_app, const ip_addr& sender) {
-    switch (sig_app.config.voip_type) {
-    case sip_voip_type::gateway:
-        return sig_app.config.federation || is_near_server(sig_app, sender);
-    case sip_voip_type::reg_endpoint:
-    case sip_voip_type::reg_gateway:
+    if (sig_app.config.registers())
         return sig_app.has(sip_option::direct_sig) || sip_is_server(sig_app, sender);
-    case sip_voip_type::enum_gateway:
-        return true;
-    case sip_voip_type::registrar:
-        break;
-    }
-    return false;
+    if (sig_app.config.voip_type == sip_voip_type::gateway)
+        return sig_app.config.federation || is_near_server(sig_app, sender);
+    return sig_app.config.voip_type == sip_voip_type::enum_gateway;
 }
 
 // True if the domain begins with the host part of the URI. It need not be equal.
@@ -103,18 +96,11 @@ static bool registration_accepts(sip_signaling& sig_app, const ip_addr& sender,
 
 bool sip_accepts_request(sip_signaling& sig_app, const ip_addr& sender,
                          std::string_view request_uri, sip_method method) {
-    switch (sig_app.config.voip_type) {
-    case sip_voip_type::gateway:
-        return gateway_accepts(sig_app, sender, request_uri);
-    case sip_voip_type::reg_endpoint:
-    case sip_voip_type::reg_gateway:
+    if (sig_app.config.registers())
         return registration_accepts(sig_app, sender, request_uri, method);
-    case sip_voip_type::enum_gateway:
-        return true;
-    case sip_voip_type::registrar:
-        break;
-    }
-    return false;
+    if (sig_app.config.voip_type == sip_voip_type::gateway)
+        return gateway_accepts(sig_app, sender, request_uri);
+    return sig_app.config.voip_type == sip_voip_type::enum_gateway;
 }
 
 } // namespace tarv_os

@@ -280,7 +280,8 @@ enum class sip_content_type : uint8_t {
 };
 using sip_content_type_set = sip_set<sip_content_type>;
 
-sip_content_type sip_content_type_id(str::view text);     // `text` is a type without parameters
+// `text` is a type without parameters. Ignores case, except for the first letter of standard types.
+sip_content_type sip_content_type_id(str::view text);
 const char* sip_content_type_name(sip_content_type type); // an empty text for `none`
 
 // ---- Option tags

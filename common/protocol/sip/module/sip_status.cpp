@@ -1,5 +1,6 @@
 #include "common/protocol/sip/module/sip_status.h"
 
+#include "common/lib/enum_words.h"
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_registrar.h"
@@ -12,21 +13,9 @@ namespace tarv_os {
 
 namespace {
 
-const char* voip_type_name(sip_voip_type type) {
-    switch (type) {
-    case sip_voip_type::gateway:
-        return "Without Registration";
-    case sip_voip_type::registrar:
-        return "Registrar Signaling";
-    case sip_voip_type::reg_endpoint:
-        return "Register as Endpoint";
-    case sip_voip_type::reg_gateway:
-        return "Register as Gateway";
-    case sip_voip_type::enum_gateway:
-        return "Enum Gateway";
-    }
-    return "";
-}
+constexpr enum_words<sip_voip_type> voip_type_names{"Without Registration", "Registrar Signaling",
+                                                    "Register as Endpoint", "Register as Gateway",
+                                                    "Enum Gateway"};
 
 std::string address_list(const sip_host& host) {
     std::string list;
@@ -93,17 +82,13 @@ std::string status_report::of(sip& provider) {
 
 void status_report::interface(sip_signaling& sig_app) {
     heading(sig_app);
-    line("\t\t Type: %s", voip_type_name(sig_app.config.voip_type));
-    switch (sig_app.config.voip_type) {
-    case sip_voip_type::gateway:
-    case sip_voip_type::enum_gateway:
-        return gateway(sig_app);
-    case sip_voip_type::registrar:
-        return registrar_side(sig_app);
-    case sip_voip_type::reg_endpoint:
-    case sip_voip_type::reg_gateway:
-        return registration(sig_app);
-    }
+    line("\t\t Type: %s", voip_type_names[sig_app.config.voip_type]);
+    if (sig_app.config.registers())
+        registration(sig_app);
+    else if (sig_app.config.voip_type == sip_voip_type::registrar)
+        registrar_side(sig_app);
+    else
+        gateway(sig_app);
 }
 
 void status_report::gateway(sip_signaling& sig_app) {

@@ -1,5 +1,6 @@
 #include "common/protocol/sip/transaction/sip_building.h"
 
+#include "common/lib/enum_words.h"
 #include "common/protocol/sip/message/sip_headers.h"
 
 #include <algorithm>
@@ -38,21 +39,11 @@ void sip_add_option_tags(SIPMessage& message, sip_header row, sip_option_tag_set
         message.add_parameter(SIP_Option_Tag_List(row, tags));
 }
 
-static const char* refresher_name(sip_refresher refresher) {
-    switch (refresher) {
-    case sip_refresher::uac:
-        return "uac";
-    case sip_refresher::uas:
-        return "uas";
-    case sip_refresher::none:
-        break;
-    }
-    return "";
-}
+constexpr enum_words<sip_refresher> refresher_names{"", "uac", "uas"};
 
 void sip_add_session_expires(SIPMessage& message, uint32_t seconds, sip_refresher refresher) {
     if (seconds)
-        message.add_parameter(SIP_Session_Expires(seconds, refresher_name(refresher)));
+        message.add_parameter(SIP_Session_Expires(seconds, refresher_names[refresher]));
 }
 
 void sip_add_privacy(SIPMessage& message, bool anonymous) {

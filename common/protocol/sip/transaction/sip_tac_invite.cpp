@@ -1,4 +1,5 @@
 // Outgoing INVITEs and their ACKs.
+#include "common/lib/enum_words.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/transaction/sip_building.h"
 #include "common/protocol/sip/transaction/sip_tac.h"
@@ -8,9 +9,10 @@
 namespace tarv_os {
 
 const char* sip_reinvite_reason_name(sip_reinvite_reason reason) {
-    constexpr std::array names = {"CALL_SETUP",      "HOLD",         "RETRIEVE", "HOLD_NOTIFY",
-                                  "RETRIEVE_NOTIFY", "MODIFICATION", "OBSOLETE", "REFRESH"};
-    return names.at(static_cast<size_t>(reason));
+    constexpr enum_words<sip_reinvite_reason> names{
+        "CALL_SETUP",      "HOLD",         "RETRIEVE", "HOLD_NOTIFY",
+        "RETRIEVE_NOTIFY", "MODIFICATION", "OBSOLETE", "REFRESH"};
+    return names[reason];
 }
 
 sip_tac_invite::sip_tac_invite(by_launch, sip_transaction_user& user, uint32_t cseq,

@@ -237,21 +237,10 @@ bool sip_transaction::xmit(SIPMessage& message) {
 // ---- Texts
 
 const char* sip_transaction::state_name() const {
-    switch (state_) {
-    case state_id::idle:
-        return "Idle";
-    case state_id::trying:
-        return kind_ == kind_id::tac_invite ? "Calling" : "Trying";
-    case state_id::proceeding:
-        return "Proceeding";
-    case state_id::completed:
-        return "Completed";
-    case state_id::confirmed:
-        return "Confirmed";
-    case state_id::terminated:
-        break;
-    }
-    return "Terminated";
+    constexpr enum_words<state_id> names{"Idle",      "Trying",     "Proceeding",
+                                         "Completed", "Terminated", "Confirmed"};
+    const bool calling = state_ == state_id::trying && kind_ == kind_id::tac_invite;
+    return calling ? "Calling" : names[state_];
 }
 
 std::string_view sip_transaction::cseq_text() const {

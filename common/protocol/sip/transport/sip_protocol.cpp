@@ -1,19 +1,13 @@
 #include "common/protocol/sip/transport/sip_protocol.h"
 
+#include "common/lib/enum_words.h"
 #include "common/lib/str.h"
 
 namespace tarv_os {
 
 const char* sip_transport_name(sip_protocol protocol) {
-    switch (protocol) {
-    case sip_protocol::udp:
-        return "UDP";
-    case sip_protocol::tcp:
-        return "TCP";
-    case sip_protocol::tls:
-        return "TLS";
-    }
-    return "???";
+    constexpr enum_words<sip_protocol> names{"UDP", "TCP", "TLS"};
+    return names.word_of(protocol, "???");
 }
 
 sip_protocol sip_transport_from_text(std::string_view text) {
