@@ -68,7 +68,8 @@ void sip_call::handle_while_waiting(event e) {
     }
 }
 
-// The awaited event hasn't come, so the call continues without media.
+// The awaited event hasn't come, so the call continues without media: it sends itself an empty
+// event in place of the awaited one.
 void sip_call::on_guard_timer() {
     if (!queue_.awaited())
         return;

@@ -246,20 +246,22 @@ void sip_call_route::follow(const SIPMessage& message, const sip_transaction& ca
 }
 
 void sip_call_route::follow_move(const SIPMessage& reinvite, const sip_transaction& came_by) {
-    const bool named = call_.dialog.update_target(reinvite, call_.provider.default_port());
+    const bool has_new_target = call_.dialog.update_target(reinvite, call_.provider.default_port());
     if (!call_.dialog.routes().empty())
         return;
     sip_client& client = *call_.client();
-    const bool nameless = is_gruu(call_.dialog.target());
     const ip_addr& source = came_by.source_addr();
-    if (nameless ? source == client.remote().addr || source == client.registration.source().addr
-                 : !named)
+    const bool has_new_source =
+        source != client.remote().addr && source != client.registration.source().addr;
+    // A GRUU remains the same when the phone moves.
+    const bool has_gruu = is_gruu(call_.dialog.target());
+    if (has_gruu ? !has_new_source : !has_new_target)
         return;
     client.registration.moved();
     // The old connection leads to the peer's former address.
     if (client.get_connection())
         client.keep_connection(came_by.connection());
-    if (nameless)
+    if (has_gruu)
         client.set_addr_port({source, came_by.source_port()});
     else
         send_to_first_hop(call_.dialog.target(), came_by);

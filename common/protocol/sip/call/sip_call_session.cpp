@@ -49,7 +49,8 @@ void sip_call::verify_session() {
 }
 
 void sip_call::on_session_timer() {
-    if (session_timer.take_early_expiry() || session_timer.refreshes_here())
+    const bool verifies = session_timer.take_early_expiry();
+    if (verifies || session_timer.refreshes_here())
         return refresh_session();
     debug::printf("SIP-Call(%s.%u) Session expired without being refreshed!", name(), level());
     lose_session();

@@ -62,6 +62,13 @@ void note_not_handled(const sip_call& call, const event& e, sip_side from) {
               from == sip_side::app ? "sig_app" : "network");
 }
 
+// True if the event gives, requests or closes channels.
+bool concerns_channels(event& e) {
+    const call_media* media = sip_media_of(e);
+    return media && (media->channels || media->command == channels_command::request ||
+                     media->command == channels_command::close);
+}
+
 template <class... Events>
 std::vector<event> facilities_of_any(const event& e) {
     const packet_list* found = nullptr;
@@ -114,9 +121,7 @@ void sip_call::process_event(sip_side from, event& e) {
         // If this call was joined with a new call, it also gets the SIG_ALERT and SIG_CONN of that
         // call. The exchange has already taken the channels in these events, and the peer may be
         // waiting for them.
-        const call_media* media = sip_media_of(e);
-        if (from_app && media && (media->channels || media->command > channels_command::proposal) &&
-            client_ && talking.has(state_))
+        if (from_app && concerns_channels(e) && client_ && talking.has(state_))
             sip_send_media(*this);
         return;
     }

@@ -203,9 +203,8 @@ void sip_registration::refresh(sip_tas& tas) {
     const sip_target_uri target = sip_parse_target_uri(contact_);
     if (client_.behind_nat) {
         client_.set_addr_port(source_of(tas));
-        // The phone is reachable at its old address again.
     } else if (moved_ && !has_calls() && target.addr == tas.source_addr()) {
-        moved_ = false;
+        moved_ = false; // the phone is reachable at its old address again
         client_.set_addr_port({target.addr, target.port});
     }
     accept(tas, aliases_);

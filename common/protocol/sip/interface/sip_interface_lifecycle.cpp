@@ -157,15 +157,19 @@ void sip_interface_lifecycle::use_proxy_address() {
 
 // ---- Stopping
 
+// True if resume_stop() has sent this event, but the interface was started again meanwhile.
+bool sip_interface_lifecycle::is_outdated_stop(const serial* sender) const {
+    return sender == &sig_app_ && !stop_postponed_;
+}
+
 void sip_interface_lifecycle::on_stop(const serial* sender) {
-    // Ignore the event if the interface was started again meanwhile.
-    if (sender != &sig_app_ || stop_postponed_)
-        // If the stop began with RAS_UNREGISTER, that must still be confirmed.
+    // If the stop began with RAS_UNREGISTER, that must still be confirmed.
+    if (!is_outdated_stop(sender))
         stop(stop_ == stop_kind::unregister ? stop_ : stop_kind::stop);
 }
 
 void sip_interface_lifecycle::on_unregister(const serial* sender) {
-    if (sender != &sig_app_ || stop_postponed_)
+    if (!is_outdated_stop(sender))
         stop(stop_kind::unregister);
 }
 

@@ -50,6 +50,7 @@ private:
     void ask_stun_server();
     void complete_start();
     void use_proxy_address();
+    bool is_outdated_stop(const serial* sender) const;
     void stop(stop_kind kind);
 
     sip_signaling& sig_app_;

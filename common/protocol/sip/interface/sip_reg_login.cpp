@@ -35,7 +35,8 @@ bool sip_reg_login::answer_ntlm(const SIPMessage& challenge) {
     if (!ntlm.present)
         return false;
     const bool has_data = !ntlm.gssapi_data.empty();
-    if (std::exchange(ntlm_under_way_, has_data) && !has_data) {
+    const bool was_under_way = std::exchange(ntlm_under_way_, has_data);
+    if (was_under_way && !has_data) { // the server begins again
         debug::print("DEBUG NTLM authentication failed");
         return false;
     }

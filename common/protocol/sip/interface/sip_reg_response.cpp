@@ -208,7 +208,8 @@ void sip_reg::recv_timeout(sip_transaction& transaction, SIPMessage&, bool proce
         return;
     }
     pending_ = {};
-    if (std::exchange(probing_, false) || state_ == state_id::registering)
+    const bool was_probing = std::exchange(probing_, false);
+    if (was_probing || state_ == state_id::registering)
         return on_silence(transaction.error_code(), proceeding);
     if (state_ == state_id::unregistering)
         change_state(state_id::idle);
