@@ -58,16 +58,16 @@ void sip_hosts::set_stun_server(str::view name) {
 void sip_hosts::look_up() {
     const bool has_names =
         stun_server_.has_dns_name() || std::ranges::any_of(proxies_, &sip_host::has_dns_name);
+    look_up_due();
     if (has_names && !refreshes_) {
         refreshes_ = true;
         timer_.start(refresh_ticks);
     }
-    look_up_due();
 }
 
 void sip_hosts::refresh() {
-    timer_.start(refresh_ticks);
     look_up_due();
+    timer_.start(refresh_ticks);
 }
 
 void sip_hosts::stop() {
