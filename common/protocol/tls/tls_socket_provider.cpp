@@ -82,9 +82,11 @@ bool tls_socket_provider::load_session(const socket& socket, byte_view id, tls_c
     const bool mutual =
         into.role() == tls_role::server && socket.options & socket_option::tls_mutual;
     const bool checks = (into.role() == tls_role::client || mutual) && !(socket.options & lenient);
-    const auto* found =
-        sessions_->find(ends_of(socket, into), id,
-                        checks ? tls_session_cache::peers::trusted : tls_session_cache::peers::all);
+    const auto which = checks ? tls_session_cache::peers::trusted : tls_session_cache::peers::all;
+    const auto* found = sessions_->find(ends_of(socket, into), id, which);
+    // Scripts expect that a client asks for the date twice: before it knows the ID, and after.
+    if (found && id.empty())
+        found = sessions_->find(ends_of(socket, into), found->session.id, which);
     if (!found || (mutual && !found->peer.common_name))
         return false;
     into.set_saved_session(found->session);
