@@ -133,7 +133,7 @@ void user_store::handle_report(const ldap_entry& entry) {
     if (pending_.accept(entry_of(id, cn), entry))
         apply(entry);
     else if (pbx_user* user = find_user(id, cn)) // phones and observers are notified all the same
-        user->update(user_record(user->record()));
+        user->notify_unchanged();
 }
 
 void user_store::apply(const ldap_entry& entry) {

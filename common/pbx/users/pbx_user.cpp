@@ -88,6 +88,10 @@ void pbx_user::update(user_record next) {
     // A number or name that another user had first may be free by now.
     if (next != record_ || object().is_outdated() || !identity().has_all_keys())
         return apply(std::move(next), source::directory);
+    notify_unchanged();
+}
+
+void pbx_user::notify_unchanged() {
     pbx_.registrations().verify(*this);
     peers().notify_changed(pbx_user_info::change::state);
     pbx_.registrations().follow_devices(*this);
@@ -139,7 +143,8 @@ void pbx_user::apply(user_record next, source from) {
         before.h323.clear();
     templates().inherit();
     forks().update(record_.forks);
-    object().update();
+    if (from == source::directory) // the object may have changed itself, and not be stored yet
+        object().update();
     if (record_.groups != before.groups || record_.loc != before.loc)
         peers().update_group_peers();
     pbx_.wakeups().update(*this);

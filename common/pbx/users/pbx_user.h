@@ -89,6 +89,7 @@ public:
 
     // Applies the record that the directory holds, and notifies all that the changes concern.
     void update(user_record next);
+    void notify_unchanged(); // call this for a report that changes nothing
     // A change by the user: it takes effect at once, and is then written to the directory, even if
     // the user has made it before. `change` returns false if there is nothing to change; rewrite()
     // then does nothing and returns false, too.
