@@ -105,9 +105,8 @@ void registrar::refresh(pbx_registration& registration, pbx_user& user,
 // Releases the endpoint's calls first: a stack forgets the calls of an endpoint that it
 // unregisters, and the phone would go on ringing or talking.
 void registrar::turn_away(pbx_registration& registration) {
-    const std::string hw = registration.endpoint().hw;
-    if (registration.origin() == registration_origin::endpoint && !hw.empty())
-        registration.user().release_calls(hw);
+    if (const context_t reference = registration.setup_reference())
+        registration.user().release_calls(reference);
     remove(registration);
 }
 

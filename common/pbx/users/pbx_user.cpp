@@ -207,9 +207,9 @@ void pbx_user::release(with_registrations what) {
         pbx_.registrations().release(*this);
 }
 
-void pbx_user::release_calls(const std::string& device) {
+void pbx_user::release_calls(context_t registration) {
     calls().each_leg([&](pbx_connector_api& leg, const leg_start&) {
-        if (leg.parties().device == device)
+        if (leg.parties().registration == registration)
             leg.release();
     });
 }

@@ -217,7 +217,8 @@ TEST(pbx_registrar, ends_the_calls_of_a_phone_that_it_turns_away) {
                                                                .authenticated = 1,
                                                                .refreshed = before})};
     };
-    const pbx_phone desk = register_phone("desk"), cell = register_phone("anna");
+    const pbx_phone desk = register_phone("desk"), cell = register_phone("anna"),
+                    tablet = register_phone("anna");
     rig.add_phone("bob", "20").dial("10");
     const fake_call_ptr at_desk = desk.call(), at_cell = cell.call();
 
@@ -226,9 +227,11 @@ TEST(pbx_registrar, ends_the_calls_of_a_phone_that_it_turns_away) {
     EXPECT_FALSE(at_cell->is_over());
     at_cell->answer();
 
+    const fake_call_ptr of_tablet = tablet.dial("20");
     rig.put_user("anna", "10", {rig.with_password("new")});
     EXPECT_EQ(register_phone("anna", cell.reference).reference, 0u);
     EXPECT_TRUE(at_cell->is_over());
+    EXPECT_FALSE(of_tablet->is_over());
 }
 
 TEST(pbx_registrar, provisions_phones) {
