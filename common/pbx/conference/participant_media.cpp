@@ -187,8 +187,14 @@ void participant_media::offer_to_caller() {
         channels_to_caller(channels_command::proposal, merged.encode_as(channels_type::remote));
 }
 
-// Answers the caller once all devices have selected their media.
+// Answers the caller once all devices have selected their media. The caller doesn't wait for a
+// video device that another participant still calls, but an answer without audio would end a SIP
+// call.
 void participant_media::answer_to_caller() {
+    if (std::ranges::any_of(awaited_, [](const mcu_share* awaited) {
+            return awaited->has(conference_media::audio);
+        }))
+        return;
     channels merged{.type = channels_type::remote};
     bool one_offers = false;
     for (const pbx_conference_mcu_call* leg : mcu_legs()) {

@@ -96,36 +96,62 @@ TEST(pbx_conference, connects_two_callers_at_the_mcu) {
     EXPECT_FALSE(str::contains(rig.kernel.debug, "DTMF 7"));
 }
 
-// The device for video may never answer the caller who is first.
-TEST(pbx_conference, the_second_caller_is_heard_while_the_first_still_calls_for_video) {
-    conference_office rig;
-    rig.put_user("conf", "5",
+// Its room 13 has a device for audio and another one for video.
+struct video_conference : conference_office {
+    video_conference() {
+        put_user("conf", "5",
                  {"<device hw='mcu'/>", "<device hw='video'/>",
                   "<pseudo type='conference' room-number-length='2' "
                   "announcement-url='http://a.example/$type'>"
                   "<mcu-device hw='mcu' media='a' number-of-channels='4' numbers='70'/>"
                   "<mcu-device hw='video' media='v' number-of-channels='4' numbers='80'/>"
                   "<static-room room-number='13' media='av'/></pseudo>"});
-    const pbx_phone mcu = rig.register_phone("mcu"), video = rig.register_phone("video");
-    const auto anna = rig.call(rig.anna, "513"), bob = rig.call(rig.bob, "513");
-    anna.report("EOF"), bob.report("EOF");
-    rig.send_new_offer(anna, "anna");
-    const fake_call_ptr annas_video = video.call();
-    ASSERT_TRUE(annas_video);
-    mcu.call()->answer();
+        mcu = register_phone("mcu"), video = register_phone("video");
+        anna_in = call(anna, "513"), bob_in = call(bob, "513");
+        anna_in.report("EOF"), bob_in.report("EOF");
+        send_new_offer(anna_in, "anna");
+        annas_audio = mcu.call(), annas_video = video.call();
+    }
+    channels_command last_of_bob() const {
+        return bob_in.call->last<sig_event_channels>().media.command;
+    }
 
-    rig.send_new_offer(bob, "bob");
-    const fake_call_ptr bobs_audio = mcu.call();
+    pbx_phone mcu, video;
+    guest anna_in, bob_in;
+    fake_call_ptr annas_audio, annas_video;
+};
+
+// The device for video may never answer the caller who is first.
+TEST(pbx_conference, the_second_caller_is_heard_while_the_first_still_calls_for_video) {
+    video_conference rig;
+    ASSERT_TRUE(rig.annas_audio && rig.annas_video);
+    rig.annas_audio->answer();
+
+    rig.send_new_offer(rig.bob_in, "bob");
+    const fake_call_ptr bobs_audio = rig.mcu.call();
     bobs_audio->answer();
-    EXPECT_EQ(bob.call->last<sig_event_channels>().media.command, channels_command::select);
-    EXPECT_FALSE(video.call());
+    EXPECT_EQ(rig.last_of_bob(), channels_command::select);
+    EXPECT_FALSE(rig.video.call());
 
     bobs_audio->send(sig_event_channels{.media = app_media(channels_command::proposal)});
-    bob.call->send(sig_event_channels{.media = app_media(channels_command::select)});
-    annas_video->answer();
-    EXPECT_EQ(bob.call->last<sig_event_channels>().media.command, channels_command::request);
-    rig.send_new_offer(bob, "bob");
-    EXPECT_TRUE(video.call());
+    rig.bob_in.call->send(sig_event_channels{.media = app_media(channels_command::select)});
+    rig.annas_video->answer();
+    EXPECT_EQ(rig.last_of_bob(), channels_command::request);
+    rig.send_new_offer(rig.bob_in, "bob");
+    EXPECT_TRUE(rig.video.call());
+}
+
+TEST(pbx_conference, the_second_caller_is_not_answered_without_audio) {
+    video_conference rig;
+    ASSERT_TRUE(rig.annas_audio && rig.annas_video);
+    rig.annas_video->answer();
+
+    rig.send_new_offer(rig.bob_in, "bob");
+    rig.video.call()->answer();
+    EXPECT_EQ(rig.last_of_bob(), channels_command::request);
+    rig.annas_audio->answer();
+    rig.mcu.call()->answer();
+    EXPECT_EQ(rig.last_of_bob(), channels_command::select);
 }
 
 // After a transfer at another PBX, another phone has taken the caller's place.
