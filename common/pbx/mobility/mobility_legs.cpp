@@ -86,7 +86,9 @@ void pbx_mobility_local::connect(sig_event_conn conn) {
 
 // Unlike recv(), reports the new call state only after the caller has the event.
 void pbx_mobility_local::pass_to_caller(event e, const char* message) {
-    if (released() || !intercepts().intercept_recv(e) || released())
+    if (released() || !intercepts().intercept_recv(e))
+        return;
+    if (released()) // by an intercept
         return;
     const std::optional<call_message> passed = message_from_endpoint(e);
     pass_received(*this, e);
