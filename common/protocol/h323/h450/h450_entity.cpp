@@ -140,8 +140,11 @@ packet h450_entity::encode_answer(const std::vector<h450::operation_use>& uses,
     const auto waiting = received_ops_.find(invoked->row->code);
     const bool pending = waiting != received_ops_.end();
     packet apdu = write(*invoked, facility, pending ? waiting->second.front()->invoke_id : 0);
-    if (pending && (waiting->second.pop_front(), waiting->second.empty()))
-        received_ops_.erase(waiting);
+    if (pending) {
+        waiting->second.pop_front();
+        if (waiting->second.empty())
+            received_ops_.erase(waiting);
+    }
     if (apdu)
         apdu.set_sort_key(h450_standard_key);
     return apdu;
